@@ -11,18 +11,18 @@ import { resolveWorkspaceResourceRefs } from '../host/dsh/resourceContext/fileTe
 import { createWorkspaceResourceStoreAdapter } from '../host/dsh/resourceContext/fileText/workspaceStoreAdapter.ts';
 import { LinkedWorkspaceStore } from '../host/localWorkspace/linked-workspace-store.ts';
 import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
-import { fastestInTurn, longestStandstill, report, timed } from './compare.ts';
-import { scanOf } from './scan.ts';
+import { measureFastestRounds, report, standstillMeasurement, timeMeasurement } from './compare.ts';
+import { createScan } from './scan.ts';
 
-const SCANS = 10;
+const SCAN_COUNT = 10;
 const SCAN_BYTES = 40_000_000;
 const ownerScope = 'bench';
 
-const scan = scanOf(SCAN_BYTES);
+const scan = createScan(SCAN_BYTES);
 
 const appPath = path.resolve(import.meta.dirname, '..');
 const readerProcess = path.join(appPath, 'host/dsh/resourceContext/fileText/readerProcess.ts');
-registerDocumentExtraction(createDocumentExtraction({ appPath: () => appPath, readerProcess }));
+registerDocumentExtraction(createDocumentExtraction({ appPath: () => appPath, readerScript: readerProcess }));
 const ocr = createPromptOcrContext({ cacheFilePath: null, logger: { info() {} } });
 
 const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-bench-'));
@@ -33,7 +33,7 @@ const store = new LinkedWorkspaceStore({
 try {
   const rootPath = path.join(folder, 'case');
   mkdirSync(rootPath);
-  const files = Array.from({ length: SCANS }, (_, index) => path.join(rootPath, `${index}.pdf`));
+  const files = Array.from({ length: SCAN_COUNT }, (_, index) => path.join(rootPath, `${index}.pdf`));
   for (const file of files) writeFileSync(file, scan);
   store.initialize();
   const workspace = { ownerScope, workspaceId: store.createWorkspace({ ownerScope, name: '', rootPath }).id };
@@ -48,23 +48,23 @@ try {
     version: file.content_hash,
     isNeeded: true,
   }));
-  const ask = async () => {
+  const resolveFiles = async () => {
     const adapter = createWorkspaceResourceStoreAdapter({ store, ownerScope: () => ownerScope });
     const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr);
-    if (!resolution.ok || resolution.files.length < SCANS) throw new Error(JSON.stringify(resolution));
+    if (!resolution.ok || resolution.files.length < SCAN_COUNT) throw new Error(JSON.stringify(resolution));
   };
-  const [standstill, hashing] = await fastestInTurn(
-    longestStandstill(ask),
-    timed(() => hash('sha256', scan)),
+  const [standstill, hashingTime] = await measureFastestRounds(
+    standstillMeasurement(resolveFiles),
+    timeMeasurement(() => hash('sha256', scan)),
   );
   report(
     {
-      work: `longest standstill while a question takes ${SCANS} scans along`,
-      beside: 'hashing one',
+      work: `longest standstill while a question takes ${SCAN_COUNT} scans along`,
+      reference: 'hashing one',
       limit: 15,
     },
     standstill,
-    hashing,
+    hashingTime,
   );
 } finally {
   store.close();

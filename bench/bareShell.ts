@@ -5,13 +5,17 @@ import path from 'node:path';
 import { app, BrowserWindow, protocol } from 'electron';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
-const TYPES: Record<string, string> = { '.css': 'text/css', '.js': 'text/javascript', '.html': 'text/html' };
+const CONTENT_TYPES: Record<string, string> = {
+  '.css': 'text/css',
+  '.js': 'text/javascript',
+  '.html': 'text/html',
+};
 
 protocol.registerSchemesAsPrivileged([{ scheme: 'tqxapp', privileges: { standard: true, secure: true } }]);
 await app.whenReady();
 protocol.handle('tqxapp', async ({ url }) => {
   const { pathname } = new URL(url);
-  const headers = { 'content-type': TYPES[path.extname(pathname)] ?? 'application/octet-stream' };
+  const headers = { 'content-type': CONTENT_TYPES[path.extname(pathname)] ?? 'application/octet-stream' };
   return new Response(await readFile(path.join(ROOT, 'dist', pathname)), { headers });
 });
 const window = new BrowserWindow({

@@ -2,12 +2,12 @@
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 
 /** Short work gets many rounds, so that even a busy machine leaves some of them undisturbed. */
-const LEAST_ROUNDS = 5;
-const LEAST_MS = 10_000;
+const MIN_ROUNDS = 5;
+const MIN_DURATION_MS = 10_000;
 
 export interface Comparison {
   readonly work: string;
-  readonly beside: string;
+  readonly reference: string;
   /** The run fails where the work takes more times as long than this. */
   readonly limit: number;
 }
@@ -15,14 +15,17 @@ export interface Comparison {
 export async function compare(
   comparison: Comparison,
   work: () => unknown,
-  beside: () => unknown,
+  referenceWork: () => unknown,
 ): Promise<void> {
-  const [time, timeBeside] = await fastestInTurn(timed(work), timed(beside));
-  report(comparison, time, timeBeside);
+  const [time, referenceTime] = await measureFastestRounds(
+    timeMeasurement(work),
+    timeMeasurement(referenceWork),
+  );
+  report(comparison, time, referenceTime);
 }
 
 /** A measurement that gives the milliseconds of the whole work. */
-export function timed(work: () => unknown): () => Promise<number> {
+export function timeMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     const start = performance.now();
     await work();
@@ -31,17 +34,17 @@ export function timed(work: () => unknown): () => Promise<number> {
 }
 
 /** A measurement that gives the milliseconds for which everything else waits at a time. */
-export function longestStandstill(work: () => unknown): () => Promise<number> {
+export function standstillMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     let isDone = false;
-    const measured = longestTurn(() => isDone);
+    const measured = measureLongestLoopTurn(() => isDone);
     await work();
     isDone = true;
     return measured;
   };
 }
 
-async function longestTurn(isDone: () => boolean): Promise<number> {
+async function measureLongestLoopTurn(isDone: () => boolean): Promise<number> {
   let longest = 0;
   for (let last = performance.now(); !isDone(); ) {
     await nextTurnOfLoop();
@@ -53,19 +56,21 @@ async function longestTurn(isDone: () => boolean): Promise<number> {
 }
 
 /** The fastest round of each measurement. They take turns, so that all of them meet the same machine. */
-export async function fastestInTurn(...measurements: readonly (() => Promise<number>)[]): Promise<number[]> {
+export async function measureFastestRounds(
+  ...measurements: readonly (() => Promise<number>)[]
+): Promise<number[]> {
   const times = measurements.map(() => Number.POSITIVE_INFINITY);
   const start = performance.now();
-  for (let round = 0; round < LEAST_ROUNDS || performance.now() - start < LEAST_MS; round += 1)
+  for (let round = 0; round < MIN_ROUNDS || performance.now() - start < MIN_DURATION_MS; round += 1)
     for (const [index, measure] of measurements.entries())
       times[index] = Math.min(times[index], await measure());
   return times;
 }
 
-export function report({ work, beside, limit }: Comparison, time: number, timeBeside: number): void {
-  const ratio = time / timeBeside;
+export function report({ work, reference, limit }: Comparison, time: number, referenceTime: number): void {
+  const ratio = time / referenceTime;
   const isTooLong = !(ratio <= limit);
   const verdict = isTooLong ? `TOO LONG, the limit is ${limit}` : `limit ${limit}`;
-  console.log(`${work}: ${ratio.toFixed(2)} times as long as ${beside} (${verdict})`);
+  console.log(`${work}: ${ratio.toFixed(2)} times as long as ${reference} (${verdict})`);
   if (isTooLong) process.exitCode = 1;
 }

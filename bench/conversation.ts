@@ -4,37 +4,37 @@ import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restore
 import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
 import { openSessionStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
 import { sanitizeDshThinkingText } from '../src/services/dsh/messageProjection.ts';
-import { type Comparison, compare, fastestInTurn, report, timed } from './compare.ts';
+import { type Comparison, compare, measureFastestRounds, report, timeMeasurement } from './compare.ts';
 
 const OPENED_TURNS = 160;
-const PIECES = 5000;
+const PIECE_COUNT = 5000;
 
 await measureShowing(
-  { work: `opening a conversation of ${OPENED_TURNS} turns`, beside: 'parsing it', limit: 12 },
-  [snapshotOf(recordedTurns(OPENED_TURNS))],
+  { work: `opening a conversation of ${OPENED_TURNS} turns`, reference: 'parsing it', limit: 12 },
+  [snapshotOf(createRecordedTurns(OPENED_TURNS))],
 );
 await measureShowing(
-  { work: `streaming an answer of ${PIECES} pieces`, beside: 'parsing them', limit: 8 },
-  streamedAnswer(),
+  { work: `streaming an answer of ${PIECE_COUNT} pieces`, reference: 'parsing them', limit: 8 },
+  createStreamedAnswer(),
 );
 await measureThinking();
 
 /** The messages arrive at the host as texts, one after the other. */
 async function measureShowing(comparison: Comparison, messages: readonly object[]): Promise<void> {
   const texts = messages.map((message) => JSON.stringify(message));
-  const parse = timed(() => texts.map((text) => JSON.parse(text)));
-  const [time, parsing] = await fastestInTurn(() => timeToPage(texts), parse);
-  report(comparison, time, parsing);
+  const parse = timeMeasurement(() => texts.map((text) => JSON.parse(text)));
+  const [time, parsingTime] = await measureFastestRounds(() => measureTimeToPage(texts), parse);
+  report(comparison, time, parsingTime);
 }
 
 /** Everything from a message to the page happens in the call that takes it. */
-async function timeToPage(texts: readonly string[]): Promise<number> {
-  const opened = Promise.withResolvers<string>();
-  let take = (_text: string) => {};
+async function measureTimeToPage(texts: readonly string[]): Promise<number> {
+  const streamOpened = Promise.withResolvers<string>();
+  let receiveText = (_text: string) => {};
   const socket = {
-    send: (text: string) => opened.resolve(JSON.parse(text).streamId),
-    onText(listener: typeof take) {
-      take = listener;
+    send: (text: string) => streamOpened.resolve(JSON.parse(text).streamId),
+    onText(listener: typeof receiveText) {
+      receiveText = listener;
     },
     onClose() {},
     onError() {},
@@ -45,25 +45,25 @@ async function timeToPage(texts: readonly string[]): Promise<number> {
     client: { followSession: (sessionId, handlers) => openSessionStream(link, sessionId, handlers) },
   });
   await subscribe();
-  const streamId = await opened.promise;
+  const streamId = await streamOpened.promise;
   const frames = texts.map((text) => `{"streamId":"${streamId}","type":"item","value":${text}}`);
-  const time = await timed(() => frames.forEach(take))();
+  const time = await timeMeasurement(() => frames.forEach(receiveText))();
   if (ends().length === 0) throw new Error('The page was not shown the end of a turn.');
   return time;
 }
 
 async function measureThinking(): Promise<void> {
   const turns = 450;
-  const lines = recordedTurns(turns).map((event) => JSON.stringify(event));
+  const lines = createRecordedTurns(turns).map((event) => JSON.stringify(event));
   const records = lines.map((line) => JSON.parse(line));
   await compare(
-    { work: `reading the thinking of ${turns} old turns`, beside: 'parsing them', limit: 4 },
+    { work: `reading the thinking of ${turns} old turns`, reference: 'parsing them', limit: 4 },
     () => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records }),
     () => lines.map((line) => JSON.parse(line)),
   );
   const letters = 'a'.repeat(64_000);
   await compare(
-    { work: 'making a thought of 64,000 letters safe to show', beside: 'half of it', limit: 3 },
+    { work: 'making a thought of 64,000 letters safe to show', reference: 'half of it', limit: 3 },
     () => sanitizeDshThinkingText(letters),
     () => sanitizeDshThinkingText(letters.slice(32_000)),
   );
@@ -73,9 +73,9 @@ function snapshotOf(events: readonly object[]): object {
   return { type: 'snapshot', cursor: events.length, records: events.map((event) => ({ event })) };
 }
 
-function streamedAnswer(): object[] {
+function createStreamedAnswer(): object[] {
   const time = 1_700_000_000_000;
-  const texts = Array.from({ length: PIECES }, (_, index) => `第${index}段，`);
+  const texts = Array.from({ length: PIECE_COUNT }, (_, index) => `第${index}段，`);
   const event = (seq: number, type: string, data: object) => ({
     type: 'event',
     event: { type, seq, time, data },
@@ -93,33 +93,33 @@ function streamedAnswer(): object[] {
 }
 
 /** What the engine keeps of turns in six steps that think, answer and search. */
-function recordedTurns(count: number): object[] {
+function createRecordedTurns(count: number): object[] {
   const events: object[] = [];
-  const add = (type: string, data: object) => {
+  const addEvent = (type: string, data: object) => {
     const seq = events.length;
     events.push({ type, seq, time: 1_700_000_000_000 + seq * 500, data });
   };
   for (let turn = 1; turn <= count; turn += 1) {
-    add('turn/start', { turn });
-    add('user/message', { id: `message-${turn}`, source: { kind: 'user' } });
+    addEvent('turn/start', { turn });
+    addEvent('user/message', { id: `message-${turn}`, source: { kind: 'user' } });
     for (let step = 1; step <= 6; step += 1) {
-      const place = { turn, step };
+      const stepPosition = { turn, step };
       const callId = `call-${turn}-${step}`;
-      add('step/start', place);
-      add('request/header', { ...place, model: 'hollarvine-default' });
+      addEvent('step/start', stepPosition);
+      addEvent('request/header', { ...stepPosition, model: 'hollarvine-default' });
       const texts = ['先看', '违约', '责任', '条款。'];
       const stream = [
         { type: 'reasoning-chunks', time0: 1_700_000_000_000 + events.length * 500, texts },
         { type: 'text-chunks', texts },
         { type: 'chunk', chunk: { type: 'finish', reason: { kind: 'stop' } } },
       ];
-      add('assistant/attempt', { ...place, stream });
-      add('assistant/message', { ...place, content: [{ type: 'text', text: texts.join('') }] });
-      add('tool/call', { callId, toolId: 'legal_retrieval', arguments: { query: '违约金 过高 调整' } });
-      add('tool/result', { callId, isError: false });
-      add('step/end', place);
+      addEvent('assistant/attempt', { ...stepPosition, stream });
+      addEvent('assistant/message', { ...stepPosition, content: [{ type: 'text', text: texts.join('') }] });
+      addEvent('tool/call', { callId, toolId: 'legal_retrieval', arguments: { query: '违约金 过高 调整' } });
+      addEvent('tool/result', { callId, isError: false });
+      addEvent('step/end', stepPosition);
     }
-    add('turn/end', { reason: { kind: 'stop' } });
+    addEvent('turn/end', { reason: { kind: 'stop' } });
   }
   return events;
 }

@@ -16,12 +16,16 @@ const manager = createDocumentWorkerManager({
   rootDir: tmpdir(),
   dshRoot: null,
 });
-const call = await manager.ensure();
+const callWorker = await manager.ensure();
 
 /** A PDF is converted by handing it back. */
-async function thereAndBack(): Promise<void> {
-  await call('register_workspace_file', { ...file, content_b64: document.toString('base64') });
-  const { pdf_b64 } = await call('invoke', { ...file, capability: 'convert', content_hash: contentHash });
+async function sendAndReceive(): Promise<void> {
+  await callWorker('register_workspace_file', { ...file, content_b64: document.toString('base64') });
+  const { pdf_b64 } = await callWorker('invoke', {
+    ...file,
+    capability: 'convert',
+    content_hash: contentHash,
+  });
   if (!Buffer.from(`${pdf_b64}`, 'base64').equals(document)) throw new Error('The document has changed.');
 }
 
@@ -35,10 +39,10 @@ function encodeAndDecode(): void {
 await compare(
   {
     work: 'sending 20 MB to the document worker and back',
-    beside: 'writing and reading their JSON and base64',
+    reference: 'writing and reading their JSON and base64',
     limit: 4,
   },
-  thereAndBack,
+  sendAndReceive,
   encodeAndDecode,
 );
 await manager.shutdown();

@@ -3,9 +3,9 @@
 import { randomUUID } from 'node:crypto';
 import { openBridge } from '../dev/bridgeHarness.ts';
 import { engineHome, startEngine } from '../dev/engine/harness.ts';
-import { fastestInTurn, report } from './compare.ts';
+import { measureFastestRounds, report } from './compare.ts';
 
-const MAY_ADD_MS = 30;
+const MAX_ADDED_MS = 30;
 const QUESTION = '违约金过高怎么办？';
 
 await using cleanups = new AsyncDisposableStack();
@@ -22,57 +22,60 @@ const cleanup = {
 
 const host = await openBridge(cleanup);
 await host.start();
-const [withHost, alone] = await fastestInTurn(await throughHost(), await withoutHost());
+const [timeWithHost, timeAlone] = await measureFastestRounds(
+  await measurementWithHost(),
+  await measurementWithoutHost(),
+);
 report(
   {
     work: 'what the host adds to the wait for the first character of an answer',
-    beside: `the ${MAY_ADD_MS} ms that it may add`,
+    reference: `the ${MAX_ADDED_MS} ms that it may add`,
     limit: 1,
   },
-  withHost - alone,
-  MAY_ADD_MS,
+  timeWithHost - timeAlone,
+  MAX_ADDED_MS,
 );
 
 /** Both ask a question and give the milliseconds until the first character, once the answer is complete. */
-async function throughHost(): Promise<() => Promise<number>> {
-  const { ask, subscribe, page, ended, endsOf } = host;
+async function measurementWithHost(): Promise<() => Promise<number>> {
+  const { ask, subscribe, page, hasEndedTurns, endsOf } = host;
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
   return async () => {
-    const turns = endsOf().length;
-    const shown = page.events().length;
+    const endedTurnCount = endsOf().length;
+    const shownEventCount = page.events().length;
     const start = performance.now();
     await ask('dsh.prompt', { sessionId, text: QUESTION });
     await page.until(() =>
       page
         .events()
-        .slice(shown)
+        .slice(shownEventCount)
         .some(({ type }) => type.endsWith('.delta')),
     );
     const time = performance.now() - start;
-    await page.until(ended(turns + 1));
+    await page.until(hasEndedTurns(endedTurnCount + 1));
     return time;
   };
 }
 
-async function withoutHost(): Promise<() => Promise<number>> {
+async function measurementWithoutHost(): Promise<() => Promise<number>> {
   const { client, token } = await startEngine(cleanup, engineHome(cleanup, host.model.baseURL));
   await client.exchangeToken(token);
   const { sessionId } = await client.sessionCreate({});
-  let first = Promise.withResolvers<number>();
-  let end = Promise.withResolvers<void>();
+  let firstCharacter = Promise.withResolvers<number>();
+  let turnEnd = Promise.withResolvers<void>();
   await client.followSession(sessionId, {
-    onAssistantStream: () => first.resolve(performance.now()),
-    onEvent: ({ type }) => type === 'turn/end' && end.resolve(),
+    onAssistantStream: () => firstCharacter.resolve(performance.now()),
+    onEvent: ({ type }) => type === 'turn/end' && turnEnd.resolve(),
   });
   return async () => {
-    first = Promise.withResolvers();
-    end = Promise.withResolvers();
+    firstCharacter = Promise.withResolvers();
+    turnEnd = Promise.withResolvers();
     const start = performance.now();
     const content = [{ type: 'text', text: QUESTION }];
     await client.sessionPrompt({ requestId: randomUUID(), sessionId, mode: 'queue', content });
-    const time = (await first.promise) - start;
-    await end.promise;
+    const time = (await firstCharacter.promise) - start;
+    await turnEnd.promise;
     return time;
   };
 }

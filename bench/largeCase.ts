@@ -3,61 +3,65 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { ClickedPage } from '../dev/clickedPage.ts';
-import { fastestInTurn, report } from './compare.ts';
+import { measureFastestRounds, report } from './compare.ts';
 
-const SIZES = [2000, 8000];
+const FILE_COUNTS = [2000, 8000];
 const USER = '林律师';
-const LONGEST_STANDSTILL_MS = 100;
+const MAX_STANDSTILL_MS = 100;
 
 await using cleanups = new AsyncDisposableStack();
 const cases: ClickedPage[] = [];
-for (const size of SIZES) cases.push(cleanups.adopt(await openCase(size), (opened) => opened.close()));
+for (const size of FILE_COUNTS) cases.push(cleanups.adopt(await openCase(size), (lawyer) => lawyer.close()));
 
-const [small, large] = await fastestInTurn(...cases.map((opened) => () => timeToQuestionBox(opened)));
-report(
-  { work: 'from signing in to the question box of 8,000 files', beside: 'of 2,000', limit: 1.3 },
-  large,
-  small,
+const [smallCaseTime, largeCaseTime] = await measureFastestRounds(
+  ...cases.map((lawyer) => () => measureTimeToQuestionBox(lawyer)),
 );
-const standstills = await fastestInTurn(...cases.map((opened) => () => longestStandstill(opened)));
-for (const [index, size] of SIZES.entries())
+report(
+  { work: 'from signing in to the question box of 8,000 files', reference: 'of 2,000', limit: 1.3 },
+  largeCaseTime,
+  smallCaseTime,
+);
+const standstills = await measureFastestRounds(
+  ...cases.map((lawyer) => () => measureLongestStandstill(lawyer)),
+);
+for (const [index, size] of FILE_COUNTS.entries())
   report(
     {
       work: `longest standstill while ${size.toLocaleString('en')} files are scanned again`,
-      beside: `the ${LONGEST_STANDSTILL_MS} ms that it may be`,
+      reference: `the ${MAX_STANDSTILL_MS} ms that it may be`,
       limit: 1,
     },
     standstills[index],
-    LONGEST_STANDSTILL_MS,
+    MAX_STANDSTILL_MS,
   );
 
 /** Signed in, with the whole case in the index. */
 async function openCase(size: number): Promise<ClickedPage> {
-  const opened = await ClickedPage.open(USER);
-  const folder = path.join(opened.folder, 'case');
+  const lawyer = await ClickedPage.open(USER);
+  const folder = path.join(lawyer.folder, 'case');
   for (let index = 0; index < size; index += 1) {
     const volume = path.join(folder, `第${index % 100}卷`);
     mkdirSync(volume, { recursive: true });
     writeFileSync(path.join(volume, `合同${index}.txt`), `条款${index}，违约金`);
   }
-  await opened.answerDialog({ canceled: false, filePaths: [folder] });
-  await opened.button('选择另一个文件夹').click();
-  await opened.page.getByText(`共 ${size} 份`).waitFor();
-  return opened;
+  await lawyer.answerDialog({ canceled: false, filePaths: [folder] });
+  await lawyer.button('选择另一个文件夹').click();
+  await lawyer.page.getByText(`共 ${size} 份`).waitFor();
+  return lawyer;
 }
 
-async function timeToQuestionBox(opened: ClickedPage): Promise<number> {
-  await opened.button('退出登录').click();
-  const signIn = opened.button(`以${USER}登录`);
+async function measureTimeToQuestionBox(lawyer: ClickedPage): Promise<number> {
+  await lawyer.button('退出登录').click();
+  const signIn = lawyer.button(`以${USER}登录`);
   await signIn.waitFor();
   const start = performance.now();
   await signIn.click();
-  await opened.page.getByLabel('问题').waitFor();
+  await lawyer.page.getByLabel('问题').waitFor();
   return performance.now() - start;
 }
 
 /** The host counts the turns of its loop while the page has the case scanned. */
-async function longestStandstill({ application, page }: ClickedPage): Promise<number> {
+async function measureLongestStandstill({ application, page }: ClickedPage): Promise<number> {
   const measured = application.run(async () => {
     const shared = globalThis as { isScanned?: boolean };
     shared.isScanned = false;

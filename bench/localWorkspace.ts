@@ -14,9 +14,9 @@ import {
   openDataKey,
 } from '../host/localWorkspace/local-agent-crypto.ts';
 import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
-import { compare, fastestInTurn, report, timed } from './compare.ts';
+import { compare, measureFastestRounds, report, timeMeasurement } from './compare.ts';
 
-const LONGEST_CALL_MS = 50;
+const MAX_CALL_MS = 50;
 const ownerScope = 'bench';
 /** The least that a search for one word asks of the database, however the store asks. */
 const BARE_SEARCH = `
@@ -59,20 +59,28 @@ async function measureScans(): Promise<void> {
   const rootPath = writeFiles(2000);
   let opened = openStore(rootPath);
   const scan = () => opened.store.scanWorkspace({ ...opened.workspace, limit: 2001 });
-  const [first, second, reading] = await fastestInTurn(
+  const [firstScanTime, secondScanTime, readingTime] = await measureFastestRounds(
     () => {
       opened.store.close();
       opened = openStore(rootPath);
-      return timed(scan)();
+      return timeMeasurement(scan)();
     },
-    timed(scan),
-    timed(() => {
+    timeMeasurement(scan),
+    timeMeasurement(() => {
       for (const file of globSync(path.join(rootPath, '*/*'))) readFileSync(file);
     }),
   );
   opened.store.close();
-  report({ work: 'first scan of 2,000 files', beside: 'reading them', limit: 60 }, first, reading);
-  report({ work: 'second scan of these files', beside: 'the first', limit: 0.1 }, second, first);
+  report(
+    { work: 'first scan of 2,000 files', reference: 'reading them', limit: 60 },
+    firstScanTime,
+    readingTime,
+  );
+  report(
+    { work: 'second scan of these files', reference: 'the first', limit: 0.1 },
+    secondScanTime,
+    firstScanTime,
+  );
 }
 
 async function measureSearch(): Promise<void> {
@@ -83,7 +91,7 @@ async function measureSearch(): Promise<void> {
   const query = database.prepare(BARE_SEARCH);
   const token = hmacToken(deriveIndexKey(openDataKey(baseDir, testKeyProtector)), '违约金');
   await compare(
-    { work: 'search for a word that 1,000 files hold', beside: 'a bare query', limit: 2.5 },
+    { work: 'search for a word that 1,000 files hold', reference: 'a bare query', limit: 2.5 },
     () => store.findFiles({ ...workspace, query: '违约金' }),
     () => query.all(token, workspace.workspaceId),
   );
@@ -94,13 +102,13 @@ async function measureSearch(): Promise<void> {
 async function measureSealing(): Promise<void> {
   const key = randomBytes(32);
   const content = randomBytes(20 * 1024 * 1024);
-  const raw = () => {
+  const runRawCipher = () => {
     const cipher = createCipheriv('aes-256-gcm', key, randomBytes(12));
     cipher.update(content);
     cipher.final();
   };
   const seal = () => encryptBuffer(key, content);
-  await compare({ work: 'sealing 20 MB', beside: 'the raw cipher', limit: 1.5 }, seal, raw);
+  await compare({ work: 'sealing 20 MB', reference: 'the raw cipher', limit: 1.5 }, seal, runRawCipher);
 }
 
 async function measureCalls(): Promise<void> {
@@ -134,15 +142,15 @@ async function measureCalls(): Promise<void> {
       });
     },
   };
-  const longest = Math.max(...(await fastestInTurn(...Object.values(calls).map(timed))));
+  const longest = Math.max(...(await measureFastestRounds(...Object.values(calls).map(timeMeasurement))));
   report(
     {
       work: 'longest call on 1,000 files',
-      beside: `the ${LONGEST_CALL_MS} ms that an answer on the screen can wait`,
+      reference: `the ${MAX_CALL_MS} ms that an answer on the screen can wait`,
       limit: 1,
     },
     longest,
-    LONGEST_CALL_MS,
+    MAX_CALL_MS,
   );
   store.close();
 }

@@ -10,7 +10,7 @@ const TEXTS = {
 for (const [name, text] of Object.entries(TEXTS)) {
   const half = text.slice(0, text.length / 2);
   await compare(
-    { work: `making a log text of ${name} safe`, beside: 'half of it', limit: 3 },
+    { work: `making a log text of ${name} safe`, reference: 'half of it', limit: 3 },
     () => sanitizeLogText(text),
     () => sanitizeLogText(half),
   );

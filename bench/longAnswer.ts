@@ -4,9 +4,9 @@ import type { Row } from '../dev/cloud/model/row.ts';
 import { ROWS } from '../dev/cloud/model/rows.ts';
 import { report } from './compare.ts';
 
-const LENGTH = 200_000;
+const ANSWER_LENGTH = 200_000;
 const PIECE_LENGTH = 40;
-const UNNOTICED_MS = 100;
+const MAX_FRAME_MS = 100;
 const LAST_WORDS = '以上供参考。';
 const SECTION = `## 损失赔偿
 
@@ -21,7 +21,7 @@ const SECTION = `## 损失赔偿
 
 `;
 
-const text = SECTION.repeat(Math.ceil(LENGTH / SECTION.length));
+const text = SECTION.repeat(Math.ceil(ANSWER_LENGTH / SECTION.length));
 const pieces = Array.from({ length: Math.ceil(text.length / PIECE_LENGTH) }, (_, index) =>
   text.slice(index * PIECE_LENGTH, (index + 1) * PIECE_LENGTH),
 );
@@ -41,9 +41,9 @@ try {
       else requestAnimationFrame(next);
     });
   })`);
-  const work = `longest picture of the page while an answer of ${LENGTH.toLocaleString('en')} letters streams in`;
-  const beside = `the ${UNNOTICED_MS} ms that nobody notices`;
-  report({ work, beside, limit: 1 }, longestFrame, UNNOTICED_MS);
+  const work = `longest picture of the page while an answer of ${ANSWER_LENGTH.toLocaleString('en')} letters streams in`;
+  const reference = `the ${MAX_FRAME_MS} ms that nobody notices`;
+  report({ work, reference, limit: 1 }, longestFrame, MAX_FRAME_MS);
 } finally {
   await lawyer.close();
 }

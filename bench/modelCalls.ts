@@ -14,11 +14,11 @@ import {
   formatWorkspaceReadMarker,
   getSharedWorkspaceReadTokenStore,
 } from '../host/dsh/workspaceTools/tokenStore.ts';
-import { compare, fastestInTurn, report } from './compare.ts';
+import { compare, measureFastestRounds, report } from './compare.ts';
 
-const CHUNKS = 500;
+const CHUNK_COUNT = 500;
 
-const body = longConversation();
+const body = createLongConversation();
 const contextStore = createResourceContextStore();
 const rewrite = () => mutateChatCompletionsBody(body, contextStore);
 // With the files' texts in place of their markers it is longer, and most of the time goes into writing it.
@@ -26,7 +26,7 @@ const rewritten = JSON.parse(String(rewrite()));
 await compare(
   {
     work: `rewriting a model call of ${(body.length / 1e6).toFixed(1)} MB`,
-    beside: 'parsing it and writing the new one',
+    reference: 'parsing it and writing the new one',
     limit: 1.5,
   },
   rewrite,
@@ -35,7 +35,7 @@ await compare(
 await measureStreaming();
 
 /** Fifty turns, each with a question, a file that was read behind its marker, and a long answer. */
-function longConversation(): Buffer {
+function createLongConversation(): Buffer {
   registerSharedWorkspaceAiReadSource({ aiReadFor: () => true });
   const clause = '乙方应当在收到通知之日起十五日内付清全部价款。\n';
   const party = '乙方联系电话：13800138000，邮箱：li@example.com。\n';
@@ -66,11 +66,11 @@ function longConversation(): Buffer {
 /** An answer of one chunk a millisecond, read from the gateway itself and through the proxy. */
 async function measureStreaming(): Promise<void> {
   const gateway = createServer((_, response) => {
-    let sent = 0;
+    let sentCount = 0;
     const timer = setInterval(() => {
-      sent += 1;
-      response.write(`data: {"text":"第${sent}段"}\n\n`);
-      if (sent < CHUNKS) return;
+      sentCount += 1;
+      response.write(`data: {"text":"第${sentCount}段"}\n\n`);
+      if (sentCount < CHUNK_COUNT) return;
       clearInterval(timer);
       response.end();
     }, 1);
@@ -80,40 +80,42 @@ async function measureStreaming(): Promise<void> {
   const proxy = createDshLoopbackProxy({ targetBaseUrl: gatewayUrl, logger: createBoundedLogger() });
   const proxyUrl = await proxy.start();
 
-  const [proxied, direct, first] = await fastestInTurn(
-    async () => (await readAnswer(proxyUrl)).whole,
-    async () => (await readAnswer(gatewayUrl)).whole,
-    async () => (await readAnswer(proxyUrl)).first,
+  const [proxiedTime, directTime, firstChunkTime] = await measureFastestRounds(
+    async () => (await measureAnswer(proxyUrl)).totalTime,
+    async () => (await measureAnswer(gatewayUrl)).totalTime,
+    async () => (await measureAnswer(proxyUrl)).firstChunkTime,
   );
   report(
     {
-      work: `an answer of ${CHUNKS} pieces through the proxy`,
-      beside: 'from the gateway itself',
+      work: `an answer of ${CHUNK_COUNT} pieces through the proxy`,
+      reference: 'from the gateway itself',
       limit: 1.2,
     },
-    proxied,
-    direct,
+    proxiedTime,
+    directTime,
   );
   report(
-    { work: 'its first piece through the proxy', beside: 'the whole answer', limit: 0.1 },
-    first,
-    proxied,
+    { work: 'its first piece through the proxy', reference: 'the whole answer', limit: 0.1 },
+    firstChunkTime,
+    proxiedTime,
   );
   await proxy.stop();
   gateway.close();
 }
 
 /** Milliseconds until the first chunk and until the end. */
-async function readAnswer(baseUrl: string): Promise<{ readonly first: number; readonly whole: number }> {
+async function measureAnswer(
+  baseUrl: string,
+): Promise<{ readonly firstChunkTime: number; readonly totalTime: number }> {
   const start = performance.now();
-  let first = 0;
+  let firstChunkTime = 0;
   return new Promise((resolve, reject) => {
     const call = get(`${baseUrl}/chat/completions`, (answer) => {
       answer.once('data', () => {
-        first = performance.now() - start;
+        firstChunkTime = performance.now() - start;
       });
       answer.on('data', () => {});
-      answer.on('end', () => resolve({ first, whole: performance.now() - start }));
+      answer.on('end', () => resolve({ firstChunkTime, totalTime: performance.now() - start }));
     });
     call.on('error', reject);
   });

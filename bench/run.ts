@@ -8,20 +8,20 @@ import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
 
 /** What the measurements share, and this file. */
-const NO_MEASUREMENTS = ['run.ts', 'compare.ts', 'scan.ts', 'bareShell.ts'];
+const HELPER_FILES = ['run.ts', 'compare.ts', 'scan.ts', 'bareShell.ts'];
 
 provideBrowser();
 await build();
-const chosen = process.argv.slice(2);
-const files = readdirSync(import.meta.dirname).filter((file) => !NO_MEASUREMENTS.includes(file));
+const chosenNames = process.argv.slice(2);
+const files = readdirSync(import.meta.dirname).filter((file) => !HELPER_FILES.includes(file));
 for (const file of files) {
-  if (chosen.length > 0 && !chosen.includes(path.parse(file).name)) continue;
-  if (staysWithinLimits(file)) continue;
+  if (chosenNames.length > 0 && !chosenNames.includes(path.parse(file).name)) continue;
+  if (runAndCheckLimits(file)) continue;
   console.log('Once more, as the machine may have been busy:');
-  if (!staysWithinLimits(file)) process.exitCode = 1;
+  if (!runAndCheckLimits(file)) process.exitCode = 1;
 }
 
-function staysWithinLimits(file: string): boolean {
+function runAndCheckLimits(file: string): boolean {
   const { status } = spawnSync(process.execPath, [path.join(import.meta.dirname, file)], {
     stdio: 'inherit',
   });

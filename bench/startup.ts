@@ -2,25 +2,25 @@
 import path from 'node:path';
 import { launchHost, type StartOptions } from '../dev/application.ts';
 import type { Shell } from '../dev/shell/remote.ts';
-import { fastestInTurn, report } from './compare.ts';
+import { measureFastestRounds, report } from './compare.ts';
 
 const bareShell = path.join(import.meta.dirname, 'bareShell.ts');
 
-const [bareTime, hostTime] = await fastestInTurn(
-  () => timeToWindow({ mainScript: bareShell }),
-  () => timeToWindow(),
+const [bareTime, hostTime] = await measureFastestRounds(
+  () => measureTimeToWindow({ mainScript: bareShell }),
+  () => measureTimeToWindow(),
 );
 report(
   {
     work: 'from the start to a visible window',
-    beside: 'a bare shell that opens the same page',
+    reference: 'a bare shell that opens the same page',
     limit: 1.5,
   },
   hostTime,
   bareTime,
 );
 
-async function timeToWindow(options?: StartOptions): Promise<number> {
+async function measureTimeToWindow(options?: StartOptions): Promise<number> {
   const start = performance.now();
   await using host = launchHost(options);
   await host.run(waitUntilVisible);

@@ -6,85 +6,85 @@ import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { startDecidedModel } from './decidedModel.ts';
-import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
+import { cacheKeyOf, cachePlaceOf } from './ui/conversation/keptPlace.ts';
 
 describe('files of the agent', () => {
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   before(async () => {
-    clicked = await ClickedPage.open('林律师');
-    await clicked.page.getByLabel('权限').selectOption('workspace-write');
+    lawyer = await ClickedPage.open('林律师');
+    await lawyer.page.getByLabel('权限').selectOption('workspace-write');
   });
-  after(() => clicked.close());
+  after(() => lawyer.close());
 
-  const button = (name: string | RegExp) => clicked.button(name);
-  const turn = (question: string) => clicked.turn(question);
-  const ask = (question: string) => clicked.ask(question);
+  const button = (name: string | RegExp) => lawyer.button(name);
+  const turn = (question: string) => lawyer.turn(question);
+  const ask = (question: string) => lawyer.ask(question);
 
   test('a file stands under its answer and in the list, and opens', async () => {
     await ask('把催款要点整理成文件');
     await turn('把催款要点').getByRole('button', { name: '催款要点.md' }).click();
-    await clicked.page.getByLabel('催款要点.md').waitFor();
-    assert.match(await clicked.page.getByLabel('催款要点.md').inputValue(), /合同约定的付款日/);
-    await clicked.page.keyboard.press('Escape');
-    await clicked.page.getByRole('complementary', { name: '文件' }).getByText('催款要点.md').waitFor();
+    await lawyer.page.getByLabel('催款要点.md').waitFor();
+    assert.match(await lawyer.page.getByLabel('催款要点.md').inputValue(), /合同约定的付款日/);
+    await lawyer.page.keyboard.press('Escape');
+    await lawyer.page.getByRole('complementary', { name: '文件' }).getByText('催款要点.md').waitFor();
   });
 
   test('of five files three are saved, and the user decides about the others', async () => {
     await ask('把材料整理成5份文件');
-    const own = turn('把材料整理成5份文件');
-    const waiting = (name: string) => own.getByRole('listitem').filter({ hasText: name });
-    await own.getByRole('button', { name: '催款要点 (2).md' }).waitFor();
-    await waiting('诉讼请求.md').getByRole('button', { name: '保存' }).click();
-    await waiting('下一步安排.md').getByRole('button', { name: '不要' }).click();
-    await own.getByRole('button', { name: '诉讼请求.md' }).waitFor();
-    await waiting('下一步安排.md').waitFor({ state: 'detached' });
-    assert.equal(await own.getByRole('listitem').count(), 4);
+    const answer = turn('把材料整理成5份文件');
+    const waitingFile = (name: string) => answer.getByRole('listitem').filter({ hasText: name });
+    await answer.getByRole('button', { name: '催款要点 (2).md' }).waitFor();
+    await waitingFile('诉讼请求.md').getByRole('button', { name: '保存' }).click();
+    await waitingFile('下一步安排.md').getByRole('button', { name: '不要' }).click();
+    await answer.getByRole('button', { name: '诉讼请求.md' }).waitFor();
+    await waitingFile('下一步安排.md').waitFor({ state: 'detached' });
+    assert.equal(await answer.getByRole('listitem').count(), 4);
 
     await ask('再整理成5份文件');
-    const again = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '诉讼请求' });
+    const repeatedFile = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '诉讼请求' });
     await turn('再整理成5份文件').getByRole('button', { name: /md$/ }).nth(2).waitFor();
     // What comes below the answer last is in view, too.
-    await again.getByRole('button', { name: '保存' }).waitFor();
-    await clicked.page.waitForFunction(`{
+    await repeatedFile.getByRole('button', { name: '保存' }).waitFor();
+    await lawyer.page.waitForFunction(`{
       const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
       scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
     }`);
-    const [workspace = ''] = readdirSync(path.join(clicked.folder, 'user/workspaces'));
-    const folder = path.join(clicked.folder, 'user/workspaces', workspace);
+    const [workspace = ''] = readdirSync(path.join(lawyer.folder, 'user/workspaces'));
+    const folder = path.join(lawyer.folder, 'user/workspaces', workspace);
     renameSync(folder, `${folder} renamed`);
-    await again.getByRole('button', { name: '保存' }).click();
-    await clicked.page.getByText('找不到工作空间的文件夹，改了名或移走的请用左上角的＋选它').waitFor();
+    await repeatedFile.getByRole('button', { name: '保存' }).click();
+    await lawyer.page.getByText('找不到工作空间的文件夹，改了名或移走的请用左上角的＋选它').waitFor();
     renameSync(`${folder} renamed`, folder);
-    await again.getByRole('button', { name: '保存' }).click();
-    await again.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();
+    await repeatedFile.getByRole('button', { name: '保存' }).click();
+    await repeatedFile.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();
 
     // One that was renamed to be kept isn't replaced, and another program writes a new one.
-    const files = clicked.page.getByRole('complementary', { name: '文件' });
+    const files = lawyer.page.getByRole('complementary', { name: '文件' });
     await files.getByRole('button', { name: '诉讼请求.md' }).click();
     await files.getByRole('button', { name: '更多' }).click();
     await files.getByLabel('名称').fill('第一稿');
-    await clicked.page.keyboard.press('Enter');
+    await lawyer.page.keyboard.press('Enter');
     await files.getByRole('heading', { name: '第一稿.md' }).waitFor();
     await button('返回').click();
     const kept = readFileSync(path.join(folder, '第一稿.md'), 'utf8');
     writeFileSync(path.join(folder, '诉讼请求.md'), '当事人的意见');
     await files.getByRole('button', { name: '诉讼请求.md' }).waitFor();
-    await again.getByRole('button', { name: '替换原文件' }).click();
-    await clicked.page.getByText('原文件刚有改动，没有替换').waitFor();
-    await again.getByRole('button', { name: '保存' }).click();
-    await again.getByRole('button', { name: '替换原文件' }).click();
-    await again.getByRole('button', { name: '诉讼请求.md' }).waitFor();
+    await repeatedFile.getByRole('button', { name: '替换原文件' }).click();
+    await lawyer.page.getByText('原文件刚有改动，没有替换').waitFor();
+    await repeatedFile.getByRole('button', { name: '保存' }).click();
+    await repeatedFile.getByRole('button', { name: '替换原文件' }).click();
+    await repeatedFile.getByRole('button', { name: '诉讼请求.md' }).waitFor();
     const texts = ['第一稿.md', '诉讼请求.md'].map((name) => readFileSync(path.join(folder, name), 'utf8'));
     assert.deepEqual(texts, [kept, kept]);
   });
 
   test('a draft is handed over as its own case left it, whatever another case writes meanwhile', async () => {
-    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const draft = { path: '答辩状.md' };
     const folders: string[] = [];
     for (const name of ['甲案', '乙案']) {
-      folders.push(await clicked.openFolder(name, { [`${name}.txt`]: '' }));
+      folders.push(await lawyer.openFolder(name, { [`${name}.txt`]: '' }));
       await ask(`${name}答辩\n调用 write ${JSON.stringify({ ...draft, content: name })}`);
       await turn(`${name}答辩`).getByText('已写入').waitFor();
     }
@@ -98,55 +98,55 @@ describe('files of the agent', () => {
   });
 
   test('a question that another case overtakes is not asked there', async () => {
-    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
-    const folder = await clicked.openFolder('另案', { '另案.md': '别人的材料' });
+    const folder = await lawyer.openFolder('另案', { '另案.md': '别人的材料' });
     await cases.selectOption(own);
     await button('把催款要点整理成文件').waitFor();
     await button('新对话').click();
-    await clicked.page.getByLabel('问题').fill('先别整理成文件');
-    await clicked.page.evaluate(`{
+    await lawyer.page.getByLabel('问题').fill('先别整理成文件');
+    await lawyer.page.evaluate(`{
       document.querySelector('.composer').requestSubmit();
       const cases = document.querySelector('select[aria-label="工作空间"]');
       cases.selectedIndex = [...cases.options].findIndex(({ text }) => text === '另案');
       cases.dispatchEvent(new Event('change', { bubbles: true }));
     }`);
-    await clicked.page.getByRole('status').getByText('它留在原来工作空间的输入框里').waitFor();
+    await lawyer.page.getByRole('status').getByText('它留在原来工作空间的输入框里').waitFor();
     await cases.selectOption(own);
     await button('把催款要点整理成文件').click();
     assert.deepEqual(readdirSync(folder), ['另案.md']);
   });
 
   test('a file that is saved while another case opens gets into its own', async () => {
-    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const file = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '下一步安排.md' });
-    await clicked.answerLate({ 'local-workspace:set-active-workspace': 1500 });
+    await lawyer.answerLate({ 'local-workspace:set-active-workspace': 1500 });
     await cases.selectOption({ label: '另案' });
     // The host may still open the other one before it is back.
     await cases.selectOption(own);
     await file.getByRole('button', { name: '保存' }).click();
     await file.getByRole('button', { name: '下一步安排.md' }).waitFor();
-    await clicked.answerLate();
-    assert.deepEqual(readdirSync(path.join(clicked.folder, '另案')), ['另案.md']);
+    await lawyer.answerLate();
+    assert.deepEqual(readdirSync(path.join(lawyer.folder, '另案')), ['另案.md']);
   });
 
   test('a conversation is exported as a document', async () => {
-    const filePath = path.join(clicked.folder, '对话.docx');
-    await clicked.answerDialog({ canceled: false, filePath });
-    await clicked.chooseFor('把催款要点整理成文件', '导出为 Word');
-    await clicked.page.getByText('《对话.docx》已存好').waitFor();
+    const filePath = path.join(lawyer.folder, '对话.docx');
+    await lawyer.answerDialog({ canceled: false, filePath });
+    await lawyer.chooseFor('把催款要点整理成文件', '导出为 Word');
+    await lawyer.page.getByText('《对话.docx》已存好').waitFor();
     assert.equal(readFileSync(filePath).toString('latin1', 0, 2), 'PK');
 
     // Another client may sit beside the user by then.
-    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
-    await clicked.answerLate({ 'dsh.exportConversation': 1500 });
-    await clicked.answerDialog({ canceled: false, filePath });
-    await clicked.chooseFor('把催款要点整理成文件', '导出为 Word');
+    await lawyer.answerLate({ 'dsh.exportConversation': 1500 });
+    await lawyer.answerDialog({ canceled: false, filePath });
+    await lawyer.chooseFor('把催款要点整理成文件', '导出为 Word');
     await cases.selectOption({ label: '另案' });
-    await clicked.page.getByText('文件已存好').waitFor();
-    await clicked.answerLate();
+    await lawyer.page.getByText('文件已存好').waitFor();
+    await lawyer.answerLate();
     await cases.selectOption(own);
   });
 
@@ -154,8 +154,8 @@ describe('files of the agent', () => {
     await button('把催款要点整理成文件').click();
     await ask('最后整理成5份文件');
     await turn('最后整理').getByRole('button', { name: '保存' }).nth(1).waitFor();
-    await clicked.application[Symbol.asyncDispose]();
-    await clicked.start();
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
     await button('把催款要点整理成文件').click();
     await turn('再整理成5份文件').getByText('诉讼请求.md').waitFor();
     await turn('最后整理').getByText('没有交付《诉讼请求.md》、《下一步安排.md》').waitFor();
@@ -166,57 +166,57 @@ describe('files of the agent', () => {
   });
 
   test('a question that is on its way when its conversation is deleted is not asked', async () => {
-    const before = clicked.sessionFolders();
+    const before = lawyer.sessionFolders();
     await button('新对话').click();
     await ask('这事问过就删');
     await turn('这事问过就删').getByText(LAST_WORDS).waitFor();
-    await clicked.answerLate({ 'dsh.bootstrapGatewaySession': 2000 });
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 2000 });
     await ask('再问一句');
     await turn('再问一句').waitFor();
-    await clicked.deleteConversation('这事问过就删');
-    await clicked.page.getByRole('status').getByText('已取消发送').waitFor();
-    await clicked.answerLate();
-    assert.deepEqual(clicked.sessionFolders(), before);
+    await lawyer.deleteConversation('这事问过就删');
+    await lawyer.page.getByRole('status').getByText('已取消发送').waitFor();
+    await lawyer.answerLate();
+    assert.deepEqual(lawyer.sessionFolders(), before);
   });
 
   test('a conversation deleted during its first answer leaves nothing behind', async () => {
-    const before = clicked.sessionFolders();
+    const before = lawyer.sessionFolders();
     await button('新对话').click();
-    clicked.backend.models.hold();
+    lawyer.backend.models.hold();
     await ask('这件事别留下记录');
     await turn('这件事别留下记录').getByText('关于“').waitFor();
-    const [folder] = clicked.sessionFolders().filter((file) => !before.includes(file));
+    const [folder] = lawyer.sessionFolders().filter((file) => !before.includes(file));
     assert.ok(folder);
-    await clicked.deleteConversation('这件事别留下');
-    clicked.backend.models.letGo();
-    await clicked.application.run(({ app }) => app.quit());
-    assert.equal(await clicked.application.exited, 0);
-    assert.deepEqual(clicked.sessionFolders(), before);
+    await lawyer.deleteConversation('这件事别留下');
+    lawyer.backend.models.letGo();
+    await lawyer.application.run(({ app }) => app.quit());
+    assert.equal(await lawyer.application.exited, 0);
+    assert.deepEqual(lawyer.sessionFolders(), before);
 
-    await clicked.start();
-    const [workspace] = await clicked.page.evaluate<{ id: string }[]>(
+    await lawyer.start();
+    const [workspace] = await lawyer.page.evaluate<{ id: string }[]>(
       'hollarvineDesktop.localWorkspace.listWorkspaces()',
     );
-    const cacheKey = keptKey('messages', path.basename(folder));
-    const entry = JSON.stringify({ ...keptPlaceOf(workspace!.id), cacheKey });
-    assert.equal(await clicked.page.evaluate(`hollarvineDesktop.conversationCache.read(${entry})`), null);
+    const cacheKey = cacheKeyOf('messages', path.basename(folder));
+    const entry = JSON.stringify({ ...cachePlaceOf(workspace!.id), cacheKey });
+    assert.equal(await lawyer.page.evaluate(`hollarvineDesktop.conversationCache.read(${entry})`), null);
   });
 });
 
 describe('files of a model that doesn’t do as it says', () => {
-  const write = (file: string, content: string) => ['write', { path: file, content }] as const;
-  const present = (...files: string[]) =>
+  const writeCall = (file: string, content: string) => ['write', { path: file, content }] as const;
+  const presentCall = (...files: string[]) =>
     ['present', { files: files.map((file) => ({ path: file })) }] as const;
-  const pleading = (action: string, values?: object) =>
+  const pleadingCall = (action: string, values?: object) =>
     ['element_indictment', { action, templateId: 'sales-contract-complaint', values }] as const;
-  const letters = [...'甲乙丙丁戊'].map((party) => `律师函${party}.md`);
-  const subAgent = (party: string) => [
-    { calls: [write('答辩状.md', party)] },
-    { calls: [present('答辩状.md')] },
+  const letterNames = [...'甲乙丙丁戊'].map((party) => `律师函${party}.md`);
+  const subAgentSteps = (party: string) => [
+    { calls: [writeCall('答辩状.md', party)] },
+    { calls: [presentCall('答辩状.md')] },
     { text: '写好了' },
   ];
   let model: Awaited<ReturnType<typeof startDecidedModel>>;
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   before(async () => {
     model = await startDecidedModel({
       各写一份: [
@@ -224,71 +224,71 @@ describe('files of a model that doesn’t do as it says', () => {
         { calls: [['spawn_agent', { task: '替乙方写' }]] },
         { text: '各有一份' },
       ],
-      替甲方写: subAgent('甲方'),
-      替乙方写: subAgent('乙方'),
+      替甲方写: subAgentSteps('甲方'),
+      替乙方写: subAgentSteps('乙方'),
       改金额: [
-        { calls: [pleading('save', { plaintiff_name: '张三', claim: '十万元' })] },
-        { calls: [pleading('save', { claim: 120000 })] },
-        { calls: [pleading('render')] },
+        { calls: [pleadingCall('save', { plaintiff_name: '张三', claim: '十万元' })] },
+        { calls: [pleadingCall('save', { claim: 120000 })] },
+        { calls: [pleadingCall('render')] },
         { text: '金额没有改' },
       ],
       写五份: [
-        { calls: letters.map((name) => write(name, name)) },
-        { calls: [present(...letters)] },
+        { calls: letterNames.map((name) => writeCall(name, name)) },
+        { calls: [presentCall(...letterNames)] },
         { text: '五份都在' },
       ],
     });
-    clicked = await ClickedPage.open('林律师', { realModel: model.realModel });
-    await clicked.page.getByLabel('权限').selectOption('workspace-write');
+    lawyer = await ClickedPage.open('林律师', { realModel: model.realModel });
+    await lawyer.page.getByLabel('权限').selectOption('workspace-write');
   });
   after(async () => {
-    await clicked.close();
+    await lawyer.close();
     model.close();
   });
 
   test('what sub-agents hand over, the second over the first one’s name, stands under the answer, once each', async () => {
-    const own = clicked.turn('各写一份');
-    const saved = own.getByRole('list', { name: '助手生成的文件' }).getByRole('listitem');
-    await clicked.ask('各写一份');
-    await own.getByText('各有一份').waitFor();
-    await own.getByText('思考过程').click();
-    await own.getByText('拆分子任务处理').first().click();
-    await own.getByText('写好了').waitFor();
+    const answer = lawyer.turn('各写一份');
+    const saved = answer.getByRole('list', { name: '助手生成的文件' }).getByRole('listitem');
+    await lawyer.ask('各写一份');
+    await answer.getByText('各有一份').waitFor();
+    await answer.getByText('思考过程').click();
+    await answer.getByText('拆分子任务处理').first().click();
+    await answer.getByText('写好了').waitFor();
     await saved.filter({ hasText: '答辩状 (2).md' }).waitFor();
     assert.deepEqual((await saved.allInnerTexts()).sort(), ['答辩状 (2).md', '答辩状.md']);
-    const [workspace = ''] = readdirSync(path.join(clicked.folder, 'user/workspaces'));
+    const [workspace = ''] = readdirSync(path.join(lawyer.folder, 'user/workspaces'));
     const texts = ['答辩状.md', '答辩状 (2).md'].map((name) =>
-      readFileSync(path.join(clicked.folder, 'user/workspaces', workspace, name), 'utf8'),
+      readFileSync(path.join(lawyer.folder, 'user/workspaces', workspace, name), 'utf8'),
     );
     assert.deepEqual(texts.sort(), ['乙方', '甲方']);
   });
 
   test('a pleading is written once the model has read that a value wasn’t taken', async () => {
-    await clicked.ask('改金额');
-    await clicked.turn('改金额').getByText('金额没有改').waitFor();
-    const [workspace = ''] = readdirSync(path.join(clicked.folder, 'user/workspaces'));
-    const names = readdirSync(path.join(clicked.folder, 'user/workspaces', workspace));
+    await lawyer.ask('改金额');
+    await lawyer.turn('改金额').getByText('金额没有改').waitFor();
+    const [workspace = ''] = readdirSync(path.join(lawyer.folder, 'user/workspaces'));
+    const names = readdirSync(path.join(lawyer.folder, 'user/workspaces', workspace));
     assert.equal(names.filter((name) => name.endsWith('.docx')).length, 1);
   });
 
   test('a file that has waited too long stays until the user decides, and he is told', async () => {
-    const own = clicked.turn('写五份');
-    const row = (party: string) => own.getByRole('listitem').filter({ hasText: `律师函${party}` });
-    await clicked.ask('写五份');
+    const answer = lawyer.turn('写五份');
+    const row = (party: string) => answer.getByRole('listitem').filter({ hasText: `律师函${party}` });
+    await lawyer.ask('写五份');
     await row('戊').getByRole('button', { name: '保存' }).waitFor();
-    await clicked.application.run(() => {
+    await lawyer.application.run(() => {
       const { now } = Date;
       Date.now = () => now() + 31 * 60_000;
     });
-    await clicked.ask('还有别的吗');
-    await clicked.turn('还有别的吗').getByText('好的。').waitFor();
+    await lawyer.ask('还有别的吗');
+    await lawyer.turn('还有别的吗').getByText('好的。').waitFor();
     await row('丁').getByRole('button', { name: '保存' }).click();
-    await clicked.page.getByText('已经不能保存了。可以请助手再交付一次').waitFor();
+    await lawyer.page.getByText('已经不能保存了。可以请助手再交付一次').waitFor();
     await row('丁').waitFor({ state: 'detached' });
     await row('戊').waitFor();
-    await clicked.page.reload();
-    await clicked.button('各写一份').click();
-    await own.getByText('没有交付《律师函丁.md》、《律师函戊.md》').waitFor();
+    await lawyer.page.reload();
+    await lawyer.button('各写一份').click();
+    await answer.getByText('没有交付《律师函丁.md》、《律师函戊.md》').waitFor();
     await row('戊').waitFor({ state: 'detached' });
   });
 });

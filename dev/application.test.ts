@@ -15,7 +15,7 @@ describe('a running application', () => {
   let application: Application;
   const backend = createServer((request, response) => {
     if (request.url === '/morvelin/events') openStream(response);
-    else if (request.url === '/morvelin/next') nextEvent(response);
+    else if (request.url === '/morvelin/next') sendSecondEvent(response);
     else response.writeHead(404).end();
   });
   let stream: ServerResponse;
@@ -25,7 +25,7 @@ describe('a running application', () => {
     stream.write('data: 一\n\n');
   }
   /** The page asks for the second event once it has the first, so a host that gathers them up never gets on. */
-  function nextEvent(response: ServerResponse) {
+  function sendSecondEvent(response: ServerResponse) {
     stream.end('data: 二\n\n');
     response.end();
   }
@@ -53,9 +53,9 @@ describe('a running application', () => {
     await page.evaluate(
       'document.body.append(Object.assign(document.createElement("iframe"), { src: "/inner" }))',
     );
-    const inner = await page.waitForSelector('iframe').then((element) => element.contentFrame());
-    await inner!.waitForLoadState();
-    await assert.rejects(inner!.evaluate(call), /Untrusted window chrome caller/);
+    const innerFrame = await page.waitForSelector('iframe').then((element) => element.contentFrame());
+    await innerFrame!.waitForLoadState();
+    await assert.rejects(innerFrame!.evaluate(call), /Untrusted window chrome caller/);
   });
 
   test('gives the page answers and pushes in the order in which the host sent them', async () => {

@@ -8,19 +8,19 @@ import { afterEach, type SuiteContext } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { withTimeLimit } from '../host/common/clock.ts';
 import { standInCommand } from './hostCommand.ts';
-import type { Answer, Shell } from './shell/remote.ts';
+import type { RemoteAnswer, Shell } from './shell/remote.ts';
 
 /** Much longer than anything takes, even on a machine that runs several of these tests at once. */
 const WAITING_LIMIT_MS = 120_000;
 /** On a page on which a test has failed: those behind it may wait for what can't come any more. */
 const LIMIT_AFTER_FAILURE_MS = 5000;
 
-const pages: Page[] = [];
+const openedPages: Page[] = [];
 // Measurements open pages, too, and with a hook Node would report them as tests.
 if (process.env.NODE_TEST_CONTEXT)
   afterEach((context) => {
     if (!(context as SuiteContext).passed)
-      for (const page of pages) page.setDefaultTimeout(LIMIT_AFTER_FAILURE_MS);
+      for (const page of openedPages) page.setDefaultTimeout(LIMIT_AFTER_FAILURE_MS);
   });
 
 export interface Application {
@@ -55,10 +55,10 @@ export async function launchApplication(options: StartOptions = {}): Promise<App
   const host = launchHost(options);
   try {
     await host.run(waitForWindow);
-    const browser = await connect(host.userDataDir);
+    const browser = await connectToBrowser(host.userDataDir);
     const page = browser.contexts()[0].pages()[0];
     page.setDefaultTimeout(WAITING_LIMIT_MS);
-    pages.push(page);
+    openedPages.push(page);
     return {
       ...host,
       page,
@@ -99,14 +99,14 @@ export function launchHost({
       output += text;
     });
   }
-  const failure = (what: string) => new Error(`The application ${what}:\n${output}`);
+  const errorWithOutput = (what: string) => new Error(`The application ${what}:\n${output}`);
   const exited = new Promise<number | null>((resolve) => child.on('close', resolve));
-  const ended = exited.then((code) => Promise.reject(failure(`ended with code ${code}`)));
-  ended.catch(() => {});
-  const ask = createRemote(child);
+  const rejectedOnExit = exited.then((code) => Promise.reject(errorWithOutput(`ended with code ${code}`)));
+  rejectedOnExit.catch(() => {});
+  const runRemotely = createRemoteRunner(child);
   const run = ((action, argument) =>
-    withTimeLimit(Promise.race([ask(action, argument), ended]), WAITING_LIMIT_MS, () =>
-      failure('has not answered'),
+    withTimeLimit(Promise.race([runRemotely(action, argument), rejectedOnExit]), WAITING_LIMIT_MS, () =>
+      errorWithOutput('has not answered'),
     )) as Application['run'];
   return {
     userDataDir: dataDir,
@@ -116,7 +116,7 @@ export function launchHost({
     async [Symbol.asyncDispose]() {
       if (child.connected) run(({ app }) => app.exit()).catch(() => {});
       try {
-        await withTimeLimit(exited, WAITING_LIMIT_MS, () => failure('has not ended'));
+        await withTimeLimit(exited, WAITING_LIMIT_MS, () => errorWithOutput('has not ended'));
       } finally {
         child.kill('SIGKILL');
       }
@@ -125,19 +125,19 @@ export function launchHost({
   };
 }
 
-function createRemote(child: ChildProcess) {
-  const waiting = new Map<number, PromiseWithResolvers<unknown>>();
-  let calls = 0;
-  child.on('message', (answer: Answer) => {
-    const call = waiting.get(answer.id);
-    waiting.delete(answer.id);
+function createRemoteRunner(child: ChildProcess) {
+  const pendingCalls = new Map<number, PromiseWithResolvers<unknown>>();
+  let lastId = 0;
+  child.on('message', (answer: RemoteAnswer) => {
+    const call = pendingCalls.get(answer.id);
+    pendingCalls.delete(answer.id);
     if ('error' in answer) call?.reject(new Error(answer.error));
     else call?.resolve(answer.value);
   });
   return (action: (...args: never[]) => unknown, argument?: unknown) => {
-    const id = ++calls;
+    const id = ++lastId;
     const call = Promise.withResolvers<unknown>();
-    waiting.set(id, call);
+    pendingCalls.set(id, call);
     // One that is gone hears nothing; its end is told elsewhere.
     child.send({ id, source: action.toString(), argument }, () => {});
     return call.promise;
@@ -151,7 +151,7 @@ async function waitForWindow({ app, BrowserWindow }: Shell): Promise<void> {
   }
 }
 
-function connect(userDataDir: string): Promise<Browser> {
+function connectToBrowser(userDataDir: string): Promise<Browser> {
   const [port] = readFileSync(path.join(userDataDir, 'shell-browser/DevToolsActivePort'), 'utf8').split('\n');
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, isLocal: true });
 }

@@ -7,14 +7,14 @@ import { ClickedPage } from './clickedPage.ts';
 import type { Row } from './cloud/model/row.ts';
 import { ROWS } from './cloud/model/rows.ts';
 
-const QUERY = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
+const SEARCH_CALL = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
 
 describe('what arrives', () => {
   let lawyer: ClickedPage;
   before(async () => {
     (ROWS as Row[]).unshift({
       words: /细说/,
-      next: ({ results }) => (results.length > 0 ? [] : [{ call: QUERY }]),
+      next: ({ results }) => (results.length > 0 ? [] : [{ call: SEARCH_CALL }]),
       answer: () => [...Array(30).fill('违约金过高的，可以减少。\n\n'), '见[1]，以损失为准。'],
     });
     lawyer = await ClickedPage.open('林律师');
@@ -24,9 +24,9 @@ describe('what arrives', () => {
 
   const questionBox = () => lawyer.page.getByLabel('问题');
   /** What has changed is drawn by then. */
-  const drawn = () =>
+  const waitForDrawing = () =>
     lawyer.page.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
-  const hasSources = (question: string) => lawyer.turn(question).getByText('条来源').waitFor();
+  const waitForSources = (question: string) => lawyer.turn(question).getByText('条来源').waitFor();
   /** The last words and the sources come once the model is let go. */
   async function askAndHold(question: string): Promise<void> {
     lawyer.backend.models.hold();
@@ -37,17 +37,17 @@ describe('what arrives', () => {
   test('the text stays where it is read, held or selected, and follows its end otherwise', async () => {
     const { page, backend } = lawyer;
     /** How far the text moves after something was done in the middle of an answer. */
-    const moveAfter = async (question: string, act: () => Promise<unknown>) => {
+    const measureMove = async (question: string, act: () => Promise<unknown>) => {
       await askAndHold(question);
-      await distanceToEnd(0);
+      await waitForDistanceToEnd(0);
       await act();
-      const before = await place();
+      const before = await scrollPosition();
       backend.models.letGo();
-      await hasSources(question);
-      return (await place()) - before;
+      await waitForSources(question);
+      return (await scrollPosition()) - before;
     };
-    const place = () => page.evaluate<number>(`document.querySelector('.paper').scrollTop`);
-    const distanceToEnd = (least: number) =>
+    const scrollPosition = () => page.evaluate<number>(`document.querySelector('.paper').scrollTop`);
+    const waitForDistanceToEnd = (least: number) =>
       page.waitForFunction(`{
         const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
         const distance = Math.round(scrollHeight - scrollTop - clientHeight);
@@ -56,23 +56,23 @@ describe('what arrives', () => {
     const { x, y, width, height } = (await page.locator('.paper').boundingBox())!;
     await page.mouse.move(x + width / 2, y + 100);
 
-    const turnBack = async () => {
+    const scrollBack = async () => {
       await page.mouse.wheel(0, -3);
-      await distanceToEnd(3);
+      await waitForDistanceToEnd(3);
       // What stands above grows, and the browser may move the text for it.
       await page.evaluate(`document.querySelector('h2').style.marginTop = '9px'`);
-      await distanceToEnd(12);
+      await waitForDistanceToEnd(12);
     };
-    assert.equal(await moveAfter('细说违约金', turnBack), 0);
+    assert.equal(await measureMove('细说违约金', scrollBack), 0);
 
     // As on a scroll bar, where no words are selected on the way.
     await page.evaluate(`addEventListener('selectstart', (event) => event.preventDefault(), { once: true })`);
-    assert.equal(await moveAfter('细说定金', () => page.mouse.down()), 0);
+    assert.equal(await measureMove('细说定金', () => page.mouse.down()), 0);
     await page.mouse.move(x - 50, y + 100);
     await page.mouse.up();
-    await distanceToEnd(0);
+    await waitForDistanceToEnd(0);
 
-    const selected = () => page.evaluate('getSelection().toString()');
+    const selectedText = () => page.evaluate('getSelection().toString()');
     const select = () =>
       page
         .getByText('以损失为准')
@@ -81,41 +81,41 @@ describe('what arrives', () => {
     const selectAndReturn = async () => {
       await select();
       await page.mouse.wheel(0, -3);
-      await distanceToEnd(3);
+      await waitForDistanceToEnd(3);
       await page.mouse.wheel(0, 3);
-      await distanceToEnd(0);
+      await waitForDistanceToEnd(0);
     };
     const selectAnew = () => selectAndReturn().then(select);
-    assert.equal(await moveAfter('细说利息', selectAnew), 0);
-    assert.notEqual(await selected(), '');
+    assert.equal(await measureMove('细说利息', selectAnew), 0);
+    assert.notEqual(await selectedText(), '');
     await questionBox().click();
-    await distanceToEnd(0);
-    assert.notEqual(await moveAfter('细说押金', selectAndReturn), 0);
-    assert.notEqual(await selected(), '');
-    assert.notEqual(await moveAfter('细说租金', () => select().then(() => questionBox().click())), 0);
+    await waitForDistanceToEnd(0);
+    assert.notEqual(await measureMove('细说押金', selectAndReturn), 0);
+    assert.notEqual(await selectedText(), '');
+    assert.notEqual(await measureMove('细说租金', () => select().then(() => questionBox().click())), 0);
 
     const selectDownToEnd = async () => {
       await page.mouse.move(x + width / 2, y + 100);
       await page.mouse.wheel(0, -200);
-      await distanceToEnd(200);
+      await waitForDistanceToEnd(200);
       await page.mouse.down();
       await page.mouse.move(x + width / 2, y + height + 20, { steps: 3 });
-      await distanceToEnd(0);
+      await waitForDistanceToEnd(0);
       await page.mouse.up();
     };
-    assert.equal(await moveAfter('细说佣金', selectDownToEnd), 0);
+    assert.equal(await measureMove('细说佣金', selectDownToEnd), 0);
   });
 
   test('a source that is read gives way only to those of a later question', async () => {
     const { page, backend } = lawyer;
     const sources = page.getByRole('complementary', { name: '来源' });
     await lawyer.ask('细说保证');
-    await hasSources('细说保证');
+    await waitForSources('细说保证');
     await askAndHold('细说抵押');
     await lawyer.turn('细说保证').getByText('条来源').click();
     backend.models.letGo();
-    await hasSources('细说抵押');
-    await drawn();
+    await waitForSources('细说抵押');
+    await waitForDrawing();
     assert.equal(await sources.getByRole('heading', { level: 2 }).innerText(), '细说保证');
     await lawyer.ask('细说质押');
     await sources.getByRole('heading', { name: '细说质押' }).waitFor();
@@ -124,7 +124,7 @@ describe('what arrives', () => {
   test('an ended answer stays as it is while a new engine tells the conversation again', async () => {
     const { page } = lawyer;
     await lawyer.ask('细说留置');
-    await hasSources('细说留置');
+    await waitForSources('细说留置');
     await page.evaluate(`{
       const article = document.querySelector('article');
       globalThis.shortest = article.innerText.length;
@@ -134,55 +134,55 @@ describe('what arrives', () => {
     const before = await page.evaluate('shortest');
     await lawyer.engineFault('die');
     await lawyer.ask('细说保管');
-    await hasSources('细说保管');
+    await waitForSources('细说保管');
     assert.equal(await page.evaluate('shortest'), before);
   });
 
   test('a card that has just come or moved takes no clicks, and all else does', async () => {
     const { page } = lawyer;
-    const time = await page.context().newCDPSession(page);
-    const stopTime = () => time.send('Animation.setPlaybackRate', { playbackRate: 0 });
-    const letTimePass = () => time.send('Animation.setPlaybackRate', { playbackRate: 1 });
+    const cdpSession = await page.context().newCDPSession(page);
+    const pauseAnimations = () => cdpSession.send('Animation.setPlaybackRate', { playbackRate: 0 });
+    const resumeAnimations = () => cdpSession.send('Animation.setPlaybackRate', { playbackRate: 1 });
     const card = (name: string) => page.getByRole('region', { name: '需要您同意' }).filter({ hasText: name });
-    const allow = (name: string) => card(name).getByRole('button', { name: '允许' });
+    const allowButton = (name: string) => card(name).getByRole('button', { name: '允许' });
     const placeOf = async (button: Locator) => {
       const { x, y } = (await button.boundingBox())!;
       return [x + 9, y + 9] as const;
     };
     const takesClicks = async (button: Locator) => {
-      await drawn();
+      await waitForDrawing();
       return page.evaluate(`document.elementFromPoint(${await placeOf(button)}).textContent === '允许'`);
     };
-    await time.send('Animation.enable');
-    await stopTime();
+    await cdpSession.send('Animation.enable');
+    await pauseAnimations();
     // The cards have to be scrolled there.
     await page.setViewportSize({ width: 1000, height: 420 });
     await lawyer.ask('整理成3份文件');
     for (const name of ['催款要点', '证据清单', '时间线']) await card(name).waitFor();
-    await allow('时间线').scrollIntoViewIfNeeded();
-    await page.mouse.click(...(await placeOf(allow('时间线'))));
-    await letTimePass();
-    await allow('时间线').click({ trial: true });
-    await stopTime();
+    await allowButton('时间线').scrollIntoViewIfNeeded();
+    await page.mouse.click(...(await placeOf(allowButton('时间线'))));
+    await resumeAnimations();
+    await allowButton('时间线').click({ trial: true });
+    await pauseAnimations();
     // So soon after the click that came too early, the system calls it a double click.
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });
     await card('时间线').waitFor({ state: 'detached' });
-    assert.equal(await takesClicks(allow('证据清单')), false, 'it has taken the place of the other');
+    assert.equal(await takesClicks(allowButton('证据清单')), false, 'it has taken the place of the other');
     await page.setViewportSize({ width: 1440, height: 900 });
-    await letTimePass();
-    await allow('证据清单').click({ trial: true });
-    await stopTime();
+    await resumeAnimations();
+    await allowButton('证据清单').click({ trial: true });
+    await pauseAnimations();
     await questionBox().fill('一\n二\n三');
-    assert.equal(await takesClicks(allow('证据清单')), false, 'the longer question has moved it');
+    assert.equal(await takesClicks(allowButton('证据清单')), false, 'the longer question has moved it');
     await questionBox().fill('');
-    await letTimePass();
-    await allow('证据清单').click({ trial: true });
-    await stopTime();
-    await allow('催款要点').press('Enter');
+    await resumeAnimations();
+    await allowButton('证据清单').click({ trial: true });
+    await pauseAnimations();
+    await allowButton('催款要点').press('Enter');
     await card('催款要点').waitFor({ state: 'detached' });
-    assert.equal(await takesClicks(allow('证据清单')), true, 'it lies where it was');
-    await allow('证据清单').click();
+    assert.equal(await takesClicks(allowButton('证据清单')), true, 'it lies where it was');
+    await allowButton('证据清单').click();
     await lawyer.turn('整理成3份文件').getByText('文件已写好').waitFor();
 
     await lawyer.ask('先问我再答');
@@ -193,12 +193,12 @@ describe('what arrives', () => {
       .turn('先问我再答')
       .getByText(/明白了.*尽快收款/)
       .waitFor();
-    await letTimePass();
+    await resumeAnimations();
   });
 
   test('a question that comes back waits for the word, and is kept meanwhile', async () => {
     /** Pressed where the focus isn't taken from the text. */
-    const takeBack = async () => {
+    const stopQuestion = async () => {
       await lawyer.button('停止').dispatchEvent('click');
       await lawyer.turn('能不能撤回').waitFor({ state: 'detached' });
     };
@@ -212,7 +212,7 @@ describe('what arrives', () => {
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     await ask();
     const endWord = await lawyer.beginWord('jintian');
-    await takeBack();
+    await stopQuestion();
     assert.equal(await questionBox().inputValue(), '证人jintian到场');
     await endWord('今天');
     await lawyer.holds('能不能撤回\n\n证人今天到场');
@@ -222,7 +222,7 @@ describe('what arrives', () => {
     await ask();
     await questionBox().fill('证人到场\n'.repeat(40));
     await lawyer.page.keyboard.press('End');
-    await takeBack();
+    await stopQuestion();
     // What is being written stays in view.
     await lawyer.page.waitForFunction(`{
       const { value, scrollTop, clientHeight, scrollHeight } = document.activeElement;
@@ -231,7 +231,7 @@ describe('what arrives', () => {
 
     await ask();
     await lawyer.beginWord('hui');
-    await takeBack();
+    await stopQuestion();
     await lawyer.answerLate();
     await lawyer.page.reload();
     await lawyer.holds('能不能撤回\n\n证人hui到场');
@@ -239,16 +239,16 @@ describe('what arrives', () => {
   });
 
   test('what is written on a card goes on in the question box when the engine goes, also in mid-word', async () => {
-    const noted = lawyer.page.getByLabel('您最看重什么结果？');
+    const answerField = lawyer.page.getByLabel('您最看重什么结果？');
     await lawyer.ask('先问我再答');
     await questionBox().fill('证人呢');
-    await noted.click();
+    await answerField.click();
     await lawyer.page.keyboard.type('尽快');
     const endWord = await lawyer.beginWord('shou');
     await lawyer.engineFault('die');
     await lawyer.turn('先问我再答').getByText('本轮回答中断').waitFor();
     await endWord('收');
-    await noted.waitFor({ state: 'detached' });
+    await answerField.waitFor({ state: 'detached' });
     await lawyer.page.keyboard.type('款');
     await lawyer.holds('尽快收款\n\n证人呢');
     await questionBox().fill('');
@@ -262,7 +262,7 @@ describe('what arrives', () => {
     const editor = lawyer.page.getByRole('textbox', { name: '证言.txt' });
     await editor.fill('货已收到');
     await lawyer.button('不附上 收条.txt').waitFor();
-    await drawn();
+    await waitForDrawing();
     await lawyer.page.keyboard.type('，但有瑕疵');
     assert.equal(await editor.inputValue(), '货已收到，但有瑕疵');
     await lawyer.answerLate();
@@ -275,14 +275,14 @@ describe('what arrives', () => {
     await lawyer.answerLate({ 'local-workspace:scan': 1000 });
     await lawyer.chooseForCase('与云端同步');
     await questionBox().click();
-    const asked = page.getByText('传到云端？');
-    await asked.waitFor();
+    const confirmation = page.getByText('传到云端？');
+    await confirmation.waitFor();
     await lawyer.answerLate();
     await page.keyboard.type('LPR 怎么算？');
     await lawyer.holds('LPR 怎么算？');
     await lawyer.button('发送').click();
     await lawyer.turn('LPR 怎么算').waitFor();
     await lawyer.button('取消').click();
-    await asked.waitFor({ state: 'detached' });
+    await confirmation.waitFor({ state: 'detached' });
   });
 });

@@ -1,35 +1,35 @@
 // The agent bridge between a page and the stand-in engine.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DshProjectedEventDto, eventsOf } from '../src/services/dsh/protocol/eventFields.ts';
+import { type DshProjectedEventDto, eventsOfType } from '../src/services/dsh/protocol/eventFields.ts';
 import { openBridge } from './bridgeHarness.ts';
 
-const answerIn = (events: readonly DshProjectedEventDto[]) =>
-  eventsOf(events, 'answer.delta')
+const answerTextOf = (events: readonly DshProjectedEventDto[]) =>
+  eventsOfType(events, 'answer.delta')
     .map(({ text }) => text)
     .join('');
 
 test('a question is answered as it is written, and read again later', async (t) => {
-  const { start, ask, subscribe, page, ended, endsOf } = await openBridge(t);
+  const { start, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
   await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
-  const first = await subscribe(sessionId);
+  const firstSubscription = await subscribe(sessionId);
   assert.equal(await ask('dsh.prompt', { sessionId, text: '违约金过高怎么办？' }), null);
-  await page.until(ended(1));
-  const answer = answerIn(page.events(first));
+  await page.until(hasEndedTurns(1));
+  const answer = answerTextOf(page.events(firstSubscription));
   assert.match(answer, /^关于“违约金过高怎么办？”/);
-  assert.ok(page.events(first).filter(({ type }) => type === 'answer.delta').length > 10);
+  assert.ok(page.events(firstSubscription).filter(({ type }) => type === 'answer.delta').length > 10);
 
-  const again = await subscribe(sessionId);
-  await page.until(ended(2, again));
-  assert.equal(answerIn(page.events(again)), answer);
-  const [end, thinking] = endsOf(again);
+  const secondSubscription = await subscribe(sessionId);
+  await page.until(hasEndedTurns(2, secondSubscription));
+  assert.equal(answerTextOf(page.events(secondSubscription)), answer);
+  const [end, thinking] = endsOf(secondSubscription);
   assert.equal(end.type, 'turn.completed');
   assert.match(String(thinking.thinkingText), /^先看用户问的是什么/);
 });
 
 test('stopping a turn lets the prompt that waits behind it run', async (t) => {
-  const { model, start, ask, subscribe, page, ended, endsOf } = await openBridge(t);
+  const { model, start, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
   await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
@@ -39,23 +39,23 @@ test('stopping a turn lets the prompt that waits behind it run', async (t) => {
   await page.until(() => page.events().some(({ type }) => type === 'answer.delta'));
   assert.deepEqual(await ask('dsh.cancel', { sessionId }), { accepted: true });
   model.letGo();
-  await page.until(ended(2));
+  await page.until(hasEndedTurns(2));
   assert.deepEqual(
     endsOf().map(({ type }) => type),
     ['turn.cancelled', 'turn.completed'],
   );
-  assert.match(answerIn(page.events()), /关于“第二问”/);
+  assert.match(answerTextOf(page.events()), /关于“第二问”/);
 });
 
 test('an engine killed in the middle of an answer ends the turn, and the next question works', async (t) => {
-  const { model, start, become, ask, subscribe, page, ended, endsOf } = await openBridge(t);
+  const { model, start, become, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
   const engine = await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
   model.hold();
   await ask('dsh.prompt', { sessionId, text: '讲一讲' });
   await page.until(() => page.events().some(({ type }) => type === 'answer.delta'));
-  const gone = engine.stop();
+  const untilStopped = engine.stop();
   become('starting');
   const interrupted = {
     type: 'turn.failed',
@@ -69,14 +69,14 @@ test('an engine killed in the middle of an answer ends the turn, and the next qu
     message: 'sidecar runtime left ready state',
   });
 
-  await gone;
+  await untilStopped;
   model.letGo();
   await start();
-  const next = await subscribe(sessionId);
+  const newSubscription = await subscribe(sessionId);
   await ask('dsh.prompt', { sessionId, text: '再问一次' });
-  await page.until(() => endsOf(next).some(({ type }) => type === 'turn.completed'));
-  assert.partialDeepStrictEqual(endsOf(next)[0], interrupted);
-  assert.ok(ended(2, next)());
+  await page.until(() => endsOf(newSubscription).some(({ type }) => type === 'turn.completed'));
+  assert.partialDeepStrictEqual(endsOf(newSubscription)[0], interrupted);
+  assert.ok(hasEndedTurns(2, newSubscription)());
 });
 
 test('64 subscriptions succeed and the 65th is refused', async (t) => {

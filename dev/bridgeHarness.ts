@@ -14,7 +14,7 @@ import { engineHome, startEngine, startModel } from './engine/harness.ts';
 type Cleanup = Parameters<typeof startEngine>[0];
 
 /** Lets whoever looks at it wait for what it is shown. */
-function createPage() {
+function createTestPage() {
   const envelopes: DshBridgeEventEnvelope[] = [];
   let wake = () => {};
   return {
@@ -27,10 +27,10 @@ function createPage() {
       wake();
     },
     events(subscriptionId?: string): DshProjectedEventDto[] {
-      const own = envelopes.filter(
+      const matching = envelopes.filter(
         (envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId,
       );
-      return own.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
+      return matching.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
     },
     lastEvent: () => envelopes.at(-1)?.event,
     async until(condition: () => boolean): Promise<void> {
@@ -45,7 +45,7 @@ function createPage() {
 export async function openBridge(t: Cleanup) {
   const model = await startModel(t);
   const { manager, become } = createTestManager();
-  const page = createPage();
+  const page = createTestPage();
   const logger = createBoundedLogger();
   const proxy = createDshLoopbackProxy({ targetBaseUrl: model.baseURL, logger });
   t.after(() => proxy.stop());
@@ -87,6 +87,6 @@ export async function openBridge(t: Cleanup) {
     endsOf,
     subscribe: async (sessionId: unknown) =>
       (await ask('dsh.subscribe', { sessionId }))?.subscriptionId as string,
-    ended: (count: number, subscriptionId?: string) => () => endsOf(subscriptionId).length >= count,
+    hasEndedTurns: (count: number, subscriptionId?: string) => () => endsOf(subscriptionId).length >= count,
   };
 }

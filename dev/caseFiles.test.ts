@@ -10,19 +10,19 @@ const CLAUSE = '甲方应当在验收合格后三十日内付清货款，联系�
 const GREETINGS = `${'早上好'.repeat(40)}\n`;
 
 describe('files of the case', () => {
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   before(async () => {
-    clicked = await ClickedPage.open('林律师');
+    lawyer = await ClickedPage.open('林律师');
   });
-  after(() => clicked.close());
+  after(() => lawyer.close());
 
-  const button = (name: string | RegExp) => clicked.button(name);
-  const ask = (question: string) => clicked.ask(question);
-  const answers = (question: string, words: string) => clicked.turn(question).getByText(words).waitFor();
+  const button = (name: string | RegExp) => lawyer.button(name);
+  const ask = (question: string) => lawyer.ask(question);
+  const waitForAnswer = (question: string, words: string) => lawyer.turn(question).getByText(words).waitFor();
 
   /** All that the model was sent for the answer. */
-  function heard(question: string): string {
-    const calls = clicked.backend.models.received.filter(({ body }) =>
+  function modelInputFor(question: string): string {
+    const calls = lawyer.backend.models.received.filter(({ body }) =>
       body.messages.some(({ role, content }) => role === 'user' && String(content).startsWith(question)),
     );
     return calls
@@ -40,15 +40,15 @@ describe('files of the case', () => {
       // With so little text, the cloud is asked to read it.
       '附件.pdf': pdf(['见原件']),
     };
-    await clicked.openFolder('远山案', { ...documents, '聊天记录.txt': `${GREETINGS.repeat(900)}最后一行` });
+    await lawyer.openFolder('远山案', { ...documents, '聊天记录.txt': `${GREETINGS.repeat(900)}最后一行` });
     for (const name of Object.keys(documents)) {
       await button(new RegExp(name)).click();
       await button('附到对话').click();
       await button('返回').click();
     }
     await ask('货款何时付清？');
-    await answers('货款何时付清？', LAST_WORDS);
-    const text = heard('货款何时付清？');
+    await waitForAnswer('货款何时付清？', LAST_WORDS);
+    const text = modelInputFor('货款何时付清？');
     for (const words of ['一期 | 100.5', '## Slide 1\n争议焦点', '《附件.pdf》云端识别全文'])
       assert.ok(text.includes(words), words);
     assert.equal(text.match(/三十日内付清货款，联系电话 \[已脱敏:手机号\]/g)?.length, 4);
@@ -56,50 +56,50 @@ describe('files of the case', () => {
 
   test('a file that the question only names is found and read, a long one to its last line', async () => {
     await ask('《合同.pdf》怎么约定付款？');
-    await answers('怎么约定付款', '联系电话 [已脱敏:手机号]');
+    await waitForAnswer('怎么约定付款', '联系电话 [已脱敏:手机号]');
     await ask('《聊天记录.txt》最后说了什么？');
-    await answers('最后说了什么', '一共 5 段。最后写的是：');
-    await answers('最后说了什么', '最后一行');
+    await waitForAnswer('最后说了什么', '一共 5 段。最后写的是：');
+    await waitForAnswer('最后说了什么', '最后一行');
 
     await button(/聊天记录/).click();
     await button('只附开头').click();
     await button('返回').click();
     await ask('聊天从哪一天开始？');
-    await answers('聊天从哪一天开始', LAST_WORDS);
-    assert.match(heard('聊天从哪一天开始？'), /name="聊天记录\.txt".* truncated=true.*\n.+\n早上好/);
+    await waitForAnswer('聊天从哪一天开始', LAST_WORDS);
+    assert.match(modelInputFor('聊天从哪一天开始？'), /name="聊天记录\.txt".* truncated=true.*\n.+\n早上好/);
   });
 
   test('what others put into a folder that nobody has opened, the next question finds', async () => {
-    const folder = path.join(clicked.folder, '远山案/证据');
+    const folder = path.join(lawyer.folder, '远山案/证据');
     mkdirSync(folder);
     writeFileSync(path.join(folder, '起诉状.txt'), '');
     await button(/起诉状/).waitFor();
     writeFileSync(path.join(folder, '送达回证.txt'), '签收于三月一日');
     await ask('《送达回证.txt》写了什么？');
-    await answers('《送达回证.txt》', '签收于三月一日');
+    await waitForAnswer('《送达回证.txt》', '签收于三月一日');
   });
 
   test('the agent stays in the case in which it was asked', async () => {
-    const { options } = clicked.backend.models;
+    const { options } = lawyer.backend.models;
     options.paceMs = 300;
     await ask('再看《付款.xlsx》');
     await button('停止').waitFor();
-    await clicked.openFolder('另一案', { '无关.txt': '' });
+    await lawyer.openFolder('另一案', { '无关.txt': '' });
     options.paceMs = 0;
-    await clicked.page.getByLabel('工作空间').selectOption({ label: '远山案' });
+    await lawyer.page.getByLabel('工作空间').selectOption({ label: '远山案' });
     await button('货款何时付清').click();
-    await answers('再看《付款.xlsx》', '一期 | 100.5');
+    await waitForAnswer('再看《付款.xlsx》', '一期 | 100.5');
   });
 
   test('without leave to read files the user is asked, and the text stays here all the same', async () => {
-    await clicked.page.getByLabel('可读文件').uncheck();
+    await lawyer.page.getByLabel('可读文件').uncheck();
     const question = '《汇报.pptx》讲了什么？';
     await ask(question);
     for (const reason of ['按名称搜索工作空间文件', '读取一个本地工作空间文件']) {
-      await clicked.page.getByText(reason).waitFor();
+      await lawyer.page.getByText(reason).waitFor();
       await button('允许').first().click();
     }
-    await answers(question, '勾选“可读文件”就允许它读取');
-    assert.doesNotMatch(heard(question), /争议焦点/);
+    await waitForAnswer(question, '勾选“可读文件”就允许它读取');
+    assert.doesNotMatch(modelInputFor(question), /争议焦点/);
   });
 });

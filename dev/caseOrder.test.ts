@@ -21,9 +21,9 @@ describe('files and workspaces', () => {
   let folder: string;
   const button = (name: string | RegExp) => lawyer.button(name);
   const files = () => lawyer.page.getByRole('complementary', { name: '文件' });
-  const listed = (name: string) => files().getByRole('button', { name });
-  const shows = (place: Locator, text: string) => place.getByText(text).waitFor();
-  const isNotified = (text: string) => shows(lawyer.page.getByRole('status'), text);
+  const listedFile = (name: string) => files().getByRole('button', { name });
+  const waitForText = (place: Locator, text: string) => place.getByText(text).waitFor();
+  const waitForNotice = (text: string) => waitForText(lawyer.page.getByRole('status'), text);
 
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
@@ -46,38 +46,38 @@ describe('files and workspaces', () => {
     const deleted = files().getByRole('listitem').filter({ hasText: '催款函.txt' });
     const deletedAt = await deleted.getByRole('time').innerText();
     await button('恢复').click();
-    await isNotified(`已恢复《催款函.txt》在 ${deletedAt} 之前的内容`);
+    await waitForNotice(`已恢复《催款函.txt》在 ${deletedAt} 之前的内容`);
     assert.equal(readFileSync(path.join(folder, '催款函.txt'), 'utf8'), '七日内付款');
 
     await button('最近').first().click();
-    await listed('催款函.txt').click();
+    await listedFile('催款函.txt').click();
     await button(/^删除$/).click();
     await button('最近删除').click();
     await button('清除').first().click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '清除' }).click();
-    await shows(files(), '删除的文件最多在这里留 7 天');
+    await waitForText(files(), '删除的文件最多在这里留 7 天');
   });
 
   test('a deleted file that comes back beside a new one tells its name, and one without a copy that it has none', async () => {
-    const remove = async () => {
+    const deleteReceipt = async () => {
       writeFileSync(path.join(folder, '收据.txt'), '');
       await button('最近').first().click();
-      await listed('收据.txt').click();
+      await listedFile('收据.txt').click();
       await button(/^删除$/).click();
-      await isNotified('已删除《收据.txt》');
+      await waitForNotice('已删除《收据.txt》');
     };
-    await remove();
+    await deleteReceipt();
     writeFileSync(path.join(folder, '收据.txt'), '');
     await button('撤销').click();
-    await isNotified('已有新的《收据.txt》，恢复的文件存成了《收据(恢复).txt》');
+    await waitForNotice('已有新的《收据.txt》，恢复的文件存成了《收据(恢复).txt》');
 
-    await remove();
+    await deleteReceipt();
     writeFileSync(path.join(folder, '收据.txt'), '');
     await button('最近删除').click();
     await button(/^恢复$/).click();
-    await isNotified('之前的内容，存成了《收据(恢复2).txt》');
+    await waitForNotice('之前的内容，存成了《收据(恢复2).txt》');
 
-    await remove();
+    await deleteReceipt();
     await button('最近删除').click();
     await button(/^恢复$/).waitFor();
     await lawyer.page.evaluate(`(async ({ localWorkspace }) => {
@@ -86,13 +86,13 @@ describe('files and workspaces', () => {
       // At once: it goes as the page hears of any change in the folder.
       [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '恢复').click();
     })(hollarvineDesktop)`);
-    await isNotified('这份文件的副本已不在了，无法恢复');
+    await waitForNotice('这份文件的副本已不在了，无法恢复');
     for (const name of ['收据(恢复).txt', '收据(恢复2).txt']) rmSync(path.join(folder, name));
   });
 
   test('text that never reached its file is there after a restart, and nobody else loses his', async () => {
     await button('最近').first().click();
-    await listed('起诉状.txt').click();
+    await listedFile('起诉状.txt').click();
     const editor = () => files().getByRole('textbox', { name: '起诉状.txt' });
     await editor().fill('第二稿');
     await new Promise((resolve) => setTimeout(resolve, 1500));
@@ -106,38 +106,38 @@ describe('files and workspaces', () => {
     assert.equal(readFileSync(path.join(folder, '起诉状 2.txt'), 'utf8'), '第二稿');
     rmSync(path.join(folder, '起诉状 2.txt'));
     await button('返回').click();
-    await listed('起诉状.txt').waitFor();
+    await listedFile('起诉状.txt').waitFor();
   });
 
   test('what other programs do to the files is seen here', async () => {
-    const below = path.join(folder, '卷一');
-    const shown = (text: string) =>
+    const subfolder = path.join(folder, '卷一');
+    const waitForEditorText = (text: string) =>
       lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
-    mkdirSync(below);
-    await listed('证言.txt').click();
-    await shown('货已收到');
+    mkdirSync(subfolder);
+    await listedFile('证言.txt').click();
+    await waitForEditorText('货已收到');
     writeFileSync(path.join(folder, '证言.txt'), Buffer.from('\ufeff货未收到', 'utf16le'));
-    await shown('货未收到');
-    await shows(files(), '不是 UTF-8 编码，在这里改不了');
+    await waitForEditorText('货未收到');
+    await waitForText(files(), '不是 UTF-8 编码，在这里改不了');
     // As the user is told to do.
     writeFileSync(path.join(folder, '证言.txt'), '货未收到');
     await files().getByText('不是 UTF-8 编码').waitFor({ state: 'detached' });
     writeFileSync(path.join(folder, '证言.txt'), '货已收到');
-    await shown('货已收到');
+    await waitForEditorText('货已收到');
     await files().locator('textarea').fill('货已收到，未验收');
-    renameSync(path.join(folder, '证言.txt'), path.join(below, '证言.txt'));
+    renameSync(path.join(folder, '证言.txt'), path.join(subfolder, '证言.txt'));
     await lawyer.page.keyboard.press('Escape');
-    await isNotified('《证言.txt》已不在原处，您写的文字存成了《证言.txt》');
+    await waitForNotice('《证言.txt》已不在原处，您写的文字存成了《证言.txt》');
     assert.equal(readFileSync(path.join(folder, '证言.txt'), 'utf8'), '货已收到，未验收');
 
-    writeFileSync(path.join(below, '补充协议.txt'), '每日万分之七');
+    writeFileSync(path.join(subfolder, '补充协议.txt'), '每日万分之七');
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
-    await listed('补充协议.txt').click();
+    await listedFile('补充协议.txt').click();
     await button(/^删除$/).click();
-    await isNotified('已删除《补充协议.txt》');
-    rmSync(below, { recursive: true });
+    await waitForNotice('已删除《补充协议.txt》');
+    rmSync(subfolder, { recursive: true });
     await button('撤销').click();
-    await isNotified(`找不到 ${below}`);
+    await waitForNotice(`找不到 ${subfolder}`);
   });
 
   test('of dropped files each is tried, and what the agent has not read is marked', async () => {
@@ -145,8 +145,8 @@ describe('files and workspaces', () => {
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
     await lawyer.attach('来函');
     await lawyer.ask('怎么交付的？');
-    const wayOut = '《来函.txt》：不是 UTF-8 编码，请在记事本里另存';
-    await shows(lawyer.page.locator('.composer'), wayOut);
+    const encodingAdvice = '《来函.txt》：不是 UTF-8 编码，请在记事本里另存';
+    await waitForText(lawyer.page.locator('.composer'), encodingAdvice);
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), {
       '录音.mp3': '',
       '说明.txt': '当面交付',
@@ -154,15 +154,15 @@ describe('files and workspaces', () => {
       '照片.png': '',
       '现场.zip': '',
     });
-    await isNotified('《录音.mp3》：不支持这种格式的文件；《照片.png》：图片不能附在问题上');
+    await waitForNotice('《录音.mp3》：不支持这种格式的文件；《照片.png》：图片不能附在问题上');
     await lawyer.ask('怎么交付的？');
-    await isNotified(wayOut);
+    await waitForNotice(encodingAdvice);
     rmSync(path.join(folder, '来函.txt'));
-    await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
+    await waitForText(lawyer.turn('怎么交付的'), LAST_WORDS);
     await lawyer.restart();
     await button('怎么交付的').click();
     for (const reason of ['《来函.txt》：不是 UTF-8 编码', '《现场.zip》：该文件类型暂不支持发送'])
-      await shows(lawyer.turn('怎么交付的'), `未发送${reason}`);
+      await waitForText(lawyer.turn('怎么交付的'), `未发送${reason}`);
     await lawyer
       .turn('怎么交付的')
       .getByText('《说明.txt》 《来函.txt（对话附件）》', { exact: true })
@@ -172,13 +172,13 @@ describe('files and workspaces', () => {
     await button('附件').click();
     const attachment = (name: string) => files().getByRole('listitem').filter({ hasText: name });
     await attachment('说明.txt').getByText('存入工作空间').click();
-    await isNotified('《说明.txt》已存入工作空间');
+    await waitForNotice('《说明.txt》已存入工作空间');
     for (const name of ['来函.txt', '照片.png', '现场.zip']) {
       await attachment(name).getByText('移除').click();
       await lawyer.page.getByRole('status').getByRole('button', { name: '移除' }).click();
       await attachment(name).waitFor({ state: 'detached' });
     }
-    await shows(files(), '拖进对话的文件只属于那个对话');
+    await waitForText(files(), '拖进对话的文件只属于那个对话');
     assert.deepEqual(readdirSync(folder).sort(), ['证言.txt', '说明.txt', '起诉状.txt'].sort());
   });
 
@@ -186,10 +186,10 @@ describe('files and workspaces', () => {
     const elsewhere = `${folder} elsewhere`;
     renameSync(folder, elsewhere);
     await lawyer.restart();
-    await isNotified(`找不到“远山案”的文件夹，先打开了“默认工作空间”。它原来在 ${folder}`);
+    await waitForNotice(`找不到“远山案”的文件夹，先打开了“默认工作空间”。它原来在 ${folder}`);
     renameSync(elsewhere, folder);
     await lawyer.page.getByLabel('工作空间').selectOption({ label: '远山案' });
-    await listed('证言.txt').waitFor();
+    await listedFile('证言.txt').waitFor();
   });
 
   test('a workspace whose folder is lost goes on where that was, or is by now, with its conversations', async () => {
@@ -201,26 +201,27 @@ describe('files and workspaces', () => {
     folder = otherDisk;
     await lawyer.restart();
     await lawyer.page.getByText('2 个工作空间找不到文件夹').click();
-    const lost = (name: string) => lawyer.page.getByRole('listitem').filter({ hasText: `“${name}”原来在` });
-    await lost('旧案').getByText(closedCase).waitFor();
+    const lostWorkspace = (name: string) =>
+      lawyer.page.getByRole('listitem').filter({ hasText: `“${name}”原来在` });
+    await lostWorkspace('旧案').getByText(closedCase).waitFor();
 
     await lawyer.answerDialog({ canceled: false, filePaths: [folder] });
     await button('选择另一个文件夹').click();
     await button('是，接着用').click();
     await button('怎么交付的').click();
-    await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
-    await listed('证言.txt').waitFor();
+    await waitForText(lawyer.turn('怎么交付的'), LAST_WORDS);
+    await listedFile('证言.txt').waitFor();
     const choice = lawyer.page.getByLabel('工作空间');
     // The one that was linked just now goes.
     await lawyer.page.waitForFunction(
       'document.querySelectorAll("[aria-label=工作空间] option").length === 3',
     );
 
-    await lost('旧案').getByRole('button').click();
+    await lostWorkspace('旧案').getByRole('button').click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '继续' }).click();
-    await shows(files(), '把文件拖到这里');
+    await waitForText(files(), '把文件拖到这里');
     assert.deepEqual(readdirSync(closedCase), []);
-    await lost('旧案').waitFor({ state: 'detached' });
+    await lostWorkspace('旧案').waitFor({ state: 'detached' });
     await choice.selectOption({ label: '远山案' });
   });
 
@@ -239,14 +240,14 @@ describe('files and workspaces', () => {
     }
     writeFileSync(path.join(folder, '远山公司与李四公司二〇二三年度买卖合同修改稿第五版.txt'), '');
     await button('最近').first().click();
-    await shows(files(), '共 1204 份，这里只列出和查找 500 份');
+    await waitForText(files(), '共 1204 份，这里只列出和查找 500 份');
     await lawyer.page.getByLabel('查找文件').fill('授权委托书');
-    await shows(files(), '在列出的 500 份的名称和开头里没有找到');
+    await waitForText(files(), '在列出的 500 份的名称和开头里没有找到');
     await button(/^文件夹$/).click();
     await files().getByText('证据', { exact: true }).click();
     await files().getByText('2023', { exact: true }).click();
-    await shows(listed('收据400.txt'), '2023年5月12日');
-    await shows(listed('收据399.txt'), '2093年5月12日');
+    await waitForText(listedFile('收据400.txt'), '2023年5月12日');
+    await waitForText(listedFile('收据399.txt'), '2093年5月12日');
     const isCut = `[...document.querySelectorAll('.tree button')].some((one) => one.scrollWidth > one.clientWidth)`;
     assert.equal(await lawyer.page.evaluate(isCut), false, 'versions differ at the end of their names');
   });
@@ -269,7 +270,7 @@ describe('files and workspaces', () => {
     await lawyer.page.locator('.sidebar').getByLabel('名称').fill('远山买卖案');
     await lawyer.page.keyboard.press('Enter');
     await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'attached' });
-    const takeOff = async () => {
+    const removeFromList = async () => {
       await menu.click();
       await button('移出列表').click();
       await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
@@ -277,19 +278,19 @@ describe('files and workspaces', () => {
     // Of the folder's tree nothing would be left to show.
     await button('最近').first().click();
     renameSync(folder, `${folder} away`);
-    await takeOff();
-    await isNotified('找不到“远山买卖案”的文件夹，还没有移出');
+    await removeFromList();
+    await waitForNotice('找不到“远山买卖案”的文件夹，还没有移出');
     renameSync(`${folder} away`, folder);
     await button('怎么交付的').click();
-    await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
+    await waitForText(lawyer.turn('怎么交付的'), LAST_WORDS);
 
     // Another one is opened in its place, though the default one can't be.
     const managed = path.join(lawyer.folder, 'user/workspaces');
     renameSync(managed, `${managed} away`);
-    await takeOff();
+    await removeFromList();
     await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'detached' });
     assert.deepEqual(lawyer.sessionFolders(), []);
-    await shows(files(), '把文件拖到这里');
+    await waitForText(files(), '把文件拖到这里');
     assert.ok(existsSync(path.join(folder, '起诉状.txt')));
   });
 
@@ -306,9 +307,9 @@ describe('files and workspaces', () => {
     await choice.selectOption({ label: '张三案' });
     // What is written until that opens stays with it.
     await lawyer.page.getByLabel('问题').fill('他欠多少？');
-    await listed('借条.txt').waitFor();
+    await listedFile('借条.txt').waitFor();
     await lawyer.answerLate();
-    await isNotified('问题没有发出。它留在原来工作空间的输入框里');
+    await waitForNotice('问题没有发出。它留在原来工作空间的输入框里');
     await choice.selectOption({ label: '李四案' });
     await lawyer.holds('对方是谁？\n\n他欠多少？');
 
@@ -318,10 +319,10 @@ describe('files and workspaces', () => {
     await lawyer.turn('利息多少？').waitFor();
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000, 'conversation-cache:write': 60_000 });
     await choice.selectOption({ label: '张三案' });
-    await isNotified('问题没有发出。它留在原来工作空间的输入框里');
+    await waitForNotice('问题没有发出。它留在原来工作空间的输入框里');
     await lawyer.answerLate();
     await lawyer.page.reload();
-    await listed('借条.txt').waitFor();
+    await listedFile('借条.txt').waitFor();
     await choice.selectOption({ label: '李四案' });
     await lawyer.holds('何时还？\n\n利息多少？');
   });
@@ -333,10 +334,10 @@ describe('files and workspaces', () => {
       await lawyer.ask(question);
       await lawyer.turn(question).waitFor();
     };
-    for (const [name, leave] of Object.entries({ 钱七案: write, 孙八案: ask })) {
+    for (const [name, leaveQuestion] of Object.entries({ 钱七案: write, 孙八案: ask })) {
       const lost = await lawyer.openFolder(name, { [`${name}欠条.txt`]: '' });
       await choice.selectOption({ label: '李四案' });
-      await listed('收条.txt').waitFor();
+      await listedFile('收条.txt').waitFor();
       const copy = `${lost}-备份`;
       cpSync(lost, copy, { recursive: true });
       rmSync(lost, { recursive: true });
@@ -347,13 +348,13 @@ describe('files and workspaces', () => {
         'local-workspace:get-management-details': 500,
       });
       await button('选择另一个文件夹').click();
-      await listed(`${name}欠条.txt`).waitFor();
-      await leave('何时到期？');
+      await listedFile(`${name}欠条.txt`).waitFor();
+      await leaveQuestion('何时到期？');
       await button('是，接着用').click();
       await lawyer.answerLate();
-      await isNotified(`留在另一个工作空间“${name}-备份”里`);
+      await waitForNotice(`留在另一个工作空间“${name}-备份”里`);
       await lawyer.page.reload();
-      await listed(`${name}欠条.txt`).waitFor();
+      await listedFile(`${name}欠条.txt`).waitFor();
       assert.equal(await choice.locator('option:checked').innerText(), name);
       await choice.selectOption({ label: `${name}-备份` });
       await lawyer.holds('何时到期？');
@@ -364,7 +365,7 @@ describe('files and workspaces', () => {
     const choice = lawyer.page.getByLabel('工作空间');
     const lost = await lawyer.openFolder('失联案', { '判决书.txt': '' });
     await choice.selectOption({ label: '李四案' });
-    await listed('收条.txt').waitFor();
+    await listedFile('收条.txt').waitFor();
     // Its file server is missed only after a while.
     await lawyer.application.run((_shell, gone) => {
       const { promises } = process.getBuiltinModule('node:fs');
@@ -377,46 +378,46 @@ describe('files and workspaces', () => {
     }, lost);
     await choice.selectOption({ label: '失联案' });
     await choice.selectOption({ label: '张三案' });
-    await listed('借条.txt').waitFor();
+    await listedFile('借条.txt').waitFor();
     await lawyer.ask('怎样举证？');
-    await isNotified(lost);
+    await waitForNotice(lost);
     await lawyer.ask('何时起诉？');
-    for (const question of ['怎样举证', '何时起诉']) await shows(lawyer.turn(question), LAST_WORDS);
+    for (const question of ['怎样举证', '何时起诉']) await waitForText(lawyer.turn(question), LAST_WORDS);
   });
 
   test('text whose folder was renamed while it was written is there again with its own case', async () => {
     const choice = lawyer.page.getByLabel('工作空间');
-    const written = () => files().getByRole('textbox', { name: '遗嘱.txt' });
+    const textBox = () => files().getByRole('textbox', { name: '遗嘱.txt' });
     const renamed = path.join(lawyer.folder, '王五继承案');
     await lawyer.openFolder('赵六案', { '收据.txt': '' });
-    const before = await lawyer.openFolder('王五案', { '遗嘱.txt': '第一稿' });
-    await listed('遗嘱.txt').click();
-    await written().fill('第二稿');
-    renameSync(before, renamed);
+    const originalFolder = await lawyer.openFolder('王五案', { '遗嘱.txt': '第一稿' });
+    await listedFile('遗嘱.txt').click();
+    await textBox().fill('第二稿');
+    renameSync(originalFolder, renamed);
     await lawyer.answerDialog({ canceled: true, filePaths: [] });
     await button('选择另一个文件夹').click();
-    await isNotified('找不到工作空间的文件夹');
-    assert.equal(await written().inputValue(), '第二稿');
+    await waitForNotice('找不到工作空间的文件夹');
+    assert.equal(await textBox().inputValue(), '第二稿');
 
     await choice.selectOption({ label: '赵六案' });
-    await isNotified('《遗嘱.txt》还没有保存，您写的文字留在它的工作空间里');
-    await listed('收据.txt').click();
+    await waitForNotice('《遗嘱.txt》还没有保存，您写的文字留在它的工作空间里');
+    await listedFile('收据.txt').click();
     await files().getByRole('textbox', { name: '收据.txt' }).waitFor();
     await lawyer.answerDialog({ canceled: false, filePaths: [renamed] });
     await button('选择另一个文件夹').click();
-    await written().waitFor();
-    assert.equal(await written().inputValue(), '第二稿');
+    await textBox().waitFor();
+    assert.equal(await textBox().inputValue(), '第二稿');
 
     // Also for whoever quits right after the last word.
-    renameSync(renamed, before);
-    await written().fill('第三稿');
+    renameSync(renamed, originalFolder);
+    await textBox().fill('第三稿');
     await lawyer.restart();
-    await lawyer.answerDialog({ canceled: false, filePaths: [before] });
+    await lawyer.answerDialog({ canceled: false, filePaths: [originalFolder] });
     await button('选择另一个文件夹').click();
-    await written().waitFor();
+    await textBox().waitFor();
     await button('返回').click();
-    await listed('遗嘱.txt').waitFor();
-    assert.equal(readFileSync(path.join(before, '遗嘱.txt'), 'utf8'), '第三稿');
+    await listedFile('遗嘱.txt').waitFor();
+    assert.equal(readFileSync(path.join(originalFolder, '遗嘱.txt'), 'utf8'), '第三稿');
   });
 
   test('a case that a full disk keeps closed is not said to be where the disk is full', async () => {

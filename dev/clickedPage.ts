@@ -20,14 +20,14 @@ export class ClickedPage {
   /** Signed in as the user. */
   static async open(userName: string, backendOptions?: BackendOptions): Promise<ClickedPage> {
     const { backend, settings } = await startStandIns(backendOptions);
-    const clicked = new ClickedPage(backend, settings);
+    const clickedPage = new ClickedPage(backend, settings);
     try {
-      await clicked.start();
-      await clicked.signIn(userName);
-      return clicked;
+      await clickedPage.start();
+      await clickedPage.signIn(userName);
+      return clickedPage;
     } catch (error) {
       // Otherwise the test would never end.
-      await clicked.close();
+      await clickedPage.close();
       throw error;
     }
   }
@@ -52,14 +52,14 @@ export class ClickedPage {
   /** From the first page. On a busy machine that may give the service up, and has to be told to try again. */
   async signIn(userName: string): Promise<void> {
     const questionBox = this.page.getByLabel('问题');
-    const next = this.button(new RegExp(`以${userName}登录|重新连接`));
-    await next.waitFor();
+    const nextButton = this.button(new RegExp(`以${userName}登录|重新连接`));
+    await nextButton.waitFor();
     while (!(await questionBox.isVisible())) {
       // It goes while the service is asked, and a second click would ask again.
-      const pressed = await next.elementHandle();
-      await pressed?.click();
-      await pressed?.waitForElementState('hidden');
-      await questionBox.or(next).waitFor();
+      const pressedButton = await nextButton.elementHandle();
+      await pressedButton?.click();
+      await pressedButton?.waitForElementState('hidden');
+      await questionBox.or(nextButton).waitFor();
     }
   }
 
@@ -100,10 +100,14 @@ export class ClickedPage {
 
   /** As an input method does it, which puts a word together from letters. Gives the function that ends it. */
   async beginWord(letters: string): Promise<(word: string) => Promise<unknown>> {
-    const keyboard = await this.page.context().newCDPSession(this.page);
+    const cdpSession = await this.page.context().newCDPSession(this.page);
     const end = letters.length;
-    await keyboard.send('Input.imeSetComposition', { text: letters, selectionStart: end, selectionEnd: end });
-    return (word) => keyboard.send('Input.insertText', { text: word });
+    await cdpSession.send('Input.imeSetComposition', {
+      text: letters,
+      selectionStart: end,
+      selectionEnd: end,
+    });
+    return (word) => cdpSession.send('Input.insertText', { text: word });
   }
 
   /** On the card that is open. It stays until the answer has arrived, and the next one mustn't be taken for it. */
@@ -163,11 +167,11 @@ export class ClickedPage {
   }
 
   /** So many milliseconds later, by the channel of the request. All others come at once again. */
-  answerLate(late: Readonly<Record<string, number>> = {}): Promise<void> {
+  answerLate(delaysByChannel: Readonly<Record<string, number>> = {}): Promise<void> {
     return this.application.run(({ lateAnswers }, given) => {
       lateAnswers.clear();
       for (const [channel, ms] of Object.entries(given)) lateAnswers.set(channel, ms);
-    }, late);
+    }, delaysByChannel);
   }
 
   /** Once the host has had everything that the page has asked of it so far. */

@@ -7,7 +7,7 @@ import { after, before, describe, test } from 'node:test';
 import mammoth from 'mammoth';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
-const caseOf = (name: string, sex: string) => `原告姓名：${name}
+const caseTextOf = (name: string, sex: string) => `原告姓名：${name}
 ${sex}
 被告名称：远山公司
 被告公司类型：有限责任公司
@@ -17,7 +17,7 @@ ${sex}
 事实与理由：${name}没有收到货款
 `;
 
-const CLIENTS = [
+const CLIENT_PAIRS = [
   ['张三', '李四'],
   ['李四', '张三'],
 ] as const;
@@ -29,8 +29,8 @@ describe('what is made for one client holds no word of another', () => {
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
     folder = await lawyer.openFolder('货款', {
-      '张三案情.txt': caseOf('张三', '原告性别：男'),
-      '李四案情.txt': caseOf('李四', ''),
+      '张三案情.txt': caseTextOf('张三', '原告性别：男'),
+      '李四案情.txt': caseTextOf('李四', ''),
       '收据.txt': '收到货款',
     });
     await lawyer.page.getByLabel('可读文件').check();
@@ -51,7 +51,7 @@ describe('what is made for one client holds no word of another', () => {
     await askForBoth('审核合同');
     await lawyer.allow();
     await lawyer.allow();
-    for (const [client, other] of CLIENTS) {
+    for (const [client, other] of CLIENT_PAIRS) {
       const answer = lawyer.turn(`${client}：审核合同`);
       await answer.getByText(`原告姓名：${client}`).waitFor();
       assert.doesNotMatch(await answer.innerText(), new RegExp(other));
@@ -62,7 +62,7 @@ describe('what is made for one client holds no word of another', () => {
     await askForBoth('梳理证据');
     await lawyer.allow();
     await lawyer.allow();
-    for (const [client, other] of CLIENTS) {
+    for (const [client, other] of CLIENT_PAIRS) {
       const answer = lawyer.turn(`${client}：梳理证据`);
       await answer.getByRole('listitem').getByText(`《${client}案情.txt》`).waitFor();
       assert.doesNotMatch(await answer.innerText(), new RegExp(other));
@@ -115,24 +115,24 @@ describe('what is made for one client holds no word of another', () => {
   });
 
   test('a word to be masked', async () => {
-    const word = lawyer.page.getByLabel('另外遮盖的词');
-    const other = lawyer.page.locator('.entry').first().getByRole('button').first();
+    const wordsToMask = lawyer.page.getByLabel('另外遮盖的词');
+    const firstConversation = lawyer.page.locator('.entry').first().getByRole('button').first();
     const openMenu = () => lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     const conversations = [
-      { client: '张三', open: () => other.click() },
+      { client: '张三', open: () => firstConversation.click() },
       { client: '李四', open: () => lawyer.button('新对话').click() },
     ];
     for (const { client, open } of conversations) {
       await open();
       await openMenu();
       await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
-      await word.fill(client);
+      await wordsToMask.fill(client);
       await lawyer.page.keyboard.press('Escape');
     }
     for (const { client, open } of conversations) {
       await open();
       await openMenu();
-      assert.equal(await word.inputValue(), client);
+      assert.equal(await wordsToMask.inputValue(), client);
       await lawyer.page.keyboard.press('Escape');
     }
   });
@@ -176,7 +176,7 @@ describe('what is made for one client holds no word of another', () => {
     await lawyer.button('新对话').click();
     await lawyer.attach('张三案情');
     writeFileSync(path.join(folder, '张三案情.txt'), '张三撤诉');
-    const refused = lawyer.application.run(({ lateAnswers }) => {
+    const untilPrompted = lawyer.application.run(({ lateAnswers }) => {
       const { promise, resolve } = Promise.withResolvers<void>();
       lateAnswers.get = (channel) => {
         if (channel !== 'dsh.prompt') return 0;
@@ -187,7 +187,7 @@ describe('what is made for one client holds no word of another', () => {
       return promise;
     });
     await lawyer.ask('会怎么判？');
-    await refused;
+    await untilPrompted;
     await choice.selectOption('李四');
     const notice = page.locator('.notice').getByText('问题没有发出');
     await notice.waitFor();

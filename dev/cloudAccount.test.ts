@@ -7,14 +7,17 @@ import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { ACCOUNTS } from './cloud/accounts.ts';
 import { addMessage, conversationsOf } from './cloud/sync/conversations.ts';
-import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
+import { cacheKeyOf, cachePlaceOf } from './ui/conversation/keptPlace.ts';
 
-const LIST_COPIES = 'GET /morvelin/api/bank/agents/conversation-workspaces/{workspace}/files';
-const UPLOAD = LIST_COPIES.replace('GET', 'POST');
-const ASK_ON_WEB = 'POST /morvelin/api/bank/agents/conversations/{conversation}/messages';
-const REGISTER = LIST_COPIES.replace('GET', 'POST').replace('{workspace}/files', 'local/register');
-const GIVE_ACCESS = 'POST /morvelin/api/models/gateway/credentials/issue';
-const RECORD_TURN = 'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns';
+const LIST_COPIES_SERVICE = 'GET /morvelin/api/bank/agents/conversation-workspaces/{workspace}/files';
+const UPLOAD_SERVICE = LIST_COPIES_SERVICE.replace('GET', 'POST');
+const ASK_ON_WEB_SERVICE = 'POST /morvelin/api/bank/agents/conversations/{conversation}/messages';
+const REGISTER_SERVICE = LIST_COPIES_SERVICE.replace('GET', 'POST').replace(
+  '{workspace}/files',
+  'local/register',
+);
+const CREDENTIAL_SERVICE = 'POST /morvelin/api/models/gateway/credentials/issue';
+const RECORD_TURN_SERVICE = 'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns';
 
 describe('the cloud account', () => {
   let lawyer: ClickedPage;
@@ -26,58 +29,58 @@ describe('the cloud account', () => {
   });
   after(() => lawyer.close());
 
-  const web = () => `${lawyer.backend.origin}/web/${ACCOUNTS[0].userId}`;
-  const onWeb = async () => (await fetch(web())).text();
-  async function untilWeb(isSo: (page: string) => boolean): Promise<string> {
-    for (let tries = 0; tries < 1200; tries += 1) {
-      const page = await onWeb();
-      if (isSo(page)) return page;
+  const webUrl = () => `${lawyer.backend.origin}/web/${ACCOUNTS[0].userId}`;
+  const readWebPage = async () => (await fetch(webUrl())).text();
+  async function waitForWebPage(condition: (page: string) => boolean): Promise<string> {
+    for (let attempts = 0; attempts < 1200; attempts += 1) {
+      const page = await readWebPage();
+      if (condition(page)) return page;
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
-    throw new Error(`It never came to that:\n${await onWeb()}`);
+    throw new Error(`It never came to that:\n${await readWebPage()}`);
   }
   /** Sends the last form of a workspace or conversation whose address ends like that. */
   async function submit(
     title: string,
-    end: RegExp,
+    addressEnd: RegExp,
     fields: Record<string, string | File> = {},
   ): Promise<void> {
-    const sections = (await onWeb()).split('<section>');
+    const sections = (await readWebPage()).split('<section>');
     const section = sections.find((one) => one.startsWith(`<h3>${title}`)) ?? '';
     const actions = Array.from(section.matchAll(/action="([^"]+)"/g), ([, found]) => found!);
-    const action = actions.findLast((one) => end.test(one));
+    const action = actions.findLast((one) => addressEnd.test(one));
     assert.ok(action, section);
     const body = new FormData();
     for (const [name, value] of Object.entries(fields)) body.append(name, value);
     await fetch(lawyer.backend.origin + action, { method: 'POST', body });
   }
-  async function workspaceHere(): Promise<{ id: string }> {
+  async function findLocalWorkspace(): Promise<{ id: string }> {
     const workspaces = await lawyer.page.evaluate<{ id: string; name: string }[]>(
       'hollarvineDesktop.localWorkspace.listWorkspaces()',
     );
     return workspaces.find(({ name }) => name === '远山案')!;
   }
-  const switchSharing = () => lawyer.chooseForCase('与云端同步');
+  const toggleSharing = () => lawyer.chooseForCase('与云端同步');
 
   test('nothing leaves the computer before the workspace is shared, then question and answer do', async () => {
     await lawyer.ask('还没有共享的问题');
     await lawyer.turn('还没有共享').getByText(LAST_WORDS).waitFor();
-    await switchSharing();
+    await toggleSharing();
     await lawyer.page.getByText('列出的 1 份文件传到云端？').waitFor();
-    assert.doesNotMatch(await onWeb(), /付款记录/);
+    assert.doesNotMatch(await readWebPage(), /付款记录/);
     await lawyer.button('同步').click();
-    await untilWeb((text) => text.includes('付款记录'));
+    await waitForWebPage((text) => text.includes('付款记录'));
     await lawyer.ask('共享后的问题');
-    assert.match(await untilWeb((text) => text.includes(LAST_WORDS)), /<h3>共享后的问题/);
+    assert.match(await waitForWebPage((text) => text.includes(LAST_WORDS)), /<h3>共享后的问题/);
     await lawyer.button('新对话').click();
     await lawyer.ask('违约金怎么算？');
     await lawyer.turn('违约金怎么算').getByText(LAST_WORDS).waitFor();
-    const page = await untilWeb((text) => text.split(LAST_WORDS).length > 2);
+    const page = await waitForWebPage((text) => text.split(LAST_WORDS).length > 2);
     assert.match(page, /违约金怎么算？/);
     assert.doesNotMatch(page, /还没有共享/);
     await lawyer.ask('怎样举证？');
-    await untilWeb((text) => text.includes('怎样举证'));
-    assert.equal((await onWeb()).split('<h3>违约金').length, 2);
+    await waitForWebPage((text) => text.includes('怎样举证'));
+    assert.equal((await readWebPage()).split('<h3>违约金').length, 2);
   });
 
   test('what is written on the web stands in the conversation, once, and goes when it is deleted there', async () => {
@@ -94,92 +97,95 @@ describe('the cloud account', () => {
   });
 
   test('files are copied, and one that is deleted on the web returns once it has changed', async () => {
-    await untilWeb((text) => text.includes('付款记录.txt'));
+    await waitForWebPage((text) => text.includes('付款记录.txt'));
     await submit('远山案', /files\/[^/]+\/delete$/);
     writeFileSync(path.join(folder, '证据目录.txt'), '一、合同');
-    const page = await untilWeb((text) => text.includes('证据目录.txt'));
+    const page = await waitForWebPage((text) => text.includes('证据目录.txt'));
     assert.doesNotMatch(page, /付款记录.txt/);
     const deleted = lawyer.button(/付款记录.txt/).getByText('网页端已删除');
     await deleted.waitFor();
     writeFileSync(path.join(folder, '付款记录.txt'), '甲方付款 200 元');
-    await untilWeb((text) => text.includes('付款记录.txt'));
+    await waitForWebPage((text) => text.includes('付款记录.txt'));
     await deleted.waitFor({ state: 'detached' });
   });
 
   test('a file that the cloud refuses is sent again once it has changed, and not at every occasion', async () => {
-    lawyer.backend.faults.set(UPLOAD, { status: 422 }, Number.POSITIVE_INFINITY);
-    const uploads = () => lawyer.backend.calls.filter(({ service }) => service === UPLOAD).length;
-    const before = uploads();
+    lawyer.backend.faults.set(UPLOAD_SERVICE, { status: 422 }, Number.POSITIVE_INFINITY);
+    const countUploads = () =>
+      lawyer.backend.calls.filter(({ service }) => service === UPLOAD_SERVICE).length;
+    const before = countUploads();
     writeFileSync(path.join(folder, '录音.txt'), '内容一');
     await lawyer.button(/录音.txt/).waitFor();
-    const looks = () => lawyer.backend.calls.filter(({ service }) => service === LIST_COPIES).length;
+    const countListings = () =>
+      lawyer.backend.calls.filter(({ service }) => service === LIST_COPIES_SERVICE).length;
     for (const conversation of ['违约金怎么算？', '还没有共享的问题', '违约金怎么算？']) {
-      const seen = looks();
+      const listingsBefore = countListings();
       await lawyer.button(conversation).click();
-      while (looks() === seen) await new Promise((resolve) => setTimeout(resolve, 50));
+      while (countListings() === listingsBefore) await new Promise((resolve) => setTimeout(resolve, 50));
     }
-    assert.equal(uploads(), before + 1);
-    lawyer.backend.faults.clear(UPLOAD);
+    assert.equal(countUploads(), before + 1);
+    lawyer.backend.faults.clear(UPLOAD_SERVICE);
     writeFileSync(path.join(folder, '录音.txt'), '内容二');
-    await untilWeb((text) => text.includes('录音.txt'));
-    assert.equal(uploads(), before + 2);
+    await waitForWebPage((text) => text.includes('录音.txt'));
+    assert.equal(countUploads(), before + 2);
   });
 
   test('a copy takes on the new name of its file, whoever has renamed that', async () => {
     renameSync(path.join(folder, '证据目录.txt'), path.join(folder, '证据清单.txt'));
-    assert.doesNotMatch(await untilWeb((text) => text.includes('证据清单.txt')), /证据目录.txt/);
+    assert.doesNotMatch(await waitForWebPage((text) => text.includes('证据清单.txt')), /证据目录.txt/);
     await lawyer.button(/证据清单.txt/).click();
     const document = lawyer.page.getByRole('complementary', { name: '文件' });
     await document.getByRole('button', { name: '更多' }).click();
     await document.getByLabel('名称').fill('证据一览');
     await lawyer.page.keyboard.press('Enter');
-    assert.doesNotMatch(await untilWeb((text) => text.includes('证据一览.txt')), /证据清单.txt/);
+    assert.doesNotMatch(await waitForWebPage((text) => text.includes('证据一览.txt')), /证据清单.txt/);
     await lawyer.button('返回').click();
 
     // The old name is another file's before the cloud hears of it.
-    lawyer.backend.faults.set(LIST_COPIES, { status: 503 }, Number.POSITIVE_INFINITY);
+    lawyer.backend.faults.set(LIST_COPIES_SERVICE, { status: 503 }, Number.POSITIVE_INFINITY);
     renameSync(path.join(folder, '录音.txt'), path.join(folder, '通话.txt'));
     await lawyer.button(/通话.txt/).waitFor();
     writeFileSync(path.join(folder, '录音.txt'), '内容三');
     await lawyer.button(/录音.txt/).waitFor();
-    lawyer.backend.faults.clear(LIST_COPIES);
+    lawyer.backend.faults.clear(LIST_COPIES_SERVICE);
     await lawyer.button('违约金怎么算？').click();
-    await untilWeb((text) => text.includes('录音.txt') && text.includes('通话.txt'));
+    await waitForWebPage((text) => text.includes('录音.txt') && text.includes('通话.txt'));
   });
 
   test('whoever deletes a file learns that its copy stays on the web', async () => {
-    const isNotified = (text: string) =>
+    const waitForNotice = (text: string) =>
       lawyer.page.getByRole('status').getByText(text, { exact: true }).waitFor();
-    const remove = async (name: string) => {
+    const deleteFile = async (name: string) => {
       await lawyer.button(new RegExp(name)).click();
       await lawyer.button(/^删除$/).click();
     };
-    await remove('证据一览.txt');
-    await isNotified('已删除《证据一览.txt》，网页端的副本还在');
-    const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(UPLOAD, { answerAfter: isAnswered });
+    await deleteFile('证据一览.txt');
+    await waitForNotice('已删除《证据一览.txt》，网页端的副本还在');
+    const { promise: uploadAnswered, resolve: answerUpload } = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(UPLOAD_SERVICE, { answerAfter: uploadAnswered });
     writeFileSync(path.join(folder, '底稿.txt'), '');
-    await untilWeb((text) => text.includes('底稿.txt'));
-    await remove('底稿.txt');
-    await isNotified('已删除《底稿.txt》，网页端的副本还在');
-    answer();
+    await waitForWebPage((text) => text.includes('底稿.txt'));
+    await deleteFile('底稿.txt');
+    await waitForNotice('已删除《底稿.txt》，网页端的副本还在');
+    answerUpload();
     writeFileSync(path.join(folder, '目录.txt'), '');
-    await untilWeb((text) => text.includes('目录.txt'));
-    assert.match(await onWeb(), /证据一览.txt/);
+    await waitForWebPage((text) => text.includes('目录.txt'));
+    assert.match(await readWebPage(), /证据一览.txt/);
     await submit('远山案', /files\/[^/]+\/delete$/);
     await lawyer.button('还没有共享的问题').click();
-    const isMarked = (name: string) => lawyer.button(new RegExp(name)).getByText('网页端已删除').waitFor();
-    await isMarked('目录.txt');
+    const waitForDeletedMark = (name: string) =>
+      lawyer.button(new RegExp(name)).getByText('网页端已删除').waitFor();
+    await waitForDeletedMark('目录.txt');
     renameSync(path.join(folder, '目录.txt'), path.join(folder, '清单.txt'));
-    await isMarked('清单.txt');
+    await waitForDeletedMark('清单.txt');
     // Nor does the deleted copy return once others have come, one of them under the old name.
     for (const name of ['目录.txt', '附件.txt']) {
       writeFileSync(path.join(folder, name), name);
-      await untilWeb((text) => text.includes(name));
+      await waitForWebPage((text) => text.includes(name));
     }
-    await isMarked('清单.txt');
-    await remove('清单.txt');
-    await isNotified('已删除《清单.txt》');
+    await waitForDeletedMark('清单.txt');
+    await deleteFile('清单.txt');
+    await waitForNotice('已删除《清单.txt》');
   });
 
   test('an instruction from the web is carried out here, and its answer stands there once', async () => {
@@ -188,7 +194,7 @@ describe('the cloud account', () => {
     await submit('远山案', /\/tasks$/, { text: '核对付款金额', file });
     await lawyer.button(/核对付款金额/).click();
     await lawyer.turn('核对付款金额').getByText(LAST_WORDS).waitFor();
-    const page = await untilWeb((text) => text.split('核对付款金额').length > 3);
+    const page = await waitForWebPage((text) => text.split('核对付款金额').length > 3);
     assert.equal(page.split('<pre>核对付款金额</pre>').length, 2);
     assert.equal(readFileSync(path.join(folder, '付款记录.txt'), 'utf8'), before);
     assert.equal(readFileSync(path.join(folder, '付款记录 (2).txt'), 'utf8'), '乙方付款 7 元');
@@ -196,12 +202,12 @@ describe('the cloud account', () => {
 
     // Pictures can't go with a question here, so the cloud answers.
     await submit('远山案', /\/tasks$/, { text: '照片上有什么', file: new File(['png'], '现场.png') });
-    await untilWeb((text) => text.includes('关于“照片上有什么'));
+    await waitForWebPage((text) => text.includes('关于“照片上有什么'));
     await lawyer.button(/照片上有什么/).waitFor({ state: 'detached' });
   });
 
   test('instructions of one web conversation that come together stand in one conversation here', async () => {
-    const { id } = await workspaceHere();
+    const { id } = await findLocalWorkspace();
     const tasks = ['列出时间线', '再核对签名'].map((text) => ({
       task_id: text,
       conversation_id: 'web-1',
@@ -210,9 +216,9 @@ describe('the cloud account', () => {
       instruction: { text },
       required_file_refs: [],
     }));
-    await lawyer.application.run(({ BrowserWindow }, given) => {
+    await lawyer.application.run(({ BrowserWindow }, claimedTasks) => {
       const { webContents } = BrowserWindow.getAllWindows()[0];
-      for (const task of given) webContents.send('local-workspace:task-claimed-execute', task);
+      for (const task of claimedTasks) webContents.send('local-workspace:task-claimed-execute', task);
     }, tasks);
     await lawyer.button(/列出时间线/).click();
     for (const { task_id: question } of tasks) await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
@@ -220,10 +226,10 @@ describe('the cloud account', () => {
   });
 
   test('an answer whose copy the cloud refuses is reported as text, and stands once on either side', async () => {
-    lawyer.backend.faults.set(RECORD_TURN, { status: 422 });
+    lawyer.backend.faults.set(RECORD_TURN_SERVICE, { status: 422 });
     await submit('远山案', /\/tasks$/, { text: '核对违约天数' });
     await lawyer.button(/核对违约天数/).click();
-    await untilWeb((text) => text.includes('<pre>关于“核对违约天数'));
+    await waitForWebPage((text) => text.includes('<pre>关于“核对违约天数'));
     await submit('核对违约天数', /\/messages$/, { text: '收到，谢谢' });
     await lawyer.button('设置').click();
     await lawyer.button('立即同步').click();
@@ -235,12 +241,12 @@ describe('the cloud account', () => {
   test('a warning about citations stands on the web, too, and the answer still once here', async () => {
     const warning = '未能在本轮检索结果中核验';
     const question = '凭记忆核对民法典第1300条';
-    lawyer.backend.faults.set(RECORD_TURN, { status: 422 });
+    lawyer.backend.faults.set(RECORD_TURN_SERVICE, { status: 422 });
     await submit('远山案', /\/tasks$/, { text: question });
     await lawyer.button(question).click();
-    await untilWeb((text) => text.includes(warning));
+    await waitForWebPage((text) => text.includes(warning));
     await lawyer.ask('凭记忆说说民法典第1301条');
-    await untilWeb((text) => text.split(warning).length > 2);
+    await waitForWebPage((text) => text.split(warning).length > 2);
 
     // As earlier versions have sent it.
     const conversations = Object.values(conversationsOf(lawyer.backend.stateOf(ACCOUNTS[0])));
@@ -262,13 +268,13 @@ describe('the cloud account', () => {
       await lawyer.ask(question);
       await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
       if (question !== '第二个后续') continue;
-      await untilWeb((text) => text.includes(question));
+      await waitForWebPage((text) => text.includes(question));
       // The deletion is old news by then, from wherever it comes again.
       await lawyer.button('设置').click();
       await lawyer.button('立即同步').click();
       await lawyer.page.keyboard.press('Escape');
     }
-    const page = await untilWeb((text) => text.includes('第三个后续'));
+    const page = await waitForWebPage((text) => text.includes('第三个后续'));
     assert.doesNotMatch(page, /怎样举证|违约金怎么算/);
     assert.equal(page.match(/<h3>第.个后续/g)?.length, 1);
   });
@@ -283,7 +289,7 @@ describe('the cloud account', () => {
     lawyer.backend.models.letGo();
     await lawyer.button('退出登录').click();
     await lawyer.signIn('林律师');
-    await untilWeb((text) => text.includes('本轮回答中断'));
+    await waitForWebPage((text) => text.includes('本轮回答中断'));
     assert.doesNotMatch(
       await (await fetch(`${lawyer.backend.origin}/web/${ACCOUNTS[1].userId}`)).text(),
       /核对/,
@@ -297,9 +303,9 @@ describe('the cloud account', () => {
     await lawyer.button(/核对交货地点/).click();
     await lawyer.turn('核对交货地点').getByText('关于“').waitFor();
     await lawyer.page.clock.fastForward(290_000);
-    await untilWeb((text) => text.includes('电脑还在处理'));
+    await waitForWebPage((text) => text.includes('电脑还在处理'));
     lawyer.backend.models.letGo();
-    const page = await untilWeb((text) => text.includes('关于“核对交货地点'));
+    const page = await waitForWebPage((text) => text.includes('关于“核对交货地点'));
     assert.equal(page.split('<pre>核对交货地点</pre>').length, 2);
     await submit('核对交货地点', /\/messages$/, { text: '知道了' });
     await lawyer.button('设置').click();
@@ -313,39 +319,45 @@ describe('the cloud account', () => {
     await lawyer.button(/《付款记录.txt》写了什么/).click();
     await lawyer.button('允许').first().waitFor();
     await lawyer.page.clock.fastForward(290_000);
-    await untilWeb((text) => text.includes('在等您确认'));
+    await waitForWebPage((text) => text.includes('在等您确认'));
     await lawyer.button('停止').click();
-    await untilWeb((text) => text.includes('已取消'));
+    await waitForWebPage((text) => text.includes('已取消'));
     await lawyer.page.getByLabel('可读文件').check();
   });
 
   test('for a case that is not open, the assistant on the web reads only what it may', async () => {
     writeFileSync(path.join(folder, '证人.txt'), '张三 13800138000，欠款五万元');
-    await untilWeb((text) => text.includes('证人.txt'));
+    await waitForWebPage((text) => text.includes('证人.txt'));
     await lawyer.openFolder('另一案', { '说明.txt': '与此无关' });
-    const heard = async (question: string) => {
+    const assistantInputFor = async (question: string) => {
       await submit('远山案', /\/tasks$/, { text: question });
-      await untilWeb((text) => text.includes(`关于“${question}`));
-      return JSON.stringify(lawyer.backend.calls.findLast(({ service }) => service === ASK_ON_WEB)!.body);
+      await waitForWebPage((text) => text.includes(`关于“${question}`));
+      return JSON.stringify(
+        lawyer.backend.calls.findLast(({ service }) => service === ASK_ON_WEB_SERVICE)!.body,
+      );
     };
-    assert.match(await heard('总结证人.txt'), /张三 \[已脱敏:手机号\]，欠款五万元/);
+    assert.match(await assistantInputFor('总结证人.txt'), /张三 \[已脱敏:手机号\]，欠款五万元/);
     await lawyer.page.getByLabel('可读文件').uncheck();
-    assert.doesNotMatch(await heard('再总结证人.txt'), /13800138000|五万元/);
+    assert.doesNotMatch(await assistantInputFor('再总结证人.txt'), /13800138000|五万元/);
     await lawyer.page.getByLabel('工作空间').selectOption('远山案');
     await lawyer.button(/证人.txt/).waitFor();
   });
 
   test('an instruction is not asked in the case that the user opens while the agent starts', async () => {
     const agentStarts = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(GIVE_ACCESS, { answerAfter: agentStarts.promise }, Number.POSITIVE_INFINITY);
+    lawyer.backend.faults.set(
+      CREDENTIAL_SERVICE,
+      { answerAfter: agentStarts.promise },
+      Number.POSITIVE_INFINITY,
+    );
     await submit('远山案', /\/tasks$/, { text: '核对签收日期' });
     await lawyer.restart();
-    await untilWeb((text) => /<h3>核对签收日期.*正在本机本地会话执行/s.test(text));
+    await waitForWebPage((text) => /<h3>核对签收日期.*正在本机本地会话执行/s.test(text));
     await lawyer.page.getByLabel('工作空间').selectOption('另一案');
     await lawyer.button(/说明.txt/).waitFor();
-    lawyer.backend.faults.clear(GIVE_ACCESS);
+    lawyer.backend.faults.clear(CREDENTIAL_SERVICE);
     agentStarts.resolve();
-    await untilWeb((text) => text.includes('关于“核对签收日期'));
+    await waitForWebPage((text) => text.includes('关于“核对签收日期'));
     assert.equal(await lawyer.button(/核对签收日期/).count(), 0);
     await lawyer.page.getByLabel('工作空间').selectOption('远山案');
     await lawyer.button(/证人.txt/).waitFor();
@@ -356,40 +368,43 @@ describe('the cloud account', () => {
     await lawyer.restart();
     await lawyer.button('违约金怎么算？').click();
     await lawyer.turn('第三个后续').getByText(LAST_WORDS).waitFor();
-    const box = lawyer.page.getByLabel('与云端同步');
-    while (await box.first().isChecked()) {
+    const sharingBox = lawyer.page.getByLabel('与云端同步');
+    while (await sharingBox.first().isChecked()) {
       // As for a user who returns from the web.
       await lawyer.page.evaluate('dispatchEvent(new Event("focus"))');
       await new Promise((resolve) => setTimeout(resolve, 200));
     }
-    const shareAnew = async () => {
-      await switchSharing();
+    const shareAgain = async () => {
+      await toggleSharing();
       await lawyer.button('同步').click();
-      await untilWeb((text) => text.includes('付款记录.txt'));
+      await waitForWebPage((text) => text.includes('付款记录.txt'));
     };
-    lawyer.backend.faults.set(REGISTER, { status: 503 });
-    await shareAnew();
+    lawyer.backend.faults.set(REGISTER_SERVICE, { status: 503 });
+    await shareAgain();
     await submit('远山案', /workspaces\/[^/]+\/delete$/);
     // Nobody has told the computer of the deletion by then.
-    await switchSharing();
+    await toggleSharing();
     await lawyer.page.getByText('不再同步').waitFor();
-    await shareAnew();
+    await shareAgain();
     await lawyer.button('新对话').click();
     await lawyer.ask('再次共享后的问题');
-    await untilWeb((text) => text.includes('再次共享后的问题'));
+    await waitForWebPage((text) => text.includes('再次共享后的问题'));
   });
 
   test('a shared workspace leaves the list, and the web keeps what it has', async () => {
-    const { id } = await workspaceHere();
+    const { id } = await findLocalWorkspace();
     await lawyer.chooseForCase('移出列表');
     await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
-    const page = await untilWeb((text) => text.includes('没有电脑提供它'));
+    const page = await waitForWebPage((text) => text.includes('没有电脑提供它'));
     assert.match(page, /付款记录.txt[\s\S]*再次共享后的问题/);
     await lawyer.page
       .getByLabel('工作空间')
       .getByRole('option', { name: '远山案' })
       .waitFor({ state: 'detached' });
-    const list = JSON.stringify({ ...keptPlaceOf(id), cacheKey: keptKey('history', 'conversations') });
-    assert.equal(await lawyer.page.evaluate(`hollarvineDesktop.conversationCache.read(${list})`), null);
+    const cacheEntry = JSON.stringify({
+      ...cachePlaceOf(id),
+      cacheKey: cacheKeyOf('history', 'conversations'),
+    });
+    assert.equal(await lawyer.page.evaluate(`hollarvineDesktop.conversationCache.read(${cacheEntry})`), null);
   });
 });

@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { docx, pdf } from '../host/common/testDocuments.ts';
 import { CloudAgentHttpClient } from '../host/dsh/cloudAgent/client.ts';
 import { createCloudAgentToolService } from '../host/dsh/cloudAgent/service.ts';
-import { putInCloudAgent } from '../host/dsh/ipcBridge/services/testServices.ts';
+import { registerTestCloudAgent } from '../host/dsh/ipcBridge/services/testServices.ts';
 import { createTestBridge, SESSION } from '../host/dsh/ipcBridge/testBridge.ts';
 import { type DelegatedTaskOutcome, resetSharedToolServices } from '../host/dsh/tools/toolServices.ts';
 import { openTestWorkspace } from '../host/localWorkspace/testStore.ts';
@@ -16,14 +16,14 @@ import { putTaskArtifact } from './cloud/services/taskArtifacts.ts';
 
 const [lin] = ACCOUNTS;
 
-async function open(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts'], answerText = '') {
+async function openArtifacts(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts'], answerText = '') {
   const { store, scope, root, folder } = openTestWorkspace(t);
   const sandbox = path.join(folder, 'sandbox');
   mkdirSync(sandbox);
   const backend = await startBackend();
   t.after(() => backend.close());
   const outcomes = new Map([['task1', { answerText, artifacts }]]);
-  putInCloudAgent({
+  registerTestCloudAgent({
     findTaskOutcome: (_, taskId) => outcomes.get(taskId) ?? null,
     activeTaskCount: () => 0,
     readTaskOutcome: createCloudAgentToolService({
@@ -49,8 +49,10 @@ async function open(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts']
   });
   return {
     backend,
-    put: (artifactId: string, file: Omit<Parameters<typeof putTaskArtifact>[1], 'taskId' | 'artifactId'>) =>
-      putTaskArtifact(backend.stateOf(lin), { taskId: 'task1', artifactId, ...file }),
+    putArtifact: (
+      artifactId: string,
+      file: Omit<Parameters<typeof putTaskArtifact>[1], 'taskId' | 'artifactId'>,
+    ) => putTaskArtifact(backend.stateOf(lin), { taskId: 'task1', artifactId, ...file }),
     async stage(artifactId: string, taskId = 'task1') {
       const answer = await request('dsh.artifacts', {
         op: 'stage-cloud-artifact',
@@ -63,13 +65,13 @@ async function open(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts']
     },
     saved: () => readdirSync(root).sort(),
     textOf: (name: string) => readFileSync(path.join(root, name), 'utf8'),
-    inSandbox: () =>
+    countSandboxFiles: () =>
       readdirSync(sandbox, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).length,
   };
 }
 
 test('every artifact of a task becomes one file, in whatever order and however often', async (t) => {
-  const { stage, put, saved, textOf, inSandbox } = await open(
+  const { stage, putArtifact, saved, textOf, countSandboxFiles } = await openArtifacts(
     t,
     [
       { artifactId: 'a0', title: '审查意见', artifactType: 'markdown' },
@@ -78,7 +80,7 @@ test('every artifact of a task becomes one file, in whatever order and however o
     '# 意见\n',
   );
   const gone = await stage('a1');
-  put('a1', { fileName: '原件.docx', content: docx(['第一条']) });
+  putArtifact('a1', { fileName: '原件.docx', content: docx(['第一条']) });
   const second = await stage('a1');
   const first = await stage('a0');
   assert.deepEqual(
@@ -87,17 +89,17 @@ test('every artifact of a task becomes one file, in whatever order and however o
   );
   assert.deepEqual([saved(), textOf('审查意见.md')], [['修订 稿.docx', '审查意见.md'], '# 意见']);
   assert.deepEqual([await stage('a1'), await stage('a0')], [second, first]);
-  assert.deepEqual([saved().length, inSandbox()], [2, 0]);
+  assert.deepEqual([saved().length, countSandboxFiles()], [2, 0]);
 });
 
 test('what the backend sends is refused unless all of it is right', async (t) => {
   const artifact = { artifactId: 'a0', title: '意见', artifactType: 'pdf' };
-  const { stage, put, saved, inSandbox } = await open(t, [artifact]);
+  const { stage, putArtifact, saved, countSandboxFiles } = await openArtifacts(t, [artifact]);
   const content = pdf(['意见']);
-  const other = await startBackend();
-  t.after(() => other.close());
-  const wrong: Partial<Parameters<typeof put>[1]>[] = [
-    { status: 302, headers: { location: other.origin } },
+  const otherBackend = await startBackend();
+  t.after(() => otherBackend.close());
+  const faultyFiles: Partial<Parameters<typeof putArtifact>[1]>[] = [
+    { status: 302, headers: { location: otherBackend.origin } },
     { status: 410 },
     { status: 404, headers: { 'content-type': 'text/html' } },
     { fileName: '../意见.pdf' },
@@ -108,19 +110,21 @@ test('what the backend sends is refused unless all of it is right', async (t) =>
     { headers: { 'x-artifact-sha256': '0'.repeat(64) } },
     { content: Buffer.concat([content, Buffer.alloc(20 * 1024 * 1024)]) },
   ];
-  for (const fault of wrong) {
-    put('a0', { fileName: '意见.pdf', content, ...fault });
+  for (const fault of faultyFiles) {
+    putArtifact('a0', { fileName: '意见.pdf', content, ...fault });
     assert.deepEqual(
       await stage('a0'),
       { outcome: fault.status === 410 ? 'artifact-not-found' : 'failed' },
       JSON.stringify(fault.headers ?? fault.fileName),
     );
   }
-  assert.deepEqual([saved(), inSandbox(), other.calls], [[], 0, []]);
+  assert.deepEqual([saved(), countSandboxFiles(), otherBackend.calls], [[], 0, []]);
 });
 
 test('what is no longer known here of a task is read from the cloud, its text whole', async (t) => {
-  const { stage, backend, textOf } = await open(t, [{ artifactId: 'a0', title: '', artifactType: 'md' }]);
+  const { stage, backend, textOf } = await openArtifacts(t, [
+    { artifactId: 'a0', title: '', artifactType: 'md' },
+  ]);
   assert.deepEqual(
     [await stage('a0'), await stage('a9')],
     [{ outcome: 'empty-answer' }, { outcome: 'artifact-not-found' }],

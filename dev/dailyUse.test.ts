@@ -21,10 +21,10 @@ describe('daily use', () => {
 
   test('a case folder that is dragged in is told its way, and files come in, or are refused, unread', async () => {
     const folder = path.join(lawyer.folder, '张三案');
-    const film = path.join(lawyer.folder, '录像.zip');
+    const largeFile = path.join(lawyer.folder, '录像.zip');
     mkdirSync(folder);
-    writeFileSync(film, '');
-    truncateSync(film, 101 * 1024 * 1024);
+    writeFileSync(largeFile, '');
+    truncateSync(largeFile, 101 * 1024 * 1024);
     await page.evaluate(`{
       const read = File.prototype.arrayBuffer;
       File.prototype.arrayBuffer = function () {
@@ -32,14 +32,14 @@ describe('daily use', () => {
         return read.call(this);
       };
     }`);
-    const browser = await page.context().newCDPSession(page);
+    const cdpSession = await page.context().newCDPSession(page);
     const drop = async (place: Locator, ...dropped: string[]) => {
       const data = { items: [], files: dropped, dragOperationsMask: 1 };
       const { x, y, width, height } = (await place.boundingBox())!;
       for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-        await browser.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data });
+        await cdpSession.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data });
     };
-    await drop(files(), folder, film);
+    await drop(files(), folder, largeFile);
     const words =
       '《张三案》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大（文本最多 5 MB，其他最多 100 MB）';
     await page.getByText(words).waitFor();
@@ -51,7 +51,7 @@ describe('daily use', () => {
     assert.equal(await page.evaluate('window.isRead'), undefined);
 
     // The user doesn't wait for a host that is busy.
-    const busy = lawyer.application.run(() => {
+    const untilFree = lawyer.application.run(() => {
       for (const end = Date.now() + 500; Date.now() < end; );
     });
     await page.getByLabel('问题').fill('欠多少');
@@ -63,7 +63,7 @@ describe('daily use', () => {
       await drop(page.getByLabel('问题'), path.join(lawyer.folder, name));
     }
     await page.keyboard.press('Enter');
-    await busy;
+    await untilFree;
     await lawyer.turn('欠多少').getByText('附件《借条.txt》、《收据.txt》已收到').waitFor();
   });
 
@@ -91,21 +91,21 @@ describe('daily use', () => {
   });
 
   test('questions that could not be sent come back in their order', async () => {
-    const issuing = 'POST /morvelin/api/models/gateway/credentials/issue';
-    lawyer.backend.faults.set(issuing, { status: 400 }, Infinity);
+    const CREDENTIAL_SERVICE = 'POST /morvelin/api/models/gateway/credentials/issue';
+    lawyer.backend.faults.set(CREDENTIAL_SERVICE, { status: 400 }, Infinity);
     await lawyer.restart();
     ({ page } = lawyer);
     await page.waitForFunction('document.querySelector("[aria-label=问题]")?.readOnly === false');
     // None comes back before all are sent.
-    const host = await lawyer.application.run(() => process.pid);
-    process.kill(host, 'SIGSTOP');
+    const hostPid = await lawyer.application.run(() => process.pid);
+    process.kill(hostPid, 'SIGSTOP');
     for (const question of ['谁来举证', '管辖在哪里', '时效多长']) await lawyer.ask(question);
-    process.kill(host, 'SIGCONT');
+    process.kill(hostPid, 'SIGCONT');
     await lawyer.holds('谁来举证\n\n管辖在哪里\n\n时效多长');
-    process.kill(host, 'SIGSTOP');
+    process.kill(hostPid, 'SIGSTOP');
     await lawyer.ask('能否上诉');
     await page.getByLabel('问题').fill('请说明谁来举证，并列出法条');
-    process.kill(host, 'SIGCONT');
+    process.kill(hostPid, 'SIGCONT');
     await lawyer.holds('能否上诉\n\n请说明谁来举证，并列出法条');
     lawyer.backend.faults.clear();
     await page.getByLabel('问题').fill('');
@@ -116,10 +116,10 @@ describe('daily use', () => {
     await lawyer.ask('合同有效吗？');
     await lawyer.turn('合同有效吗').getByText('关于“').waitFor();
     // Neither host nor engine sees the other one go.
-    const host = await lawyer.application.run(() => process.pid);
-    process.kill(host, 'SIGSTOP');
+    const hostPid = await lawyer.application.run(() => process.pid);
+    process.kill(hostPid, 'SIGSTOP');
     await lawyer.engineFault('die');
-    process.kill(host, 'SIGKILL');
+    process.kill(hostPid, 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
     lawyer.backend.models.letGo();
     await lawyer.start();
@@ -136,7 +136,7 @@ describe('daily use', () => {
     await lawyer.button('先发函').click();
     await page.getByRole('button', { name: '先发函', pressed: true }).waitFor();
     await page.emulateMedia({ forcedColors: 'active' });
-    const look = (selector: string, pseudo = '') =>
+    const styleOf = (selector: string, pseudo = '') =>
       page.evaluate<string>(`{
         const { backgroundColor, borderRadius } = getComputedStyle(document.querySelector('${selector}'), '${pseudo}');
         backgroundColor + ' ' + borderRadius;
@@ -146,8 +146,11 @@ describe('daily use', () => {
       ['.entry [aria-current]', '.entry button:not([aria-current])'],
       ['.openers [aria-expanded=true]', '.openers [aria-expanded=false]'],
     ])
-      assert.notEqual(await look(chosen!), await look(other!), chosen);
+      assert.notEqual(await styleOf(chosen!), await styleOf(other!), chosen);
     await page.locator('[data-mood=busy]').first().waitFor();
-    assert.notEqual(await look('[data-mood=busy]', '::before'), await look('[data-mood=bad]', '::before'));
+    assert.notEqual(
+      await styleOf('[data-mood=busy]', '::before'),
+      await styleOf('[data-mood=bad]', '::before'),
+    );
   });
 });

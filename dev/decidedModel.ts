@@ -17,15 +17,15 @@ interface DecidedStep {
 type Step = DecidedStep | ((messages: readonly ChatMessage[]) => DecidedStep);
 
 /** By words of the question (also of that which a sub-agent gets): the first row that fits answers, one step a call. */
-type DecidedAnswers = Readonly<Record<string, readonly Step[]>>;
+type StepsByQuestion = Readonly<Record<string, readonly Step[]>>;
 
-export async function startDecidedModel(answers: DecidedAnswers) {
+export async function startDecidedModel(answers: StepsByQuestion) {
   /** What the model has read, a list for each call. */
   const read: (readonly ChatMessage[])[] = [];
   const server = createServer(async (request, response) => {
     const { messages } = (await json(request)) as { readonly messages: readonly ChatMessage[] };
     const step = stepFor(answers, messages);
-    if (!isAboutTitle(messages)) read.push(messages);
+    if (!isTitleRequest(messages)) read.push(messages);
     const toolCalls = step.calls?.map(([name, args], index) => ({
       index,
       id: `call-${index}`,
@@ -48,17 +48,17 @@ export async function startDecidedModel(answers: DecidedAnswers) {
   };
 }
 
-const isAboutTitle = (messages: readonly ChatMessage[]) =>
+const isTitleRequest = (messages: readonly ChatMessage[]) =>
   messages.at(-1)?.content?.startsWith(ENGINE_TITLE_PROMPT) === true;
 
-function stepFor(answers: DecidedAnswers, messages: readonly ChatMessage[]): DecidedStep {
-  if (isAboutTitle(messages)) return { text: '标题' };
-  const asked = messages.findLastIndex(({ role }) => role === 'user');
-  const question = messages[asked]?.content ?? '';
+function stepFor(answers: StepsByQuestion, messages: readonly ChatMessage[]): DecidedStep {
+  if (isTitleRequest(messages)) return { text: '标题' };
+  const questionIndex = messages.findLastIndex(({ role }) => role === 'user');
+  const question = messages[questionIndex]?.content ?? '';
   const [, steps] = Object.entries(answers).find(([words]) => question.includes(words)) ?? [];
-  const step = steps?.[countOfAnswers(messages.slice(asked))];
+  const step = steps?.[countAnswers(messages.slice(questionIndex))];
   return (typeof step === 'function' ? step(messages) : step) ?? { text: '好的。' };
 }
 
-const countOfAnswers = (messages: readonly ChatMessage[]) =>
+const countAnswers = (messages: readonly ChatMessage[]) =>
   messages.filter(({ role }) => role === 'assistant').length;

@@ -80,11 +80,11 @@ test('on Windows the closed window waits in the tray, which also ends the applic
 test('a stray failure is told, and the application goes on meanwhile', async () => {
   await using application = await launchApplication();
   await application.run(() => void setTimeout(() => Promise.reject(new Error('stray'))));
-  const told = () =>
+  const dialogTexts = () =>
     application.run(({ desk }) => desk.dialogs.map(({ options }) => JSON.stringify(options)));
   // Gives up on an application that doesn't answer.
-  while ((await told()).length === 0);
-  assert.match((await told())[0], /无法启动.*stray/);
+  while ((await dialogTexts()).length === 0);
+  assert.match((await dialogTexts())[0], /无法启动.*stray/);
   assert.ok(await application.page.evaluate('desktop.getVersion()'));
 });
 
@@ -111,14 +111,14 @@ test('the engine of an application that was killed makes way for the next one', 
   });
   await lawyer.ask('你好');
   await lawyer.turn('你好').getByText(LAST_WORDS).waitFor();
-  const leftover = lawyer.engineAddress();
+  const leftoverAddress = lawyer.engineAddress();
   process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
   await lawyer.application[Symbol.asyncDispose]();
-  assert.ok((await fetch(leftover)).status, 'it is still there');
+  assert.ok((await fetch(leftoverAddress)).status, 'it is still there');
   await lawyer.start();
   await lawyer.ask('还在吗？');
   await lawyer.turn('还在吗？').getByText(LAST_WORDS).waitFor();
-  await assert.rejects(fetch(leftover));
+  await assert.rejects(fetch(leftoverAddress));
 });
 
 test('the workspace opens again after the settings of the shell were damaged', async (t) => {
@@ -211,13 +211,13 @@ test('a page in the sidebar browser keeps to itself', async (t) => {
   assert.equal(await guest.evaluate('Notification.requestPermission()'), 'denied');
 
   // The link's window is refused, and the browser shows the address in its place.
-  const movedOn = page.evaluate(`new Promise((told) => {
+  const untilNavigated = page.evaluate(`new Promise((told) => {
     document.querySelector('webview').addEventListener('did-navigate', told, { once: true });
   }).then(() => true)`);
   await page.getByLabel('网址').fill('law.exam');
   await guest.getByRole('link').click();
   await guest.waitForURL(`${address}/second`);
-  await movedOn;
+  await untilNavigated;
   assert.equal(await page.getByLabel('网址').inputValue(), 'law.exam');
   const closed = guest.waitForEvent('close');
   await page.reload();

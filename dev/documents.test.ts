@@ -8,65 +8,66 @@ import { ClickedPage } from './clickedPage.ts';
 import { photoOf } from './worker/testPhoto.ts';
 
 describe('documents', () => {
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   let folder: string;
-  const button = (name: string | RegExp) => clicked.button(name);
-  const answered = (question: string, answer: string) => clicked.turn(question).getByText(answer).waitFor();
-  const listed = (name: string) =>
-    clicked.page.getByRole('complementary', { name: '文件' }).getByText(name, { exact: true });
+  const button = (name: string | RegExp) => lawyer.button(name);
+  const waitForAnswer = (question: string, answer: string) =>
+    lawyer.turn(question).getByText(answer).waitFor();
+  const listedFile = (name: string) =>
+    lawyer.page.getByRole('complementary', { name: '文件' }).getByText(name, { exact: true });
 
   before(async () => {
-    clicked = await ClickedPage.open('林律师');
-    folder = await clicked.openFolder('远山案', {
+    lawyer = await ClickedPage.open('林律师');
+    folder = await lawyer.openFolder('远山案', {
       '合同.docx': docx([{ heading: 1, text: '买卖合同' }, { table: [['期次', '金额']] }]),
       '来函.png': photoOf(['贵司尚欠货款', '请于七日内付清']),
     });
   });
-  after(() => clicked.close());
+  after(() => lawyer.close());
 
   async function askAboutContract(question: string): Promise<void> {
-    await clicked.attach('合同.docx');
-    await clicked.ask(question);
+    await lawyer.attach('合同.docx');
+    await lawyer.ask(question);
   }
 
   test('a contract becomes a PDF once the user allows it', async () => {
     await askAboutContract('转成PDF看看');
     await button('拒绝').click();
-    await answered('转成PDF看看', '文件没有生成');
-    assert.equal(await listed('合同.pdf').count(), 0);
+    await waitForAnswer('转成PDF看看', '文件没有生成');
+    assert.equal(await listedFile('合同.pdf').count(), 0);
     await askAboutContract('现在转成PDF');
     await button(/^允许$/).click();
-    await answered('现在转成PDF', '已生成《合同.pdf》');
-    await listed('合同.pdf').waitFor();
+    await waitForAnswer('现在转成PDF', '已生成《合同.pdf》');
+    await listedFile('合同.pdf').waitFor();
     assert.equal(readFileSync(path.join(folder, '合同.pdf'), 'latin1').slice(0, 4), '%PDF');
   });
 
   test('a second letter leaves the first as it was', async () => {
-    await clicked.ask('催款函写成Word');
+    await lawyer.ask('催款函写成Word');
     await button(/^允许$/).click();
-    await answered('催款函写成Word', '已生成《催款函.docx》');
+    await waitForAnswer('催款函写成Word', '已生成《催款函.docx》');
     const first = readFileSync(path.join(folder, '催款函.docx'));
-    await clicked.ask('再写成Word一份');
+    await lawyer.ask('再写成Word一份');
     await button(/^允许$/).click();
-    await listed('催款函 (2).docx').waitFor();
+    await listedFile('催款函 (2).docx').waitFor();
     assert.deepEqual(readFileSync(path.join(folder, '催款函.docx')), first);
   });
 
   test('the agent reads a photo', async () => {
     await button(/来函/).click();
     await button('附到对话').click();
-    await clicked.page.getByText('在问题里写上文件名').waitFor();
-    await clicked.ask('《来函.png》说了什么？');
-    await answered('《来函.png》', '请于七日内付清');
+    await lawyer.page.getByText('在问题里写上文件名').waitFor();
+    await lawyer.ask('《来函.png》说了什么？');
+    await waitForAnswer('《来函.png》', '请于七日内付清');
   });
 
   test('a conversation is saved as a document', async () => {
-    const filePath = path.join(clicked.folder, '对话.docx');
-    await clicked.answerDialog({ canceled: false, filePath });
-    const saved = clicked.page.evaluate(
+    const filePath = path.join(lawyer.folder, '对话.docx');
+    await lawyer.answerDialog({ canceled: false, filePath });
+    const saved = lawyer.page.evaluate(
       'new Promise((resolve) => hollarvineDesktop.onDownloadSaved(resolve))',
     );
-    await clicked.chooseFor('转成PDF看看', '导出为 Word');
+    await lawyer.chooseFor('转成PDF看看', '导出为 Word');
     await saved;
     assert.equal(readFileSync(filePath, 'latin1').slice(0, 2), 'PK');
   });

@@ -4,13 +4,13 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import { docx } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
-const DELEGATE = 'POST /morvelin/api/cloud-agent/delegate';
-const CANCEL = 'POST /morvelin/api/cloud-agent/tasks/{task}/cancel';
+const DELEGATE_SERVICE = 'POST /morvelin/api/cloud-agent/delegate';
+const CANCEL_SERVICE = 'POST /morvelin/api/cloud-agent/tasks/{task}/cancel';
 
 describe('work that is handed on', () => {
   let lawyer: ClickedPage;
@@ -23,8 +23,8 @@ describe('work that is handed on', () => {
   after(() => lawyer.close());
 
   /** How often work was bought. The host may ask once more for the same, which costs nothing. */
-  const delegated = () => {
-    const calls = lawyer.backend.calls.filter(({ service }) => service === DELEGATE);
+  const countDelegations = () => {
+    const calls = lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
     return new Set(calls.map(({ body }) => body.request_id)).size;
   };
 
@@ -63,7 +63,7 @@ describe('work that is handed on', () => {
   }
 
   /** The question with the file that can't be read: the page names it once the engine has the rest. */
-  const engineHasUnreadable = () => lawyer.page.getByText('没有附上《现场.zip》').waitFor();
+  const waitUntilEngineHasPrompt = () => lawyer.page.getByText('没有附上《现场.zip》').waitFor();
 
   async function chooseReview(): Promise<void> {
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
@@ -114,7 +114,7 @@ describe('work that is handed on', () => {
     for (const answer of [second!, first!])
       await answer.getByRole('button', { name: '保存到工作空间' }).click();
     // An answer that has just ended would keep the conversation open by itself.
-    await setTimeout(1500);
+    await pause(1500);
     await lawyer.button('新对话').click();
     await first!.waitFor({ state: 'detached' });
     await lawyer.button(questions[0]).click();
@@ -122,16 +122,16 @@ describe('work that is handed on', () => {
     await lawyer.allow();
     await third!.getByRole('button', { name: '催款要点.md' }).waitFor();
     letDownload();
-    const showsEach = async () => {
+    const assertFilesInPlace = async () => {
       for (const answer of [first!, second!])
         await answer.getByRole('button', { name: /^合同审核意见.*docx$/ }).waitFor();
       await third!.getByRole('button', { name: '催款要点.md' }).waitFor();
       assert.equal(await lawyer.page.locator('.answer-files > li').count(), 3);
     };
-    await showsEach();
+    await assertFilesInPlace();
     await lawyer.page.reload();
     await lawyer.button(questions[0]).click();
-    await showsEach();
+    await assertFilesInPlace();
   });
 
   test('a file that comes while no page listens stands under the question that chose the work', async () => {
@@ -151,11 +151,11 @@ describe('work that is handed on', () => {
     await lawyer.attach('采购合同');
     await lawyer.attach('现场');
     await lawyer.ask('利息怎么算？');
-    await engineHasUnreadable();
+    await waitUntilEngineHasPrompt();
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await lawyer.page.reload();
     models.letGo();
-    while (record().split('"turn/end"').length <= 4) await setTimeout(10);
+    while (record().split('"turn/end"').length <= 4) await pause(10);
     await lawyer.button('先说说催款').click();
     await lawyer.turn('定金能退吗').getByText('合同审核意见').waitFor();
     await lawyer.turn('缺少信息').getByText('合同审核没有完成：还缺少合同正文').waitFor();
@@ -176,7 +176,7 @@ describe('work that is handed on', () => {
         webContents.reload();
       };
     });
-    const accept = hold(DELEGATE);
+    const accept = hold(DELEGATE_SERVICE);
     // It follows the conversation only when that is opened, with the next question answered.
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     const reloaded = lawyer.page.waitForEvent('load');
@@ -185,12 +185,12 @@ describe('work that is handed on', () => {
     await lawyer.attach('采购合同');
     await lawyer.attach('现场');
     await lawyer.ask('租金怎么付？');
-    await engineHasUnreadable();
+    await waitUntilEngineHasPrompt();
     accept();
     await reloaded;
     const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
     const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
-    while (record().split('"turn/end"').length <= 2) await setTimeout(10);
+    while (record().split('"turn/end"').length <= 2) await pause(10);
     const conversation = lawyer.button('租约的正式意见').first();
     await conversation.click();
     await lawyer.turn('租金怎么付').getByText(LAST_WORDS).waitFor();
@@ -205,7 +205,7 @@ describe('work that is handed on', () => {
 
   test('work that the cloud is slow to accept is not offered for sale again', async () => {
     const { models } = lawyer.backend;
-    const accept = hold(DELEGATE);
+    const accept = hold(DELEGATE_SERVICE);
     models.options.refusals.push(400);
     await chooseReview();
     await lawyer.ask('押金能抵租金吗？');
@@ -217,11 +217,11 @@ describe('work that is handed on', () => {
   });
 
   test('an answer that fails with the cloud’s result says so once the files are there', async () => {
-    const before = delegated();
+    const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await lawyer.ask('转租的正式意见');
-    while (delegated() === before) await setTimeout(20);
+    while (countDelegations() === before) await pause(20);
     lawyer.backend.models.options.refusals.push(400);
     endWork();
     const answer = lawyer.turn('转租的正式意见');
@@ -230,7 +230,7 @@ describe('work that is handed on', () => {
   });
 
   test('without 可读文件 an attached file goes to the cloud only with work that the user has chosen', async () => {
-    const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE);
+    const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
     const before = tasks().length;
     await lawyer.page.getByLabel('可读文件').uncheck();
     for (const question of ['附件的正式意见', '审核附件的正式意见']) {
@@ -255,7 +255,7 @@ describe('work that is handed on', () => {
   test('whoever pays for work in the cloud learns what it won’t get, and has his knowledge bases used', async () => {
     const menu = lawyer.page.locator('.composer').getByRole('button', { name: '更多' });
     const nothingAttached = lawyer.page.getByText('没有附上文件，云端只会收到这段话');
-    const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE);
+    const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
     const before = tasks().length;
     await lawyer.button('新对话').click();
     await chooseReview();
@@ -294,12 +294,12 @@ describe('work that is handed on', () => {
     await lawyer.button('新对话').click();
     await chooseReview();
     await lawyer.ask('条款写全了吗？缺少信息');
-    const showsWhy = () =>
+    const waitForReason = () =>
       lawyer.turn('条款写全了吗').getByText('合同审核没有完成：还缺少合同正文，请上传后再试。').waitFor();
-    await showsWhy();
+    await waitForReason();
     assert.equal(await lawyer.turn('条款写全了吗').getByRole('listitem').getByText('保存').count(), 0);
 
-    const before = delegated();
+    const before = countDelegations();
     models.hold();
     await chooseReview();
     await lawyer.ask('还有哪些风险？');
@@ -308,23 +308,23 @@ describe('work that is handed on', () => {
     models.letGo();
     await lawyer.button('条款写全了吗？缺少信息').click();
     await lawyer.turn('还有哪些风险').getByRole('button', { name: '重新生成' }).waitFor();
-    await showsWhy();
-    assert.equal(delegated(), before);
+    await waitForReason();
+    assert.equal(countDelegations(), before);
   });
 
   test('work that is stopped before the cloud has accepted it costs nothing, though the user quits at once', async () => {
-    const before = delegated();
-    const accept = hold(DELEGATE);
+    const before = countDelegations();
+    const accept = hold(DELEGATE_SERVICE);
     await lawyer.button('新对话').click();
     await lawyer.ask('担保的正式意见');
-    while (delegated() === before) await setTimeout(20);
+    while (countDelegations() === before) await pause(20);
     await lawyer.button('停止').click();
     const restarted = lawyer.restart();
     // With nothing to wait for, the application would have ended by then.
-    await setTimeout(1500);
+    await pause(1500);
     accept();
     await restarted;
-    const cancelled = lawyer.backend.calls.filter(({ service }) => service === CANCEL);
+    const cancelled = lawyer.backend.calls.filter(({ service }) => service === CANCEL_SERVICE);
     assert.deepEqual(
       cancelled.map(({ userId }) => userId),
       ['lawyer-lin'],
@@ -333,7 +333,7 @@ describe('work that is handed on', () => {
 
   test('a review that was paid for outlasts a crash, and its file stands under its answer', async () => {
     const { models } = lawyer.backend;
-    const before = delegated();
+    const before = countDelegations();
     models.options.paceMs = 100;
     await lawyer.button('新对话').click();
     await lawyer.ask('合同二的正式意见');
@@ -354,16 +354,16 @@ describe('work that is handed on', () => {
     endWork();
     await lawyer.ask('管辖怎么约定？');
     await answer.getByText('合同审核', { exact: true }).waitFor();
-    assert.equal(delegated(), before + 1);
+    assert.equal(countDelegations(), before + 1);
   });
 
   test('a review whose file is there is bought again only on the user’s word', async () => {
-    const before = delegated();
+    const before = countDelegations();
     const failed = lawyer.turn('合同二').first();
-    const again = failed.getByRole('button', { name: '重新生成' });
-    const insist = lawyer.button('仍要重新生成');
-    await again.click();
-    await insist.waitFor();
+    const regenerateButton = failed.getByRole('button', { name: '重新生成' });
+    const confirmButton = lawyer.button('仍要重新生成');
+    await regenerateButton.click();
+    await confirmButton.waitFor();
     for (const title of ['合同审核意见', '合同审核']) {
       const file = failed
         .getByRole('listitem')
@@ -372,17 +372,17 @@ describe('work that is handed on', () => {
       await save.click();
       await save.waitFor({ state: 'detached' });
     }
-    await again.click();
-    await insist.waitFor();
-    assert.equal(delegated(), before);
-    await insist.click();
+    await regenerateButton.click();
+    await confirmButton.waitFor();
+    assert.equal(countDelegations(), before);
+    await confirmButton.click();
     await lawyer.turn('合同二').last().getByText('保留履行记录').waitFor();
-    assert.deepEqual([delegated(), await again.count()], [before + 1, 0]);
+    assert.deepEqual([countDelegations(), await regenerateButton.count()], [before + 1, 0]);
   });
 
   test('where the cloud is quicker than the engine, files and answers stand under their own questions all the same', async () => {
     const { models } = lawyer.backend;
-    const before = delegated();
+    const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await lawyer.ask('先说说仓储');
@@ -393,30 +393,30 @@ describe('work that is handed on', () => {
     await lawyer.attach('采购合同');
     await lawyer.attach('现场');
     await lawyer.ask('货损谁来赔？');
-    await engineHasUnreadable();
+    await waitUntilEngineHasPrompt();
     // No page follows the conversation any more, and the next one knows none of its later turns.
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await lawyer.page.reload();
     models.letGo();
-    while (delegated() === before) await setTimeout(20);
+    while (countDelegations() === before) await pause(20);
     process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.start();
-    while (!lawyer.application.output().includes('dsh web: ')) await setTimeout(20);
+    while (!lawyer.application.output().includes('dsh web: ')) await pause(20);
     await lawyer.engineFault('tell-late');
     await lawyer.button('先说说仓储').first().click();
     await lawyer.ask('仓单能转让吗？');
-    await setTimeout(300);
+    await pause(300);
     endWork();
     await lawyer.turn('仓单能转让吗').getByText('关于“仓单能转让吗').waitFor();
     await lawyer.turn('仓储费高不高').getByText('关于“仓储费高不高').waitFor();
     await lawyer.turn('仓储费高不高').getByText('合同审核意见').waitFor();
-    assert.equal(delegated(), before + 1);
+    assert.equal(countDelegations(), before + 1);
   });
 
   test('a chosen review that goes on in the cloud after the engine was lost is not bought again', async () => {
     const { models } = lawyer.backend;
-    const before = delegated();
+    const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await chooseReview();
@@ -443,40 +443,40 @@ describe('work that is handed on', () => {
     await answer.getByRole('button', { name: '重新生成' }).click();
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
     await answer.getByText('云端还在处理').waitFor();
-    assert.deepEqual([await answer.count(), delegated()], [1, before + 1]);
+    assert.deepEqual([await answer.count(), countDelegations()], [1, before + 1]);
     endWork();
     await answer.getByText('合同审核意见').waitFor();
   });
 
   test('work in the cloud is not bought again by a page that has not heard of it yet', async () => {
-    const before = delegated();
+    const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await lawyer.ask('合同三的正式意见');
     const answer = lawyer.turn('合同三');
-    while (delegated() === before) await setTimeout(20);
+    while (countDelegations() === before) await pause(20);
     await lawyer.engineFault('die');
     await answer.getByText('云端还在处理').waitFor();
     // Until its end is kept.
-    await setTimeout(1500);
+    await pause(1500);
     await lawyer.answerLate({ 'dsh.createSession': 3000 });
     await lawyer.page.reload();
     await lawyer.button('合同三的正式意见').click();
     await answer.getByRole('button', { name: '重新生成' }).click();
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
     await lawyer.answerLate();
-    assert.equal(delegated(), before + 1);
+    assert.equal(countDelegations(), before + 1);
     endWork();
     await answer.getByText('合同审核意见').waitFor();
   });
 
   test('work that was handed on just before the engine was lost is not bought again', async () => {
-    const before = delegated();
-    const accept = hold(DELEGATE);
+    const before = countDelegations();
+    const accept = hold(DELEGATE_SERVICE);
     const letNews = await holdNews();
     await lawyer.button('新对话').click();
     await lawyer.ask('合同四的正式意见');
-    while (delegated() === before) await setTimeout(20);
+    while (countDelegations() === before) await pause(20);
     await lawyer.engineFault('die');
     const answer = lawyer.turn('合同四');
     await answer.getByRole('button', { name: '重新生成' }).click();
@@ -484,15 +484,15 @@ describe('work that is handed on', () => {
     await letNews();
     accept();
     await answer.getByText('合同审核意见').waitFor();
-    assert.equal(delegated(), before + 1);
+    assert.equal(countDelegations(), before + 1);
   });
 
   test('the page hears of paid work also after a loss of the engine that the host doesn’t mend by itself', async () => {
-    const before = delegated();
+    const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await lawyer.ask('合同五的正式意见');
-    while (delegated() === before) await setTimeout(20);
+    while (countDelegations() === before) await pause(20);
     // It mends the first one of its run, and the tests before have had that.
     await lawyer.engineFault('die');
     endWork();
@@ -500,18 +500,18 @@ describe('work that is handed on', () => {
   });
 
   test('a conversation that is opened after such a loss tells of its paid work, too', async () => {
-    const before = delegated();
+    const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await chooseReview();
     await lawyer.ask('合同六的违约金高不高？');
-    while (delegated() === before) await setTimeout(20);
+    while (countDelegations() === before) await pause(20);
     // Afterwards no conversation is followed, and the engine runs for the page already.
     await lawyer.page.reload();
     await lawyer.button('合同六').waitFor();
-    await setTimeout(500);
+    await pause(500);
     await lawyer.engineFault('die');
-    await setTimeout(500);
+    await pause(500);
     await lawyer.button('合同六').click();
     endWork();
     await lawyer.turn('合同六').getByText('合同审核意见').waitFor();
@@ -546,7 +546,7 @@ describe('work that is handed on', () => {
     await answer.getByText('法条检索').first().waitFor();
 
     // Some engines use the ids of their calls again in the next turn.
-    const allFiveHeard = lawyer.page.evaluate(`new Promise((resolve) => {
+    const untilAllReported = lawyer.page.evaluate(`new Promise((resolve) => {
       const { receive } = shellSide;
       shellSide.receive = (messages) => {
         for (const { value } of messages) {
@@ -559,7 +559,7 @@ describe('work that is handed on', () => {
     })`);
     await lawyer.ask('再分头查：定金能不能退；押金能不能扣');
     await lawyer.turn('再分头查').getByText('固定格式').waitFor();
-    await allFiveHeard;
+    await untilAllReported;
     const before = lawyer.sessionFolders().length;
 
     await lawyer.restart();

@@ -23,8 +23,8 @@ export function hostCommand(): HostCommand {
 
 /** The npm package comes without the program; `npx install-electron` fetches it and notes its place. */
 function electronProgram(): string | null {
-  const note = path.join(ELECTRON, 'path.txt');
-  if (!existsSync(note)) return null;
-  const program = path.join(ELECTRON, 'dist', readFileSync(note, 'utf8').trim());
+  const pathFile = path.join(ELECTRON, 'path.txt');
+  if (!existsSync(pathFile)) return null;
+  const program = path.join(ELECTRON, 'dist', readFileSync(pathFile, 'utf8').trim());
   return existsSync(program) ? program : null;
 }

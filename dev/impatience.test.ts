@@ -10,8 +10,8 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { ACCOUNTS } from './cloud/accounts.ts';
 import { deleteWorkspace, workspacesOf } from './cloud/sync/workspaces.ts';
 
-const REGISTER = 'POST /morvelin/api/bank/agents/conversation-workspaces/local/register';
-const UNLINK = REGISTER.replace('local/register', '{workspace}/unlink-device');
+const REGISTER_SERVICE = 'POST /morvelin/api/bank/agents/conversation-workspaces/local/register';
+const UNLINK_SERVICE = REGISTER_SERVICE.replace('local/register', '{workspace}/unlink-device');
 
 describe('who is impatient', () => {
   let lawyer: ClickedPage;
@@ -22,44 +22,44 @@ describe('who is impatient', () => {
   });
   after(() => lawyer.close());
 
-  const board = () => lawyer.page.getByRole('status');
-  const isNotified = (text: string) => board().getByText(text).waitFor();
-  const confirm = (label: string) => board().getByRole('button', { name: label }).click();
+  const notices = () => lawyer.page.getByRole('status');
+  const waitForNotice = (text: string) => notices().getByText(text).waitFor();
+  const confirm = (label: string) => notices().getByRole('button', { name: label }).click();
   const cases = () => lawyer.page.getByLabel('工作空间');
   /** As the host has it: `one` is the case, and `active` the id of the one in which its agent works. */
-  const untilCase = async (name: string, isSo: string) => {
-    const question = `(async ({ getBootstrapState, listWorkspaces }) => {
+  const waitForCase = async (name: string, condition: string) => {
+    const expression = `(async ({ getBootstrapState, listWorkspaces }) => {
       const { activeWorkspaceId: active } = await getBootstrapState();
-      return (await listWorkspaces()).some((one) => one.name === '${name}' && ${isSo});
+      return (await listWorkspaces()).some((one) => one.name === '${name}' && ${condition});
     })(hollarvineDesktop.localWorkspace)`;
-    for (let tries = 0; !(await lawyer.page.evaluate(question)); tries += 1) {
-      assert.ok(tries < 1200, `It never came to ${isSo}.`);
+    for (let tries = 0; !(await lawyer.page.evaluate(expression)); tries += 1) {
+      assert.ok(tries < 1200, `It never came to ${condition}.`);
       await pause(100);
     }
   };
-  const isOpen = async (name: string) => {
-    await untilCase(name, 'one.id === active');
+  const waitForOpenCase = async (name: string) => {
+    await waitForCase(name, 'one.id === active');
     await cases().getByRole('option', { name, selected: true }).waitFor({ state: 'attached' });
   };
 
   test('a button does its work once, unless something else was asked for since', async () => {
     const { page } = lawyer;
     /** Faster than any work. */
-    const press = (...names: string[]) =>
+    const clickInstantly = (...names: string[]) =>
       page.evaluate(`for (const name of ${JSON.stringify(names)})
         [...document.querySelectorAll('button')].find(({ textContent }) => textContent === name).click()`);
     await lawyer.button(/采购合同.txt/).click();
     await lawyer.button('导出副本').waitFor();
     await lawyer.answerLate({ 'local-workspace:export-document': 3000 });
-    const dimmed = page.locator('[aria-busy=true]', { hasText: '导出副本' });
-    const dims = dimmed.waitFor();
-    await press('导出副本', '导出副本', '附到对话', '导出副本', '导出副本');
-    await dims;
-    await dimmed.waitFor({ state: 'detached' });
+    const busyButton = page.locator('[aria-busy=true]', { hasText: '导出副本' });
+    const untilBusy = busyButton.waitFor();
+    await clickInstantly('导出副本', '导出副本', '附到对话', '导出副本', '导出副本');
+    await untilBusy;
+    await busyButton.waitFor({ state: 'detached' });
     const dialogs = await lawyer.application.run(({ desk }) => desk.dialogs.map(({ kind }) => kind));
     assert.deepEqual(dialogs, ['open', 'save', 'save']);
 
-    await press('删除', '删除');
+    await clickInstantly('删除', '删除');
     await lawyer.button('撤销').click();
     await lawyer.button(/采购合同.txt/).waitFor();
   });
@@ -94,7 +94,7 @@ describe('who is impatient', () => {
     const entry = await lawyer.chooseFor('谁来举证', '永久删除');
     await lawyer.engineFault('answer-500');
     await confirm('永久删除');
-    await isNotified('这次没有删干净');
+    await waitForNotice('这次没有删干净');
     await entry.getByText('谁来举证').click();
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
 
@@ -102,20 +102,20 @@ describe('who is impatient', () => {
     await lawyer.chooseFor('谁来举证', '永久删除');
     await confirm('永久删除');
     await entry.getByText('谁来举证').click();
-    await isNotified('正在移除，打不开');
+    await waitForNotice('正在移除，打不开');
     await lawyer.answerLate();
   });
 
   test('a slow ＋ leaves the user in the case that he has chosen since, and reopens a renamed one', async () => {
     const folder = await lawyer.openFolder('河川案', { '遗嘱.txt': '第一稿' });
-    const text = lawyer.page.getByRole('textbox', { name: '遗嘱.txt' });
+    const editor = lawyer.page.getByRole('textbox', { name: '遗嘱.txt' });
     await lawyer.button('遗嘱.txt').click();
-    await text.fill('第二稿');
+    await editor.fill('第二稿');
     renameSync(folder, `${folder}（改名）`);
-    const add = async (chosen: string) => {
+    const chooseFolder = async (chosen: string) => {
       await lawyer.answerDialog({ canceled: false, filePaths: [chosen] });
       // Until the page has the folder, he can't choose another case.
-      const isChosen = lawyer.application.run(
+      const untilChosen = lawyer.application.run(
         ({ lateAnswers }) =>
           new Promise<void>((resolve) => {
             const { get } = lateAnswers;
@@ -126,19 +126,19 @@ describe('who is impatient', () => {
           }),
       );
       await lawyer.button('选择另一个文件夹').click();
-      await isChosen;
+      await untilChosen;
     };
-    await add(`${folder}（改名）`);
+    await chooseFolder(`${folder}（改名）`);
     await lawyer.button('遗嘱.txt').click();
-    await text.waitFor();
+    await editor.waitFor();
     assert.equal(readFileSync(path.join(`${folder}（改名）`, '遗嘱.txt'), 'utf8'), '第二稿');
 
     await lawyer.answerLate({ 'local-workspace:create-workspace-at': 2000 });
-    await add(path.join(lawyer.folder, '远山案'));
+    await chooseFolder(path.join(lawyer.folder, '远山案'));
     await cases().selectOption('默认工作空间');
     // On a slow machine this may miss a fault, and finds none where there isn't any.
     await pause(4000);
-    await isOpen('默认工作空间');
+    await waitForOpenCase('默认工作空间');
     await lawyer.answerLate();
     await cases().selectOption('河川案');
     await lawyer.button('遗嘱.txt').waitFor();
@@ -151,35 +151,35 @@ describe('who is impatient', () => {
       await lawyer.page.locator('.row input:checked').waitFor({ state: 'attached' });
     };
     await share();
-    await untilCase('河川案', 'one.conversation_workspace_id');
+    await waitForCase('河川案', 'one.conversation_workspace_id');
     await lawyer.chooseForCase('与云端同步');
-    await isNotified('不再同步');
+    await waitForNotice('不再同步');
     // Where that was deleted on the web, sharing it anew has to begin twice, and waits to learn so.
     const state = lawyer.backend.stateOf(ACCOUNTS[0]);
     for (const workspace of Object.values(workspacesOf(state))) deleteWorkspace(state, workspace);
     const registered = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(REGISTER, { answerAfter: registered.promise });
+    lawyer.backend.faults.set(REGISTER_SERVICE, { answerAfter: registered.promise });
     await share();
     await lawyer.chooseForCase('与云端同步');
-    await isNotified('不再同步');
+    await waitForNotice('不再同步');
     registered.resolve();
-    await untilCase('河川案', '!one.conversation_workspace_id');
+    await waitForCase('河川案', '!one.conversation_workspace_id');
     await pause(2000);
-    await untilCase('河川案', '!one.shared');
-    assert.equal(await board().getByText('现在与云端同步').count(), 0);
+    await waitForCase('河川案', '!one.shared');
+    assert.equal(await notices().getByText('现在与云端同步').count(), 0);
 
     await share();
-    await isNotified('现在与云端同步');
-    await untilCase('河川案', 'one.conversation_workspace_id');
+    await waitForNotice('现在与云端同步');
+    await waitForCase('河川案', 'one.conversation_workspace_id');
     const unlinked = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(UNLINK, { answerAfter: unlinked.promise });
+    lawyer.backend.faults.set(UNLINK_SERVICE, { answerAfter: unlinked.promise });
     await lawyer.chooseForCase('移出列表');
     await confirm('移出');
     await cases().selectOption('远山案');
     await lawyer.button('证言.txt').waitFor();
     unlinked.resolve();
     await cases().getByRole('option', { name: '河川案' }).waitFor({ state: 'detached' });
-    await isOpen('远山案');
+    await waitForOpenCase('远山案');
   });
 
   test('a file is attached to the question for which that was asked, however slow the disk is', async () => {
@@ -211,10 +211,15 @@ describe('who is impatient', () => {
     }
   });
 
-  const goesWith = async (question: string, text: string) => {
+  const assertSentWith = async (question: string, text: string) => {
     await lawyer.turn(question).last().getByText(LAST_WORDS).waitFor();
-    const asked = lawyer.backend.models.received.map(({ body }) => String(body.messages.at(-1)!.content));
-    assert.match(asked.findLast((content) => content.startsWith(question))!, new RegExp(`\n${text}\n`));
+    const sentQuestions = lawyer.backend.models.received.map(({ body }) =>
+      String(body.messages.at(-1)!.content),
+    );
+    assert.match(
+      sentQuestions.findLast((content) => content.startsWith(question))!,
+      new RegExp(`\n${text}\n`),
+    );
   };
 
   test('a file that is still on its way goes with the question, or comes into the box after it', async () => {
@@ -227,7 +232,7 @@ describe('who is impatient', () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('何时开庭');
     await lawyer.page.getByLabel('问题').fill('下一个问题');
-    await goesWith('何时开庭', '三月开庭');
+    await assertSentWith('何时开庭', '三月开庭');
     await lawyer.holds('下一个问题');
     assert.equal(await lawyer.button(/^不附上/).count(), 0);
 
@@ -248,17 +253,17 @@ describe('who is impatient', () => {
 
   test('an attached text goes as its user has corrected it here, and what others have changed comes back', async () => {
     const send = () => lawyer.button('发送').click();
-    const correct = async (text: string) => {
+    const correctTestimony = async (text: string) => {
       await lawyer.button(/^证言/).click();
       await lawyer.page.getByRole('textbox', { name: '证言.txt' }).fill(text);
     };
     await lawyer.button('新对话').click();
     await lawyer.attach('证言');
     await lawyer.page.getByLabel('问题').fill('货到了吗');
-    await correct('货未收到');
+    await correctTestimony('货未收到');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 500 });
     await send();
-    await goesWith('货到了吗', '货未收到');
+    await assertSentWith('货到了吗', '货未收到');
     await lawyer.answerLate();
     await lawyer.button('返回').click();
 
@@ -270,7 +275,7 @@ describe('who is impatient', () => {
     renameSync(testimony, `${testimony}.away`);
     await lawyer.button(/^证言/).waitFor({ state: 'detached' });
     renameSync(`${testimony}.away`, testimony);
-    await correct('王五签收');
+    await correctTestimony('王五签收');
     // The page never learns that it has saved this.
     await lawyer.page.reload();
     await lawyer.button(/王五签收/).waitFor();
@@ -278,7 +283,7 @@ describe('who is impatient', () => {
     await lawyer.button('货到了吗').click();
     await lawyer.holds('谁签收的');
     await send();
-    await goesWith('谁签收的', '王五签收');
+    await assertSentWith('谁签收的', '王五签收');
 
     const writeElsewhere = async (text: string) => {
       writeFileSync(testimony, text);
@@ -297,23 +302,23 @@ describe('who is impatient', () => {
       'local-workspace:update-document-by-id': 3000,
     });
     await send();
-    await correct('赵六三月签收');
+    await correctTestimony('赵六三月签收');
     await lawyer.button('返回').click();
-    await goesWith('何时签收', '赵六三月签收');
+    await assertSentWith('何时签收', '赵六三月签收');
 
     // What he attaches while others write there is his own text, in its copy.
-    await correct('钱七拒收');
+    await correctTestimony('钱七拒收');
     writeFileSync(testimony, '别人的证言');
     await lawyer.button('附到对话').click();
     await lawyer.page.locator('.composer').getByText('证言 2.txt').waitFor();
     await lawyer.ask('谁拒收');
-    await goesWith('谁拒收', '钱七拒收');
+    await assertSentWith('谁拒收', '钱七拒收');
     await lawyer.button('返回').click();
   });
 
   test('what others have written over goes only on the user’s word, and no other file without it', async () => {
     const file = path.join(lawyer.folder, '远山案', '采购合同.txt');
-    const isChanged = lawyer.page.getByText('《采购合同.txt》：文件内容已发生变化').last();
+    const changeNotice = lawyer.page.getByText('《采购合同.txt》：文件内容已发生变化').last();
     await lawyer.button('新对话').click();
     await lawyer.button(/^采购合同/).click();
     await lawyer.page.getByRole('textbox', { name: '采购合同.txt' }).waitFor();
@@ -325,7 +330,7 @@ describe('who is impatient', () => {
     await lawyer.button('返回').click();
     await lawyer.attach('^证言');
     await lawyer.ask('先付款吗');
-    await isChanged.waitFor();
+    await changeNotice.waitFor();
     await lawyer.holds('先付款吗');
     await lawyer.attach('^采购合同');
     lawyer.backend.models.hold();
@@ -336,56 +341,56 @@ describe('who is impatient', () => {
     lawyer.backend.models.letGo();
     writeFileSync(file, '先付一半');
     await lawyer.button('重新生成').click();
-    await isChanged.waitFor();
+    await changeNotice.waitFor();
     await lawyer.button('仍要重新生成').click();
-    await goesWith('先付款吗', '先付一半');
+    await assertSentWith('先付款吗', '先付一半');
   });
 
   test('a question is asked anew with the files that are there by then, and not without any', async () => {
     const fileOf = (name: string) => path.join(lawyer.folder, '远山案', `${name}陈述.txt`);
-    const again = lawyer.button(/^重新生成/);
-    const stopAnswer = async (question: string, ...attached: string[]) => {
+    const regenerateButton = lawyer.button(/^重新生成/);
+    const askAndStop = async (question: string, ...attached: string[]) => {
       await lawyer.button('新对话').click();
       for (const name of attached) await lawyer.attach(`^${name}陈述`);
       lawyer.backend.models.hold();
       await lawyer.ask(question);
       await lawyer.turn(question).getByText('关于“').waitFor();
       await lawyer.button('停止').click();
-      await again.waitFor();
+      await regenerateButton.waitFor();
       lawyer.backend.models.letGo();
     };
     const names = ['甲', '乙', '丙', '丁'];
     for (const name of names) writeFileSync(fileOf(name), '三月到货');
-    await stopAnswer('何时到货', ...names);
+    await askAndStop('何时到货', ...names);
     for (const name of names) writeFileSync(fileOf(name), '四月到货');
     rmSync(fileOf('丁'));
     await lawyer.answerLate({ 'dsh.prompt': 1500 });
-    await again.click();
+    await regenerateButton.click();
     // He learns it elsewhere.
     await lawyer.button('新对话').click();
-    await isNotified('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》和另外 1 份：文件内容已发生变化');
+    await waitForNotice('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》和另外 1 份：文件内容已发生变化');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 3000, 'dsh.createSession': 3000 });
     await confirm('仍要重新生成');
     await lawyer.button('何时到货').click();
     await lawyer.turn('何时到货').first().waitFor();
-    assert.equal(await again.count(), 0, 'nobody asks twice');
+    assert.equal(await regenerateButton.count(), 0, 'nobody asks twice');
     await lawyer.turn('何时到货').nth(1).waitFor();
     // By then its files have been read.
     await pause(1000);
     writeFileSync(fileOf('甲'), '五月到货');
     await lawyer.answerLate();
-    await isNotified('《甲陈述.txt》：文件内容已发生变化');
+    await waitForNotice('《甲陈述.txt》：文件内容已发生变化');
     await confirm('仍要重新生成');
-    await isNotified('没有附上《丁陈述.txt》：已不在原处');
-    await goesWith('何时到货', '五月到货');
-    assert.deepEqual([await lawyer.turn('何时到货').count(), await again.count()], [2, 0]);
+    await waitForNotice('没有附上《丁陈述.txt》：已不在原处');
+    await assertSentWith('何时到货', '五月到货');
+    assert.deepEqual([await lawyer.turn('何时到货').count(), await regenerateButton.count()], [2, 0]);
 
-    await stopAnswer('谁收的货', '乙');
+    await askAndStop('谁收的货', '乙');
     rmSync(fileOf('乙'));
-    await again.click();
+    await regenerateButton.click();
     await confirm('仍要重新生成');
-    await isNotified('都已不在原处');
-    await again.waitFor();
+    await waitForNotice('都已不在原处');
+    await regenerateButton.waitFor();
     assert.equal(await lawyer.turn('谁收的货').count(), 1);
   });
 
@@ -393,18 +398,18 @@ describe('who is impatient', () => {
     await lawyer.button(/^采购合同/).click();
     await lawyer.page.getByRole('textbox', { name: '采购合同.txt' }).fill('先付三成');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 6000 });
-    const isSaving = lawyer.page.locator('[aria-busy=true]', { hasText: '保存' });
-    await Promise.all([isSaving.waitFor(), lawyer.button('保存').click()]);
+    const savingButton = lawyer.page.locator('[aria-busy=true]', { hasText: '保存' });
+    await Promise.all([savingButton.waitFor(), lawyer.button('保存').click()]);
     await lawyer.ask('定金是多少');
     await lawyer.turn('定金是多少').getByText(LAST_WORDS).waitFor();
-    assert.equal(await isSaving.count(), 1);
+    assert.equal(await savingButton.count(), 1);
     await lawyer.answerLate();
     await lawyer.button('返回').click();
   });
 
   test('of an open text that was away its last words go, and what others have changed is told once', async () => {
     const contract = path.join(lawyer.folder, '远山案', '采购合同.txt');
-    const text = lawyer.page.getByRole('textbox', { name: '采购合同.txt' });
+    const editor = lawyer.page.getByRole('textbox', { name: '采购合同.txt' });
     const send = lawyer.button('发送');
     const untilContractIs = (where: 'away' | 'back') =>
       lawyer.page.waitForFunction(`(async ({ getBootstrapState, listFiles }) => {
@@ -418,16 +423,16 @@ describe('who is impatient', () => {
     await lawyer.button('不附上 采购合同.txt').waitFor();
     renameSync(contract, `${contract}.away`);
     await untilContractIs('away');
-    await text.fill('先付四成');
+    await editor.fill('先付四成');
     await lawyer.page.getByLabel('问题').fill('定金付几成');
-    await isNotified('文件已不在原处');
+    await waitForNotice('文件已不在原处');
     renameSync(`${contract}.away`, contract);
     await untilContractIs('back');
     // The page hears of it a little later.
     await pause(1000);
     for (const asked = lawyer.turn('定金付几成'); (await asked.count()) === 0; await pause(100))
       await send.click();
-    await goesWith('定金付几成', '先付四成');
+    await assertSentWith('定金付几成', '先付四成');
 
     await lawyer.button('返回').click();
     for (const name of ['证言', '甲陈述']) await lawyer.attach(`^${name}.txt`);
@@ -442,7 +447,7 @@ describe('who is impatient', () => {
     await refusal.getByText('文件内容已发生变化').waitFor();
     await lawyer.page.waitForFunction(`document.querySelector('.document textarea').value === '先付五成'`);
     // What he adds to it goes to a copy: a drive has brought back what he had attached.
-    await text.fill('先付五成，余款十天内付');
+    await editor.fill('先付五成，余款十天内付');
     writeFileSync(contract, '先付四成');
     await lawyer.page.getByLabel('问题').fill('余款几天内付');
     await send.click();

@@ -9,7 +9,7 @@ import { turnsToKeep } from './ui/conversation/keptTurns.ts';
 
 const CACHE_BYTES = 5 * 1024 * 1024;
 
-function conversationOf(count: number, answerLength: number, passageLength: number) {
+function createTurns(count: number, answerLength: number, passageLength: number) {
   const projection = createDshMessageProjection({ sessionId: 's' });
   for (let index = 0; index < count; index += 1)
     projection.applyRestoredTerminal({
@@ -27,12 +27,12 @@ function conversationOf(count: number, answerLength: number, passageLength: numb
 }
 
 test('of a long conversation every question and source is kept, the newest answers, and the newest passages', () => {
-  for (const [answerLength, passageLength, answered] of [
+  for (const [answerLength, passageLength, keptAnswerCount] of [
     [10_000, 10, 120],
     [100, 1000, 250],
     [10_000, 1000, 100],
   ] as const) {
-    const kept = turnsToKeep(conversationOf(250, answerLength, passageLength));
+    const kept = turnsToKeep(createTurns(250, answerLength, passageLength));
     assert.ok(Buffer.byteLength(JSON.stringify(kept)) <= CACHE_BYTES);
     assert.deepEqual(
       kept.map(({ text }) => text),
@@ -40,29 +40,29 @@ test('of a long conversation every question and source is kept, the newest answe
     );
     assert.ok(kept.every(({ view }) => view.citations[9].document_title === '来源9'));
     assert.equal(kept.at(-1)!.view.citations[9].chunk_text!.length, passageLength);
-    assert.ok(kept.slice(-answered).every(({ view }) => view.answerText.length === answerLength));
-    assert.equal(kept[0].view.answerText.length, answered === 250 ? answerLength : 0);
+    assert.ok(kept.slice(-keptAnswerCount).every(({ view }) => view.answerText.length === answerLength));
+    assert.equal(kept[0].view.answerText.length, keptAnswerCount === 250 ? answerLength : 0);
   }
-  const short = conversationOf(20, 1000, 100);
+  const short = createTurns(20, 1000, 100);
   assert.deepEqual(turnsToKeep(short), short);
 });
 
 test('the steps of an answer take no room from others, and it still counts as one that has looked at files', () => {
   const projection = createDshMessageProjection({ sessionId: 's' });
   let seq = 0;
-  const tell = (type: string, fields: object) =>
+  const applyEvent = (type: string, fields: object) =>
     projection.apply({ seq: ++seq, type, sessionId: 's', ...fields });
   const answerText = '共有 3 个文件。'.repeat(500);
   for (let number = 1; number <= 20; number += 1) {
     const turnId = `s:turn:${number}`;
-    tell('turn.started', { turnId });
+    applyEvent('turn.started', { turnId });
     for (let step = 0; step < 300; step += 1) {
       const call = { callId: `${number}-${step}`, toolId: 'workspace_read' };
-      tell('tool.proposed', { ...call, summary: '查'.repeat(80) });
-      tell('tool.completed', { ...call, isError: step !== 7 });
+      applyEvent('tool.proposed', { ...call, summary: '查'.repeat(80) });
+      applyEvent('tool.completed', { ...call, isError: step !== 7 });
     }
-    tell('answer.delta', { turnId, text: answerText });
-    tell('turn.completed', { turnId });
+    applyEvent('answer.delta', { turnId, text: answerText });
+    applyEvent('turn.completed', { turnId });
   }
   const kept = turnsToKeep(projection.views().map((view) => ({ view })));
   const reopened = createDshMessageProjection({ sessionId: 's' });
@@ -80,12 +80,21 @@ test('a conversation that is too long for one document is exported in several, w
     [1500, 10, 2],
     [8, 250_000, 2],
   ] as const) {
-    const turns = conversationOf(count, answerLength, 1);
+    const turns = createTurns(count, answerLength, 1);
     const documents = documentsOf(turns);
     assert.equal(documents.length, documentCount);
     for (const messages of documents) {
-      const head = { protocolVersion: PROTOCOL_VERSION, requestId: 'r', title: '对话', format: 'word' };
-      const checked = checkPayload('dsh.exportConversation', { ...head, messages }, Buffer.byteLength);
+      const commonFields = {
+        protocolVersion: PROTOCOL_VERSION,
+        requestId: 'r',
+        title: '对话',
+        format: 'word',
+      };
+      const checked = checkPayload(
+        'dsh.exportConversation',
+        { ...commonFields, messages },
+        Buffer.byteLength,
+      );
       assert.ok(checked.ok, JSON.stringify(checked));
       assert.equal(messages[0].role, 'user');
     }
@@ -97,21 +106,21 @@ test('a conversation that is too long for one document is exported in several, w
 
 test('an exported answer says what is wrong with it, before its sources', () => {
   const citations = [{ document_title: '民法典', category: '网页' }];
-  const exportedAs = (status: TurnTerminalStatus, answerText = '可以解除[1]', citationGateNotice = '') => {
+  const exportAnswer = (status: TurnTerminalStatus, answerText = '可以解除[1]', citationGateNotice = '') => {
     const projection = createDshMessageProjection({ sessionId: 's' });
     const turn = { status, answerText, citations, citationGateNotice };
     projection.applyRestoredTerminal({ ...turn, index: 0, turnId: 't' });
     return documentsOf([{ text: '', files: [], view: projection.views()[0] }])[0]?.[0]?.content;
   };
   const sources = '\n\n来源：\n\n[1] 民法典（网页）';
-  assert.equal(exportedAs('completed'), `可以解除[1]${sources}`);
+  assert.equal(exportAnswer('completed'), `可以解除[1]${sources}`);
   assert.equal(
-    exportedAs('completed', '可以解除[1]', '有 1 处引用未核验'),
+    exportAnswer('completed', '可以解除[1]', '有 1 处引用未核验'),
     `可以解除[1]\n\n（有 1 处引用未核验）${sources}`,
   );
   for (const status of ['failed', 'cancelled'] as const)
-    assert.equal(exportedAs(status), `可以解除[1]\n\n（这个回答不完整）${sources}`);
-  assert.equal(exportedAs('failed', ''), undefined);
+    assert.equal(exportAnswer(status), `可以解除[1]\n\n（这个回答不完整）${sources}`);
+  assert.equal(exportAnswer('failed', ''), undefined);
 });
 
 test('what the host could not keep is read from here and sent again, but not what is too long', async (t) => {
@@ -122,20 +131,20 @@ test('what the host could not keep is read from here and sent again, but not wha
   });
   Object.assign(globalThis, { window: { hollarvineDesktop: { conversationCache: { write } } } });
   // Its types are those of a page.
-  const page: string = './ui/conversation/conversations.ts';
-  const { conversationsOf } = await import(page);
+  const modulePath: string = './ui/conversation/conversations.ts';
+  const { conversationsOf } = await import(modulePath);
   const conversations = conversationsOf('lws_1');
-  const callsAfterwards = async () => {
+  const waitAndCountCalls = async () => {
     for (let tries = 0; tries < 3; tries += 1) {
       t.mock.timers.tick(2000);
       await new Promise(setImmediate);
     }
     return write.mock.callCount();
   };
-  const turns = conversationOf(1, 1, 1);
+  const turns = createTurns(1, 1, 1);
   await assert.rejects(conversations.keepTurns('dshs_1', turns));
   assert.deepEqual(await conversations.readTurns('dshs_1'), turns);
-  assert.equal(await callsAfterwards(), 4);
+  assert.equal(await waitAndCountCalls(), 4);
   refusal = 'CONVERSATION_CACHE_TOO_LARGE';
-  assert.equal(await callsAfterwards(), 5);
+  assert.equal(await waitAndCountCalls(), 5);
 });

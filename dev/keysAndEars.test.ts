@@ -13,16 +13,16 @@ describe('by keyboard and ear', () => {
   });
   after(() => lawyer.close());
 
-  const press = async (name: string) => {
+  const pressEnterOn = async (name: string) => {
     await lawyer.button(name).focus();
     await page.keyboard.press('Enter');
   };
-  const isFocused = (selector: string) =>
+  const waitForFocus = (selector: string) =>
     page.waitForFunction(`document.activeElement.matches(${JSON.stringify(selector)})`);
-  const QUESTION = '[aria-label=问题]';
+  const QUESTION_BOX = '[aria-label=问题]';
 
   /** What a screen reader tells by itself, from now on. */
-  const listen = () =>
+  const recordAnnouncements = () =>
     page.evaluate(`{
       window.heard = [];
       const note = (changes) => {
@@ -34,44 +34,44 @@ describe('by keyboard and ear', () => {
       };
       new MutationObserver(note).observe(document.body, { childList: true, subtree: true });
     }`);
-  const heard = () => page.evaluate<string[]>('heard.splice(0)');
+  const takeAnnouncements = () => page.evaluate<string[]>('heard.splice(0)');
   /** An answer ends after its last words. */
-  async function hears(...expected: string[]): Promise<void> {
+  async function assertAnnounced(...expected: string[]): Promise<void> {
     await page.waitForFunction(`heard.length >= ${expected.length}`);
-    assert.deepEqual(await heard(), expected);
+    assert.deepEqual(await takeAnnouncements(), expected);
   }
 
   test('each thing that becomes of an answer is told once', async () => {
-    await isFocused(QUESTION);
-    await listen();
+    await waitForFocus(QUESTION_BOX);
+    await recordAnnouncements();
     const { models } = lawyer.backend;
     await lawyer.ask('怎样举证？');
     await lawyer.turn('怎样举证').getByText(LAST_WORDS).waitFor();
-    await hears('助手开始回答', '回答已写好');
+    await assertAnnounced('助手开始回答', '回答已写好');
 
     models.options.refusals.push(400);
     await lawyer.ask('能否上诉？');
     await lawyer.turn('能否上诉').getByText('服务暂时不可用').waitFor();
-    await hears('助手开始回答', '服务暂时不可用，请稍后重试');
+    await assertAnnounced('助手开始回答', '服务暂时不可用，请稍后重试');
 
     models.hold();
     await lawyer.ask('时效怎么算？');
     await lawyer.turn('时效怎么算').getByText('关于“').waitFor();
-    await press('停止');
-    await isFocused(QUESTION);
+    await pressEnterOn('停止');
+    await waitForFocus(QUESTION_BOX);
     await lawyer.turn('时效怎么算').getByText('已取消').waitFor();
     models.letGo();
-    await hears('助手开始回答', '已取消');
+    await assertAnnounced('助手开始回答', '已取消');
   });
 
   test('a consent card is heard whole, and anew by whoever comes back to the window', async () => {
     await lawyer.ask('起草催款函');
     await page.getByRole('region', { name: '需要您同意' }).waitFor();
-    await heard();
+    await takeAnnouncements();
     await page.evaluate("dispatchEvent(new Event('focus'))");
     await page.waitForFunction('heard.length > 0');
-    assert.match((await heard()).join(), /^需要您同意.+涉及《草稿.md》/);
-    await press('拒绝');
+    assert.match((await takeAnnouncements()).join(), /^需要您同意.+涉及《草稿.md》/);
+    await pressEnterOn('拒绝');
     await lawyer.turn('起草催款函').getByText('草稿没有写入').waitFor();
   });
 
@@ -80,11 +80,11 @@ describe('by keyboard and ear', () => {
     options.paceMs = 500;
     await lawyer.ask('再起草催款函');
     await lawyer.turn('再起草催款函').waitFor();
-    await press('新对话');
+    await pressEnterOn('新对话');
     await page.waitForFunction('heard.includes("“怎样举证？”：等您处理")');
     options.paceMs = 0;
     await lawyer.button(/^等您处理\s*怎样举证/).click();
-    await press('拒绝');
+    await pressEnterOn('拒绝');
     await lawyer.turn('再起草催款函').getByText('草稿没有写入').waitFor();
   });
 
@@ -93,10 +93,10 @@ describe('by keyboard and ear', () => {
     models.hold();
     await lawyer.ask('管辖在哪里？');
     await lawyer.turn('管辖在哪里').getByText('关于“').waitFor();
-    const browser = await page.context().newCDPSession(page);
-    await browser.send('Input.imeSetComposition', { text: 'guan', selectionStart: 4, selectionEnd: 4 });
+    const cdpSession = await page.context().newCDPSession(page);
+    await cdpSession.send('Input.imeSetComposition', { text: 'guan', selectionStart: 4, selectionEnd: 4 });
     await page.keyboard.press('Escape');
-    await browser.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 });
+    await cdpSession.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 });
     models.letGo();
     await lawyer.turn('管辖在哪里').getByText(LAST_WORDS).waitFor();
   });
@@ -105,16 +105,16 @@ describe('by keyboard and ear', () => {
     await lawyer.ask('违约金过高，法律规定怎么调整？');
     await lawyer.turn('违约金过高').getByRole('link', { name: '[1]' }).focus();
     await page.keyboard.press('Enter');
-    await isFocused('#source-1');
+    await waitForFocus('#source-1');
     await lawyer.drop(page.getByLabel('对话', { exact: true }), { '收条.txt': '三月九日' });
-    await press('不附上 收条.txt');
-    await isFocused(QUESTION);
+    await pressEnterOn('不附上 收条.txt');
+    await waitForFocus(QUESTION_BOX);
     await lawyer.chooseFor('怎样举证', '永久删除');
-    await isFocused('[role=status] button');
-    const question = await page.evaluate(
+    await waitForFocus('[role=status] button');
+    const deletionPrompt = await page.evaluate(
       'document.getElementById(document.activeElement.getAttribute("aria-describedby")).textContent',
     );
-    assert.match(String(question), /^永久删除“怎样举证？”？/);
+    assert.match(String(deletionPrompt), /^永久删除“怎样举证？”？/);
     await page.keyboard.press('Enter');
   });
 
@@ -127,21 +127,21 @@ describe('by keyboard and ear', () => {
       window.opened = 0;
       document.activeElement.addEventListener('change', () => { opened += 1; });
     }`);
-    const openAndPass = async () => {
+    const openAndMoveDown = async () => {
       for (let presses = 0; presses < 3; presses += 1) await page.keyboard.press('ArrowDown');
     };
-    await openAndPass();
+    await openAndMoveDown();
     await page.keyboard.press('Escape');
-    await openAndPass();
+    await openAndMoveDown();
     await page.keyboard.press('Enter');
     await lawyer.button(/甲案.txt/).waitFor();
     assert.equal(await page.evaluate('opened'), 1);
   });
 
   describe('Ctrl+Z', () => {
-    const question = () => page.getByLabel('问题');
-    const search = () => page.getByLabel('查找文件');
-    const text = () => page.getByRole('textbox', { name: '合同.txt' });
+    const questionBox = () => page.getByLabel('问题');
+    const searchBox = () => page.getByLabel('查找文件');
+    const editor = () => page.getByRole('textbox', { name: '合同.txt' });
 
     async function type(field: Locator, letters: string): Promise<void> {
       await field.focus();
@@ -156,45 +156,45 @@ describe('by keyboard and ear', () => {
 
     test('brings nothing back from another conversation or case', async () => {
       await lawyer.openFolder('丁案', { '账单.txt': '' });
-      await type(search(), '底价');
-      await search().fill('');
+      await type(searchBox(), '底价');
+      await searchBox().fill('');
       await lawyer.openFolder('戊案', { '合同.txt': '甲方' });
-      assert.equal(await undoIn(search()), '');
-      await type(question(), '底价是多少');
-      await question().fill('');
+      assert.equal(await undoIn(searchBox()), '');
+      await type(questionBox(), '底价是多少');
+      await questionBox().fill('');
       await page.keyboard.press('Control+j');
-      assert.equal(await undoIn(question()), '');
+      assert.equal(await undoIn(questionBox()), '');
     });
 
     test('stays in its field, and leaves the way back to an overwritten question open', async () => {
-      await type(question(), '违约金怎么算');
+      await type(questionBox(), '违约金怎么算');
       await page.keyboard.press('Control+a');
       await page.keyboard.type('？');
       await lawyer.button(/合同.txt/).click();
-      assert.equal(await undoIn(text()), '甲方');
-      assert.equal(await question().inputValue(), '？');
-      await type(text(), '乙');
-      for (const _ of ['what was written', 'once too often']) assert.equal(await undoIn(text()), '甲方');
-      assert.equal(await undoIn(question()), '违约金怎么算');
+      assert.equal(await undoIn(editor()), '甲方');
+      assert.equal(await questionBox().inputValue(), '？');
+      await type(editor(), '乙');
+      for (const _ of ['what was written', 'once too often']) assert.equal(await undoIn(editor()), '甲方');
+      assert.equal(await undoIn(questionBox()), '违约金怎么算');
       await page.keyboard.press('End');
 
-      await type(text(), '丙');
-      await type(question(), '呢');
+      await type(editor(), '丙');
+      await type(questionBox(), '呢');
       await page.keyboard.press('ArrowLeft');
-      assert.equal(await undoIn(text()), '甲方');
-      await type(question(), '才对');
-      assert.equal(await question().inputValue(), '违约金怎么算才对呢');
+      assert.equal(await undoIn(editor()), '甲方');
+      await type(questionBox(), '才对');
+      assert.equal(await questionBox().inputValue(), '违约金怎么算才对呢');
 
       await lawyer.button('返回').click();
-      await type(search(), '合同');
+      await type(searchBox(), '合同');
       // What was looked for makes way.
-      assert.notEqual(await undoIn(question()), '违约金怎么算才对呢');
-      assert.equal(await search().inputValue(), '合同');
+      assert.notEqual(await undoIn(questionBox()), '违约金怎么算才对呢');
+      assert.equal(await searchBox().inputValue(), '合同');
 
-      await search().fill('？');
+      await searchBox().fill('？');
       await lawyer.button('导入').focus();
       await page.keyboard.press('Control+z');
-      assert.equal(await undoIn(search()), '合同');
+      assert.equal(await undoIn(searchBox()), '合同');
     });
   });
 });

@@ -8,15 +8,15 @@ import {
 } from '../src/services/dsh/protocol/bridgeTables.ts';
 
 // Imported by a computed name: Node's types and those of a browser don't mix.
-const page: string = './ui/conversation/prompt.ts';
-const { promptOf }: { promptOf(draft: object): { readonly text: string } } = await import(page);
+const modulePath: string = './ui/conversation/prompt.ts';
+const { promptOf }: { promptOf(draft: object): { readonly text: string } } = await import(modulePath);
 
-const id = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
+const createId = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
 
 test('the host takes the largest question that the page sends', () => {
   const file = {
-    workspace_id: id('lws'),
-    id: id('lf'),
+    workspace_id: createId('lws'),
+    id: createId('lf'),
     // As long as most disks allow.
     name: `${'证'.repeat(83)}.pdf`,
     content_hash: 'a'.repeat(64),
@@ -33,6 +33,6 @@ test('the host takes the largest question that the page sends', () => {
   const overhead = promptOf(draft(1)).text.length - 1;
   const prompt = promptOf(draft(LIMITS.maxTextLength - overhead));
   const request = { protocolVersion: 0, requestId: crypto.randomUUID(), sessionId: 'dshs_1', ...prompt };
-  const answer = checkPayload('dsh.prompt', request, Buffer.byteLength);
-  assert.ok(answer.ok, JSON.stringify(answer).slice(0, 300));
+  const result = checkPayload('dsh.prompt', request, Buffer.byteLength);
+  assert.ok(result.ok, JSON.stringify(result).slice(0, 300));
 });

@@ -9,11 +9,11 @@ import type { Row } from './cloud/model/row.ts';
 import { ROWS } from './cloud/model/rows.ts';
 
 /** Together more than the engine tells of a conversation at once. */
-const STEPS = 75;
+const STEP_COUNT = 75;
 const CALLS_IN_STEP = 6;
 const LONGEST_WAIT_MS = 15_000;
 /** Ends whatever a row of the model's table has answered. */
-const FIXED_FORM = '我是试用模型，一次只会填写一种固定格式。';
+const CLOSING_SENTENCE = '我是试用模型，一次只会填写一种固定格式。';
 
 /** It speaks of files, which the first call of all has listed. */
 const answerTo = (question: string): readonly string[] => [
@@ -30,7 +30,7 @@ before(async () => {
       const step = results.length / CALLS_IN_STEP;
       // Any but the first asks for a tool that there isn't, which costs no time.
       const call = { name: step === 0 ? 'workspace_list' : 'imagined_tool', args: {} };
-      const isDone = step >= (task.startsWith('再') ? 1 : STEPS);
+      const isDone = step >= (task.startsWith('再') ? 1 : STEP_COUNT);
       return isDone ? [] : [{ text: `第${step + 1}步` }, ...Array(CALLS_IN_STEP).fill({ call })];
     },
     answer: ({ task }) => answerTo(task).map((paragraph) => `${paragraph}\n\n`),
@@ -40,19 +40,20 @@ before(async () => {
 });
 after(() => lawyer.close());
 
-const isAnswered = (question: string) => lawyer.turn(question).getByText(`${question}，答完了。`).waitFor();
+const waitForAnswer = (question: string) =>
+  lawyer.turn(question).getByText(`${question}，答完了。`).waitFor();
 
 /** These questions and no others are shown, each with all of its own answer and no complaint. */
-async function hasJust(...questions: readonly string[]): Promise<void> {
-  const shown = () =>
+async function assertShowsOnly(...questions: readonly string[]): Promise<void> {
+  const readTurns = () =>
     lawyer.page.evaluate(`Array.from(document.querySelectorAll('.turns > article'), (article) =>
       Array.from(article.querySelectorAll('h2, .answer p, .ending, .remark'), (part) => part.textContent))`);
-  const wanted = questions.map((question) => [question, ...answerTo(question), FIXED_FORM]);
+  const expected = questions.map((question) => [question, ...answerTo(question), CLOSING_SENTENCE]);
   for (let waited = 0; waited < LONGEST_WAIT_MS; waited += 100) {
-    if (isDeepStrictEqual(await shown(), wanted)) return;
+    if (isDeepStrictEqual(await readTurns(), expected)) return;
     await pause(100);
   }
-  assert.deepEqual(await shown(), wanted);
+  assert.deepEqual(await readTurns(), expected);
 }
 
 test('after another conversation and a restart all are there, and the next question stands behind them', async () => {
@@ -63,13 +64,13 @@ test('after another conversation and a restart all are there, and the next quest
   await lawyer.ask('你好');
   await lawyer.turn('你好').getByText(LAST_WORDS).waitFor();
   await lawyer.button('逐份核对付款').click();
-  await isAnswered('逐份核对交货');
-  await hasJust('逐份核对付款', '逐份核对交货');
+  await waitForAnswer('逐份核对交货');
+  await assertShowsOnly('逐份核对付款', '逐份核对交货');
   await lawyer.restart();
   await lawyer.button('逐份核对付款').click();
   await lawyer.ask('再核对一次');
-  await isAnswered('再核对一次');
-  await hasJust('逐份核对付款', '逐份核对交货', '再核对一次');
+  await waitForAnswer('再核对一次');
+  await assertShowsOnly('逐份核对付款', '逐份核对交货', '再核对一次');
 });
 
 test('an answer is there whole although the connection was lost again and again in its midst', async () => {
@@ -82,6 +83,6 @@ test('an answer is there whole although the connection was lost again and again 
     await pause(300);
   }
   lawyer.backend.models.letGo();
-  await isAnswered('逐份核对质量');
-  await hasJust('逐份核对质量');
+  await waitForAnswer('逐份核对质量');
+  await assertShowsOnly('逐份核对质量');
 });

@@ -9,27 +9,27 @@ import { ROWS } from './cloud/model/rows.ts';
 const LAST_WORDS = '以上供参考。';
 
 describe('answers in Markdown', () => {
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   let page: Page;
 
   before(async () => {
-    clicked = await ClickedPage.open('林律师');
-    ({ page } = clicked);
+    lawyer = await ClickedPage.open('林律师');
+    ({ page } = lawyer);
   });
-  after(() => clicked.close());
+  after(() => lawyer.close());
 
   /** The model looks for a source, then answers with exactly this text. */
   async function answerWith(question: string, text: string) {
-    const query = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
+    const searchCall = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
     (ROWS as Row[]).unshift({
       words: new RegExp(question),
-      next: ({ results }) => (results.length > 0 ? [] : [{ call: query }]),
+      next: ({ results }) => (results.length > 0 ? [] : [{ call: searchCall }]),
       answer: () => [text, `\n\n${LAST_WORDS}`],
     });
-    await clicked.ask(question);
-    await clicked.turn(question).getByText(LAST_WORDS).waitFor();
-    await clicked.turn(question).getByText('1 条来源').waitFor();
-    return clicked.turn(question).locator('.answer');
+    await lawyer.ask(question);
+    await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
+    await lawyer.turn(question).getByText('1 条来源').waitFor();
+    return lawyer.turn(question).locator('.answer');
   }
 
   test('the numbers of sources lead there from every kind of block', async () => {
@@ -55,8 +55,8 @@ describe('answers in Markdown', () => {
   });
 
   test('what a file has planted in an answer runs and loads nothing', async () => {
-    const asked: string[] = [];
-    page.on('request', (request) => asked.push(request.url()));
+    const requestedUrls: string[] = [];
+    page.on('request', (request) => requestedUrls.push(request.url()));
     const answer = await answerWith(
       '文件里写了什么',
       [
@@ -84,7 +84,7 @@ describe('answers in Markdown', () => {
     await answer.getByText('javascript:').click();
     assert.notEqual(await page.title(), 'planted');
     assert.deepEqual(
-      asked.filter((url) => url.includes('planted')),
+      requestedUrls.filter((url) => url.includes('planted')),
       [],
     );
   });

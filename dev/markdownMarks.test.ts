@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { lexer, parse, parseInline, type Tokens } from 'marked';
 import { numbersIn, textReading } from './markdownMarks.ts';
 
-const read = (text: string) => parseInline(text, textReading());
+const render = (text: string) => parseInline(text, textReading());
 
 test('sums keep their signs', () => {
   const sums = [
@@ -13,11 +13,11 @@ test('sums keep their signs', () => {
     '（本金+利息）*3%*12',
     '本金*（1+利率）*年数',
   ];
-  for (const sum of sums) assert.equal(read(sum), sum);
-  assert.equal(read('**违约金=本金*3%*12**'), '<strong>违约金=本金*3%*12</strong>');
-  assert.equal(read('**2*（3+4）*5=70**'), '<strong>2*（3+4）*5=70</strong>');
-  assert.equal(read('*注：本金*利率*天数*'), '<em>注：本金*利率*天数</em>');
-  assert.equal(read('*注：本金*（1+利率）*天数*'), '<em>注：本金*（1+利率）*天数</em>');
+  for (const sum of sums) assert.equal(render(sum), sum);
+  assert.equal(render('**违约金=本金*3%*12**'), '<strong>违约金=本金*3%*12</strong>');
+  assert.equal(render('**2*（3+4）*5=70**'), '<strong>2*（3+4）*5=70</strong>');
+  assert.equal(render('*注：本金*利率*天数*'), '<em>注：本金*利率*天数</em>');
+  assert.equal(render('*注：本金*（1+利率）*天数*'), '<em>注：本金*（1+利率）*天数</em>');
 });
 
 test('masked names and numbers keep their stars, and blanks to fill in their length', () => {
@@ -30,12 +30,12 @@ test('masked names and numbers keep their stars, and blanks to fill in their len
     '京A***88、京B***99',
     '甲方：____，乙方：____。',
   ];
-  for (const text of texts) assert.equal(read(text), text);
-  assert.equal(read('手机138**5678，**微信**同号'), '手机138**5678，<strong>微信</strong>同号');
-  assert.equal(read('共**3**项，**2024**年'), '共<strong>3</strong>项，<strong>2024</strong>年');
-  assert.equal(read('**原告张*，被告李*。**'), '<strong>原告张*，被告李*。</strong>');
+  for (const text of texts) assert.equal(render(text), text);
+  assert.equal(render('手机138**5678，**微信**同号'), '手机138**5678，<strong>微信</strong>同号');
+  assert.equal(render('共**3**项，**2024**年'), '共<strong>3</strong>项，<strong>2024</strong>年');
+  assert.equal(render('**原告张*，被告李*。**'), '<strong>原告张*，被告李*。</strong>');
   assert.equal(
-    read('**张**诉李****，判决**已生效**'),
+    render('**张**诉李****，判决**已生效**'),
     '<strong>张**诉李**</strong>，判决<strong>已生效</strong>',
   );
 });
@@ -57,7 +57,7 @@ test('bold words may end in a surname, also beside masked names', () => {
     ['提高**违约金**', '提高<strong>违约金</strong>'],
     ['甲**和**乙', '甲<strong>和</strong>乙'],
   ];
-  for (const [text, html] of cases) assert.equal(read(text), html);
+  for (const [text, html] of cases) assert.equal(render(text), html);
 });
 
 test('marks need no blank beside Chinese words', () => {
@@ -73,7 +73,7 @@ test('marks need no blank beside Chinese words', () => {
     ['*年利率*（3%/年）', '<em>年利率</em>（3%/年）'],
     ['~~三十日。~~六十日', '<del>三十日。</del>六十日'],
   ];
-  for (const [text, html] of cases) assert.equal(read(text), html);
+  for (const [text, html] of cases) assert.equal(render(text), html);
 });
 
 test('what looks like HTML stays as written, but for the end of a line', () => {
@@ -96,8 +96,8 @@ test('clauses keep the numbers that are written', () => {
 
 test('no link looks like the number of a source', () => {
   for (const words of ['3', '\\[3\\]', '**【12】**', '³', '&lsqb;&#51;&rsqb;']) {
-    assert.doesNotMatch(read(`[${words}](https://a.example)`) as string, /<a/, words);
+    assert.doesNotMatch(render(`[${words}](https://a.example)`) as string, /<a/, words);
   }
   for (const words of ['第3条', '2024', '→'])
-    assert.match(read(`[${words}](https://a.example)`) as string, /<a/);
+    assert.match(render(`[${words}](https://a.example)`) as string, /<a/);
 });

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { NOTHING_READ, readMarkdown } from './ui/markdown/reading.ts';
 
-const typesOf = (text: string) =>
+const blockTypesOf = (text: string) =>
   readMarkdown(text)
     .blocks.map(({ type }) => type)
     .filter((type) => type !== 'space');
@@ -53,19 +53,19 @@ test('a hostile text takes neither the page down nor the rest of the answer with
 });
 
 test('[1] is never the name of a link', () => {
-  assert.deepEqual(typesOf('见[1]\n\n[1]: https://a.example'), ['paragraph', 'paragraph']);
-  const [sentence] = readMarkdown('见[1]\n\n[1]: https://a.example').blocks;
-  assert.ok(sentence?.type === 'paragraph');
+  assert.deepEqual(blockTypesOf('见[1]\n\n[1]: https://a.example'), ['paragraph', 'paragraph']);
+  const [firstBlock] = readMarkdown('见[1]\n\n[1]: https://a.example').blocks;
+  assert.ok(firstBlock?.type === 'paragraph');
   assert.deepEqual(
-    sentence.tokens.map(({ type, raw }) => [type, raw]),
+    firstBlock.tokens.map(({ type, raw }) => [type, raw]),
     [['text', '见[1]']],
   );
 });
 
 test('sums keep their signs', () => {
-  const [sentence] = readMarkdown('3~5万元，10~20万元，1,000*12*3').blocks;
-  assert.ok(sentence?.type === 'paragraph');
-  assert.ok(sentence.tokens.every(({ type }) => type === 'text'));
+  const [firstBlock] = readMarkdown('3~5万元，10~20万元，1,000*12*3').blocks;
+  assert.ok(firstBlock?.type === 'paragraph');
+  assert.ok(firstBlock.tokens.every(({ type }) => type === 'text'));
 });
 
 function depthOf(value: unknown): number {

@@ -51,18 +51,18 @@ describe('material', () => {
     await lawyer.attach('案情');
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
-    const words = lawyer.page.getByLabel('另外遮盖的词');
-    await words.waitFor();
+    const wordsToMask = lawyer.page.getByLabel('另外遮盖的词');
+    await wordsToMask.waitFor();
     // More than the host takes at a time, with a wish that is too long.
-    const many = Array.from({ length: 60 }, (_, index) => `词${index}`);
-    await words.fill(many.join('，'));
+    const manyWords = Array.from({ length: 60 }, (_, index) => `词${index}`);
+    await wordsToMask.fill(manyWords.join('，'));
     await lawyer.page.getByLabel('补充要求').fill('要'.repeat(501));
     await lawyer.page.keyboard.press('Escape');
     const refusal = lawyer.page.locator('.composer [role=alert]');
     await lawyer.ask('请脱敏');
     await refusal.getByText('另外遮盖的词最多 50 个，这里有 60 个').waitFor();
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
-    await words.fill(many.slice(10).join('，'));
+    await wordsToMask.fill(manyWords.slice(10).join('，'));
     await lawyer.page.keyboard.press('Escape');
     await lawyer.page.getByLabel('问题').press('Enter');
     await refusal.getByText('补充要求最多 500 字，这里有 501 字').waitFor();
@@ -77,7 +77,7 @@ describe('material', () => {
       }
     }`);
     // It is drawn anew while another word is being written.
-    await words.fill('远山；张三 货款 Li Na');
+    await wordsToMask.fill('远山；张三 货款 Li Na');
     await lawyer.page.evaluate(`{
       const clipboardData = new DataTransfer();
       clipboardData.setData('text/plain', '"Lin Nan\\n(HK)"\\r\\nJohn Smith\\r\\n');
@@ -91,7 +91,7 @@ describe('material', () => {
     })`);
     await lawyer.page.keyboard.press('Escape');
     const { options, received } = lawyer.backend.models;
-    const earlier = received.length;
+    const callsBefore = received.length;
     options.paceMs = 300;
     await lawyer.ask('请脱敏');
     await lawyer.turn('请脱敏').getByText('文件脱敏').waitFor({ state: 'attached' });
@@ -103,7 +103,7 @@ describe('material', () => {
     await lawyer.turn('请脱敏').getByText('没有做到：用户填写的补充要求').waitFor();
     await lawyer.button('停止').waitFor({ state: 'detached' });
     assert.equal(await lawyer.turn('请脱敏').getByText(NO_COPY).count(), 0);
-    const sent = JSON.stringify(received.slice(earlier));
+    const sent = JSON.stringify(received.slice(callsBefore));
     assert.deepEqual(
       ['案情.txt', '收货后没有付款'].map((words) => sent.includes(words)),
       [true, false],
@@ -116,7 +116,7 @@ describe('material', () => {
 
   test('on no road a number leaves the computer, be it in a text or in a file’s name', async () => {
     const { models, calls } = lawyer.backend;
-    const earlier = [models.received.length, calls.length];
+    const countsBefore = [models.received.length, calls.length];
     writeFileSync(path.join(folder, '13800138000借条.txt'), '张三：138 0013 8000，110101 19900307 0011');
     await lawyer.button('新对话').click();
     await lawyer.attach('借条');
@@ -130,7 +130,7 @@ describe('material', () => {
     await lawyer.turn('看看借条').getByText(LAST_WORDS).waitFor();
     await lawyer.ask('《借条.txt》写了什么');
     await lawyer.turn('写了什么').getByText('张三：[已脱敏:手机号]，[已脱敏:身份证]').waitFor();
-    const sent = [models.received.slice(earlier[0]), calls.slice(earlier[1])];
+    const sent = [models.received.slice(countsBefore[0]), calls.slice(countsBefore[1])];
     // The engine keeps with a question which files it had, in a code.
     const inClear = JSON.stringify(sent).replace(/(?<=:v2 )[\w-]+/g, (code) =>
       Buffer.from(code, 'base64url').toString(),
@@ -141,8 +141,8 @@ describe('material', () => {
 
   test('what is only to be masked, was refused or may no longer be read stays here', async () => {
     const { models, calls } = lawyer.backend;
-    const earlier = [models.received.length, calls.length];
-    const sent = () => JSON.stringify(models.received.slice(earlier[0]));
+    const countsBefore = [models.received.length, calls.length];
+    const sent = () => JSON.stringify(models.received.slice(countsBefore[0]));
     writeFileSync(path.join(folder, '欠条.txt'), '欧阳青鸾欠款');
     // So little text that the cloud is asked to recognise more.
     writeFileSync(path.join(folder, '扫描.pdf'), pdf(['欠款']));
@@ -175,15 +175,16 @@ describe('material', () => {
       assert.ok(!sent().includes('欧阳青鸾'), question);
     }
     await lawyer.turn('只遮盖').getByText(NO_COPY).waitFor();
-    const isRecognised = () => calls.slice(earlier[1]).some(({ path }) => path.endsWith('/extract'));
-    assert.ok(!isRecognised());
+    const isRecognitionRequested = () =>
+      calls.slice(countsBefore[1]).some(({ path }) => path.endsWith('/extract'));
+    assert.ok(!isRecognitionRequested());
 
     await lawyer.page.getByLabel('可读文件').check();
     await lawyer.attach('欠条.txt');
     await lawyer.attach('扫描.pdf');
     await lawyer.ask('现在可以读');
     await lawyer.turn('现在可以读').getByText(LAST_WORDS).waitFor();
-    assert.ok(sent().includes('欧阳青鸾') && isRecognised());
+    assert.ok(sent().includes('欧阳青鸾') && isRecognitionRequested());
   });
 
   test('a pleading asks for the number that the model never sees, and has it in the end', async () => {

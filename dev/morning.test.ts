@@ -7,7 +7,7 @@ import { after, before, describe, test } from 'node:test';
 import { pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
-const READING_SCANS = 'POST /morvelin/api/bank/agents/element-documents/materials/extract';
+const SCAN_READING_SERVICE = 'POST /morvelin/api/bank/agents/element-documents/materials/extract';
 
 describe('a morning', () => {
   let lawyer: ClickedPage;
@@ -25,7 +25,7 @@ describe('a morning', () => {
     await lawyer.page.getByText('从哪里开始？').waitFor();
   }
 
-  const drawLate = () =>
+  const delayDrawing = () =>
     lawyer.page.evaluate(`{
       const draw = requestAnimationFrame;
       const late = [];
@@ -160,19 +160,19 @@ describe('a morning', () => {
     await questionBox().fill('旧草稿');
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.holds('');
-    const host = await lawyer.application.run(() => process.pid);
-    process.kill(host, 'SIGSTOP');
+    const hostPid = await lawyer.application.run(() => process.pid);
+    process.kill(hostPid, 'SIGSTOP');
     try {
       await lawyer.button('新对话').click();
-      setTimeout(() => process.kill(host, 'SIGCONT'), 500);
+      setTimeout(() => process.kill(hostPid, 'SIGCONT'), 500);
       await questionBox().fill('新问题');
       await lawyer.application.run(() => {});
     } finally {
-      process.kill(host, 'SIGCONT');
+      process.kill(hostPid, 'SIGCONT');
     }
     for (let answers = 0; answers < 5; answers += 1) await lawyer.page.evaluate('desktop.getVersion()');
     assert.equal(await questionBox().inputValue(), '新问题');
-    await drawLate();
+    await delayDrawing();
     await lawyer.button('付款期限写清楚了吗？').click();
     const firstWritable = await lawyer.page.evaluate(`new Promise((found) => {
       const box = document.querySelector('[aria-label=问题]');
@@ -184,7 +184,7 @@ describe('a morning', () => {
 
     await lawyer.button(/证言/).click();
     await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
-    await drawLate();
+    await delayDrawing();
     await lawyer.button('返回').click();
     await questionBox().fill('证人在场吗');
     await lawyer.page.evaluate('drawNow()');
@@ -196,7 +196,7 @@ describe('a morning', () => {
     const list = lawyer.page.getByRole('navigation', { name: '对话列表' });
     const entry = list.getByText('上面写了什么');
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise }, Infinity);
+    lawyer.backend.faults.set(SCAN_READING_SERVICE, { answerAfter: promise }, Infinity);
     writeFileSync(path.join(lawyer.folder, '远山案', '扫描件.pdf'), pdf(['回执']));
     await lawyer.button('新对话').click();
     await lawyer.attach('扫描件');
@@ -223,17 +223,17 @@ describe('a morning', () => {
     await new Promise((resolve) => setTimeout(resolve, 2500));
     assert.equal(await lawyer.button('重新生成').count(), 0, 'nobody pays twice');
     readScan();
-    lawyer.backend.faults.clear(READING_SCANS);
+    lawyer.backend.faults.clear(SCAN_READING_SERVICE);
     await lawyer.turn('上面写了什么').getByText(LAST_WORDS).waitFor();
   });
 
   test('a conversation whose first question comes back stays in the list for the next one', async () => {
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise });
+    lawyer.backend.faults.set(SCAN_READING_SERVICE, { answerAfter: promise });
     const list = lawyer.page.getByRole('navigation', { name: '对话列表' });
-    const tooMuch = { '背面.pdf': pdf(['背面']), '卷一.txt': '', '卷二.txt': '', '卷三.txt': '' };
+    const largeFiles = { '背面.pdf': pdf(['背面']), '卷一.txt': '', '卷二.txt': '', '卷三.txt': '' };
     await lawyer.button('新对话').click();
-    for (const [name, content] of Object.entries(tooMuch)) {
+    for (const [name, content] of Object.entries(largeFiles)) {
       writeFileSync(path.join(lawyer.folder, '远山案', name), content || name.repeat(25_000));
       await lawyer.attach(name);
     }
@@ -249,12 +249,12 @@ describe('a morning', () => {
     await list.getByText('证据够不够').click();
     await lawyer.holds('一共几卷');
     await questionBox().fill('');
-    for (const name of Object.keys(tooMuch)) await lawyer.button(`不附上 ${name}`).click();
+    for (const name of Object.keys(largeFiles)) await lawyer.button(`不附上 ${name}`).click();
   });
 
   test('questions that are on their way when their user signs out stand in the question box only', async () => {
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise });
+    lawyer.backend.faults.set(SCAN_READING_SERVICE, { answerAfter: promise });
     writeFileSync(path.join(lawyer.folder, '远山案', '回单.pdf'), pdf(['回单']));
     const entry = lawyer.page.getByRole('navigation', { name: '对话列表' }).getByText('哪天付的款');
     await lawyer.button('新对话').click();
@@ -311,7 +311,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
   const lawyer = await ClickedPage.open('林律师');
   const { page } = lawyer;
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-  const asked = lawyer.turn('能不能撤回');
+  const questionTurn = lawyer.turn('能不能撤回');
   try {
     await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
     await lawyer.ask('谁来举证');
@@ -322,13 +322,13 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await page.keyboard.press('Escape');
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 3000 });
     await lawyer.ask('能不能撤回');
-    await asked.waitFor();
+    await questionTurn.waitFor();
     await lawyer.button(/^停止$/).click();
     await lawyer.holds('能不能撤回');
     await lawyer.button('不附上 证言.txt').waitFor();
     await lawyer.button('不用 合同审核').click();
     await pause(4000);
-    assert.equal(await asked.count(), 0);
+    assert.equal(await questionTurn.count(), 0);
 
     // An answer waits for the user, and behind it a question could wait for ever.
     await lawyer.answerLate();
@@ -337,12 +337,12 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await page.getByText('助手想问您').first().waitFor();
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     await lawyer.ask('能不能撤回');
-    await asked.waitFor();
+    await questionTurn.waitFor();
     await page.reload();
     await lawyer.button('谁来举证').click();
     await lawyer.holds('能不能撤回');
     await lawyer.turn('先问我再答').waitFor();
-    assert.equal(await asked.count(), 0);
+    assert.equal(await questionTurn.count(), 0);
 
     // What was written before it is still on its way to the disk. This page has no access to the model yet.
     await lawyer.answerLate({ 'conversation-cache:write': 60_000, 'dsh.bootstrapGatewaySession': 60_000 });
@@ -363,11 +363,11 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await lawyer.answerLate();
     await page.reload();
     await lawyer.button('谁来举证').click();
-    await asked.getByText('正在准备…').waitFor();
+    await questionTurn.getByText('正在准备…').waitFor();
     assert.equal(await page.getByLabel('问题').inputValue(), '');
     await lawyer.button(/^停止$/).click();
-    await asked.getByText(LAST_WORDS).waitFor();
-    assert.equal(await asked.count(), 1);
+    await questionTurn.getByText(LAST_WORDS).waitFor();
+    assert.equal(await questionTurn.count(), 1);
   } finally {
     await lawyer.close();
   }
@@ -375,24 +375,24 @@ test('a question that is stopped or cut off on its way stands in its box, and on
 
 test('a question stands in its box or in its conversation, wherever between them the host is killed', async () => {
   const lawyer = await ClickedPage.open('林律师');
-  const asked = lawyer.turn.bind(lawyer, '能不能撤回');
+  const questionTurn = lawyer.turn.bind(lawyer, '能不能撤回');
   /** Once that has been written for a document of the page whose key begins so. */
-  const killAfter = (statement: string, key: string) =>
+  const killHostAfter = (statement: string, key: string) =>
     lawyer.application.run(
-      (_shell, last) => {
+      (_shell, trigger) => {
         const { prototype } = process.getBuiltinModule('node:sqlite').StatementSync;
         const { run } = prototype;
-        const runAndEnd = function (this: typeof prototype, ...values: Parameters<typeof run>) {
+        const runAndKill = function (this: typeof prototype, ...values: Parameters<typeof run>) {
           const done = run.apply(this, values);
-          const isLast = values.some((value) => String(value).startsWith(last.key));
-          if (isLast && this.sourceSQL.includes(last.statement)) process.kill(process.pid, 'SIGKILL');
+          const isLast = values.some((value) => String(value).startsWith(trigger.key));
+          if (isLast && this.sourceSQL.includes(trigger.statement)) process.kill(process.pid, 'SIGKILL');
           return done;
         };
-        Object.assign(prototype, { run: runAndEnd });
+        Object.assign(prototype, { run: runAndKill });
       },
       { statement, key },
     );
-  const startAgain = async () => {
+  const restartAfterKill = async () => {
     await lawyer.application.exited;
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.start();
@@ -405,17 +405,17 @@ test('a question stands in its box or in its conversation, wherever between them
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
     // Otherwise the answer's own news would be kept.
     await new Promise((resolve) => setTimeout(resolve, 1500));
-    await killAfter('INSERT INTO conversation_cache', 'messages:');
+    await killHostAfter('INSERT INTO conversation_cache', 'messages:');
     await lawyer.ask('能不能撤回');
-    await startAgain();
+    await restartAfterKill();
     await lawyer.page.waitForFunction(isInBox);
     await lawyer.turn('谁来举证').waitFor();
-    assert.equal(await asked().count(), 0);
+    assert.equal(await questionTurn().count(), 0);
 
-    await killAfter('DELETE FROM conversation_cache', 'files:draft:dshs_');
+    await killHostAfter('DELETE FROM conversation_cache', 'files:draft:dshs_');
     await lawyer.page.keyboard.press('Enter');
-    await startAgain();
-    await asked().waitFor();
+    await restartAfterKill();
+    await questionTurn().waitFor();
     await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
     assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '');
 
@@ -423,9 +423,9 @@ test('a question stands in its box or in its conversation, wherever between them
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     for (const question of ['管辖在哪里', '时效多长']) await lawyer.ask(question);
     await new Promise((resolve) => setTimeout(resolve, 1500));
-    await killAfter('INSERT INTO conversation_cache', 'files:draft:dshs_');
+    await killHostAfter('INSERT INTO conversation_cache', 'files:draft:dshs_');
     await lawyer.button(/^停止$/).click();
-    await startAgain();
+    await restartAfterKill();
     await lawyer.page.waitForFunction(
       `document.querySelector('[aria-label=问题]').value === '管辖在哪里\\n\\n时效多长'`,
     );
@@ -440,7 +440,7 @@ test('a question that was interrupted stays in its conversation where its words 
     await lawyer.openFolder('远山案', { '扫描件.pdf': pdf(['回执']) });
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
-    lawyer.backend.faults.set(READING_SCANS, 'silence', Infinity);
+    lawyer.backend.faults.set(SCAN_READING_SERVICE, 'silence', Infinity);
     await lawyer.attach('扫描件');
     await lawyer.ask('上面写了什么');
     await new Promise((resolve) => setTimeout(resolve, 1500));

@@ -41,7 +41,7 @@ for (const { what, saved, other, isLost } of [
   { what: 'what he has put back himself', saved: [DUE, '被告应支付货款', DUE], other: DUE, isLost: false },
 ])
   test(`${what} ${isLost ? 'knows nothing of' : 'keeps'} what was saved last`, () => {
-    const own = new OwnWords();
-    for (const [index, text] of saved.entries()) if (index > 0) own.noteSaving(saved[index - 1], text);
-    assert.equal(own.areLost(saved.at(-1)!, other), isLost);
+    const ownWords = new OwnWords();
+    for (const [index, text] of saved.entries()) if (index > 0) ownWords.markSaved(saved[index - 1], text);
+    assert.equal(ownWords.areLost(saved.at(-1)!, other), isLost);
   });

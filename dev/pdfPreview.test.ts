@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core';
 import { pause } from '../host/common/clock.ts';
 import { pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
-import { markdownPdf } from './worker/pdfPages.ts';
+import { markdownToPdf } from './worker/pdfPages.ts';
 
 const CONTRACT = `# 买卖合同
 
@@ -15,11 +15,11 @@ const CONTRACT = `# 买卖合同
 
 由甲方住所地人民法院管辖。`;
 
-const longFile = (words: string) =>
+const createLongPdf = (words: string) =>
   pdf(Array.from({ length: 300 }, (_, index) => `第${index + 1}页${words}`));
 
 /** No password that anybody knows fits. */
-const LOCK = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'00'.repeat(32)}>/U<${'00'.repeat(32)}>>>`;
+const ENCRYPTION = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'00'.repeat(32)}>/U<${'00'.repeat(32)}>>>`;
 
 describe('PDF files', () => {
   let lawyer: ClickedPage;
@@ -29,18 +29,18 @@ describe('PDF files', () => {
     lawyer = await ClickedPage.open('林律师');
     ({ page } = lawyer);
     folder = await lawyer.openFolder('远山案', {
-      '合同.pdf': await markdownPdf([CONTRACT], new AbortController().signal),
-      '卷宗.pdf': longFile('原稿'),
-      '加密.pdf': pdf(['密']).toString().replace('/Root', `${LOCK}/Root`),
+      '合同.pdf': await markdownToPdf([CONTRACT], new AbortController().signal),
+      '卷宗.pdf': createLongPdf('原稿'),
+      '加密.pdf': pdf(['密']).toString().replace('/Root', `${ENCRYPTION}/Root`),
       '残缺.pdf': pdf(['一']).subarray(0, 200),
     });
   });
   after(() => lawyer.close());
 
-  const open = (name: string) => lawyer.button(new RegExp(name)).click();
+  const openFile = (name: string) => lawyer.button(new RegExp(name)).click();
   const pages = () => page.getByRole('group', { name: /^第 \d+ 页$/ });
 
-  async function leave(): Promise<void> {
+  async function closePreview(): Promise<void> {
     await lawyer.button('返回').click();
     await page.locator('.stage').waitFor({ state: 'detached' });
     // Each open file has a thread.
@@ -53,7 +53,7 @@ describe('PDF files', () => {
     await page.keyboard.press('ControlOrMeta+A');
   };
 
-  async function pasted(): Promise<string> {
+  async function pasteIntoQuestion(): Promise<string> {
     const question = page.getByLabel('问题');
     await question.focus();
     await page.keyboard.press('ControlOrMeta+V');
@@ -63,58 +63,61 @@ describe('PDF files', () => {
   }
 
   test('words are copied as one reads them, also from and to the margins', async () => {
-    await open('合同.pdf');
+    await openFile('合同.pdf');
     const placeOf = async (words: string) => {
       const { x, y, height } = (await page.locator('.words span', { hasText: words }).first().boundingBox())!;
       return { x: x + 1, y: y + height / 2 };
     };
     const [first, last] = [await placeOf('甲'), await placeOf('法院管辖')];
-    const paper = (await pages().first().boundingBox())!;
-    for (const start of [paper.x + 10, first.x]) {
+    const pageBox = (await pages().first().boundingBox())!;
+    for (const start of [pageBox.x + 10, first.x]) {
       // A part is still a part.
       await selectAll();
       await page.mouse.move(start, first.y);
       await page.mouse.down();
-      await page.mouse.move(paper.x + paper.width / 2, last.y, { steps: 5 });
-      await page.mouse.move(paper.x + paper.width - 10, last.y, { steps: 5 });
+      await page.mouse.move(pageBox.x + pageBox.width / 2, last.y, { steps: 5 });
+      await page.mouse.move(pageBox.x + pageBox.width - 10, last.y, { steps: 5 });
       await page.mouse.up();
       await page.keyboard.press('ControlOrMeta+C');
-      assert.equal(await pasted(), '甲方应当在验收合格后三十日内付清全部货款。\n由甲方住所地人民法院管辖。');
+      assert.equal(
+        await pasteIntoQuestion(),
+        '甲方应当在验收合格后三十日内付清全部货款。\n由甲方住所地人民法院管辖。',
+      );
     }
-    await leave();
+    await closePreview();
   });
 
   test('with nothing selected, what was copied before stays', async () => {
     await page.getByLabel('问题').fill('抄下的话');
     await page.keyboard.press('ControlOrMeta+A');
     await page.keyboard.press('ControlOrMeta+C');
-    await open('合同.pdf');
+    await openFile('合同.pdf');
     await page.locator('.words span').first().click();
     await page.keyboard.press('ControlOrMeta+C');
-    assert.equal(await pasted(), '抄下的话');
-    await leave();
+    assert.equal(await pasteIntoQuestion(), '抄下的话');
+    await closePreview();
   });
 
   test('everything is the whole file and nothing around it, even for one who closes it at once', async () => {
-    await open('卷宗.pdf');
+    await openFile('卷宗.pdf');
     await page.locator('.words span').first().waitFor();
     await selectAll();
     // On a quick computer that is told before the file closes.
-    const isTold = page.getByText('已复制《卷宗.pdf》全文').waitFor();
+    const untilCopied = page.getByText('已复制《卷宗.pdf》全文').waitFor();
     await page.keyboard.press('ControlOrMeta+C');
-    await leave();
-    await isTold;
+    await closePreview();
+    await untilCopied;
     const lines = Array.from({ length: 300 }, (_, index) => `第${index + 1}页原稿`);
-    assert.equal(await pasted(), lines.join('\n'));
+    assert.equal(await pasteIntoQuestion(), lines.join('\n'));
   });
 
   test('of a long file only what is near is drawn, and its reader stays there when it changes', async () => {
-    await open('卷宗.pdf');
-    const wanted = pages().nth(249);
-    await wanted.evaluate((element) => element.scrollIntoView());
-    await wanted.locator('canvas').waitFor();
-    const drawn = await pages().locator('canvas').count();
-    assert.ok(drawn <= 5, `${drawn} pages are drawn`);
+    await openFile('卷宗.pdf');
+    const wantedPage = pages().nth(249);
+    await wantedPage.evaluate((element) => element.scrollIntoView());
+    await wantedPage.locator('canvas').waitFor();
+    const drawnCount = await pages().locator('canvas').count();
+    assert.ok(drawnCount <= 5, `${drawnCount} pages are drawn`);
     for (const size of [
       { width: 1024, height: 700 },
       { width: 1600, height: 1000 },
@@ -126,67 +129,67 @@ describe('PDF files', () => {
         return canvas?.width === Math.round(canvas?.getBoundingClientRect().width);
       })()`);
     }
-    writeFileSync(path.join(folder, '卷宗.pdf'), longFile('改过'));
-    await wanted.getByRole('paragraph').getByText('第250页改过').waitFor();
-    const top = await wanted.evaluate((element) => element.getBoundingClientRect().top);
-    const view = await page.locator('.stage').boundingBox();
-    assert.ok(Math.abs(top - view!.y) < 20, `the page has gone to ${top}`);
-    await leave();
+    writeFileSync(path.join(folder, '卷宗.pdf'), createLongPdf('改过'));
+    await wantedPage.getByRole('paragraph').getByText('第250页改过').waitFor();
+    const top = await wantedPage.evaluate((element) => element.getBoundingClientRect().top);
+    const stageBox = await page.locator('.stage').boundingBox();
+    assert.ok(Math.abs(top - stageBox!.y) < 20, `the page has gone to ${top}`);
+    await closePreview();
   });
 
   test('a page whose later pieces a new build has taken away says so, and loads anew', async () => {
-    const pieces = /pdfPreview-/;
-    await page.route(pieces, (route) => route.fulfill({ status: 404 }));
+    const previewScript = /pdfPreview-/;
+    await page.route(previewScript, (route) => route.fulfill({ status: 404 }));
     await page.reload();
-    await open('合同.pdf');
+    await openFile('合同.pdf');
     await lawyer.button('重新加载').waitFor();
-    await page.unroute(pieces);
+    await page.unroute(previewScript);
     await lawyer.button('重新加载').click();
     await page.locator('.stage').waitFor({ state: 'detached' });
-    await open('合同.pdf');
+    await openFile('合同.pdf');
     await pages().first().waitFor();
-    await leave();
+    await closePreview();
   });
 
   test('one that cannot be shown says why, and opens in its own program', async () => {
-    const opened = async () => {
+    const openedNames = async () => {
       const files = await lawyer.application.run(({ desk }) => desk.opened);
       return files.map((file) => path.basename(file));
     };
-    for (const [name, why] of [
+    for (const [name, reason] of [
       ['加密.pdf', '有密码'],
       ['残缺.pdf', '已损坏'],
     ] as const) {
-      await open(name);
-      await page.getByText(why).waitFor();
+      await openFile(name);
+      await page.getByText(reason).waitFor();
       await lawyer.button('用默认程序打开').click();
-      while (!(await opened()).includes(name)) await pause(20);
-      await leave();
+      while (!(await openedNames()).includes(name)) await pause(20);
+      await closePreview();
     }
-    assert.deepEqual(await opened(), ['加密.pdf', '残缺.pdf']);
+    assert.deepEqual(await openedNames(), ['加密.pdf', '残缺.pdf']);
   });
 
   test('a file on a slow disk can be attached and left before its pages are there', async () => {
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 1000 });
-    await open('合同.pdf');
+    await openFile('合同.pdf');
     await lawyer.button('附到对话').click();
     await page.locator('.composer').getByText('合同.pdf').waitFor();
     assert.equal(await pages().count(), 0);
     await lawyer.button('返回').click();
     await lawyer.answerLate();
     // Comes after the late one, which opens nothing any more.
-    await open('卷宗.pdf');
+    await openFile('卷宗.pdf');
     await page.getByRole('paragraph').getByText('第1页改过').waitFor();
     await pause(1000);
     assert.equal(page.workers().length, 1);
-    await leave();
+    await closePreview();
   });
 
   test('one that was replaced in a folder that nobody watches comes into view with the refusal, and can be attached then', async () => {
     const file = path.join(folder, '附件', '补充协议.pdf');
     mkdirSync(path.dirname(file));
     writeFileSync(file, pdf(['第一稿']));
-    await open('补充协议.pdf');
+    await openFile('补充协议.pdf');
     const text = page.locator('.stage').getByRole('paragraph');
     await text.getByText('第一稿').waitFor();
     // Empty pages are taken for scanned ones.
@@ -200,6 +203,6 @@ describe('PDF files', () => {
     await lawyer.button('发送').click();
     await lawyer.turn('有什么变化').getByText('正在读文件，扫描件可能要几分钟…').waitFor();
     await lawyer.turn('有什么变化').getByText(LAST_WORDS).waitFor();
-    await leave();
+    await closePreview();
   });
 });

@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { pause } from '../host/common/clock.ts';
 
 /** A run whose window is closed still puts things in order. */
-const ENDING_LIMIT_MS = 5000;
+const LOCK_WAIT_LIMIT_MS = 5000;
 
 /**
  * Null while another process has it. An open transaction is the lock: the system lets go of it with the process, however
@@ -25,7 +25,7 @@ export function takeRunLock(file: string): DatabaseSync | null {
 
 /** Like `takeRunLock`, but waits for a run that is ending. */
 export async function awaitRunLock(file: string): Promise<DatabaseSync | null> {
-  const giveUpAt = performance.now() + ENDING_LIMIT_MS;
+  const giveUpAt = performance.now() + LOCK_WAIT_LIMIT_MS;
   for (;;) {
     const lock = takeRunLock(file);
     if (lock || performance.now() > giveUpAt) return lock;

@@ -38,12 +38,12 @@ async function startRuntime(t: TestContext) {
     await backend.close();
     rmSync(folder, { recursive: true, force: true });
   });
-  const reaches = (wanted: string) =>
+  const waitForState = (wanted: string) =>
     new Promise<void>((resolve) => {
       if (manager.currentState === wanted) resolve();
-      const forget = manager.onStateChange((state) => {
+      const unsubscribe = manager.onStateChange((state) => {
         if (state !== wanted) return;
-        forget();
+        unsubscribe();
         resolve();
       });
     });
@@ -57,7 +57,7 @@ async function startRuntime(t: TestContext) {
     const [address] = /http:.*(?=\/\?token)/.exec(readiness) ?? [];
     await fetch(`${address}/faults`, { method: 'POST', body: name }).catch(() => {});
   };
-  return { runtime, backend, manager, log, reaches, signIn, patch, folder, fault };
+  return { runtime, backend, manager, log, waitForState, signIn, patch, folder, fault };
 }
 
 /** Asks in a new session and gives the answer's text. */
@@ -86,12 +86,12 @@ async function ask(client: SidecarClient | null, text: string): Promise<string> 
 }
 
 test('the engine starts once with the first credential, and answers through the gateway', async (t) => {
-  const { manager, backend, reaches, signIn, log, patch, folder } = await startRuntime(t);
+  const { manager, backend, waitForState, signIn, log, patch, folder } = await startRuntime(t);
   assert.equal(manager.currentState, 'stopped');
   assert.equal(statSync(path.join(folder, 'dsh-home')).mode & 0o777, 0o700, 'closed to other accounts');
   const outcomes = await Promise.all([signIn(), signIn()]);
   assert.ok(outcomes.every(({ ok }) => ok));
-  await reaches('ready');
+  await waitForState('ready');
   assert.match(await ask(manager.getClient(), '租赁合同到期后怎么办'), /租赁合同到期后怎么办.*completed/);
   assert.equal(backend.credentials.valid().length, 1);
   assert.match(patch(), /tool-legal-retrieval/);
@@ -101,9 +101,9 @@ test('the engine starts once with the first credential, and answers through the 
 });
 
 test('a renewed token of the same user leaves the running answer alone', async (t) => {
-  const { runtime, manager, backend, reaches, signIn, log } = await startRuntime(t);
+  const { runtime, manager, backend, waitForState, signIn, log } = await startRuntime(t);
   await signIn();
-  await reaches('ready');
+  await waitForState('ready');
   backend.models.hold();
   const answer = ask(manager.getClient(), '租赁合同到期后怎么办');
   while (backend.models.received.length === 0) await new Promise(setImmediate);
@@ -116,41 +116,41 @@ test('a renewed token of the same user leaves the running answer alone', async (
 });
 
 test('the next user gets an engine, tools and a credential of his own', async (t) => {
-  const { runtime, manager, backend, reaches, signIn, patch } = await startRuntime(t);
+  const { runtime, manager, backend, waitForState, signIn, patch } = await startRuntime(t);
   await signIn(lin);
-  await reaches('ready');
-  const [first] = backend.credentials.valid();
+  await waitForState('ready');
+  const [firstCredential] = backend.credentials.valid();
   await runtime.endDshSession();
   assert.equal(manager.currentState, 'stopped');
   assert.deepEqual(backend.credentials.valid(), []);
   assert.equal(runtime.initDshGatewaySession().currentVoktTokenSnapshot(), null);
 
   assert.ok((await signIn(zhou)).ok);
-  await reaches('ready');
+  await waitForState('ready');
   assert.equal(backend.credentials.valid().length, 1);
-  assert.notEqual(backend.credentials.valid()[0], first);
+  assert.notEqual(backend.credentials.valid()[0], firstCredential);
   assert.doesNotMatch(patch(), /tool-web-search/);
   await ask(manager.getClient(), '你好');
   assert.equal(backend.models.received.at(-1)?.authorization, `Bearer ${backend.credentials.valid()[0]}`);
 });
 
 test('a second user who signs in without a sign-out ends the first one’s session', async (t) => {
-  const { runtime, backend, reaches, signIn, patch } = await startRuntime(t);
+  const { runtime, backend, waitForState, signIn, patch } = await startRuntime(t);
   await signIn(lin);
-  await reaches('ready');
+  await waitForState('ready');
   assert.ok((await signIn(zhou)).ok);
-  await reaches('ready');
+  await waitForState('ready');
   assert.deepEqual(backend.credentials.valid(), [runtime.initDshGatewaySession().currentCredentialToken()]);
   assert.doesNotMatch(patch(), /tool-web-search/);
 });
 
 test('a credential that was revoked elsewhere fails one question, and the next has a new one', async (t) => {
-  const { backend, manager, reaches, signIn } = await startRuntime(t);
+  const { backend, manager, waitForState, signIn } = await startRuntime(t);
   await signIn();
-  await reaches('ready');
+  await waitForState('ready');
   const [token] = backend.credentials.valid();
   backend.credentials.revoke(lin, { token });
-  const restarted = reaches('stopped').then(() => reaches('ready'));
+  const restarted = waitForState('stopped').then(() => waitForState('ready'));
   await ask(manager.getClient(), '第一问');
   await restarted;
   const [replacement] = backend.credentials.valid();
@@ -160,13 +160,13 @@ test('a credential that was revoked elsewhere fails one question, and the next h
 });
 
 test('an engine that no longer takes its cookie is started anew once, with its credential', async (t) => {
-  const { backend, manager, reaches, signIn, fault, log } = await startRuntime(t);
+  const { backend, manager, waitForState, signIn, fault, log } = await startRuntime(t);
   await signIn();
-  await reaches('ready');
+  await waitForState('ready');
   const [token] = backend.credentials.valid();
   const client = manager.getClient();
   await fault('forget-cookies');
-  const restarted = reaches('stopped').then(() => reaches('ready'));
+  const restarted = waitForState('stopped').then(() => waitForState('ready'));
   const refusals = [1, 2].map(() => assert.rejects(ask(client, '第一问'), { name: 'SidecarAuthError' }));
   await Promise.all([...refusals, restarted]);
   await assert.rejects(ask(client, '给旧引擎的一问'));
@@ -176,15 +176,15 @@ test('an engine that no longer takes its cookie is started anew once, with its c
 });
 
 test('an engine that crashes twice gives its credential back, and the next sign-in starts it with a new one', async (t) => {
-  const { backend, manager, reaches, signIn, fault } = await startRuntime(t);
+  const { backend, manager, waitForState, signIn, fault } = await startRuntime(t);
   await signIn();
-  await reaches('ready');
+  await waitForState('ready');
   for (const next of ['starting', 'crashed']) {
     await fault('die');
-    await reaches(next);
-    if (next === 'starting') await reaches('ready');
+    await waitForState(next);
+    if (next === 'starting') await waitForState('ready');
   }
   assert.ok((await signIn()).ok);
-  await reaches('ready');
+  await waitForState('ready');
   assert.deepEqual(backend.credentials.valid(), [manager.gatewayDeliveryState().deliveredToken]);
 });

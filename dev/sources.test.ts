@@ -3,21 +3,21 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { MAX_MOUNTED_KB_IDS } from '../src/services/dsh/protocol/bridgeTables.ts';
 import { ClickedPage } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 
-const TOOLS = 'POST /morvelin/api/bank/agents/dsh-tools';
+const TOOL_SERVICES = 'POST /morvelin/api/bank/agents/dsh-tools';
 
 describe('sources', () => {
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   let backend: StandInBackend;
   let page: Page;
 
-  const button = (name: string | RegExp) => clicked.button(name);
-  const turn = (question: string) => clicked.turn(question);
+  const button = (name: string | RegExp) => lawyer.button(name);
+  const turn = (question: string) => lawyer.turn(question);
   const source = (text: string | RegExp) =>
     page.getByRole('complementary', { name: '来源' }).getByRole('listitem').filter({ hasText: text });
 
@@ -25,16 +25,16 @@ describe('sources', () => {
     question: string,
     lastWords: string | RegExp = /固定格式。|MODEL_URL。/,
   ): Promise<string> {
-    await clicked.ask(question);
+    await lawyer.ask(question);
     await turn(question).getByText(lastWords).waitFor();
     return turn(question).locator('.answer').innerText();
   }
 
   before(async () => {
-    clicked = await ClickedPage.open('林律师');
-    ({ backend, page } = clicked);
+    lawyer = await ClickedPage.open('林律师');
+    ({ backend, page } = lawyer);
   });
-  after(() => clicked.close());
+  after(() => lawyer.close());
 
   test('an answer quotes what it stands on, and leads there', async () => {
     const question = '违约金过高，民法典第585条怎么规定？';
@@ -59,8 +59,8 @@ describe('sources', () => {
     await page.keyboard.press('Escape');
     assert.match(await ask('知识库里验收怎么写？'), /十个工作日.*\[1\]/);
     await source('采购合同审查要点').waitFor();
-    const again = '{"knowledgeBaseId":"kb-contracts","query":"验收"}';
-    assert.match(await ask(`再查一次\n调用 kb_search ${again}`), /这次没有查到资料/);
+    const searchArguments = '{"knowledgeBaseId":"kb-contracts","query":"验收"}';
+    assert.match(await ask(`再查一次\n调用 kb_search ${searchArguments}`), /这次没有查到资料/);
   });
 
   test('no more knowledge bases can be chosen than the host takes', async () => {
@@ -81,8 +81,8 @@ describe('sources', () => {
     const question = '凭记忆说说民法典第584条';
     await button('新对话').click();
     const { promise, resolve } = Promise.withResolvers<void>();
-    backend.faults.set(`${TOOLS}/legal-retrieval`, { answerAfter: promise });
-    await clicked.ask(question);
+    backend.faults.set(`${TOOL_SERVICES}/legal-retrieval`, { answerAfter: promise });
+    await lawyer.ask(question);
     await turn(question).getByText('凭记忆回答').waitFor();
     // The answer ends while the user is elsewhere.
     await button('新对话').click();
@@ -114,19 +114,19 @@ describe('sources', () => {
       '分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔',
     ];
     await button('新对话').click();
-    const known = clicked.sessionFolders();
+    const known = lawyer.sessionFolders();
     await ask('先说说催款');
-    const [folder] = clicked.sessionFolders().filter((file) => !known.includes(file));
-    const record = () => readFileSync(path.join(clicked.folder, folder!, 'events.jsonl'), 'utf8');
+    const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
+    const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
     // Slow enough for the page to leave in the middle of the first answer.
     options.paceMs = 200;
-    for (const question of questions) await clicked.ask(question);
+    for (const question of questions) await lawyer.ask(question);
     await turn(questions[0]).getByText('第五百八十五条').waitFor();
     // The page forgets that this conversation still answers, and follows it only when it is opened.
     await page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await page.reload();
     options.paceMs = 0;
-    while (record().split('"turn/end"').length <= 3) await setTimeout(10);
+    while (record().split('"turn/end"').length <= 3) await pause(10);
     await button('先说说催款').click();
     for (const [question, count] of [
       [questions[0], 1],
@@ -149,8 +149,8 @@ describe('sources', () => {
   });
 
   test('a service that refuses costs the answer its sources and no more', async () => {
-    backend.faults.set(`${TOOLS}/legal-retrieval`, { status: 503 });
-    backend.faults.set(`${TOOLS}/web-search`, 'break-off');
+    backend.faults.set(`${TOOL_SERVICES}/legal-retrieval`, { status: 503 });
+    backend.faults.set(`${TOOL_SERVICES}/web-search`, 'break-off');
     assert.match(await ask('定金的法律规定'), /这次没有查到资料/);
     assert.match(await ask('联网查定金'), /这次没有查到资料/);
   });

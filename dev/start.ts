@@ -9,24 +9,24 @@ import { awaitRunLock } from './runLock.ts';
 import { startStandIns } from './standIns.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
-const DATA = path.join(ROOT, '.dev-data');
-const USER_DATA = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA, 'user');
+const DATA_FOLDER = path.join(ROOT, '.dev-data');
+const USER_DATA_FOLDER = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA_FOLDER, 'user');
 /** Without a graphics card, a model may read a long file for many minutes before it says a word. */
-const REAL_MODEL_RUN = { MORVELIN_DSH_TURN_HANG_TIMEOUT_MS: String(30 * 60 * 1000) };
-const DEVELOPMENT_RUN = { MORVELIN_ELECTRON_DEV: '1' };
+const REAL_MODEL_ENV = { MORVELIN_DSH_TURN_HANG_TIMEOUT_MS: String(30 * 60 * 1000) };
+const DEVELOPMENT_ENV = { MORVELIN_ELECTRON_DEV: '1' };
 
 // Before any other process is started.
 const realModel = takeRealModel(process.env);
 
 let host: ChildProcess | null = null;
-const end = () => (host ? host.kill('SIGTERM') : process.exit(1));
-process.on('SIGTERM', end);
+const endRun = () => (host ? host.kill('SIGTERM') : process.exit(1));
+process.on('SIGTERM', endRun);
 // Whoever started this process was killed.
-process.on('disconnect', end);
+process.on('disconnect', endRun);
 
-const lock = await awaitRunLock(path.join(USER_DATA, 'start.sqlite'));
+const lock = await awaitRunLock(path.join(USER_DATA_FOLDER, 'start.sqlite'));
 if (!lock) {
-  console.error(`Hollarvine is running already, on the data in ${USER_DATA}.`);
+  console.error(`Hollarvine is running already, on the data in ${USER_DATA_FOLDER}.`);
   process.exit(1);
 }
 
@@ -35,7 +35,7 @@ if (isStandIn) provideBrowser();
 await build();
 
 const { backend, settings } = await startStandIns({
-  stateFolder: path.join(USER_DATA, 'stand-in-cloud'),
+  stateFolder: path.join(USER_DATA_FOLDER, 'stand-in-cloud'),
   realModel,
 });
 // An answer that takes a few seconds can be watched, and stopped.
@@ -49,12 +49,12 @@ host = spawn(program, args, {
   // The stand-in shell ends with the other end of the channel.
   stdio: ['inherit', 'inherit', 'inherit', isStandIn ? 'ipc' : 'ignore'],
   env: {
-    SHELL_PICTURE: path.join(DATA, 'window.png'),
+    SHELL_PICTURE: path.join(DATA_FOLDER, 'window.png'),
     ...settings,
-    ...(realModel && REAL_MODEL_RUN),
+    ...(realModel && REAL_MODEL_ENV),
     ...process.env,
-    MORVELIN_USER_DATA_DIR: USER_DATA,
-    ...DEVELOPMENT_RUN,
+    MORVELIN_USER_DATA_DIR: USER_DATA_FOLDER,
+    ...DEVELOPMENT_ENV,
   },
 });
 // Ctrl-C reaches both processes; this one waits for the application to end in its own way.

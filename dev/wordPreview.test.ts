@@ -18,49 +18,52 @@ const manyTags =
   );
 
 describe('a Word file', () => {
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   let folder: string;
-  let text: FrameLocator;
+  let documentFrame: FrameLocator;
 
   before(async () => {
-    clicked = await ClickedPage.open('林律师');
-    folder = await clicked.openFolder('远山案', {
+    lawyer = await ClickedPage.open('林律师');
+    folder = await lawyer.openFolder('远山案', {
       '合同.docx': docx(clauses),
       '加密.docx': Buffer.from('d0cf11e0a1b11ae1', 'hex'),
       '损坏.docx': docx(['合同']).subarray(0, 500),
       '流水.docx': docx([{ xml: manyTags }]),
     });
-    text = clicked.page.frameLocator('iframe');
+    documentFrame = lawyer.page.frameLocator('iframe');
   });
-  after(() => clicked.close());
+  after(() => lawyer.close());
 
-  const change = (...file: Parameters<typeof docx>) =>
+  const writeContract = (...file: Parameters<typeof docx>) =>
     writeFileSync(path.join(folder, '合同.docx'), docx(...file));
-  const placeOf = async (words: string) => (await text.getByText(words).boundingBox())?.y;
+  const placeOf = async (words: string) => (await documentFrame.getByText(words).boundingBox())?.y;
 
   test('keeps the reader’s place when another program changes it, even while that writes', async () => {
-    await clicked.button(/合同\.docx/).click();
-    await text.getByText('1. 双方', { exact: false }).first().waitFor();
+    await lawyer.button(/合同\.docx/).click();
+    await documentFrame.getByText('1. 双方', { exact: false }).first().waitFor();
     // The keys go to the text at once.
-    await clicked.page.keyboard.press('End');
-    await text.getByText('60. ').click();
+    await lawyer.page.keyboard.press('End');
+    await documentFrame.getByText('60. ').click();
     const place = await placeOf('60. ');
     assert.ok(place && place < 1000);
 
     writeFileSync(path.join(folder, '合同.docx'), docx(clauses).subarray(0, 500));
-    await clicked.page.getByText('下面是改动之前的文字').waitFor();
-    change(['丙方加入本合同。', ...clauses]);
-    await text.getByText('丙方').waitFor({ state: 'attached' });
+    await lawyer.page.getByText('下面是改动之前的文字').waitFor();
+    writeContract(['丙方加入本合同。', ...clauses]);
+    await documentFrame.getByText('丙方').waitFor({ state: 'attached' });
     const moved = Math.abs((await placeOf('60. '))! - place);
     assert.ok(moved < 2, `by ${moved}`);
   });
 
   test('keeps the reader’s place among photos', async () => {
     const names = Array.from({ length: 12 }, (_, index) => `${index + 1}号现场`);
-    const link = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+    const relationshipsUrl = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
     const photos = {
       'word/_rels/document.xml.rels': `<Relationships>${names
-        .map((name) => `<Relationship Id="${name}" Type="${link}/image" Target="media/${name}.png"/>`)
+        .map(
+          (name) =>
+            `<Relationship Id="${name}" Type="${relationshipsUrl}/image" Target="media/${name}.png"/>`,
+        )
         .join('')}</Relationships>`,
       ...Object.fromEntries(names.map((name) => [`word/media/${name}.png`, photoOf([name, '', '', ''])])),
     };
@@ -68,28 +71,28 @@ describe('a Word file', () => {
       name,
       { xml: `<w:p><w:r><w:drawing><a:blip xmlns:a="urn:a" r:embed="${name}"/></w:drawing></w:r></w:p>` },
     ]);
-    change(blocks, photos);
-    await text.getByText('9号现场').scrollIntoViewIfNeeded();
+    writeContract(blocks, photos);
+    await documentFrame.getByText('9号现场').scrollIntoViewIfNeeded();
     const place = await placeOf('9号现场');
-    change(['丙方加入本合同。', ...blocks], photos);
-    await text.getByText('丙方').waitFor({ state: 'attached' });
+    writeContract(['丙方加入本合同。', ...blocks], photos);
+    await documentFrame.getByText('丙方').waitFor({ state: 'attached' });
     const isDrawn =
       '[...document.querySelector("iframe").contentDocument.images].every((one) => one.naturalWidth)';
-    await clicked.page.waitForFunction(isDrawn);
+    await lawyer.page.waitForFunction(isDrawn);
     assert.ok(Math.abs((await placeOf('9号现场'))! - place!) < 2);
   });
 
   test('is attached as it stands in view, also while a newer one is being read', async () => {
-    change(['第一稿']);
-    await text.getByText('第一稿').waitFor();
-    await clicked.answerLate({ 'local-workspace:read-file-bytes-by-id': 5000 });
-    change(['第二稿']);
+    writeContract(['第一稿']);
+    await documentFrame.getByText('第一稿').waitFor();
+    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 5000 });
+    writeContract(['第二稿']);
     // On a slow machine this may miss a fault, and finds none where there isn't any.
     await pause(1000);
-    await clicked.button('附到对话').click();
-    await clicked.answerLate();
-    await clicked.ask('有什么变化');
-    await clicked.page.getByText('《合同.docx》：文件内容已发生变化').waitFor();
+    await lawyer.button('附到对话').click();
+    await lawyer.answerLate();
+    await lawyer.ask('有什么变化');
+    await lawyer.page.getByText('《合同.docx》：文件内容已发生变化').waitFor();
   });
 
   test('loads nothing, and leads nowhere', async () => {
@@ -97,41 +100,41 @@ describe('a Word file', () => {
     const relationships =
       '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">' +
       '<Relationship Id="out" Type="hyperlink" Target="https://example.com/" TargetMode="External"/></Relationships>';
-    change([{ xml: link }], { 'word/_rels/document.xml.rels': relationships });
-    await text.getByText('见官网').click();
-    assert.equal(await clicked.page.locator('iframe').getAttribute('sandbox'), 'allow-same-origin');
+    writeContract([{ xml: link }], { 'word/_rels/document.xml.rels': relationships });
+    await documentFrame.getByText('见官网').click();
+    assert.equal(await lawyer.page.locator('iframe').getAttribute('sandbox'), 'allow-same-origin');
     // As if the file had brought it in.
-    const refused = clicked.page.waitForEvent('requestfailed');
-    await clicked.page.evaluate(
+    const refused = lawyer.page.waitForEvent('requestfailed');
+    await lawyer.page.evaluate(
       `document.querySelector('iframe').contentDocument.body.innerHTML += '<img src="/icon.png">'`,
     );
     assert.equal((await refused).failure()?.errorText, 'csp');
-    assert.equal(await text.locator('a[href]').count(), 0);
+    assert.equal(await documentFrame.locator('a[href]').count(), 0);
   });
 
   test('takes dropped files and keys as the rest of the window does', async () => {
-    const isTaken = await clicked.page.evaluate(`(() => {
+    const isTaken = await lawyer.page.evaluate(`(() => {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File(['证言'], '证言.txt'));
       const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
       return !document.querySelector('iframe').contentDocument.body.dispatchEvent(drop);
     })()`);
     assert.ok(isTaken, 'the browser would open the file');
-    await text.locator('p').first().click();
-    await clicked.page.keyboard.press('Escape');
-    await clicked.button(/证言\.txt/).waitFor();
+    await documentFrame.locator('p').first().click();
+    await lawyer.page.keyboard.press('Escape');
+    await lawyer.button(/证言\.txt/).waitFor();
   });
 
   test('that can’t be shown says why, and what opens it', async () => {
-    for (const [name, why] of [
+    for (const [name, reason] of [
       ['加密', '设了密码'],
       ['损坏', '已损坏'],
       ['流水', '太长'],
     ] as const) {
-      await clicked.button(new RegExp(name)).click();
-      await clicked.page.getByText(why).waitFor();
-      await clicked.button('用默认程序打开').first().waitFor();
-      await clicked.button('返回').click();
+      await lawyer.button(new RegExp(name)).click();
+      await lawyer.page.getByText(reason).waitFor();
+      await lawyer.button('用默认程序打开').first().waitFor();
+      await lawyer.button('返回').click();
     }
   });
 });

@@ -7,65 +7,65 @@ import { after, afterEach, before, describe, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
-import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
+import { cacheKeyOf, cachePlaceOf } from './ui/conversation/keptPlace.ts';
 
 const INTERRUPTED = '本轮回答中断，可点击重新生成重试';
 
 describe('the workbench', () => {
-  let clicked: ClickedPage;
+  let lawyer: ClickedPage;
   let folder: string;
   let backend: StandInBackend;
   let page: Page;
 
-  const button = (name: string | RegExp) => clicked.button(name);
-  const turn = (question: string) => clicked.turn(question);
-  const ask = (question: string) => clicked.ask(question);
-  const drop = (place: Locator, files: Record<string, string>) => clicked.drop(place, files);
-  const shows = (place: Locator, text: string) => place.getByText(text).waitFor();
+  const button = (name: string | RegExp) => lawyer.button(name);
+  const turn = (question: string) => lawyer.turn(question);
+  const ask = (question: string) => lawyer.ask(question);
+  const drop = (place: Locator, files: Record<string, string>) => lawyer.drop(place, files);
+  const waitForText = (place: Locator, text: string) => place.getByText(text).waitFor();
   /** To who can't see the page. */
-  const told = () => page.locator('.unseen[role=status] p').allInnerTexts();
+  const announcements = () => page.locator('.unseen[role=status] p').allInnerTexts();
 
   before(async () => {
-    clicked = await ClickedPage.open('林律师');
-    ({ folder, backend, page } = clicked);
+    lawyer = await ClickedPage.open('林律师');
+    ({ folder, backend, page } = lawyer);
   });
   // A step that fails leaves the next ones a model that answers.
   afterEach(() => backend.models.letGo());
-  after(() => clicked.close());
+  after(() => lawyer.close());
 
   test('a question is answered as it is written, stopped, and read again later', async () => {
     backend.models.hold();
     await ask('违约金过高，法律规定怎么调整？');
     await turn('违约金过高').getByText('法条检索').waitFor({ state: 'attached' });
-    await shows(turn('违约金过高'), '关于“');
+    await waitForText(turn('违约金过高'), '关于“');
     await button('停止').click();
-    await shows(turn('违约金过高'), '已取消');
+    await waitForText(turn('违约金过高'), '已取消');
     assert.equal(await turn('违约金过高').getByText('固定格式。').count(), 0);
 
     backend.models.letGo();
     await ask('怎样举证？');
-    await shows(turn('怎样举证'), LAST_WORDS);
+    await waitForText(turn('怎样举证'), LAST_WORDS);
     await button('新对话').click();
-    await shows(page.locator('main'), '从哪里开始？');
+    await waitForText(page.locator('main'), '从哪里开始？');
     await button('违约金过高，法律规定怎么调整？').click();
-    await shows(turn('怎样举证'), LAST_WORDS);
-    await shows(turn('违约金过高'), '已取消');
+    await waitForText(turn('怎样举证'), LAST_WORDS);
+    await waitForText(turn('违约金过高'), '已取消');
   });
 
   test('a smaller window keeps the end of the conversation in view, and leads back to it from a tab', async () => {
-    const showsEnd = () =>
+    const waitForScrollToEnd = () =>
       page.waitForFunction(`{
         const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
         clientHeight > 0 && scrollHeight - scrollTop - clientHeight < 2;
       }`);
     for (const width of [1280, 800, 700]) {
       await page.setViewportSize({ width, height: 500 });
-      await showsEnd();
+      await waitForScrollToEnd();
     }
     await button('文件').click();
     await page.getByLabel('查找文件').waitFor();
     await button('对话').click();
-    await showsEnd();
+    await waitForScrollToEnd();
     await page.setViewportSize({ width: 1280, height: 800 });
     await page.getByLabel('查找文件').waitFor();
   });
@@ -73,70 +73,70 @@ describe('the workbench', () => {
   test('an engine that dies in the middle of an answer costs that answer, and no more', async () => {
     backend.models.hold();
     await ask('时效怎么算？');
-    await shows(turn('时效怎么算'), '关于“');
-    await clicked.engineFault('die');
-    await shows(turn('时效怎么算'), INTERRUPTED);
+    await waitForText(turn('时效怎么算'), '关于“');
+    await lawyer.engineFault('die');
+    await waitForText(turn('时效怎么算'), INTERRUPTED);
 
     backend.models.letGo();
     await ask('还能继续吗？');
-    await shows(turn('还能继续吗'), LAST_WORDS);
+    await waitForText(turn('还能继续吗'), LAST_WORDS);
     // The new engine has told its record by now, in which the answer was merely cut short.
-    await shows(turn('时效怎么算'), INTERRUPTED);
+    await waitForText(turn('时效怎么算'), INTERRUPTED);
   });
 
   test('a question that was lost with the engine never gets the answer to a later one', async () => {
     backend.models.hold();
     await ask('先答这个');
-    await shows(turn('先答这个'), '关于“');
-    await clicked.engineFault('die-with-queue');
+    await waitForText(turn('先答这个'), '关于“');
+    await lawyer.engineFault('die-with-queue');
     await ask('管辖在哪里？');
-    await shows(turn('管辖在哪里'), INTERRUPTED);
+    await waitForText(turn('管辖在哪里'), INTERRUPTED);
 
     backend.models.letGo();
     await page.reload();
     await button('违约金过高，法律规定怎么调整？').click();
     await turn('管辖在哪里').waitFor();
     await ask('证据够不够？');
-    await shows(turn('证据够不够'), LAST_WORDS);
-    await shows(turn('管辖在哪里'), INTERRUPTED);
+    await waitForText(turn('证据够不够'), LAST_WORDS);
+    await waitForText(turn('管辖在哪里'), INTERRUPTED);
   });
 
   test('an answer and the questions behind it go on where only their stream is lost, twice', async () => {
     backend.models.hold();
     await ask('先说合同');
-    await shows(turn('先说合同'), '关于“');
+    await waitForText(turn('先说合同'), '关于“');
     await ask('再说担保');
     await turn('再说担保').waitFor();
-    await clicked.isHeard();
-    const isLost = turn('先说合同').getByText(INTERRUPTED);
-    while (!(await isLost.isVisible())) await clicked.engineFault('drop-streams');
-    await isLost.waitFor({ state: 'detached' });
+    await lawyer.isHeard();
+    const interruptionNotice = turn('先说合同').getByText(INTERRUPTED);
+    while (!(await interruptionNotice.isVisible())) await lawyer.engineFault('drop-streams');
+    await interruptionNotice.waitFor({ state: 'detached' });
     await ask('最后说利息');
     await turn('最后说利息').waitFor();
     backend.models.letGo();
     for (const question of ['先说合同', '再说担保', '最后说利息']) {
-      await shows(turn(question), `关于“${question}`);
-      await shows(turn(question), LAST_WORDS);
+      await waitForText(turn(question), `关于“${question}`);
+      await waitForText(turn(question), LAST_WORDS);
     }
-    assert.deepEqual(await told(), ['回答已写好', '助手开始回答', '回答已写好']);
+    assert.deepEqual(await announcements(), ['回答已写好', '助手开始回答', '回答已写好']);
   });
 
   test('a model that fails is spoken of in words for the user', async () => {
     backend.models.options.refusals.push(400);
     await ask('能否上诉？');
     const failure = '服务暂时不可用，请稍后重试';
-    await shows(turn('能否上诉'), failure);
+    await waitForText(turn('能否上诉'), failure);
     // The engine tells it again.
-    await clicked.engineFault('drop-streams');
+    await lawyer.engineFault('drop-streams');
     backend.models.hold();
     await ask('判决何时生效？');
-    await shows(turn('判决何时生效'), '关于“');
-    assert.deepEqual(await told(), ['助手开始回答', failure, '助手开始回答']);
+    await waitForText(turn('判决何时生效'), '关于“');
+    assert.deepEqual(await announcements(), ['助手开始回答', failure, '助手开始回答']);
     backend.models.letGo();
-    await shows(turn('判决何时生效'), LAST_WORDS);
+    await waitForText(turn('判决何时生效'), LAST_WORDS);
     backend.models.options.refusals.push('no-answer', 'no-answer', 'no-answer');
     await ask('上诉期多长？');
-    await shows(turn('上诉期多长'), '网络异常，请检查网络后重试');
+    await waitForText(turn('上诉期多长'), '网络异常，请检查网络后重试');
   });
 
   test('what the agent may do is kept for the user', async () => {
@@ -147,9 +147,9 @@ describe('the workbench', () => {
 
   test('documents are brought in, found, changed, brought back, exported and deleted', async () => {
     const files = page.getByRole('complementary', { name: '文件' });
-    const chosen = await clicked.openFolder('远山案', { '起诉状.txt': '请求判令被告支付货款' });
-    writeFileSync(path.join(chosen, '证据目录.md'), '付款凭证三份');
-    await shows(files, '证据目录.md');
+    const caseFolder = await lawyer.openFolder('远山案', { '起诉状.txt': '请求判令被告支付货款' });
+    writeFileSync(path.join(caseFolder, '证据目录.md'), '付款凭证三份');
+    await waitForText(files, '证据目录.md');
 
     await drop(files, {
       '催款函.txt': '第一稿\r\n请于三日内付款',
@@ -165,11 +165,11 @@ describe('the workbench', () => {
     const editor = page.getByLabel('催款函.txt');
     await editor.fill('第二稿\n请立即付款');
     await page.keyboard.press('Control+s');
-    await shows(page.locator('body'), '已保存');
-    assert.equal(readFileSync(path.join(chosen, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
+    await waitForText(page.locator('body'), '已保存');
+    assert.equal(readFileSync(path.join(caseFolder, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
     await page.getByText('早先的版本').click();
     await button('恢复').click();
-    await shows(page.locator('body'), '已恢复到');
+    await waitForText(page.locator('body'), '已恢复到');
     assert.equal(await editor.inputValue(), '第一稿\n请于三日内付款');
 
     await files.getByRole('button', { name: '更多' }).click();
@@ -177,14 +177,14 @@ describe('the workbench', () => {
     await page.keyboard.press('Enter');
     await files.getByRole('heading', { name: '律师函.txt' }).waitFor();
     await button('恢复').click();
-    await shows(page.locator('body'), '被替换的版本存成了《催款函.txt》');
-    assert.equal(readFileSync(path.join(chosen, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
-    assert.equal(readFileSync(path.join(chosen, '律师函.txt'), 'utf8'), '第一稿\r\n请于三日内付款');
+    await waitForText(page.locator('body'), '被替换的版本存成了《催款函.txt》');
+    assert.equal(readFileSync(path.join(caseFolder, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
+    assert.equal(readFileSync(path.join(caseFolder, '律师函.txt'), 'utf8'), '第一稿\r\n请于三日内付款');
 
     const copy = path.join(folder, '副本.txt');
-    await clicked.answerDialog({ canceled: false, filePath: copy });
+    await lawyer.answerDialog({ canceled: false, filePath: copy });
     await button('导出副本').click();
-    await shows(page.locator('body'), '副本已存好');
+    await waitForText(page.locator('body'), '副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '第一稿\r\n请于三日内付款');
     await button(/^删除$/).click();
     await button('撤销').click();
@@ -198,24 +198,24 @@ describe('the workbench', () => {
     const testimony =
       /【用户提供的文件资料开始】[^【]*name="证言.txt".*\n货已收到，电话 \[已脱敏:手机号\]\n<<<\/morvelin/;
 
-    await clicked.attach('证言');
+    await lawyer.attach('证言');
     await ask('证人说了什么？');
-    await shows(turn('证人说了什么'), LAST_WORDS);
-    assert.match(heardBefore('证人说了什么'), testimony);
+    await waitForText(turn('证人说了什么'), LAST_WORDS);
+    assert.match(modelInputFor('证人说了什么'), testimony);
 
     backend.models.hold();
     await ask('先说管辖');
-    await shows(turn('先说管辖'), '关于“');
-    await clicked.attach('证言');
-    await clicked.attach('现场');
+    await waitForText(turn('先说管辖'), '关于“');
+    await lawyer.attach('证言');
+    await lawyer.attach('现场');
     await ask('再看证言');
     // The page tells it once the engine has the question, which waits there for the other one's answer.
-    await shows(page.locator('body'), '没有附上《现场.zip》：该文件类型暂不支持发送');
+    await waitForText(page.locator('body'), '没有附上《现场.zip》：该文件类型暂不支持发送');
     assert.equal(await turn('先说管辖').getByText(LAST_WORDS).count(), 0);
     backend.models.letGo();
-    await shows(turn('再看证言'), LAST_WORDS);
-    assert.doesNotMatch(heardBefore('先说管辖'), /货已收到/);
-    assert.match(heardBefore('再看证言'), testimony);
+    await waitForText(turn('再看证言'), LAST_WORDS);
+    assert.doesNotMatch(modelInputFor('先说管辖'), /货已收到/);
+    assert.match(modelInputFor('再看证言'), testimony);
   });
 
   test('text that is being written outlasts the page, and a double click counts once', async () => {
@@ -233,7 +233,7 @@ describe('the workbench', () => {
     assert.equal(await editor.inputValue(), '开庭前核对原件');
     await button('返回').click();
 
-    const dialogs = () => clicked.application.run(({ desk }) => desk.dialogs.length);
+    const dialogs = () => lawyer.application.run(({ desk }) => desk.dialogs.length);
     const before = await dialogs();
     await button('导入').dblclick();
     while ((await dialogs()) === before) await page.evaluate('desktop.getVersion()');
@@ -241,12 +241,15 @@ describe('the workbench', () => {
   });
 
   test('a long list of conversations stays readable', async () => {
-    const host = <Value = unknown>(method: string, request: object = {}) =>
+    const callHost = <Value = unknown>(method: string, request: object = {}) =>
       page.evaluate<Value>(`hollarvineDesktop.${method}(${JSON.stringify(request)})`);
-    const [workspace] = await host<{ id: string }[]>('localWorkspace.listWorkspaces');
-    const listed = Array.from({ length: 100 }, (_, index) => ({ id: `c${index}`, title: `对话${index}` }));
-    const list = { ...keptPlaceOf(workspace!.id), cacheKey: keptKey('history', 'conversations') };
-    await host('conversationCache.write', { ...list, payload: listed });
+    const [workspace] = await callHost<{ id: string }[]>('localWorkspace.listWorkspaces');
+    const conversations = Array.from({ length: 100 }, (_, index) => ({
+      id: `c${index}`,
+      title: `对话${index}`,
+    }));
+    const cacheEntry = { ...cachePlaceOf(workspace!.id), cacheKey: cacheKeyOf('history', 'conversations') };
+    await callHost('conversationCache.write', { ...cacheEntry, payload: conversations });
     await page.reload();
     const { height } = (await button('对话99').boundingBox())!;
     assert.ok(height > 20, `${height}`);
@@ -254,24 +257,24 @@ describe('the workbench', () => {
 
   test('another user sees nothing of it', async () => {
     await button('退出登录').click();
-    await clicked.signIn('周助理');
-    await shows(page.locator('main'), '把文件拖到这里');
+    await lawyer.signIn('周助理');
+    await waitForText(page.locator('main'), '把文件拖到这里');
     assert.equal(await page.getByRole('navigation', { name: '对话列表' }).getByRole('button').count(), 0);
     assert.equal(await page.getByLabel('工作空间').getByRole('option').count(), 1);
   });
 
   test('quitting leaves no engine behind', async () => {
     await ask('你好');
-    await shows(turn('你好'), LAST_WORDS);
-    const address = clicked.engineAddress();
+    await waitForText(turn('你好'), LAST_WORDS);
+    const address = lawyer.engineAddress();
     assert.ok((await fetch(address)).status);
-    await clicked.application.run(({ app }) => app.quit());
-    assert.equal(await clicked.application.exited, 0);
+    await lawyer.application.run(({ app }) => app.quit());
+    assert.equal(await lawyer.application.exited, 0);
     await assert.rejects(fetch(address));
   });
 
   /** All that the model was sent for the answer to a question. */
-  function heardBefore(question: string): string {
+  function modelInputFor(question: string): string {
     const call = backend.models.received.find(({ body }) =>
       String(body.messages.at(-1)!.content).startsWith(question),
     );

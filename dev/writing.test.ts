@@ -15,43 +15,44 @@ import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage } from './clickedPage.ts';
 
-const CHANGING_CASES = 'local-workspace:set-active-workspace';
+const CASE_CHANGE_CHANNEL = 'local-workspace:set-active-workspace';
 
 describe('writing in a file', () => {
   let lawyer: ClickedPage;
   let folder: string;
   const files = () => lawyer.page.getByRole('complementary', { name: '文件' });
-  const listed = (name: string) => files().getByRole('button', { name });
+  const listedFile = (name: string) => files().getByRole('button', { name });
   const editor = (name: string) => files().getByRole('textbox', { name });
-  const isNotified = (text: string) => lawyer.page.getByRole('status').getByText(text).waitFor();
+  const waitForNotice = (text: string) => lawyer.page.getByRole('status').getByText(text).waitFor();
   const textOf = (name: string) => readFileSync(path.join(folder, name), 'utf8');
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   /** Until then a button that was pressed is at work, and isn't started again. */
-  const drawn = () => lawyer.page.evaluate('new Promise((resolve) => requestAnimationFrame(resolve))');
-  const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
+  const waitForDrawing = () =>
+    lawyer.page.evaluate('new Promise((resolve) => requestAnimationFrame(resolve))');
+  const openCase = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
 
   async function write(name: string, text: string): Promise<void> {
-    await listed(name).click();
+    await listedFile(name).click();
     await editor(name).fill(text);
   }
 
-  const hearWriting = () =>
+  const recordWriting = () =>
     lawyer.page.evaluate(
       `addEventListener('input', ({ target }) => target.matches('textarea') && (window.written = target.value))`,
     );
   const lastWritten = () => lawyer.page.evaluate('window.written');
 
   /** As an input method does it, which doesn't wait for the page. */
-  async function typeOn(letters: string): Promise<void> {
+  async function typeSlowly(letters: string): Promise<void> {
     for (const letter of letters) {
       await lawyer.page.keyboard.type(letter);
       await pause(100);
     }
   }
 
-  async function close(name: string): Promise<void> {
+  async function closeFile(name: string): Promise<void> {
     await lawyer.button('返回').click();
-    await listed(name).waitFor();
+    await listedFile(name).waitFor();
   }
 
   before(async () => {
@@ -71,12 +72,12 @@ describe('writing in a file', () => {
     { name: '遗嘱.txt', slow: 'local-workspace:create-document', isGone: true },
   ])
     test(`what is typed until a document closes is saved, though ${slow} takes long`, async () => {
-      await hearWriting();
+      await recordWriting();
       await write(name, '货已收到');
       if (isGone) rmSync(path.join(folder, name));
       await lawyer.answerLate({ [slow]: 1000 });
       await lawyer.page.keyboard.press('Escape');
-      await typeOn('，但是没有验收');
+      await typeSlowly('，但是没有验收');
       await editor(name).waitFor({ state: 'detached' });
       await lawyer.answerLate();
       assert.equal(textOf(name), await lastWritten());
@@ -99,21 +100,21 @@ describe('writing in a file', () => {
     const name = '代理词.txt';
     const backups = path.join(lawyer.folder, 'user', 'local-agent', 'backups');
     const before = readdirSync(backups).length;
-    await hearWriting();
+    await recordWriting();
     await write(name, '第一句。');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
     await lawyer.button('保存').click();
     await editor(name).press('Control+End');
-    await typeOn('第二句。');
+    await typeSlowly('第二句。');
     for (const _ of '两次') await lawyer.page.keyboard.press('Control+s');
-    const asked = await lastWritten();
-    await typeOn('第三句还没有写');
-    await isNotified('已保存');
-    await typeOn('完');
-    assert.ok(textOf(name).startsWith(String(asked)));
+    const textWhenSaved = await lastWritten();
+    await typeSlowly('第三句还没有写');
+    await waitForNotice('已保存');
+    await typeSlowly('完');
+    assert.ok(textOf(name).startsWith(String(textWhenSaved)));
     assert.equal(readdirSync(backups).length, before + 2);
     await lawyer.answerLate();
-    await close(name);
+    await closeFile(name);
     assert.equal(textOf(name), await lastWritten());
   });
 
@@ -126,7 +127,7 @@ describe('writing in a file', () => {
     await lawyer.page.reload();
     await lawyer.answerLate();
     await editor('起诉状.txt').waitFor();
-    await close('起诉状.txt');
+    await closeFile('起诉状.txt');
     assert.equal(textOf('起诉状.txt'), '请求支付货款');
   });
 
@@ -140,10 +141,10 @@ describe('writing in a file', () => {
 
     // Whatever is written while the file is compared, too.
     await lawyer.answerLate();
-    await listed('代理词.txt').click();
+    await listedFile('代理词.txt').click();
     await editor('代理词.txt').fill('请求驳回诉讼');
     await editor('代理词.txt').press('Control+s');
-    await isNotified('已保存');
+    await waitForNotice('已保存');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await editor('代理词.txt').press('Control+s');
     await editor('代理词.txt').fill('请求驳回全部诉讼请求');
@@ -155,13 +156,13 @@ describe('writing in a file', () => {
 
   test('whoever writes without a pause finds his words again after the application was killed', async () => {
     await write('代理词.txt', '请求');
-    await typeOn('驳回原告的全部诉讼请求，并由其承担诉讼费');
+    await typeSlowly('驳回原告的全部诉讼请求，并由其承担诉讼费');
     process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.start();
     await editor('代理词.txt').waitFor();
     assert.match(await editor('代理词.txt').inputValue(), /^请求驳回/);
-    await close('代理词.txt');
+    await closeFile('代理词.txt');
   });
 
   test('whoever writes goes on behind the same words, and undoes only what stands in the present text', async () => {
@@ -176,21 +177,22 @@ describe('writing in a file', () => {
       const next = byOthers.replace('|', '');
       await write('证言.txt', written.replace('|', ''));
       await editing.press('Control+s');
-      await isNotified('已保存');
+      await waitForNotice('已保存');
       const cursor = written.indexOf('|');
       await lawyer.page.evaluate(`document.activeElement.setSelectionRange(${cursor}, ${cursor})`);
       writeFileSync(path.join(folder, '证言.txt'), next);
       await lawyer.page.waitForFunction(`document.activeElement.value === ${JSON.stringify(next)}`);
       await lawyer.page.keyboard.press('Control+z');
       await lawyer.page.keyboard.type('，未验收');
-      await close('证言.txt');
+      await closeFile('证言.txt');
       assert.equal(textOf('证言.txt'), byOthers.replace('|', '，未验收'));
     }
   });
 
   describe('beside another program', () => {
-    const inFile = (name: string, text: string) => writeFileSync(path.join(folder, '卷二', name), text);
-    const shown = (text: string) =>
+    const writeAsOtherProgram = (name: string, text: string) =>
+      writeFileSync(path.join(folder, '卷二', name), text);
+    const waitForEditorText = (text: string) =>
       lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
     /** Of the file and its copies. */
     const textsOf = (stem: string) =>
@@ -200,160 +202,160 @@ describe('writing in a file', () => {
         .map((file) => readFileSync(path.join(folder, '卷二', file), 'utf8'));
     const save = async (name: string) => {
       await editor(name).press('Control+s');
-      await isNotified('已保存');
+      await waitForNotice('已保存');
     };
     /** Nothing tells the page what happens in a subfolder. */
-    const look = () => lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
+    const refocusPage = () => lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
 
-    async function writeNew(name: string, text: string): Promise<void> {
+    async function createAndWrite(name: string, text: string): Promise<void> {
       mkdirSync(path.join(folder, '卷二'), { recursive: true });
-      inFile(name, '旧稿');
-      await look();
+      writeAsOtherProgram(name, '旧稿');
+      await refocusPage();
       await write(name, text);
     }
 
     test('unsaved words go on in a file of their own, and nothing else is done to that', async () => {
       const name = '和解书.txt';
-      await writeNew(name, '分期');
+      await createAndWrite(name, '分期');
       await save(name);
-      await close(name);
+      await closeFile(name);
       await write(name, '分期付款');
-      inFile(name, '别人的稿');
+      writeAsOtherProgram(name, '别人的稿');
       await lawyer.answerLate({ 'local-workspace:create-document': 1000 });
       await lawyer.button(/^删除$/).click();
-      await isNotified('《和解书.txt》已在别处改动，您写的文字存成了《和解书 2.txt》');
+      await waitForNotice('《和解书.txt》已在别处改动，您写的文字存成了《和解书 2.txt》');
       await lawyer.answerLate();
       await editor('和解书 2.txt').press('Control+End');
       await lawyer.page.keyboard.type('，');
       await lawyer.page.keyboard.type('免除利息');
-      inFile('和解书 2.txt', '又一稿');
+      writeAsOtherProgram('和解书 2.txt', '又一稿');
       await lawyer.page.keyboard.press('Control+s');
-      await isNotified('《和解书 2.txt》已在别处改动，您写的文字存成了《和解书 3.txt》');
+      await waitForNotice('《和解书 2.txt》已在别处改动，您写的文字存成了《和解书 3.txt》');
       await save('和解书 3.txt');
-      await close(name);
-      await isNotified('存成了《和解书 3.txt》');
+      await closeFile(name);
+      await waitForNotice('存成了《和解书 3.txt》');
       assert.deepEqual(textsOf('和解书'), ['又一稿', '分期付款，免除利息', '别人的稿']);
     });
 
     test('a page that goes before it has heard of its copy makes no second one', async () => {
       const name = '欠据.txt';
-      await writeNew(name, '月底付清');
-      inFile(name, '别人的稿');
+      await createAndWrite(name, '月底付清');
+      writeAsOtherProgram(name, '别人的稿');
       await lawyer.answerLate({ 'local-workspace:create-document': 60_000 });
       await editor(name).press('Control+s');
       while (textsOf('欠据').length < 2) await pause(10);
       await lawyer.page.reload();
       await lawyer.answerLate();
       await files().getByText('您写的文字存成了').waitFor();
-      await close(name);
+      await closeFile(name);
       assert.deepEqual(textsOf('欠据'), ['月底付清', '别人的稿']);
     });
 
     test('saved words that a program overwrites unknowingly are in a copy before its text is shown', async () => {
       const name = '承诺书.txt';
       const written = '承诺人于2023年5月1日前付清全部货款。';
-      await writeNew(name, written);
+      await createAndWrite(name, written);
       await save(name);
-      await close(name);
-      await listed(name).click();
-      await shown(written);
+      await closeFile(name);
+      await listedFile(name).click();
+      await waitForEditorText(written);
       // Somebody corrects a date.
       const corrected = written.replace('5月1日', '6月30日');
-      inFile(name, corrected);
-      await look();
-      await shown(corrected);
+      writeAsOtherProgram(name, corrected);
+      await refocusPage();
+      await waitForEditorText(corrected);
       // A folder that is synchronised may go back and forth.
       for (const text of ['旧稿', corrected, '旧稿']) {
-        inFile(name, text);
-        await look();
-        await shown(text);
+        writeAsOtherProgram(name, text);
+        await refocusPage();
+        await waitForEditorText(text);
       }
-      const told = '《承诺书.txt》已在别处改动，您写的文字存成了《承诺书 2.txt》';
-      await files().getByText(told).waitFor();
+      const notice = '《承诺书.txt》已在别处改动，您写的文字存成了《承诺书 2.txt》';
+      await files().getByText(notice).waitFor();
       await editor(name).press('Control+s');
-      await isNotified(told);
+      await waitForNotice(notice);
       await editor(name).fill(corrected);
       await save(name);
-      inFile(name, '旧稿');
+      writeAsOtherProgram(name, '旧稿');
       await editor(name).press('Control+s');
-      await shown('旧稿');
-      await isNotified(told);
+      await waitForEditorText('旧稿');
+      await waitForNotice(notice);
       // The whole folder goes back, its copy with it.
       await editor(name).fill(corrected);
-      await close(name);
-      await listed(name).click();
-      await shown(corrected);
+      await closeFile(name);
+      await listedFile(name).click();
+      await waitForEditorText(corrected);
       rmSync(path.join(folder, '卷二', '承诺书 2.txt'));
-      inFile(name, '旧稿');
+      writeAsOtherProgram(name, '旧稿');
       await editor(name).press('Control+s');
-      await shown('旧稿');
+      await waitForEditorText('旧稿');
       await save(name);
-      await close(name);
+      await closeFile(name);
       assert.deepEqual(textsOf('承诺书'), [corrected, '旧稿']);
     });
 
     test('what was struck out does not come back without a word', async () => {
       const name = '答复.txt';
-      await writeNew(name, '同意解除合同。\n愿意赔偿。');
+      await createAndWrite(name, '同意解除合同。\n愿意赔偿。');
       await save(name);
       await editor(name).fill('同意解除合同。');
       await save(name);
-      await close(name);
+      await closeFile(name);
       await lawyer.page.reload();
-      await listed(name).click();
-      await shown('同意解除合同。');
-      inFile(name, '同意解除合同。\r\n愿意赔偿。');
-      await look();
+      await listedFile(name).click();
+      await waitForEditorText('同意解除合同。');
+      writeAsOtherProgram(name, '同意解除合同。\r\n愿意赔偿。');
+      await refocusPage();
       await files().getByText('您写的文字存成了《答复 2.txt》').waitFor();
-      await close(name);
+      await closeFile(name);
       assert.deepEqual(textsOf('答复'), ['同意解除合同。', '同意解除合同。\r\n愿意赔偿。']);
     });
 
     test('what was saved before the page was loaded anew is known', async () => {
       const name = '催告函.txt';
-      await writeNew(name, '请于十日内付清货款');
+      await createAndWrite(name, '请于十日内付清货款');
       await save(name);
-      await close(name);
+      await closeFile(name);
       await lawyer.page.reload();
-      await listed(name).click();
-      await shown('请于十日内付清货款');
-      inFile(name, '旧稿');
-      await look();
+      await listedFile(name).click();
+      await waitForEditorText('请于十日内付清货款');
+      writeAsOtherProgram(name, '旧稿');
+      await refocusPage();
       await files().getByText('您写的文字存成了《催告函 2.txt》').waitFor();
-      await shown('旧稿');
-      await close(name);
+      await waitForEditorText('旧稿');
+      await closeFile(name);
       assert.deepEqual(textsOf('催告函'), ['请于十日内付清货款', '旧稿']);
     });
 
     test('a file opens again once what was overwritten in it is safe', async () => {
       const name = '通知书.txt';
-      await writeNew(name, '合同自即日起解除');
+      await createAndWrite(name, '合同自即日起解除');
       await save(name);
-      inFile(name, '旧稿');
+      writeAsOtherProgram(name, '旧稿');
       await lawyer.answerLate({ 'local-workspace:list-document-backups': 1500 });
-      await close(name);
+      await closeFile(name);
       await lawyer.answerLate();
       await write(name, '旧稿，另有补充');
       await save(name);
-      await close(name);
+      await closeFile(name);
       await pause(1500);
       assert.deepEqual(textsOf('通知书'), ['合同自即日起解除', '旧稿，另有补充']);
     });
 
     test('a version that was put back is safe beside a program that does not know of it', async () => {
       const name = '声明.txt';
-      await writeNew(name, '本人放弃继承');
-      await close(name);
+      await createAndWrite(name, '本人放弃继承');
+      await closeFile(name);
       await write(name, '房屋由长女居住');
-      await close(name);
-      await listed(name).click();
+      await closeFile(name);
+      await listedFile(name).click();
       await files().getByText('早先的版本').click();
       await lawyer.button('恢复').first().click();
-      await shown('本人放弃继承');
-      inFile(name, '房屋由长女居住');
-      await look();
-      await shown('房屋由长女居住');
-      await close(name);
+      await waitForEditorText('本人放弃继承');
+      writeAsOtherProgram(name, '房屋由长女居住');
+      await refocusPage();
+      await waitForEditorText('房屋由长女居住');
+      await closeFile(name);
       assert.deepEqual(textsOf('声明'), ['本人放弃继承', '房屋由长女居住']);
     });
 
@@ -363,30 +365,30 @@ describe('writing in a file', () => {
     ])
       test(`what another program writes before a slow disk has answered is seen: ${stem}`, async () => {
         const name = `${stem}.txt`;
-        await writeNew(name, '利息，费用');
+        await createAndWrite(name, '利息，费用');
         await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
         await editor(name).press('Control+s');
         while (textsOf(stem)[0] === '旧稿') await pause(10);
         // The page may have found the saved text in the file by then.
-        if (isRead) await look();
+        if (isRead) await refocusPage();
         if (isRead) await pause(500);
-        inFile(name, '旧稿');
-        await look();
+        writeAsOtherProgram(name, '旧稿');
+        await refocusPage();
         await files().getByText(`您写的文字存成了《${stem} 2.txt》`).waitFor();
         await lawyer.answerLate();
-        await shown('旧稿');
-        await close(name);
+        await waitForEditorText('旧稿');
+        await closeFile(name);
       });
 
     test('what cannot be copied stays in view, or is offered to whoever has closed it', async () => {
       // There is no room for a number.
       const name = `${'长'.repeat(83)}ab.txt`;
-      await writeNew(name, '借款十万元');
+      await createAndWrite(name, '借款十万元');
       await save(name);
-      inFile(name, '旧稿');
-      await look();
-      await isNotified('名称');
-      await shown('借款十万元');
+      writeAsOtherProgram(name, '旧稿');
+      await refocusPage();
+      await waitForNotice('名称');
+      await waitForEditorText('借款十万元');
       await lawyer.button('返回').click();
       await lawyer.button('取消').waitFor();
       await lawyer.button('放弃改动').click();
@@ -395,46 +397,46 @@ describe('writing in a file', () => {
       // After each save the page reads the file again, then its versions. It mustn't find the other text there yet.
       await files().getByText('被替换').first().waitFor({ state: 'attached' });
       await lawyer.answerLate({ 'local-workspace:list-files': 3000 });
-      inFile(name, '旧稿');
+      writeAsOtherProgram(name, '旧稿');
       await lawyer.button('退出登录').click();
       await lawyer.button('留下文字').click();
       await lawyer.answerLate();
       await lawyer.page.getByRole('status').getByText(/^名称/).waitFor();
-      await drawn();
+      await waitForDrawing();
       rmSync(path.join(folder, '卷二', name));
       await lawyer.button('留下文字').click();
-      await isNotified('您写的文字存成了');
+      await waitForNotice('您写的文字存成了');
       assert.deepEqual(textsOf('长'), ['借款二十万元']);
     });
 
     test('a file that was away for a moment is found where it was last', async () => {
       const name = '欠条.txt';
-      await writeNew('借条.txt', '欠款五万元');
+      await createAndWrite('借条.txt', '欠款五万元');
       await save('借条.txt');
       await files().getByRole('button', { name: '更多' }).click();
       await files().getByLabel('名称').fill('欠条');
       await lawyer.page.keyboard.press('Enter');
       await editor(name).waitFor();
       rmSync(path.join(folder, '卷二', name));
-      inFile('借条.txt', '另一位客户的借条');
-      await look();
+      writeAsOtherProgram('借条.txt', '另一位客户的借条');
+      await refocusPage();
       // The host takes it off its list.
       await pause(500);
-      inFile(name, '欠款五万元，已还一万元');
-      await look();
-      await shown('欠款五万元，已还一万元');
+      writeAsOtherProgram(name, '欠款五万元，已还一万元');
+      await refocusPage();
+      await waitForEditorText('欠款五万元，已还一万元');
       // What was saved in it before is still known.
-      await close(name);
-      await listed(name).click();
-      await shown('欠款五万元，已还一万元');
-      inFile(name, '旧稿');
-      await look();
-      await shown('旧稿');
+      await closeFile(name);
+      await listedFile(name).click();
+      await waitForEditorText('欠款五万元，已还一万元');
+      writeAsOtherProgram(name, '旧稿');
+      await refocusPage();
+      await waitForEditorText('旧稿');
       await editor(name).press('Control+s');
-      await isNotified('您写的文字存成了《欠条 2.txt》');
+      await waitForNotice('您写的文字存成了《欠条 2.txt》');
       await editor(name).fill('欠款四万元');
       await save(name);
-      await close(name);
+      await closeFile(name);
       assert.deepEqual(
         [...textsOf('借条'), ...textsOf('欠条')],
         ['另一位客户的借条', '欠款五万元，已还一万元', '欠款四万元'],
@@ -443,11 +445,11 @@ describe('writing in a file', () => {
 
     test('whoever signs out waits until what was overwritten is safe', async () => {
       const name = '收条.txt';
-      await writeNew(name, '今收到货款');
+      await createAndWrite(name, '今收到货款');
       await save(name);
-      inFile(name, '旧稿');
+      writeAsOtherProgram(name, '旧稿');
       await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 1000 });
-      await close(name);
+      await closeFile(name);
       await lawyer.button('退出登录').click();
       await lawyer.signIn('林律师');
       await lawyer.answerLate();
@@ -465,32 +467,32 @@ describe('writing in a file', () => {
           return 1500;
         };
       });
-      await listed(name).click();
+      await listedFile(name).click();
     };
     await openSlowly('答辩状.txt');
     await write('证言.txt', '货未收到');
     await pause(1500);
     assert.equal(await editor('证言.txt').inputValue(), '货未收到');
-    await close('证言.txt');
+    await closeFile('证言.txt');
     assert.equal(textOf('证言.txt'), '货未收到');
 
     await openSlowly('答辩状.txt');
-    await goTo('默认工作空间');
-    await listed('答辩状.txt').waitFor({ state: 'detached' });
+    await openCase('默认工作空间');
+    await listedFile('答辩状.txt').waitFor({ state: 'detached' });
     await pause(1500);
     assert.equal(await lawyer.button('附到对话').count(), 0);
-    await goTo('远山案');
-    await listed('答辩状.txt').waitFor();
+    await openCase('远山案');
+    await listedFile('答辩状.txt').waitFor();
   });
 
   test('what is written while another case opens stays with its own', async () => {
-    await lawyer.answerLate({ [CHANGING_CASES]: 3000 });
-    await goTo('默认工作空间');
+    await lawyer.answerLate({ [CASE_CHANGE_CHANNEL]: 3000 });
+    await openCase('默认工作空间');
     await write('起诉状.txt', '请求解除合同');
     await files().getByText('把文件拖到这里').waitFor();
     await lawyer.answerLate();
-    await goTo('远山案');
-    await listed('起诉状.txt').waitFor();
+    await openCase('远山案');
+    await listedFile('起诉状.txt').waitFor();
     assert.equal(textOf('起诉状.txt'), '请求解除合同');
   });
 
@@ -500,9 +502,9 @@ describe('writing in a file', () => {
     writeFileSync(path.join(folder, '证言.txt'), '别人的修改');
     await lawyer.answerDialog({ canceled: false, filePath: copy });
     await lawyer.button('导出副本').click();
-    await isNotified('副本已存好');
+    await waitForNotice('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '我方的修改');
-    await close('证言.txt');
+    await closeFile('证言.txt');
     assert.equal(textOf('证言.txt'), '别人的修改');
     assert.equal(textOf('证言 2.txt'), '我方的修改');
   });
@@ -511,7 +513,7 @@ describe('writing in a file', () => {
     const name = '陈述.txt';
     const file = path.join(folder, '卷一', name);
     const copy = path.join(lawyer.folder, '陈述副本.txt');
-    const copyTo = () => lawyer.answerDialog({ canceled: false, filePath: copy });
+    const answerSaveDialog = () => lawyer.answerDialog({ canceled: false, filePath: copy });
     mkdirSync(path.dirname(file));
     writeFileSync(file, '第一稿\n');
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
@@ -519,60 +521,60 @@ describe('writing in a file', () => {
     // Only its line ends are others, and then its time.
     writeFileSync(file, '第一稿\r\n');
     await lawyer.button('保存').click();
-    await isNotified('已保存');
+    await waitForNotice('已保存');
     utimesSync(file, 1, 1);
-    await copyTo();
+    await answerSaveDialog();
     await lawyer.button('导出副本').click();
-    await isNotified('副本已存好');
+    await waitForNotice('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '我方的\r\n陈述');
 
     // Once that is told, the page also takes it over.
     writeFileSync(file, '我方的陈述，补充');
     await editor(name).press('Control+s');
-    await isNotified('文件已在别处改动');
-    await close(name);
-    await listed(name).click();
-    await copyTo();
+    await waitForNotice('文件已在别处改动');
+    await closeFile(name);
+    await listedFile(name).click();
+    await answerSaveDialog();
     await lawyer.button('导出副本').click();
-    await isNotified('副本已存好');
+    await waitForNotice('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '我方的陈述，补充');
     rmSync(copy);
     writeFileSync(file, '我方的陈述');
-    await drawn();
-    await copyTo();
+    await waitForDrawing();
+    await answerSaveDialog();
     await lawyer.button('导出副本').click();
-    await isNotified('文件已在别处改动');
+    await waitForNotice('文件已在别处改动');
     assert.equal(existsSync(copy), false);
-    await close(name);
+    await closeFile(name);
   });
 
   test('whoever saves or closes a text whose file has gone is told so, and can keep the text', async () => {
     await write('遗嘱.txt', '房屋归长女');
     await lawyer.page.keyboard.press('Control+s');
-    await isNotified('已保存');
+    await waitForNotice('已保存');
     rmSync(path.join(folder, '遗嘱.txt'));
     await lawyer.page.keyboard.press('Control+s');
-    await isNotified('文件已不在原处');
+    await waitForNotice('文件已不在原处');
     await lawyer.button('返回').click();
-    await isNotified('《遗嘱.txt》已不在原处');
+    await waitForNotice('《遗嘱.txt》已不在原处');
     renameSync(folder, `${folder}（改名）`);
     await lawyer.button('留下文字').click();
-    await isNotified('找不到工作空间的文件夹');
+    await waitForNotice('找不到工作空间的文件夹');
     renameSync(`${folder}（改名）`, folder);
-    await drawn();
+    await waitForDrawing();
     await lawyer.button('留下文字').click();
-    await isNotified('您写的文字存成了《遗嘱.txt》');
+    await waitForNotice('您写的文字存成了《遗嘱.txt》');
     assert.equal(textOf('遗嘱.txt'), '房屋归长女');
 
-    await listed('遗嘱.txt').click();
+    await listedFile('遗嘱.txt').click();
     await lawyer.button(/^删除$/).click();
-    await isNotified('已删除《遗嘱.txt》');
+    await waitForNotice('已删除《遗嘱.txt》');
     await pause(500);
-    await isNotified('已删除《遗嘱.txt》');
+    await waitForNotice('已删除《遗嘱.txt》');
   });
 
   test('the last words before a folder went missing outlast a page that goes before that is known', async () => {
-    await hearWriting();
+    await recordWriting();
     await write('起诉状.txt', '请求');
     renameSync(folder, `${folder}（改名）`);
     await lawyer.application.run(({ lateAnswers }, changing) => {
@@ -583,19 +585,19 @@ describe('writing in a file', () => {
         lateAnswers.set('local-workspace:update-document-by-id', 60_000);
         return 1500;
       };
-    }, CHANGING_CASES);
-    await goTo('默认工作空间');
+    }, CASE_CHANGE_CHANNEL);
+    await openCase('默认工作空间');
     await editor('起诉状.txt').focus();
-    while (await editor('起诉状.txt').isVisible()) await typeOn('付');
+    while (await editor('起诉状.txt').isVisible()) await typeSlowly('付');
     const written = await lastWritten();
     await lawyer.page.reload();
     await lawyer.isHeard();
     await lawyer.answerLate();
     renameSync(`${folder}（改名）`, folder);
-    await goTo('远山案');
+    await openCase('远山案');
     await editor('起诉状.txt').waitFor();
     assert.equal(await editor('起诉状.txt').inputValue(), written);
-    await close('起诉状.txt');
+    await closeFile('起诉状.txt');
   });
 
   for (const { name, isRenamed } of [
@@ -611,7 +613,7 @@ describe('writing in a file', () => {
       // Its old name stays in the list for a while.
       if (isRenamed) renameSync(path.join(folder, name), path.join(folder, '定稿.txt'));
       await write('证言.txt', '货已收到');
-      await close('证言.txt');
+      await closeFile('证言.txt');
       // A renamed file is still the same one, once it is found.
       const places = [name, '定稿.txt'].filter((file) => existsSync(path.join(folder, file)));
       assert.ok(places.some((file) => textOf(file) === '不同意解除合同'));

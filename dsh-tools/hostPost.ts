@@ -9,7 +9,7 @@ export interface HostAccess {
 }
 
 /** Where the host listens for the package's calls; null where it left the package without. */
-export function hostAccess(face: ToolFaceKey): HostAccess | null {
+export function readHostAccess(face: ToolFaceKey): HostAccess | null {
   const { urlEnv = '', tokenEnv = '' } = toolFace(face);
   const url = process.env[urlEnv];
   const token = process.env[tokenEnv];

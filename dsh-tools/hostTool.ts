@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ToolFaceKey } from '../host/dsh/tools/toolFaces.ts';
 import { isRecord, parseJson } from '../src/services/dsh/text.ts';
-import { hostAccess, postToHost } from './hostPost.ts';
+import { postToHost, readHostAccess } from './hostPost.ts';
 import type { ArgumentSchema, EnginePlugin, EngineTool, ToolCallContext } from './types.ts';
 
 export interface HostToolDeclaration {
@@ -19,11 +19,11 @@ export interface HostToolDeclaration {
 }
 
 /** A plug-in that brings these tools and nothing else. */
-export function hostPlugin(...tools: readonly HostToolDeclaration[]): EnginePlugin {
-  return { tools: tools.map(hostTool) };
+export function createHostPlugin(...tools: readonly HostToolDeclaration[]): EnginePlugin {
+  return { tools: tools.map(createHostTool) };
 }
 
-function hostTool(tool: HostToolDeclaration): EngineTool {
+function createHostTool(tool: HostToolDeclaration): EngineTool {
   const { face, route, name, description, properties, required } = tool;
   const requestId = tool.requestId ?? (() => randomUUID());
   return {
@@ -31,15 +31,15 @@ function hostTool(tool: HostToolDeclaration): EngineTool {
     description,
     parameters: { type: 'object', properties, required },
     async execute(args, call) {
-      const access = hostAccess(face);
+      const access = readHostAccess(face);
       if (access === null) throw new Error('该工具当前未启用');
       // Only what is declared goes out: the host reads further members that are not the model's to set.
-      const declared = Object.entries(args).filter(([key]) => Object.hasOwn(properties, key));
+      const declaredArguments = Object.entries(args).filter(([key]) => Object.hasOwn(properties, key));
       const { status, text } = await postToHost(
         access,
         `/morvelin/tools/${route}`,
         {
-          ...Object.fromEntries(declared),
+          ...Object.fromEntries(declaredArguments),
           toolId: name,
           sessionId: call.sessionId,
           requestId: requestId(call),
@@ -50,7 +50,7 @@ function hostTool(tool: HostToolDeclaration): EngineTool {
         throw new Error('本机工具服务没有响应');
       });
       if (status !== 200) throw new Error(text);
-      return resultText(text);
+      return extractResult(text);
     },
   };
 }
@@ -59,7 +59,7 @@ function hostTool(tool: HostToolDeclaration): EngineTool {
  * The part of an answer that is for the model. A marker has to stand alone, not within JSON: the host later puts
  * whole documents in its place.
  */
-function resultText(text: string): string {
+function extractResult(text: string): string {
   const answer = parseJson(text);
   if (!isRecord(answer)) return text;
   if (typeof answer.marker === 'string') {

@@ -16,7 +16,7 @@ import * as toolServices from '../host/dsh/tools/toolServices.ts';
 import { buildPlugIns } from '../scripts/build.ts';
 import type { EnginePlugin, EngineTool } from './types.ts';
 
-const OPERATIONS: Readonly<Partial<Record<ToolFaceKey, string>>> = {
+const OPERATION_BY_FACE: Readonly<Partial<Record<ToolFaceKey, string>>> = {
   workspaceTools: 'handleWorkspaceRead',
   cloudTools: 'handleCloudDelegate',
   docTools: 'handleDocumentTool',
@@ -68,9 +68,9 @@ async function installAndImport(key: ToolFaceKey): Promise<EnginePlugin> {
   );
   const profileDir = path.join(folder, 'profile');
   assert.equal(ensureProfileLayer(face, { fs, profileDir, sourceDir }), 'installed');
-  const installed = path.join(profileDir, 'node_modules', face.packageName);
-  const { main } = JSON.parse(readFileSync(path.join(installed, 'package.json'), 'utf8'));
-  return (await import(pathToFileURL(path.join(installed, main)).href)).default;
+  const installedDir = path.join(profileDir, 'node_modules', face.packageName);
+  const { main } = JSON.parse(readFileSync(path.join(installedDir, 'package.json'), 'utf8'));
+  return (await import(pathToFileURL(path.join(installedDir, main)).href)).default;
 }
 
 /** One service behind all routes, whatever the operation. */
@@ -110,7 +110,7 @@ test('every tool reaches its service, with the arguments that it declares and no
       };
       assert.equal(await tool.execute({ ...args, ...forged }, call), '[marker]');
       const { requestId, ...rest } = received;
-      const operation = OPERATIONS[key] ?? 'handleDocumentReading';
+      const operation = OPERATION_BY_FACE[key] ?? 'handleDocumentReading';
       assert.deepEqual(rest, {
         ...args,
         operation,
@@ -157,26 +157,26 @@ test('the model gets what is meant for it', async () => {
 });
 
 test("the guard lets a call run only on the host's word", async () => {
-  let asked: ClientToolRequest | null = null;
+  let decidedRequest: ClientToolRequest | null = null;
   let decision: BrokerDecision | null = null;
   const endpoint = createPreExecuteDecisionEndpoint({
     secret,
     logger,
     source: {
       decide(request) {
-        asked = request;
+        decidedRequest = request;
         if (decision === null) throw new Error('undecided');
         return decision;
       },
     },
   });
   const guard = plugins.get('preExecuteGuard');
-  const verdictOn = async (toolName: string) => {
-    asked = null;
+  const askGuard = async (toolName: string) => {
+    decidedRequest = null;
     const reason = '因为'.repeat(3000);
     return (await guard?.beforeToolCall?.({ ...call, toolName, reason }))?.decision;
   };
-  assert.equal(await verdictOn('bash'), 'proceed', 'without an address there is nobody to ask');
+  assert.equal(await askGuard('bash'), 'proceed', 'without an address there is nobody to ask');
 
   setAccess('preExecuteGuard', await endpoint.start(), secret);
   const decisions: readonly (readonly [BrokerDecision | null, verdict: string])[] = [
@@ -185,15 +185,15 @@ test("the guard lets a call run only on the host's word", async () => {
     [{ kind: 'deny', reason: 'invalid-capability' }, 'deny'],
     [null, 'deny'],
   ];
-  for (const [given, verdict] of decisions) {
-    decision = given;
-    assert.equal(await verdictOn('bash'), verdict);
-    assert.partialDeepStrictEqual(asked, { toolId: 'bash', sessionId: 'dshs_1', callId: 'call_1' });
+  for (const [nextDecision, verdict] of decisions) {
+    decision = nextDecision;
+    assert.equal(await askGuard('bash'), verdict);
+    assert.partialDeepStrictEqual(decidedRequest, { toolId: 'bash', sessionId: 'dshs_1', callId: 'call_1' });
   }
   for (const toolName of ['ask_user_question', 'present']) {
-    assert.equal(await verdictOn(toolName), 'proceed');
-    assert.equal(asked, null);
+    assert.equal(await askGuard(toolName), 'proceed');
+    assert.equal(decidedRequest, null);
   }
   await endpoint.stop();
-  assert.equal(await verdictOn('bash'), 'deny');
+  assert.equal(await askGuard('bash'), 'deny');
 });

@@ -1,9 +1,9 @@
 // The tools that read the user's case material share one service of the host and most of their arguments.
-import { hostPlugin } from './hostTool.ts';
+import { createHostPlugin } from './hostTool.ts';
 import type { ArgumentSchema, EnginePlugin } from './types.ts';
 
 /** References to the user's files, for any of these tools. */
-export const MATERIALS: ArgumentSchema = {
+export const MATERIALS_SCHEMA: ArgumentSchema = {
   type: 'array',
   items: { type: 'string' },
   description:
@@ -13,7 +13,7 @@ export const MATERIALS: ArgumentSchema = {
 /** Materials that one call may read. */
 export const MAX_READ_MATERIALS = 8;
 
-export const IDENTITY: ArgumentSchema = {
+export const IDENTITY_SCHEMA: ArgumentSchema = {
   type: 'string',
   description: '用户在本案或本合同中的身份或立场，如原告、被告、甲方、乙方；不超过 50 字',
 };
@@ -28,15 +28,15 @@ interface ReadingToolDeclaration {
 }
 
 /** A plug-in with one tool that hands the model the text of the named materials. */
-export function readingPlugin(tool: ReadingToolDeclaration): EnginePlugin {
+export function createReadingPlugin(tool: ReadingToolDeclaration): EnginePlugin {
   const { name, route, description, outputStyles = ['brief', 'standard', 'detailed'], properties } = tool;
-  return hostPlugin({
+  return createHostPlugin({
     face: 'documentReadingTools',
     route,
     name,
     description,
     properties: {
-      resources: { ...MATERIALS, maxItems: MAX_READ_MATERIALS },
+      resources: { ...MATERIALS_SCHEMA, maxItems: MAX_READ_MATERIALS },
       focus: { type: 'string', description: '用户特别关注的问题；不超过 500 字' },
       ...properties,
       outputStyle: { type: 'string', enum: outputStyles, description: '你随后输出的详略或文风' },

@@ -7,8 +7,12 @@ const MIN_ADAPTIVE_ZOOM = 0.7;
 const ADAPTIVE_ZOOM_EPSILON = 0.01;
 
 export function resolveAdaptiveZoom(contentWidth: number, contentHeight: number): number {
-  const fitting = Math.min(1, contentWidth / DESIGN_VIEWPORT_WIDTH, contentHeight / DESIGN_VIEWPORT_HEIGHT);
-  return Math.max(MIN_ADAPTIVE_ZOOM, fitting);
+  const fittingZoom = Math.min(
+    1,
+    contentWidth / DESIGN_VIEWPORT_WIDTH,
+    contentHeight / DESIGN_VIEWPORT_HEIGHT,
+  );
+  return Math.max(MIN_ADAPTIVE_ZOOM, fittingZoom);
 }
 
 /** Setting the zoom lays the page out anew, so a difference that nobody sees is left alone. */

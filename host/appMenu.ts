@@ -5,7 +5,7 @@ import { APP_DISPLAY_NAME, resolveRunMode } from './common/application.ts';
 import type { HostPlatform } from './common/platform.ts';
 
 const SEPARATOR: MenuItemConstructorOptions = { type: 'separator' };
-const ABOUT: MenuItemConstructorOptions = { label: `关于${APP_DISPLAY_NAME}`, role: 'about' };
+const ABOUT_ITEM: MenuItemConstructorOptions = { label: `关于${APP_DISPLAY_NAME}`, role: 'about' };
 
 export function installAppMenu({ shell, process }: HostPlatform): void {
   const { app, Menu } = shell;
@@ -27,7 +27,7 @@ export function createAppMenuTemplate(isDev: boolean): MenuItemConstructorOption
     {
       label: APP_DISPLAY_NAME,
       submenu: [
-        ABOUT,
+        ABOUT_ITEM,
         SEPARATOR,
         { label: `隐藏${APP_DISPLAY_NAME}`, role: 'hide' },
         { label: '隐藏其他', role: 'hideOthers' },
@@ -71,7 +71,7 @@ export function createAppMenuTemplate(isDev: boolean): MenuItemConstructorOption
         { label: '前置全部窗口', role: 'front' },
       ],
     },
-    { label: '帮助', submenu: [ABOUT] },
+    { label: '帮助', submenu: [ABOUT_ITEM] },
   ];
 }
 

@@ -20,7 +20,7 @@ before(() => {
   writeFileSync(path.join(folder, 'dist-secret.txt'), 'outside');
 });
 
-function ask(url: string, init?: RequestInit, rules: readonly ProxyRule[] = []): Promise<Response> {
+function sendRequest(url: string, init?: RequestInit, rules: readonly ProxyRule[] = []): Promise<Response> {
   return handleAppProtocolRequest(new Request(`tqxapp://bundle${url}`, init), staticDir, rules);
 }
 
@@ -55,17 +55,17 @@ test('paths give files, client-side routes the index page, and nothing outside t
     ['/broken%E0%A4%A', [500, 'text/plain; charset=utf-8', null, 'Internal error']],
   ];
   for (const [url, expected] of cases) {
-    const { status, headers, ...answer } = await readAnswer(await ask(url));
+    const { status, headers, ...answer } = await readAnswer(await sendRequest(url));
     assert.deepEqual(
       [status, headers.get('content-type'), headers.get('cache-control'), answer.body],
       expected,
       url,
     );
   }
-  const logo = await ask('/assets/logo.png');
+  const logo = await sendRequest('/assets/logo.png');
   assert.equal(logo.headers.get('cache-control'), 'public, max-age=31536000, immutable');
   assert.deepEqual([...(await logo.bytes())], [0x89, 0xff, 0x00]);
-  assert.equal(await (await ask('/index.html', { method: 'HEAD' })).text(), '');
+  assert.equal(await (await sendRequest('/index.html', { method: 'HEAD' })).text(), '');
 });
 
 async function readAnswer(response: Response) {
@@ -91,8 +91,8 @@ test('each prefix goes to its own upstream path', () => {
     const { server, path: upstreamPath } = resolveTargetUrl(rule, requestPath, "?q='a b'");
     assert.equal(server.origin + upstreamPath, `${expected}?q='a b'`);
   }
-  const plain = resolveProxyRules({ MORVELIN_PROXY_DATACENTER: 'https://data.example' });
-  assert.equal(resolveTargetUrl(plain[2], '/datacenter/cases', '').path, '/datacenter/cases');
+  const rulesWithoutPath = resolveProxyRules({ MORVELIN_PROXY_DATACENTER: 'https://data.example' });
+  assert.equal(resolveTargetUrl(rulesWithoutPath[2], '/datacenter/cases', '').path, '/datacenter/cases');
 });
 
 test('a request goes up whole with the web front as its origin, and all headers of the answer come back', async () => {
@@ -102,7 +102,7 @@ test('a request goes up whole with the web front as its origin, and all headers 
     received = { method, url, headers, body: await text(request) };
     response.writeHead(201, { 'set-cookie': ['a=1', 'b=2'], 'x-trace': '7', upgrade: 'h2c' }).end('完成');
   });
-  const answer = await ask(
+  const answer = await sendRequest(
     '/up/form?page=2',
     {
       method: 'POST',
@@ -141,18 +141,18 @@ test('a request goes up whole with the web front as its origin, and all headers 
 test('a streamed answer arrives chunk by chunk, and breaking it off ends the upstream request', async (t) => {
   const log = t.mock.method(console, 'error', () => {});
   const chunks = ['data: 一\n\n', 'data: 二\n\n'];
-  const next = Promise.withResolvers<void>();
+  const secondChunkAllowed = Promise.withResolvers<void>();
   const upstreamClosed = Promise.withResolvers<void>();
   using upstream = await startUpstream(async (request, response) => {
     request.socket.on('close', upstreamClosed.resolve);
     response.writeHead(200, { 'content-type': 'text/event-stream' }).write(chunks[0]);
-    await next.promise;
+    await secondChunkAllowed.promise;
     response.write(chunks[1]);
   });
-  const answer = await ask('/up/events', {}, [upstream.rule]);
+  const answer = await sendRequest('/up/events', {}, [upstream.rule]);
   const reader = answer.body!.pipeThrough(new TextDecoderStream()).getReader();
   assert.equal((await reader.read()).value, chunks[0]);
-  next.resolve();
+  secondChunkAllowed.resolve();
   assert.equal((await reader.read()).value, chunks[1]);
   await reader.cancel();
   await upstreamClosed.promise;
@@ -161,28 +161,28 @@ test('a streamed answer arrives chunk by chunk, and breaking it off ends the ups
 
 test('an upstream that fails answers 502, or breaks the answer off once it has begun', async (t) => {
   const log = t.mock.method(console, 'error', () => {});
-  using silent = await startUpstream(() => {}, 30);
-  using breaking = await startUpstream((_request, response) => {
+  using silentUpstream = await startUpstream(() => {}, 30);
+  using breakingUpstream = await startUpstream((_request, response) => {
     response.write('half', () => response.destroy());
   });
-  const unreachable = { ...silent.rule, target: 'http://127.0.0.1:1' };
-  const gone = AbortSignal.abort();
+  const unreachable = { ...silentUpstream.rule, target: 'http://127.0.0.1:1' };
+  const abortedSignal = AbortSignal.abort();
   for (const [rule, init] of [
-    [silent.rule, {}],
+    [silentUpstream.rule, {}],
     [unreachable, {}],
-    [silent.rule, { signal: gone }],
+    [silentUpstream.rule, { signal: abortedSignal }],
   ] as const) {
-    const { status, body } = await readAnswer(await ask('/up', init, [rule]));
+    const { status, body } = await readAnswer(await sendRequest('/up', init, [rule]));
     assert.deepEqual([status, body], [502, 'Bad gateway']);
   }
   assert.equal(log.mock.callCount(), 3);
 
-  const half = await ask('/up', {}, [breaking.rule]);
-  assert.equal(half.status, 200);
-  await assert.rejects(half.text());
+  const halfAnswer = await sendRequest('/up', {}, [breakingUpstream.rule]);
+  assert.equal(halfAnswer.status, 200);
+  await assert.rejects(halfAnswer.text());
   assert.equal(log.mock.callCount(), 4);
 
-  const misconfigured = await ask('/up', {}, [{ ...silent.rule, target: 'backend.example' }]);
+  const misconfigured = await sendRequest('/up', {}, [{ ...silentUpstream.rule, target: 'backend.example' }]);
   assert.equal(misconfigured.status, 500);
 });
 
@@ -190,7 +190,7 @@ test('a signed-in page gets a file from another server once, and its token stays
   t.mock.method(console, 'error', () => {});
   let location = '';
   const received: [method?: string, url?: string, headers?: object][] = [];
-  using store = await startUpstream(({ method, url, headers }, response) => {
+  using fileServer = await startUpstream(({ method, url, headers }, response) => {
     received.push([method, url, headers]);
     if (url === '/on') response.writeHead(302, { location: '/file' });
     response.end('卷宗');
@@ -198,16 +198,16 @@ test('a signed-in page gets a file from another server once, and its token stays
   using upstream = await startUpstream((_request, response) => {
     response.writeHead(307, { location }).end();
   });
-  const asked = async (to: string, init: RequestInit) => {
-    location = to;
-    const { status, body } = await readAnswer(await ask('/up', init, [upstream.rule]));
+  const requestWithRedirect = async (redirectUrl: string, init: RequestInit) => {
+    location = redirectUrl;
+    const { status, body } = await readAnswer(await sendRequest('/up', init, [upstream.rule]));
     return [status, body];
   };
-  const { host, origin } = new URL(store.rule.target);
+  const { host, origin } = new URL(fileServer.rule.target);
   const headers = { 'Vokt-Auth': 'bearer secret' };
   const refused = [502, 'Bad gateway'];
   const file = `${origin}/file?name=${Buffer.from('合同').toString('latin1')}`;
-  for (const [to, init, answer] of [
+  for (const [redirectUrl, init, answer] of [
     [file, {}, [200, '卷宗']],
     [file, { method: 'HEAD' }, [200, '']],
     [file, { method: 'POST', body: '{}' }, refused],
@@ -217,15 +217,15 @@ test('a signed-in page gets a file from another server once, and its token stays
     ['/base/up/', {}, [307, '']],
     [new URL('/base/up/', upstream.rule.target).href, { method: 'POST' }, [307, '']],
   ] as const) {
-    assert.deepEqual(await asked(to, { ...init, headers }), answer, to);
-    assert.deepEqual(await asked(to, init), [307, ''], to);
+    assert.deepEqual(await requestWithRedirect(redirectUrl, { ...init, headers }), answer, redirectUrl);
+    assert.deepEqual(await requestWithRedirect(redirectUrl, init), [307, ''], redirectUrl);
   }
-  const sent = { host, connection: 'keep-alive' };
-  const named = `/file?name=${encodeURIComponent('合同')}`;
+  const expectedHeaders = { host, connection: 'keep-alive' };
+  const encodedPath = `/file?name=${encodeURIComponent('合同')}`;
   assert.deepEqual(received, [
-    ['GET', named, sent],
-    ['HEAD', named, sent],
-    ['GET', '/on', sent],
+    ['GET', encodedPath, expectedHeaders],
+    ['HEAD', encodedPath, expectedHeaders],
+    ['GET', '/on', expectedHeaders],
   ]);
 });
 
@@ -233,6 +233,6 @@ test('answers that have no body pass without one', async () => {
   using upstream = await startUpstream((_request, response) => {
     response.writeHead(304, { etag: '"7"' }).end();
   });
-  const answer = await ask('/up', {}, [upstream.rule]);
+  const answer = await sendRequest('/up', {}, [upstream.rule]);
   assert.deepEqual([answer.status, answer.headers.get('etag'), answer.body], [304, '"7"', null]);
 });

@@ -2,7 +2,7 @@
 // all others are answered with the page's files.
 import type { Protocol } from 'electron';
 import { errorText } from './common/errorText.ts';
-import { forwardFetchRequest, textAnswer } from './forward.ts';
+import { createTextAnswer, forwardFetchRequest } from './forward.ts';
 import { matchProxyRule, type ProxyRule, resolveProxyRules } from './proxy.config.ts';
 import { resolveRendererFilePath, serveRendererFile } from './staticPath.ts';
 
@@ -44,9 +44,11 @@ export async function handleAppProtocolRequest(
     const rule = matchProxyRule(url.pathname, rules);
     if (rule) return await forwardFetchRequest(request, rule, url);
     const filePath = resolveRendererFilePath(staticDir, url.pathname);
-    return filePath === null ? textAnswer(404, 'Not found') : serveRendererFile(filePath, request.method);
+    return filePath === null
+      ? createTextAnswer(404, 'Not found')
+      : serveRendererFile(filePath, request.method);
   } catch (error) {
     console.error(`[desktop-protocol] ${errorText(error) || 'Internal error'}`);
-    return textAnswer(500, 'Internal error');
+    return createTextAnswer(500, 'Internal error');
   }
 }

@@ -28,7 +28,7 @@ const HOP_BY_HOP = new Set([
   'upgrade',
 ]);
 
-const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
 const STATUSES_WITHOUT_BODY = new Set([204, 205, 304]);
 
 export async function forwardFetchRequest(request: Request, rule: ProxyRule, url: URL): Promise<Response> {
@@ -42,11 +42,11 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
   const isSignedIn = request.headers.has('vokt-auth');
   const options = { method, timeout: rule.timeoutMs };
   const upstream = startRequest(server, { ...options, path, headers }, request.signal);
-  const answer = receiveAnswer(upstream, (given) => {
-    const place = isSignedIn ? redirectOf(given, server) : null;
-    if (place === null || place.origin === server.origin) return null;
+  const answer = receiveAnswer(upstream, (response) => {
+    const redirectUrl = isSignedIn ? redirectOf(response, server) : null;
+    if (redirectUrl === null || redirectUrl.origin === server.origin) return null;
     if (method !== 'GET' && method !== 'HEAD') throw new Error('redirect of a signed-in call refused');
-    return fetchElsewhere(place, options, request.signal);
+    return followRedirect(redirectUrl, options, request.signal);
   });
   upstream.end(body);
   return answer;
@@ -56,10 +56,11 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
  * The backend leaves files to other servers. The page would go there with all its headers, and so take the user's token
  * along; the host goes with none.
  */
-function fetchElsewhere(place: URL, options: RequestOptions, signal: AbortSignal): Promise<Response> {
-  const upstream = startRequest(place, options, signal);
-  const answer = receiveAnswer(upstream, (given) => {
-    if (redirectOf(given, place) !== null) throw new Error('second redirect of a signed-in call refused');
+function followRedirect(redirectUrl: URL, options: RequestOptions, signal: AbortSignal): Promise<Response> {
+  const upstream = startRequest(redirectUrl, options, signal);
+  const answer = receiveAnswer(upstream, (response) => {
+    if (redirectOf(response, redirectUrl) !== null)
+      throw new Error('second redirect of a signed-in call refused');
     return null;
   });
   upstream.end();
@@ -81,8 +82,8 @@ function startRequest(server: URL, options: RequestOptions, signal: AbortSignal)
 
 /** The page's own headers, except that the upstream is to see the web front as their origin. */
 export function copyFetchHeaders(request: Request, targetHost: string, origin: string): OutgoingHttpHeaders {
-  const passedOn = [...request.headers].filter(([name]) => !HOP_BY_HOP.has(name.toLowerCase()));
-  return { ...Object.fromEntries(passedOn), host: targetHost, origin, referer: `${origin}/` };
+  const forwardedHeaders = [...request.headers].filter(([name]) => !HOP_BY_HOP.has(name.toLowerCase()));
+  return { ...Object.fromEntries(forwardedHeaders), host: targetHost, origin, referer: `${origin}/` };
 }
 
 function destroyOnAbort(upstream: ClientRequest, signal: AbortSignal): void {
@@ -96,7 +97,7 @@ function destroyOnAbort(upstream: ClientRequest, signal: AbortSignal): void {
 
 /** Throws where the answer leads to no address. */
 function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, server: URL): URL | null {
-  if (!REDIRECTS.has(statusCode) || location === undefined) return null;
+  if (!REDIRECT_STATUSES.has(statusCode) || location === undefined) return null;
   // Each byte comes as a letter, also those of a file's Chinese name.
   return new URL(Buffer.from(location, 'latin1').toString(), server);
 }
@@ -107,7 +108,7 @@ function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, 
  */
 function receiveAnswer(
   upstream: ClientRequest,
-  replace: (answer: IncomingMessage) => Promise<Response> | null,
+  findReplacement: (answer: IncomingMessage) => Promise<Response> | null,
 ): Promise<Response> {
   return new Promise((resolve) => {
     let failure: unknown = null;
@@ -129,15 +130,15 @@ function receiveAnswer(
     upstream.on('response', (answer) => {
       answer.on('error', fail);
       try {
-        const other = replace(answer);
-        if (other !== null) {
+        const replacement = findReplacement(answer);
+        if (replacement !== null) {
           answer.resume();
-          resolve(other);
+          resolve(replacement);
           return;
         }
-        const passedOn = passOn(answer, () => upstream.destroy(new Error('aborted')));
-        breakOffBody = passedOn.breakOffBody;
-        resolve(passedOn.response);
+        const streamed = streamAnswer(answer, () => upstream.destroy(new Error('aborted')));
+        breakOffBody = streamed.breakOffBody;
+        resolve(streamed.response);
       } catch (error) {
         upstream.destroy(error as Error);
       }
@@ -146,17 +147,17 @@ function receiveAnswer(
 }
 
 /** The upstream's answer as the page gets it: each chunk as soon as it arrives. */
-function passOn(answer: IncomingMessage, onCancel: () => void) {
+function streamAnswer(answer: IncomingMessage, onCancel: () => void) {
   const status = answer.statusCode ?? 502;
-  const headers = answerHeaders(answer);
+  const headers = copyAnswerHeaders(answer);
   if (STATUSES_WITHOUT_BODY.has(status)) {
     answer.resume();
     return { response: new Response(null, { status, headers }), breakOffBody: () => {} };
   }
   let controller!: ReadableStreamDefaultController<Uint8Array>;
   const body = new ReadableStream<Uint8Array>({
-    start(given) {
-      controller = given;
+    start(streamController) {
+      controller = streamController;
     },
     cancel() {
       answer.removeAllListeners('data').removeAllListeners('end');
@@ -171,7 +172,7 @@ function passOn(answer: IncomingMessage, onCancel: () => void) {
   };
 }
 
-function answerHeaders({ rawHeaders }: IncomingMessage): Headers {
+function copyAnswerHeaders({ rawHeaders }: IncomingMessage): Headers {
   const headers = new Headers();
   for (let index = 0; index < rawHeaders.length; index += 2) {
     const [name, value] = rawHeaders.slice(index, index + 2) as [string, string];
@@ -180,13 +181,13 @@ function answerHeaders({ rawHeaders }: IncomingMessage): Headers {
   return headers;
 }
 
-export function textAnswer(status: number, text: string): Response {
+export function createTextAnswer(status: number, text: string): Response {
   return new Response(text, { status, headers: { 'Content-Type': 'text/plain; charset=utf-8' } });
 }
 
 export function gatewayFetchResponse(error: unknown): Response {
   logUpstreamError(error);
-  return textAnswer(502, 'Bad gateway');
+  return createTextAnswer(502, 'Bad gateway');
 }
 
 function logUpstreamError(error: unknown): void {

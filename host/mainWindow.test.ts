@@ -27,29 +27,29 @@ async function startWithWindow(run: RecordedRun = {}) {
 test('links and navigations stay in the UI or go to the system browser', async () => {
   using host = await startWithWindow();
   const { webContents } = host.window;
-  const openedBy: [string, string[]][] = [
+  const callsByUrl: [string, string[]][] = [
     ['https://court.example/a', ['browser https://court.example/a']],
     ['http://localhost:5173@example.org/', ['browser http://localhost:5173@example.org/']],
     ['mailto:clerk@court.example', []],
     ['file:///etc/passwd', []],
   ];
-  function follow(event: string, url: string, isMainFrame = true): string[] {
+  function emitNavigation(event: string, url: string, isMainFrame = true): string[] {
     host.calls.length = 0;
     webContents.emit(event, { url, isMainFrame, preventDefault: () => host.calls.push('cancelled') });
     return [...host.calls];
   }
-  for (const [url, expected] of openedBy) {
+  for (const [url, expected] of callsByUrl) {
     host.calls.length = 0;
     assert.deepEqual(webContents.openWindow({ url }), { action: 'deny' });
     assert.deepEqual(host.calls, expected);
-    assert.deepEqual(follow('will-navigate', url), ['cancelled', ...expected]);
-    assert.deepEqual(follow('will-redirect', url), ['cancelled', ...expected]);
+    assert.deepEqual(emitNavigation('will-navigate', url), ['cancelled', ...expected]);
+    assert.deepEqual(emitNavigation('will-redirect', url), ['cancelled', ...expected]);
   }
   host.calls.length = 0;
   webContents.openWindow({ url: `${UI}/cases/7` });
   assert.deepEqual(host.calls, [`push desktop:open-in-window ${UI}/cases/7`]);
-  assert.deepEqual(follow('will-navigate', `${UI}/cases/7`), []);
-  assert.deepEqual(follow('will-redirect', 'https://court.example/frame', false), []);
+  assert.deepEqual(emitNavigation('will-navigate', `${UI}/cases/7`), []);
+  assert.deepEqual(emitNavigation('will-redirect', 'https://court.example/frame', false), []);
   assert.equal(webContents.userAgent, 'Mozilla/5.0 Chrome/150.0 Safari/537.36');
 });
 
@@ -64,53 +64,55 @@ test('the window is shown when its page is ready, and after 2.5 seconds in any c
 });
 
 test('a maximised window comes back so, and not before its page is ready', async () => {
-  const stateIn = (folder: string) => path.join(folder, 'window-state.json');
+  const stateFileIn = (folder: string) => path.join(folder, 'window-state.json');
   using host = startRecorded({
     prepare(folder) {
       mkdirSync(path.join(folder, 'Hollarvine-Dev'));
-      writeFileSync(stateIn(path.join(folder, 'Hollarvine-Dev')), '{"maximized":true}');
+      writeFileSync(stateFileIn(path.join(folder, 'Hollarvine-Dev')), '{"maximized":true}');
     },
   });
   await host.becomeReady();
   const window = host.windows[0];
-  const shown = () => host.calls.filter((call) => /^(maximize|show|focus)$/.test(call));
+  const revealCalls = () => host.calls.filter((call) => /^(maximize|show|focus)$/.test(call));
   window.emit('close', { preventDefault() {} });
-  assert.equal(readFileSync(stateIn(host.userData()), 'utf8'), '{"maximized":true}');
-  assert.deepEqual(shown(), []);
+  assert.equal(readFileSync(stateFileIn(host.userData()), 'utf8'), '{"maximized":true}');
+  assert.deepEqual(revealCalls(), []);
   window.emit('ready-to-show');
-  assert.deepEqual(shown(), ['maximize', 'focus']);
+  assert.deepEqual(revealCalls(), ['maximize', 'focus']);
 });
 
 test('a page that cannot be loaded is reported, one that was left on purpose is not', async () => {
-  const aborted = Object.assign(new Error('ERR_ABORTED'), { errno: -3 });
-  const refused = Object.assign(new Error('ERR_CONNECTION_REFUSED'), { errno: -102, stack: '' });
-  const boxed = (calls: string[]) => calls.filter((call) => call.startsWith('box'));
+  const abortedError = Object.assign(new Error('ERR_ABORTED'), { errno: -3 });
+  const refusedError = Object.assign(new Error('ERR_CONNECTION_REFUSED'), { errno: -102, stack: '' });
+  const boxCallsIn = (calls: string[]) => calls.filter((call) => call.startsWith('box'));
   for (const [error, expected] of [
-    [aborted, []],
-    [refused, [`box Hollarvine 无法启动 ERR_CONNECTION_REFUSED\n地址: ${UI}/`]],
+    [abortedError, []],
+    [refusedError, [`box Hollarvine 无法启动 ERR_CONNECTION_REFUSED\n地址: ${UI}/`]],
   ] as const) {
     using host = startRecorded({ loadURL: () => Promise.reject(error) });
     await host.becomeReady();
-    assert.deepEqual(boxed(host.calls), expected);
+    assert.deepEqual(boxCallsIn(host.calls), expected);
   }
 
   using closed = startRecorded({
     async loadURL() {
       closed.windows[0].webContents.isDestroyed = () => true;
-      throw refused;
+      throw refusedError;
     },
   });
   await closed.becomeReady();
-  assert.deepEqual(boxed(closed.calls), []);
+  assert.deepEqual(boxCallsIn(closed.calls), []);
 
   using host = await startWithWindow();
-  const fail = (code: number, isMainFrame: boolean) =>
+  const emitFailedLoad = (code: number, isMainFrame: boolean) =>
     host.window.webContents.emit('did-fail-load', {}, code, 'ERR_FAILED', `${UI}/cases`, isMainFrame);
-  fail(-3, true);
-  fail(-2, false);
-  assert.deepEqual(boxed(host.calls), []);
-  fail(-2, true);
-  assert.deepEqual(boxed(host.calls), [`box Hollarvine 无法启动 页面加载失败 (-2) ERR_FAILED\n${UI}/cases`]);
+  emitFailedLoad(-3, true);
+  emitFailedLoad(-2, false);
+  assert.deepEqual(boxCallsIn(host.calls), []);
+  emitFailedLoad(-2, true);
+  assert.deepEqual(boxCallsIn(host.calls), [
+    `box Hollarvine 无法启动 页面加载失败 (-2) ERR_FAILED\n${UI}/cases`,
+  ]);
 });
 
 test('without an index page the window is not even made', async () => {
@@ -124,31 +126,34 @@ test('the desktop channels serve the page and refuse everybody else and bad valu
   using host = await startWithWindow({ platform: 'win32' });
   const { webContents } = host.window;
   const fromPage = { sender: webContents, senderFrame: webContents.mainFrame };
-  const ask = async (channel: string, payload?: unknown, event: object = fromPage) =>
+  const sendRequest = async (channel: string, payload?: unknown, event: object = fromPage) =>
     host.requests.get(`desktop:${channel}`)!(event, payload);
 
-  assert.equal(await ask('getVersion'), '1.2.3');
-  assert.deepEqual(await ask('closeBehavior:set', 'quit'), { supported: true, closeBehavior: 'quit' });
-  assert.deepEqual(await ask('closeBehavior:get'), { supported: true, closeBehavior: 'quit' });
-  await assert.rejects(ask('closeBehavior:set', 'Quit'), { message: 'Invalid close behavior' });
+  assert.equal(await sendRequest('getVersion'), '1.2.3');
+  assert.deepEqual(await sendRequest('closeBehavior:set', 'quit'), {
+    supported: true,
+    closeBehavior: 'quit',
+  });
+  assert.deepEqual(await sendRequest('closeBehavior:get'), { supported: true, closeBehavior: 'quit' });
+  await assert.rejects(sendRequest('closeBehavior:set', 'Quit'), { message: 'Invalid close behavior' });
   for (const url of ['javascript:alert(1)', 'file:///etc/passwd', 42]) {
-    await assert.rejects(ask('openExternal', url), { message: 'Invalid external url' });
+    await assert.rejects(sendRequest('openExternal', url), { message: 'Invalid external url' });
   }
-  assert.equal(await ask('openExternal', 'https://court.example/'), undefined);
+  assert.equal(await sendRequest('openExternal', 'https://court.example/'), undefined);
   assert.deepEqual(host.calls, ['browser https://court.example/']);
 
   const subFrame = { sender: webContents, senderFrame: { url: `${UI}/` } };
   const unanswered = Object.values(SHELL_CHANNELS).filter((channel) => !host.requests.has(channel));
   assert.deepEqual(unanswered, []);
   for (const channel of host.requests.keys().filter((name) => name.startsWith('desktop:'))) {
-    const request = ask(channel.replace('desktop:', ''), undefined, subFrame);
+    const request = sendRequest(channel.replace('desktop:', ''), undefined, subFrame);
     await assert.rejects(request, { message: 'Untrusted window chrome caller' });
   }
 
   using withoutTray = await startWithWindow();
-  const plainPage = withoutTray.window.webContents;
+  const pageWithoutTray = withoutTray.window.webContents;
   const answer = withoutTray.requests.get('desktop:closeBehavior:set')!(
-    { sender: plainPage, senderFrame: plainPage.mainFrame },
+    { sender: pageWithoutTray, senderFrame: pageWithoutTray.mainFrame },
     'nonsense',
   );
   assert.deepEqual(answer, { supported: false });
@@ -158,13 +163,13 @@ test('the desktop channels serve the page and refuse everybody else and bad valu
 test('a page whose process dies is loaded again, though not for ever', async () => {
   const clock = createTestClock();
   using host = await startWithWindow({ clock });
-  const deaths = (count: number): number => {
+  const countReloadsAfterCrashes = (count: number): number => {
     host.calls.length = 0;
-    for (let death = 0; death < count; death += 1)
+    for (let crash = 0; crash < count; crash += 1)
       host.window.webContents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
     return host.calls.filter((call) => call === 'reload').length;
   };
-  assert.equal(deaths(4), 3);
+  assert.equal(countReloadsAfterCrashes(4), 3);
   await clock.advance(60_000);
-  assert.equal(deaths(1), 1);
+  assert.equal(countReloadsAfterCrashes(1), 1);
 });

@@ -6,8 +6,8 @@ import type { BrowserWindow } from 'electron';
 import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
 import { APP_PROTOCOL_ORIGIN, APP_START_URL, registerAppProtocolHandler } from './appProtocol.ts';
 import { hasOrigin } from './common/callerCheck.ts';
-import { failureText } from './common/errorText.ts';
-import { tellPage } from './common/mainPageChannel.ts';
+import { stackOrMessage } from './common/errorText.ts';
+import { pushToPage } from './common/mainPageChannel.ts';
 import { attachEditContextMenu } from './contextMenu.ts';
 import { isSafeExternalUrl } from './desktopChannels.ts';
 import type { DesktopHost } from './desktopHost.ts';
@@ -34,8 +34,8 @@ export async function createMainWindow(host: DesktopHost): Promise<void> {
   const { state } = host;
   state.setRendererOrigin(resolveRendererOrigin(host));
   const window = openHiddenWindow(host);
-  handleWindowEnd(host, window);
-  reloadDeadPage(host, window);
+  attachCloseHandlers(host, window);
+  reloadPageOnCrash(host, window);
   attachWindowGuards(host, window);
   host.bindBrowserGuests(window);
   window.once('ready-to-show', () => revealMainWindow(state));
@@ -85,7 +85,7 @@ function openHiddenWindow({ shell, state, process, scriptDir }: DesktopHost): Br
   return window;
 }
 
-function handleWindowEnd({ shell, state, subsystems }: DesktopHost, window: BrowserWindow): void {
+function attachCloseHandlers({ shell, state, subsystems }: DesktopHost, window: BrowserWindow): void {
   window.on('close', (event) => {
     if (mainPage(state) === null) return;
     writeWindowStateFromFile(window, windowStateFilePath(shell.app));
@@ -100,14 +100,14 @@ function handleWindowEnd({ shell, state, subsystems }: DesktopHost, window: Brow
   window.on('closed', () => state.setMainWindow(null));
 }
 
-function reloadDeadPage({ state, clock }: DesktopHost, window: BrowserWindow): void {
-  let reloads: number[] = [];
+function reloadPageOnCrash({ state, clock }: DesktopHost, window: BrowserWindow): void {
+  let reloadTimes: number[] = [];
   window.webContents.on('render-process-gone', (_event, { reason }) => {
     console.error(`[window] page process gone: ${reason}`);
     const now = clock.now();
-    reloads = reloads.filter((time) => now - time < 60_000);
-    if (state.isQuittingApplication || reloads.length === MAX_RELOADS_A_MINUTE) return;
-    reloads.push(now);
+    reloadTimes = reloadTimes.filter((time) => now - time < 60_000);
+    if (state.isQuittingApplication || reloadTimes.length === MAX_RELOADS_A_MINUTE) return;
+    reloadTimes.push(now);
     window.webContents.reload();
   });
 }
@@ -115,9 +115,9 @@ function reloadDeadPage({ state, clock }: DesktopHost, window: BrowserWindow): v
 async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<void> {
   const url = startPageUrl(host.state.currentRendererOrigin);
   const page = window.webContents;
-  let firstLoadCompleted = false;
+  let isFirstLoadCompleted = false;
   page.on('did-fail-load', (_event, code, description, failedUrl, isMainFrame) => {
-    if (!firstLoadCompleted || !isMainFrame || code === LOAD_ABORTED) return;
+    if (!isFirstLoadCompleted || !isMainFrame || code === LOAD_ABORTED) return;
     host.reportStartupFailure(`页面加载失败 (${code}) ${description}\n${failedUrl}`);
   });
   try {
@@ -126,9 +126,9 @@ async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<
     // A window closed while it loads, or a page that moves on at once, is no failure. The page of a closed window goes
     // before the window does.
     const wasAborted = (error as { errno?: number }).errno === LOAD_ABORTED;
-    if (!wasAborted && !page.isDestroyed()) throw new StartupError(`${failureText(error)}\n地址: ${url}`);
+    if (!wasAborted && !page.isDestroyed()) throw new StartupError(`${stackOrMessage(error)}\n地址: ${url}`);
   }
-  firstLoadCompleted = true;
+  isFirstLoadCompleted = true;
 }
 
 /** Keeps the window's page on the UI and its zoom and chrome in step with the window's size. */
@@ -152,7 +152,7 @@ export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): vo
   const isInApp = (url: string) => hasOrigin(url, state.currentRendererOrigin);
 
   page.setWindowOpenHandler(({ url }) => {
-    if (isInApp(url)) tellPage(page, 'onOpenInWindow', url);
+    if (isInApp(url)) pushToPage(page, 'onOpenInWindow', url);
     else openInBrowser(host, url);
     return { action: 'deny' };
   });

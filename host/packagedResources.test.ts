@@ -15,28 +15,28 @@ import {
   verifyPackagedResources,
 } from './packagedResources.ts';
 
-const installed = resolvePackagedResourcePaths('/res', 'linux');
-const development = resolvePackagedResourcePaths('');
+const installedPaths = resolvePackagedResourcePaths('/res', 'linux');
+const developmentPaths = resolvePackagedResourcePaths('');
 
 test('paths follow the platform, and a development run has none', () => {
-  assert.equal(installed.pythonBin, join('/res/python/bin/python3'));
+  assert.equal(installedPaths.pythonBin, join('/res/python/bin/python3'));
   assert.equal(resolvePackagedResourcePaths('/res', 'win32').pythonBin, join('/res/python/python.exe'));
-  assert.deepEqual(resolvePackagedWorkerLaunch(installed), {
-    pythonBin: installed.pythonBin,
+  assert.deepEqual(resolvePackagedWorkerLaunch(installedPaths), {
+    pythonBin: installedPaths.pythonBin,
     pythonPath: join('/res/morvelin-backend/src'),
     dshRoot: join('/res/dsh'),
   });
-  assert.deepEqual(new Set(Object.values(development)), new Set([null]));
-  assert.equal(resolvePackagedWorkerLaunch(development), null);
-  assert.equal(packagedPathPrefix(development), null);
+  assert.deepEqual(new Set(Object.values(developmentPaths)), new Set([null]));
+  assert.equal(resolvePackagedWorkerLaunch(developmentPaths), null);
+  assert.equal(packagedPathPrefix(developmentPaths), null);
 });
 
 test('a plug-in package comes from its variable, the installed build or the development tree', () => {
-  const sourceOf = (envValue: string | undefined, paths: typeof installed) =>
+  const sourceOf = (envValue: string | undefined, paths: typeof installedPaths) =>
     resolveToolsSourceDir('web-search', { envValue, paths, devAppRoot: '/app' });
-  assert.equal(sourceOf(' /mine ', installed), '/mine');
-  assert.equal(sourceOf('  ', installed), join('/res/dsh-tools/web-search'));
-  assert.equal(sourceOf(undefined, development), join('/app/dsh-tools/web-search'));
+  assert.equal(sourceOf(' /mine ', installedPaths), '/mine');
+  assert.equal(sourceOf('  ', installedPaths), join('/res/dsh-tools/web-search'));
+  assert.equal(sourceOf(undefined, developmentPaths), join('/app/dsh-tools/web-search'));
 });
 
 test('a manifest takes what checksum tools write and refuses anything else', () => {
@@ -70,7 +70,7 @@ test('every listed file is verified and each bad one reported', (t) => {
   assert.equal(failures[2], 'hash-mismatch: altered');
 
   assert.deepEqual(verifyPackagedResources(paths, [], realResourceVerifyDeps), { ok: true, failures: [] });
-  assert.deepEqual(verifyPackagedResources(development, [], realResourceVerifyDeps), {
+  assert.deepEqual(verifyPackagedResources(developmentPaths, [], realResourceVerifyDeps), {
     ok: false,
     failures: ['resource verify requires packaged resourcesPath (dev form)'],
   });

@@ -13,7 +13,7 @@ const transport: PageTransport = {
     try {
       return await ipcRenderer.invoke(channel, ...payload);
     } catch (error) {
-      throw new Error(hostMessage(channel, error));
+      throw new Error(unwrapHostError(channel, error));
     }
   },
   addListener: (channel, listener) => void ipcRenderer.on(channel, listener),
@@ -21,10 +21,10 @@ const transport: PageTransport = {
 };
 
 /** The platform wraps the host's error text in words of its own; the page is to see the text alone. */
-function hostMessage(channel: string, error: unknown): string {
+function unwrapHostError(channel: string, error: unknown): string {
   const message = errorText(error);
-  const wrapping = `Error invoking remote method '${channel}': `;
-  return message.startsWith(wrapping) ? message.slice(wrapping.length).replace(/^\w*Error: /, '') : message;
+  const prefix = `Error invoking remote method '${channel}': `;
+  return message.startsWith(prefix) ? message.slice(prefix.length).replace(/^\w*Error: /, '') : message;
 }
 
 contextBridge.exposeInMainWorld('desktop', createDesktopObject(transport));

@@ -36,14 +36,14 @@ export function resolveProxyRules(env: NodeJS.ProcessEnv): readonly ProxyRule[] 
       target: datacenter,
       origin: web,
       // The host's own calls read the same variable and expect the prefix in it.
-      rewrite: hasPath(datacenter, /\/datacenter\/?$/) ? withoutPrefix('/datacenter') : undefined,
+      rewrite: hasPath(datacenter, /\/datacenter\/?$/) ? createPrefixRemover('/datacenter') : undefined,
       timeoutMs: 120_000,
     },
     {
       prefix: '/api',
       target: env['MORVELIN_PROXY_BIZ'] || businessApi,
       origin: web,
-      rewrite: withoutPrefix('/api'),
+      rewrite: createPrefixRemover('/api'),
       timeoutMs: 60_000,
     },
   ];
@@ -53,7 +53,7 @@ export function matchProxyRule(path: string, rules: readonly ProxyRule[]): Proxy
   return rules.find(({ prefix }) => path === prefix || path.startsWith(`${prefix}/`));
 }
 
-function withoutPrefix(prefix: string): (path: string) => string {
+function createPrefixRemover(prefix: string): (path: string) => string {
   return (path) => (path.startsWith(prefix) ? path.slice(prefix.length) : path);
 }
 

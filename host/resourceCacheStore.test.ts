@@ -140,8 +140,10 @@ test('malformed requests fail, and so does a cache without its key', (t) => {
   }
   assert.throws(() => cache.stats({ ownerScope: ' ' }), { message: 'resource cache owner scope required' });
 
-  const unavailable = { ...testKeyProtector, isEncryptionAvailable: () => false };
-  const closed = new ResourceCacheStore({ baseDir: '/nowhere', keyProtector: unavailable });
-  assert.throws(() => closed.initialize(), { message: 'secure storage unavailable' });
-  assert.throws(() => closed.read({ ownerScope, key: 'a' }), { message: 'resource cache not initialized' });
+  const unavailableProtector = { ...testKeyProtector, isEncryptionAvailable: () => false };
+  const cacheWithoutKey = new ResourceCacheStore({ baseDir: '/nowhere', keyProtector: unavailableProtector });
+  assert.throws(() => cacheWithoutKey.initialize(), { message: 'secure storage unavailable' });
+  assert.throws(() => cacheWithoutKey.read({ ownerScope, key: 'a' }), {
+    message: 'resource cache not initialized',
+  });
 });

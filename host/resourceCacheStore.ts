@@ -57,7 +57,7 @@ interface OwnerCache {
 
 export class ResourceCacheStore {
   readonly #options: Required<ResourceCacheOptions>;
-  readonly #owners = new Map<string, OwnerCache>();
+  readonly #ownerCaches = new Map<string, OwnerCache>();
   #dataKey: Buffer | null = null;
 
   constructor(options: ResourceCacheOptions) {
@@ -71,7 +71,7 @@ export class ResourceCacheStore {
   read({ ownerScope, key, ttlMs }: EntryRequest & { readonly ttlMs?: number }): ResourceCacheHit | null {
     assertCacheKey(key);
     const dataKey = this.#requireKey();
-    const owner = this.#owner(ownerScope);
+    const owner = this.#ownerCacheOf(ownerScope);
     const entry = owner.entries.get(key);
     if (!entry) return null;
     const now = this.#options.now();
@@ -102,11 +102,11 @@ export class ResourceCacheStore {
   } {
     assertCacheKey(key);
     const dataKey = this.#requireKey();
-    const owner = this.#owner(ownerScope);
+    const owner = this.#ownerCacheOf(ownerScope);
     const size = bytes.length;
     if (size > this.#options.maxEntryBytes) return { size: 0 };
-    const excess = totalBytes(owner) + size - this.#options.maxTotalBytes;
-    for (const evicted of planEviction(owner, key, excess)) dropEntry(owner, evicted);
+    const excessBytes = totalBytes(owner) + size - this.#options.maxTotalBytes;
+    for (const evictedKey of planEviction(owner, key, excessBytes)) dropEntry(owner, evictedKey);
 
     mkdirSync(owner.folder, { recursive: true, mode: 0o700 });
     writeFileSync(entryPath(owner, key), encryptBuffer(dataKey, bytes), { mode: 0o600 });
@@ -125,7 +125,7 @@ export class ResourceCacheStore {
 
   remove({ ownerScope, key }: EntryRequest): void {
     assertCacheKey(key);
-    const owner = this.#owner(ownerScope);
+    const owner = this.#ownerCacheOf(ownerScope);
     if (!owner.entries.has(key)) return;
     dropEntry(owner, key);
     saveIndex(owner);
@@ -133,7 +133,7 @@ export class ResourceCacheStore {
 
   /** Removes all entries of one resource, whatever their kind. Gives their number. */
   removePrefix({ ownerScope, prefix }: OwnerRequest & { readonly prefix: string }): number {
-    const owner = this.#owner(ownerScope);
+    const owner = this.#ownerCacheOf(ownerScope);
     if (prefix === '' || prefix.length > MAX_PREFIX_LENGTH) throw new Error('resource cache prefix invalid');
     const keys = [...owner.entries.keys()].filter((key) => key.startsWith(prefix));
     for (const key of keys) dropEntry(owner, key);
@@ -143,12 +143,12 @@ export class ResourceCacheStore {
 
   clearScope({ ownerScope }: OwnerRequest): void {
     const folder = this.#ownerFolder(ownerScope);
-    this.#owners.delete(folder);
+    this.#ownerCaches.delete(folder);
     removeTree(folder);
   }
 
   stats({ ownerScope }: OwnerRequest): { readonly entryCount: number; readonly totalBytes: number } {
-    const owner = this.#owner(ownerScope);
+    const owner = this.#ownerCacheOf(ownerScope);
     return { entryCount: owner.entries.size, totalBytes: totalBytes(owner) };
   }
 
@@ -162,12 +162,12 @@ export class ResourceCacheStore {
     return path.join(this.#options.baseDir, hashIdentity(ownerScope));
   }
 
-  #owner(ownerScope: string): OwnerCache {
+  #ownerCacheOf(ownerScope: string): OwnerCache {
     const folder = this.#ownerFolder(ownerScope);
-    let owner = this.#owners.get(folder);
+    let owner = this.#ownerCaches.get(folder);
     if (!owner) {
       owner = { folder, entries: readIndex(folder) };
-      this.#owners.set(folder, owner);
+      this.#ownerCaches.set(folder, owner);
     }
     return owner;
   }
@@ -210,17 +210,17 @@ function totalBytes({ entries }: OwnerCache): number {
 }
 
 /** The keys of the least recently used entries that together free the excess. The written key is never among them. */
-function planEviction({ entries }: OwnerCache, writtenKey: string, excess: number): string[] {
-  if (excess <= 0) return [];
+function planEviction({ entries }: OwnerCache, writtenKey: string, excessBytes: number): string[] {
+  if (excessBytes <= 0) return [];
   const candidates = [...entries]
     .filter(([key]) => key !== writtenKey)
     .sort(([, one], [, other]) => one.lastAccess - other.lastAccess);
-  let freed = 0;
-  const needed = candidates.findIndex(([, { size }]) => {
-    freed += size;
-    return freed >= excess;
+  let freedBytes = 0;
+  const lastEvictedIndex = candidates.findIndex(([, { size }]) => {
+    freedBytes += size;
+    return freedBytes >= excessBytes;
   });
-  return candidates.slice(0, needed === -1 ? undefined : needed + 1).map(([key]) => key);
+  return candidates.slice(0, lastEvictedIndex === -1 ? undefined : lastEvictedIndex + 1).map(([key]) => key);
 }
 
 function indexPath(folder: string): string {

@@ -33,10 +33,10 @@ test('the user is asked where a download goes, and the page hears how it ended',
     return [dialog.defaultPath, dialog.filters];
   }
 
-  const suggested = (name: string) => path.join('/home/a/Downloads', name);
+  const suggestedPath = (name: string) => path.join('/home/a/Downloads', name);
   const pdf = { name: 'PDF 文件', extensions: ['pdf'] };
-  assert.deepEqual(download(' a:b*c?.PDF', 'completed'), [suggested('a_b_c_.PDF'), [pdf]]);
-  assert.deepEqual(download('  ', 'interrupted'), [suggested('下载文件'), []]);
+  assert.deepEqual(download(' a:b*c?.PDF', 'completed'), [suggestedPath('a_b_c_.PDF'), [pdf]]);
+  assert.deepEqual(download('  ', 'interrupted'), [suggestedPath('下载文件'), []]);
   download('判决书.pdf', 'cancelled');
   getWindow = () => null;
   download('判决书.pdf', 'completed');

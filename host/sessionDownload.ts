@@ -3,8 +3,8 @@
 import path from 'node:path';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';
 import { livePageOf } from './common/callerCheck.ts';
-import { tellPage } from './common/mainPageChannel.ts';
-import { saveDialogFor } from './common/saveDialog.ts';
+import { pushToPage } from './common/mainPageChannel.ts';
+import { createSaveDialogOptions } from './common/saveDialog.ts';
 
 const DOWNLOAD_SAVE_DIALOG_TITLE = '保存文件';
 const FALLBACK_DOWNLOAD_FILENAME = '下载文件';
@@ -24,11 +24,11 @@ export function attachSaveFlow(
 ): void {
   // Without a path set, the shell asks the user itself.
   const suggestedPath = resolveSuggestedDownloadPath(downloadsFolder, item.getFilename());
-  item.setSaveDialogOptions(saveDialogFor(DOWNLOAD_SAVE_DIALOG_TITLE, suggestedPath));
+  item.setSaveDialogOptions(createSaveDialogOptions(DOWNLOAD_SAVE_DIALOG_TITLE, suggestedPath));
   item.once('done', (_event, state) => {
     if (state === 'cancelled') return;
     const saved = { filename: item.getFilename(), path: item.getSavePath() };
-    tellPage(
+    pushToPage(
       livePageOf(getWindow()),
       'onDownloadSaved',
       state === 'interrupted' ? { ...saved, state } : saved,

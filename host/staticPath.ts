@@ -37,11 +37,11 @@ export function safeStaticPath(staticDir: string, requestPath: string): string |
 export function resolveRendererFilePath(staticDir: string, requestPath: string): string | null {
   const resolved = safeStaticPath(staticDir, requestPath);
   if (resolved === null) return null;
-  const wanted = kindOf(resolved) === 'directory' ? path.join(resolved, 'index.html') : resolved;
-  if (isFile(wanted)) return wanted;
+  const requestedFile = kindOf(resolved) === 'directory' ? path.join(resolved, 'index.html') : resolved;
+  if (isFile(requestedFile)) return requestedFile;
   if (path.posix.extname(withoutQuery(requestPath)) !== '') return null;
-  const index = path.join(staticDir, 'index.html');
-  return isFile(index) ? index : null;
+  const indexPath = path.join(staticDir, 'index.html');
+  return isFile(indexPath) ? indexPath : null;
 }
 
 export function serveRendererFile(filePath: string, method = 'GET'): Response {

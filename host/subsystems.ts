@@ -49,7 +49,7 @@ export function createSubsystems(platform: HostPlatform) {
   registerDocumentExtraction(
     createDocumentExtraction({
       appPath: () => shell.app.getAppPath(),
-      readerProcess: path.join(platform.scriptDir, 'readerProcess.cjs'),
+      readerScript: path.join(platform.scriptDir, 'readerProcess.cjs'),
     }),
   );
   const localWorkspace = createLocalWorkspaceHost({

@@ -28,13 +28,17 @@ async function startOnWindows(run: RecordedRun = {}) {
     window.emit('close', { preventDefault: () => host.calls.push('held back') });
     return host.calls.filter((call) => /^(held|hide|notice)/.test(call));
   }
-  return Object.assign(host, { window, close, file: (name: string) => path.join(host.userData(), name) });
+  return Object.assign(host, {
+    window,
+    close,
+    pathInUserData: (name: string) => path.join(host.userData(), name),
+  });
 }
 
 test('closing hides the window and explains it once; the tray brings it back and quits', async () => {
   using host = await startOnWindows();
   assert.deepEqual(host.close(), ['held back', 'notice Hollarvine 已最小化到系统托盘', 'hide']);
-  const preferences = readFileSync(host.file('tray-preferences.json'), 'utf8');
+  const preferences = readFileSync(host.pathInUserData('tray-preferences.json'), 'utf8');
   assert.equal(preferences, '{"closeBehavior":"tray","hideHintShown":true}');
   assert.deepEqual(host.close(), ['held back', 'hide']);
 
@@ -83,7 +87,7 @@ test('the choice to quit instead outlives the run', async () => {
 });
 
 test('without any icon there is no tray, and closing closes', async () => {
-  for (const [icon, line, closing] of [
+  for (const [icon, line, callCount] of [
     ['executable', 'tray created (icon source: exe-embedded)', 3],
     [
       'none',
@@ -92,26 +96,26 @@ test('without any icon there is no tray, and closing closes', async () => {
     ],
   ] as const) {
     using host = await startOnWindows({ icon });
-    assert.equal(host.close().length, closing);
-    const log = readFileSync(host.file('logs/dsh-sidecar.log'), 'utf8');
+    assert.equal(host.close().length, callCount);
+    const log = readFileSync(host.pathInUserData('logs/dsh-sidecar.log'), 'utf8');
     assert.equal(log.replace(/^\d+ /, ''), `[dsh-tray] [warn] ${line}\n`);
   }
 });
 
 test('behind a hidden window each kind of waiting action is announced, at most every 30 seconds', async () => {
   const clock = createTestClock(0);
-  let pending: ShellBridgeDeps['onPendingUserAction'] = () => {};
+  let reportPendingAction: ShellBridgeDeps['onPendingUserAction'] = () => {};
   using host = await startOnWindows({
     clock,
     subsystems: {
       createDshIpcBridge: ({ onPendingUserAction }) => {
-        pending = onPendingUserAction;
+        reportPendingAction = onPendingUserAction;
       },
     },
   });
-  const notices = () => host.calls.filter((call) => call.startsWith('notice')).length;
-  pending('approval');
-  assert.equal(notices(), 0, 'the user sees the window');
+  const countNotices = () => host.calls.filter((call) => call.startsWith('notice')).length;
+  reportPendingAction('approval');
+  assert.equal(countNotices(), 0, 'the user sees the window');
 
   host.window.minimized = true;
   for (const [afterMs, kind, expected] of [
@@ -121,11 +125,11 @@ test('behind a hidden window each kind of waiting action is announced, at most e
     [21_000, 'approval', 3],
   ] as const) {
     await clock.advance(afterMs);
-    pending(kind);
-    assert.equal(notices(), expected);
+    reportPendingAction(kind);
+    assert.equal(countNotices(), expected);
   }
 
   clock.jump(-8 * 3_600_000);
-  pending('approval');
-  assert.equal(notices(), 4, 'a clock set back keeps nothing from the user');
+  reportPendingAction('approval');
+  assert.equal(countNotices(), 4, 'a clock set back keeps nothing from the user');
 });

@@ -19,7 +19,7 @@ interface Notice {
   readonly body: string;
 }
 
-const HIDDEN_TO_TRAY: Notice = {
+const HIDE_HINT: Notice = {
   title: `${APP_DISPLAY_NAME} 已最小化到系统托盘`,
   body: '程序将在后台继续运行；点击托盘图标可恢复窗口，右键托盘图标可选择退出。',
 };
@@ -79,18 +79,18 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
   function showNotice(notice: Notice): void {
     try {
       if (!shell.Notification.isSupported()) return;
-      const shown = new shell.Notification(notice);
+      const notification = new shell.Notification(notice);
       // Held until it goes, or a click on it might find nobody listening. After its time on the screen it goes on in
       // the notification centre.
-      openNotices.add(shown);
-      shown.on('close', ({ reason }) => {
-        if (reason !== 'timedOut') openNotices.delete(shown);
+      openNotices.add(notification);
+      notification.on('close', ({ reason }) => {
+        if (reason !== 'timedOut') openNotices.delete(notification);
       });
-      shown.on('click', () => {
-        openNotices.delete(shown);
+      notification.on('click', () => {
+        openNotices.delete(notification);
         callbacks.revealWindow();
       });
-      shown.show();
+      notification.show();
     } catch {}
   }
 
@@ -106,7 +106,7 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
       event.preventDefault();
       if (!preferences.hideHintShown) {
         changePreferences({ hideHintShown: true });
-        showNotice(HIDDEN_TO_TRAY);
+        showNotice(HIDE_HINT);
       }
       return true;
     },

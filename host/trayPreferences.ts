@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { CloseBehavior } from '../src/services/dsh/shellRequests.ts';
 import { isRecord, parseJson } from '../src/services/dsh/text.ts';
-import { writeFileWhole } from './common/smallDocument.ts';
+import { replaceFile } from './common/smallDocument.ts';
 
 export type { CloseBehavior };
 
@@ -28,7 +28,7 @@ export interface TrayPreferencesFiles {
 const realFiles: TrayPreferencesFiles = {
   exists: existsSync,
   readText: (filePath) => readFileSync(filePath, 'utf8'),
-  writeText: writeFileWhole,
+  writeText: replaceFile,
 };
 
 export function createTrayPreferencesStore(

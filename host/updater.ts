@@ -7,7 +7,7 @@ import type { AppUpdater } from 'electron-updater';
 import { cutText } from '../src/services/dsh/text.ts';
 import { livePageOf } from './common/callerCheck.ts';
 import { errorText } from './common/errorText.ts';
-import { handleForMainPage, tellPage } from './common/mainPageChannel.ts';
+import { handleForMainPage, pushToPage } from './common/mainPageChannel.ts';
 import type { HostPlatform, MainWindowSource } from './common/platform.ts';
 import { sanitizeLogText } from './dsh/logSanitizer.ts';
 import {
@@ -29,7 +29,7 @@ async function loadAutoUpdater(): Promise<AppUpdater> {
 }
 
 /** Gives the operation that starts the updater, which works once. */
-export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdater) {
+export function createUpdaterStart(platform: HostPlatform, loadUpdater = loadAutoUpdater) {
   let isStarted = false;
 
   return async function initDesktopUpdater(mainWindow: MainWindowSource): Promise<DesktopUpdaterController> {
@@ -43,7 +43,7 @@ export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdate
         client,
         currentVersion: app.getVersion(),
         isEnabled: client !== null,
-        broadcast: (state) => tellPage(livePageOf(mainWindow.getMainWindow()), 'updates.onState', state),
+        broadcast: (state) => pushToPage(livePageOf(mainWindow.getMainWindow()), 'updates.onState', state),
         log,
         clock: platform.clock,
       });
@@ -51,14 +51,14 @@ export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdate
       return controller;
     }
 
-    const feedUrl = feedOverride(platform, log);
+    const feedUrl = readFeedOverride(platform, log);
     if (!app.isPackaged && feedUrl === null) {
       log('updater disabled (not packaged)');
       return createController(null);
     }
     try {
-      const autoUpdater = await load();
-      setUp(autoUpdater, platform, feedUrl, log);
+      const autoUpdater = await loadUpdater();
+      configureUpdater(autoUpdater, platform, feedUrl, log);
       const controller = createController(createUpdateClient(autoUpdater));
       forwardEvents(autoUpdater, controller.handleEvent);
       controller.startBackgroundCheck(BACKGROUND_CHECK_DELAY_MS);
@@ -72,7 +72,7 @@ export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdate
 }
 
 /** An installed application takes no installer from a feed that anybody on the way could have changed. */
-function feedOverride({ shell, process }: HostPlatform, log: Log): string | null {
+function readFeedOverride({ shell, process }: HostPlatform, log: Log): string | null {
   const url = process.env['MORVELIN_UPDATE_FEED']?.trim() || null;
   if (url === null || !shell.app.isPackaged || (URL.canParse(url) && new URL(url).protocol === 'https:'))
     return url;
@@ -80,7 +80,12 @@ function feedOverride({ shell, process }: HostPlatform, log: Log): string | null
   return null;
 }
 
-function setUp(autoUpdater: AppUpdater, platform: HostPlatform, feedUrl: string | null, log: Log): void {
+function configureUpdater(
+  autoUpdater: AppUpdater,
+  platform: HostPlatform,
+  feedUrl: string | null,
+  log: Log,
+): void {
   const { shell, process } = platform;
   const isWindows = process.platform === 'win32';
   if (isWindows && shell.app.isPackaged) requirePublisher(process.resourcesPath);
@@ -144,13 +149,13 @@ function registerUpdateIpc(
 
 /** Appends one line for each message. A line that can't be written is dropped. */
 export function createFileLogger(filePath: string, now: () => number): Log {
-  return (raw) => {
-    const message = sanitizeLogText(raw);
+  return (rawMessage) => {
+    const message = sanitizeLogText(rawMessage);
     const line = message.replace(/\s+/g, ' ').trim();
     const isLong = line.length > MAX_LOG_MESSAGE_LENGTH;
-    const kept = isLong ? `${cutText(line, MAX_LOG_MESSAGE_LENGTH)}…(len=${message.length})` : line;
+    const shortLine = isLong ? `${cutText(line, MAX_LOG_MESSAGE_LENGTH)}…(len=${message.length})` : line;
     try {
-      appendFileSync(filePath, `${new Date(now()).toISOString()} ${kept}\n`);
+      appendFileSync(filePath, `${new Date(now()).toISOString()} ${shortLine}\n`);
     } catch {}
   };
 }

@@ -10,7 +10,7 @@ import {
   type UpdaterEvent,
 } from './updaterCore.ts';
 
-const REFUSALS = {
+const REFUSAL_TEXTS = {
   disabled: '当前环境未启用自动更新',
   busy: '正在检查或下载更新，请稍候',
   alreadyDownloaded: '更新已下载完成，请点击「安装更新」',
@@ -53,7 +53,7 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
   const { currentVersion, isEnabled, broadcast, log, clock = realClock } = deps;
   const client = isEnabled ? deps.client : null;
   let state = initialUpdaterState(currentVersion, isEnabled);
-  let backgroundCheck: TimerHandle | null = null;
+  let backgroundCheckTimer: TimerHandle | null = null;
   let isInstalling = false;
   let isDisposed = false;
 
@@ -70,7 +70,7 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
     broadcast(state);
   }
 
-  const done = (): UpdaterCommandResult => ({ ok: true, state });
+  const succeed = (): UpdaterCommandResult => ({ ok: true, state });
   const refuse = (error: string): UpdaterCommandResult => ({ ok: false, state, error });
 
   function fail(error: unknown): UpdaterCommandResult {
@@ -80,11 +80,14 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
   }
 
   /** Runs one of the client's longer jobs; the events that it raises on the way change the state. */
-  async function run(start: UpdaterEvent, job: () => Promise<unknown>): Promise<UpdaterCommandResult> {
-    handleEvent(start);
+  async function runJob(
+    startEvent: UpdaterEvent,
+    job: () => Promise<unknown>,
+  ): Promise<UpdaterCommandResult> {
+    handleEvent(startEvent);
     try {
       await job();
-      return done();
+      return succeed();
     } catch (error) {
       return fail(error);
     }
@@ -97,25 +100,25 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
     handleEvent,
 
     async check() {
-      if (!client) return refuse(REFUSALS.disabled);
-      if (isBusy()) return refuse(REFUSALS.busy);
+      if (!client) return refuse(REFUSAL_TEXTS.disabled);
+      if (isBusy()) return refuse(REFUSAL_TEXTS.busy);
       // A new check would make the update that lies ready impossible to install.
-      if (state.status === 'downloaded') return done();
-      return run({ type: 'checking' }, () => client.check());
+      if (state.status === 'downloaded') return succeed();
+      return runJob({ type: 'checking' }, () => client.check());
     },
 
     async download() {
-      if (!client) return refuse(REFUSALS.disabled);
-      if (state.status === 'downloaded') return refuse(REFUSALS.alreadyDownloaded);
-      if (isBusy()) return refuse(REFUSALS.busy);
-      if (state.availableVersion === null) return refuse(REFUSALS.nothingFound);
-      return run({ type: 'download-started' }, () => client.download());
+      if (!client) return refuse(REFUSAL_TEXTS.disabled);
+      if (state.status === 'downloaded') return refuse(REFUSAL_TEXTS.alreadyDownloaded);
+      if (isBusy()) return refuse(REFUSAL_TEXTS.busy);
+      if (state.availableVersion === null) return refuse(REFUSAL_TEXTS.nothingFound);
+      return runJob({ type: 'download-started' }, () => client.download());
     },
 
     install() {
-      if (!client) return refuse(REFUSALS.disabled);
-      if (state.status !== 'downloaded') return refuse(REFUSALS.notDownloaded);
-      if (isInstalling) return refuse(REFUSALS.installing);
+      if (!client) return refuse(REFUSAL_TEXTS.disabled);
+      if (state.status !== 'downloaded') return refuse(REFUSAL_TEXTS.notDownloaded);
+      if (isInstalling) return refuse(REFUSAL_TEXTS.installing);
       log(state.availableVersion === null ? 'install' : `install ${state.availableVersion}`);
       isInstalling = true;
       try {
@@ -123,13 +126,13 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
       } catch (error) {
         return fail(error);
       }
-      return isInstalling ? done() : refuse(state.error ?? '');
+      return isInstalling ? succeed() : refuse(state.error ?? '');
     },
 
     startBackgroundCheck(delayMs) {
-      if (!client || backgroundCheck !== null) return;
-      backgroundCheck = clock.setTimeout(() => {
-        backgroundCheck = null;
+      if (!client || backgroundCheckTimer !== null) return;
+      backgroundCheckTimer = clock.setTimeout(() => {
+        backgroundCheckTimer = null;
         if (state.status === 'downloading' || state.status === 'downloaded') return;
         client.check().catch(() => {});
       }, delayMs);
@@ -137,8 +140,8 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
 
     dispose() {
       isDisposed = true;
-      clock.clearTimeout(backgroundCheck);
-      backgroundCheck = null;
+      clock.clearTimeout(backgroundCheckTimer);
+      backgroundCheckTimer = null;
     },
   };
 }

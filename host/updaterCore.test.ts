@@ -3,31 +3,31 @@ import { test } from 'node:test';
 import { initialUpdaterState, reduceUpdaterEvent, type UpdaterEvent } from './updaterCore.ts';
 
 test('what feeds and clients say wrongly still gives a state that the page can show', () => {
-  const before = { ...initialUpdaterState('1.0.0', true), availableVersion: '1.5.0', error: 'before' };
+  const previousState = { ...initialUpdaterState('1.0.0', true), availableVersion: '1.5.0', error: 'before' };
   const checkedAt = '1970-01-01T00:00:00.000Z';
-  const nothingNew = { ...before, status: 'not-available', availableVersion: null, checkedAt };
-  const found = { ...before, status: 'available', availableVersion: '2.0.0', error: null, checkedAt };
+  const nothingNew = { ...previousState, status: 'not-available', availableVersion: null, checkedAt };
+  const found = { ...previousState, status: 'available', availableVersion: '2.0.0', error: null, checkedAt };
   const cases: [UpdaterEvent, object][] = [
     [{ type: 'available', version: '1.0.0', notes: 'old' }, nothingNew],
     [{ type: 'available', version: 2 }, nothingNew],
     [{ type: 'available', version: '2.0.0', notes: [{ note: 'a list' }] }, found],
     [
       { type: 'downloaded', version: '' },
-      { ...before, status: 'downloaded', error: null },
+      { ...previousState, status: 'downloaded', error: null },
     ],
     [
       { type: 'error', message: '   ' },
-      { ...before, status: 'error', error: '更新过程出现未知错误' },
+      { ...previousState, status: 'error', error: '更新过程出现未知错误' },
     ],
     [
       { type: 'error', message: ' net::ERR ' },
-      { ...before, status: 'error', error: 'net::ERR' },
+      { ...previousState, status: 'error', error: 'net::ERR' },
     ],
-    [{ type: 'update-cancelled' } as never, before],
+    [{ type: 'update-cancelled' } as never, previousState],
   ];
   for (const [event, expected] of cases) {
     assert.deepEqual(
-      reduceUpdaterEvent(before, event, () => 0),
+      reduceUpdaterEvent(previousState, event, () => 0),
       expected,
     );
   }

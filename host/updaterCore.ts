@@ -77,12 +77,12 @@ function filledText(value: unknown): string | null {
 }
 
 export function normalizeProgress(progress?: unknown): DownloadProgress {
-  const given = (progress ?? {}) as Partial<Record<keyof DownloadProgress, unknown>>;
-  const measure = (value: unknown) => (Number.isFinite(value) ? Math.max(0, value as number) : 0);
+  const reported = (progress ?? {}) as Partial<Record<keyof DownloadProgress, unknown>>;
+  const toNonNegative = (value: unknown) => (Number.isFinite(value) ? Math.max(0, value as number) : 0);
   return {
-    percent: Math.min(100, measure(given.percent)),
-    transferred: measure(given.transferred),
-    total: measure(given.total),
-    bytesPerSecond: measure(given.bytesPerSecond),
+    percent: Math.min(100, toNonNegative(reported.percent)),
+    transferred: toNonNegative(reported.transferred),
+    total: toNonNegative(reported.total),
+    bytesPerSecond: toNonNegative(reported.bytesPerSecond),
   };
 }

@@ -4,21 +4,21 @@ import { test } from 'node:test';
 import { resolveUserDataPath } from './userDataPath.ts';
 
 const appDataDir = resolve('/data/AppData');
-const official = join(appDataDir, 'Hollarvine');
+const officialPath = join(appDataDir, 'Hollarvine');
 
 test('development runs never use the official directory', () => {
   const rejected = { reason: 'MORVELIN_USER_DATA_DIR 配置指向正式应用数据目录，已拒绝启动以保护正式数据' };
-  const inside = join(official, 'dev');
+  const pathInOfficial = join(officialPath, 'dev');
   for (const [isDev, envValue, expected] of [
-    [false, '/elsewhere', { path: official, source: 'official' }],
-    [true, undefined, { path: `${official}-Dev`, source: 'dev-default' }],
-    [true, ' \t', { path: `${official}-Dev`, source: 'dev-default' }],
+    [false, '/elsewhere', { path: officialPath, source: 'official' }],
+    [true, undefined, { path: `${officialPath}-Dev`, source: 'dev-default' }],
+    [true, ' \t', { path: `${officialPath}-Dev`, source: 'dev-default' }],
     [true, ' dev-data ', { path: resolve('dev-data'), source: 'dev-configured' }],
-    [true, inside, { path: inside, source: 'dev-configured' }],
+    [true, pathInOfficial, { path: pathInOfficial, source: 'dev-configured' }],
     [
       true,
-      `${official.toUpperCase()}/x/..`,
-      { path: official.toUpperCase(), source: 'dev-configured', rejected },
+      `${officialPath.toUpperCase()}/x/..`,
+      { path: officialPath.toUpperCase(), source: 'dev-configured', rejected },
     ],
   ] as const) {
     assert.deepEqual(

@@ -17,12 +17,12 @@ export interface UserDataPath {
 }
 
 export function resolveUserDataPath(input: UserDataPathInput): UserDataPath {
-  const official = join(input.appDataDir, input.productName);
-  if (!input.isDev) return { path: official, source: 'official' };
-  const configured = input.envValue?.trim() ?? '';
-  if (configured === '') return { path: `${official}-Dev`, source: 'dev-default' };
-  const path = resolve(configured);
-  if (!isSameUserDataPath(path, official)) return { path, source: 'dev-configured' };
+  const officialPath = join(input.appDataDir, input.productName);
+  if (!input.isDev) return { path: officialPath, source: 'official' };
+  const configuredPath = input.envValue?.trim() ?? '';
+  if (configuredPath === '') return { path: `${officialPath}-Dev`, source: 'dev-default' };
+  const path = resolve(configuredPath);
+  if (!isSameUserDataPath(path, officialPath)) return { path, source: 'dev-configured' };
   const reason = 'MORVELIN_USER_DATA_DIR 配置指向正式应用数据目录，已拒绝启动以保护正式数据';
   return { path, source: 'dev-configured', rejected: { reason } };
 }

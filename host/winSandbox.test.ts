@@ -3,13 +3,13 @@ import { test } from 'node:test';
 import { shouldDisableWindowsSandbox } from './winSandbox.ts';
 
 test('the sandbox is off where the program lies on another drive than the system', () => {
-  for (const [execPath, systemDrive, disabled] of [
+  for (const [execPath, systemDrive, isDisabled] of [
     ['c:\\Program Files\\Hollarvine\\Hollarvine.exe', 'C:', false],
     ['C:/Hollarvine/Hollarvine.exe', undefined, false],
     ['D:\\Hollarvine.exe', ' ', true],
     ['D:\\Hollarvine.exe', ' d: ', false],
     ['\\\\server\\share\\Hollarvine.exe', 'C:', true],
   ] as const) {
-    assert.equal(shouldDisableWindowsSandbox(execPath, systemDrive), disabled, execPath);
+    assert.equal(shouldDisableWindowsSandbox(execPath, systemDrive), isDisabled, execPath);
   }
 });

@@ -58,7 +58,7 @@ test('a malformed appearance changes nothing', () => {
 });
 
 test('an overlay that the shell refuses or applies otherwise is logged', (t) => {
-  const lines = t.mock.method(console, 'error', () => {});
+  const errorLog = t.mock.method(console, 'error', () => {});
   const { window, caller, handlers } = createChrome('win32');
   const applied = { color: '#1F1F1F', symbolColor: '#000000', width: 138 };
   Object.assign(window, { titleBarOverlay: applied });
@@ -72,7 +72,7 @@ test('an overlay that the shell refuses or applies otherwise is logged', (t) => 
   };
   assert.throws(() => handlers.setWindowAppearance(caller, APPEARANCE), refusal);
   assert.deepEqual(
-    lines.mock.calls.map((call) => call.arguments),
+    errorLog.mock.calls.map((call) => call.arguments),
     [
       ['[window-chrome] overlay 读回不一致: wanted=#1F1F1F/#ffffff applied=#1F1F1F/#000000'],
       ['[window-chrome] setTitleBarOverlay 抛错: wanted=#1F1F1F/#ffffff', refusal],
@@ -98,12 +98,12 @@ test('the right mouse button offers what can be done with the text under it', ()
     editFlags: { canCopy: true, canCut: false } as never,
   };
   assert.equal(shouldShowEditContextMenu(target), false);
-  const selected = { ...target, selectionText: '本院认为' };
-  assert.equal(shouldShowEditContextMenu(selected), true);
-  const labels = (isEditable: boolean, isMac: boolean) =>
-    createEditContextMenuTemplate({ ...selected, isEditable }, isMac).map(({ label }) => label);
-  assert.deepEqual(labels(false, true), ['复制']);
-  assert.deepEqual([labels(true, false).length, labels(true, true).length], [9, 10]);
+  const targetWithSelection = { ...target, selectionText: '本院认为' };
+  assert.equal(shouldShowEditContextMenu(targetWithSelection), true);
+  const labelsOf = (isEditable: boolean, isMac: boolean) =>
+    createEditContextMenuTemplate({ ...targetWithSelection, isEditable }, isMac).map(({ label }) => label);
+  assert.deepEqual(labelsOf(false, true), ['复制']);
+  assert.deepEqual([labelsOf(true, false).length, labelsOf(true, true).length], [9, 10]);
 });
 
 test('the edit menu appears where the page asks for it', () => {

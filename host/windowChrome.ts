@@ -5,13 +5,13 @@ import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent
 import type { WindowAppearance, WindowChromeState } from '../src/services/dsh/shellRequests.ts';
 import { hasOnlyKeys, isRecord } from '../src/services/dsh/text.ts';
 import { livePageOf, trustedWindow } from './common/callerCheck.ts';
-import { tellPage } from './common/mainPageChannel.ts';
+import { pushToPage } from './common/mainPageChannel.ts';
 
 const WINDOW_TITLE_BAR_HEIGHT = 32;
 const MAC_TRAFFIC_LIGHT_POSITION = { x: 12, y: 23 };
 const DEFAULT_BACKGROUND = '#f6f2ea';
 const DEFAULT_SYMBOL = '#3b3024';
-const COLOR = /^#[0-9a-f]{6}$/i;
+const COLOR_PATTERN = /^#[0-9a-f]{6}$/i;
 
 export { originOf, trustedWindow } from './common/callerCheck.ts';
 export type { WindowAppearance, WindowChromeState };
@@ -51,11 +51,11 @@ export function windowChromeState(
 export function publishWindowChrome(window: BrowserWindow, platform: NodeJS.Platform): void {
   const page = livePageOf(window);
   if (page === null || page.isDestroyed()) return;
-  tellPage(page, 'onWindowChrome', windowChromeState(page.getZoomFactor(), platform));
+  pushToPage(page, 'onWindowChrome', windowChromeState(page.getZoomFactor(), platform));
 }
 
 export function parseWindowAppearance(payload: unknown): WindowAppearance {
-  const isColor = (value: unknown) => typeof value === 'string' && COLOR.test(value);
+  const isColor = (value: unknown) => typeof value === 'string' && COLOR_PATTERN.test(value);
   if (
     isRecord(payload) &&
     hasOnlyKeys(payload, ['backgroundColor', 'symbolColor']) &&
@@ -72,15 +72,15 @@ export function createWindowChromeHandlers(
   getTrustedRendererOrigin: () => string,
   platform: NodeJS.Platform,
 ) {
-  const callerWindow = (event: IpcMainInvokeEvent) =>
+  const requireCallerWindow = (event: IpcMainInvokeEvent) =>
     trustedWindow(event, getMainWindow(), getTrustedRendererOrigin());
   const chromeOf = (window: BrowserWindow) => windowChromeState(window.webContents.getZoomFactor(), platform);
 
   return {
-    getWindowChrome: (event: IpcMainInvokeEvent): WindowChromeState => chromeOf(callerWindow(event)),
+    getWindowChrome: (event: IpcMainInvokeEvent): WindowChromeState => chromeOf(requireCallerWindow(event)),
 
     setWindowAppearance(event: IpcMainInvokeEvent, payload: unknown): WindowChromeState {
-      const window = callerWindow(event);
+      const window = requireCallerWindow(event);
       const appearance = parseWindowAppearance(payload);
       window.setBackgroundColor(appearance.backgroundColor);
       if (platform !== 'darwin') colorCaptionButtons(window, appearance);
@@ -90,18 +90,18 @@ export function createWindowChromeHandlers(
 }
 
 function colorCaptionButtons(window: BrowserWindow, appearance: WindowAppearance): void {
-  const wanted = `${appearance.backgroundColor}/${appearance.symbolColor}`;
+  const wantedColors = `${appearance.backgroundColor}/${appearance.symbolColor}`;
   try {
     window.setTitleBarOverlay(overlayOf(appearance));
   } catch (error) {
-    console.error(`[window-chrome] setTitleBarOverlay 抛错: wanted=${wanted}`, error);
+    console.error(`[window-chrome] setTitleBarOverlay 抛错: wanted=${wantedColors}`, error);
     throw error;
   }
   const overlay = readTitleBarOverlay(window);
   if (overlay === null) return;
-  const applied = `${overlay.color}/${overlay.symbolColor}`;
-  if (applied !== wanted) {
-    console.error(`[window-chrome] overlay 读回不一致: wanted=${wanted} applied=${applied}`);
+  const appliedColors = `${overlay.color}/${overlay.symbolColor}`;
+  if (appliedColors !== wantedColors) {
+    console.error(`[window-chrome] overlay 读回不一致: wanted=${wantedColors} applied=${appliedColors}`);
   }
 }
 

@@ -2,7 +2,7 @@
 import path from 'node:path';
 import type { App, BrowserWindow, Rectangle, Screen, Size } from 'electron';
 import { isRecord } from '../src/services/dsh/text.ts';
-import { readJsonDocument, writeFileWhole } from './common/smallDocument.ts';
+import { readJsonDocument, replaceFile } from './common/smallDocument.ts';
 
 const WINDOW_MIN_WIDTH = 960;
 const WINDOW_MIN_HEIGHT = 640;
@@ -44,12 +44,12 @@ export function loadWindowBounds(app: App, screen: Screen): WindowPlacement {
 export function readPersistedWindowState(filePath: string): PersistedWindowState | null {
   const stored = readJsonDocument(filePath);
   if (!isRecord(stored)) return null;
-  const number = (value: unknown) => (typeof value === 'number' ? value : undefined);
+  const numberOrUndefined = (value: unknown) => (typeof value === 'number' ? value : undefined);
   return {
-    x: number(stored['x']),
-    y: number(stored['y']),
-    width: number(stored['width']),
-    height: number(stored['height']),
+    x: numberOrUndefined(stored['x']),
+    y: numberOrUndefined(stored['y']),
+    width: numberOrUndefined(stored['width']),
+    height: numberOrUndefined(stored['height']),
     maximized: stored['maximized'] === true,
   };
 }
@@ -58,11 +58,11 @@ export function clampWindowStateToWorkArea(state: PersistedWindowState, area: Re
   const smallest = smallestSize(area);
   const width = clamp(state.width ?? WINDOW_DEFAULT_WIDTH, smallest.width, area.width);
   const height = clamp(state.height ?? WINDOW_DEFAULT_HEIGHT, smallest.height, area.height);
-  const lastX = Math.max(area.x, area.x + area.width - VISIBLE_MARGIN);
-  const lastY = Math.max(area.y, area.y + area.height - VISIBLE_MARGIN);
+  const maxX = Math.max(area.x, area.x + area.width - VISIBLE_MARGIN);
+  const maxY = Math.max(area.y, area.y + area.height - VISIBLE_MARGIN);
   return {
-    x: clamp(state.x ?? area.x + (area.width - width) / 2, area.x, lastX),
-    y: clamp(state.y ?? area.y + (area.height - height) / 2, area.y, lastY),
+    x: clamp(state.x ?? area.x + (area.width - width) / 2, area.x, maxX),
+    y: clamp(state.y ?? area.y + (area.height - height) / 2, area.y, maxY),
     width,
     height,
   };
@@ -80,15 +80,15 @@ function clamp(value: number, lowest: number, highest: number): number {
 }
 
 /** Windows that will be maximised once they are shown. */
-const notMaximizedYet = new WeakSet<BrowserWindow>();
+const windowsToMaximize = new WeakSet<BrowserWindow>();
 
 /** Maximising shows a window, so a hidden one has to wait. */
 export function maximizeWhenShown(window: BrowserWindow): void {
-  notMaximizedYet.add(window);
+  windowsToMaximize.add(window);
 }
 
 export function showWindow(window: BrowserWindow): void {
-  if (notMaximizedYet.delete(window)) window.maximize();
+  if (windowsToMaximize.delete(window)) window.maximize();
   else window.show();
 }
 
@@ -96,12 +96,12 @@ export function showWindow(window: BrowserWindow): void {
 export function writeWindowStateFromFile(window: BrowserWindow, filePath: string): void {
   if (window.isDestroyed()) return;
   try {
-    writeFileWhole(filePath, JSON.stringify(stateOf(window)));
+    replaceFile(filePath, JSON.stringify(stateOf(window)));
   } catch {}
 }
 
 function stateOf(window: BrowserWindow): PersistedWindowState {
-  if (window.isMaximized() || notMaximizedYet.has(window)) return { maximized: true };
+  if (window.isMaximized() || windowsToMaximize.has(window)) return { maximized: true };
   const { x, y, width, height } = window.getBounds();
   return { x, y, width, height, maximized: false };
 }

@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import path from 'node:path';
 
-const COMMANDS = [
+const BROWSER_COMMANDS = [
   'chromium',
   'chromium-browser',
   'google-chrome-stable',
@@ -12,7 +12,7 @@ const COMMANDS = [
   'chrome',
   'msedge',
 ];
-const USUAL_PLACES = [
+const USUAL_PATHS = [
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
@@ -34,19 +34,19 @@ export function browserProgram(): string {
 
 /** Call it once before anything that opens a window. Ends the process where no browser can be had. */
 export function provideBrowser(): void {
-  const named = process.env.CHROMIUM_PATH;
-  if (named && !isProgram(named)) {
+  const configuredPath = process.env.CHROMIUM_PATH;
+  if (configuredPath && !isProgram(configuredPath)) {
     console.error(
-      `Chromium is missing: CHROMIUM_PATH names ${named}, which is no program. Correct or unset it.`,
+      `Chromium is missing: CHROMIUM_PATH names ${configuredPath}, which is no program. Correct or unset it.`,
     );
     process.exit(1);
   }
-  if (!(hasBrowser() && hasChineseFont()) && mayInstall()) {
+  if (!(hasBrowser() && hasChineseFont()) && canInstall()) {
     console.log(`Installing ${SYSTEM_PACKAGES.join(', ')} from the system's packages …`);
     // An installation that was killed would keep apt-get from any other.
-    install('dpkg', '--force-confdef', '--force-confold', '--configure', '-a');
-    install('apt-get', 'update');
-    install('apt-get', 'install', '--yes', '--no-install-recommends', ...SYSTEM_PACKAGES);
+    runInstaller('dpkg', '--force-confdef', '--force-confold', '--configure', '-a');
+    runInstaller('apt-get', 'update');
+    runInstaller('apt-get', 'install', '--yes', '--no-install-recommends', ...SYSTEM_PACKAGES);
   }
   if (!hasChineseFont()) console.warn(FONT_MISSING);
   if (hasBrowser()) return;
@@ -58,8 +58,10 @@ function findBrowser(): string | undefined {
   // Asked this way because a run may pass for one on another system.
   const suffix = path === path.win32 ? '.exe' : '';
   const folders = (process.env.PATH ?? '').split(path.delimiter).filter(Boolean);
-  const onPath = COMMANDS.flatMap((command) => folders.map((folder) => path.join(folder, command + suffix)));
-  return [...onPath, ...USUAL_PLACES].find(isProgram);
+  const onPath = BROWSER_COMMANDS.flatMap((command) =>
+    folders.map((folder) => path.join(folder, command + suffix)),
+  );
+  return [...onPath, ...USUAL_PATHS].find(isProgram);
 }
 
 function isProgram(file: string): boolean {
@@ -81,12 +83,12 @@ function hasChineseFont(): boolean {
   return Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim());
 }
 
-function mayInstall(): boolean {
+function canInstall(): boolean {
   return process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
 }
 
 /** Asks nothing. */
-function install(program: string, ...args: string[]): void {
+function runInstaller(program: string, ...args: string[]): void {
   spawnSync(program, args, {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },

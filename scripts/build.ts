@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:f
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import { type BuildOptions, build as bundle } from 'esbuild';
-import { writeFileWhole } from '../host/common/smallDocument.ts';
+import { replaceFile } from '../host/common/smallDocument.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
 const PLUG_INS = path.join(ROOT, 'dsh-tools');
@@ -12,7 +12,7 @@ const PLUG_INS = path.join(ROOT, 'dsh-tools');
 /** Folders of the PDF engine's package that it reads while it runs. */
 const PDF_ENGINE_DATA = ['cmaps', 'standard_fonts', 'wasm'];
 
-const common: BuildOptions = {
+const commonOptions: BuildOptions = {
   absWorkingDir: ROOT,
   bundle: true,
   sourcemap: true,
@@ -26,7 +26,7 @@ export async function build(): Promise<void> {
 }
 
 async function buildHost(): Promise<void> {
-  await bundleWhole({
+  await bundleAndWrite({
     entryPoints: {
       main: 'host/main.ts',
       preload: 'host/preload.ts',
@@ -44,7 +44,7 @@ async function buildHost(): Promise<void> {
 
 /** The assets carry a hash in their names, because the host lets the page keep them for a year. */
 async function buildPage(): Promise<void> {
-  const assets = await bundleWhole({
+  const assets = await bundleAndWrite({
     entryPoints: ['dev/ui/main.ts', 'dev/ui/styles/main.css'],
     outdir: 'dist/assets',
     entryNames: '[name]-[hash]',
@@ -59,10 +59,10 @@ async function buildPage(): Promise<void> {
     minify: true,
   });
   const template = readFileSync(path.join(ROOT, 'dev/ui/index.html'), 'utf8');
-  const address = (extension: string) =>
+  const assetPath = (extension: string) =>
     `assets/${assets.find((name) => name.startsWith('main-') && name.endsWith(extension))}`;
-  const html = template.replace('{{script}}', address('.js')).replace('{{style}}', address('.css'));
-  writeFileWhole(path.join(ROOT, 'dist/index.html'), html, 0o644);
+  const html = template.replace('{{script}}', assetPath('.js')).replace('{{style}}', assetPath('.css'));
+  replaceFile(path.join(ROOT, 'dist/index.html'), html, 0o644);
   // Last, when no page refers to the old ones any more. What another build is writing stays.
   for (const name of readdirSync(path.join(ROOT, 'dist/assets'))) {
     if (!assets.includes(name) && !name.endsWith('.tmp'))
@@ -76,7 +76,7 @@ async function buildPage(): Promise<void> {
  */
 export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
   const names = readdirSync(path.join(PLUG_INS, 'plugins')).map((file) => path.parse(file).name);
-  await bundleWhole({
+  await bundleAndWrite({
     entryPoints: names.map((name) => ({ in: `dsh-tools/plugins/${name}.ts`, out: `${name}/lib/index` })),
     outdir,
     platform: 'node',
@@ -89,24 +89,24 @@ export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
 
 /** Writes only what differs: an application may be reading the files. */
 function copyPdfEngineData(): void {
-  const engine = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  const engineDir = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   for (const folder of PDF_ENGINE_DATA) {
     const target = path.join(ROOT, 'dist', folder);
     mkdirSync(target, { recursive: true });
-    for (const name of readdirSync(path.join(engine, folder))) {
-      const content = readFileSync(path.join(engine, folder, name));
+    for (const name of readdirSync(path.join(engineDir, folder))) {
+      const content = readFileSync(path.join(engineDir, folder, name));
       const copy = path.join(target, name);
-      if (!existsSync(copy) || !readFileSync(copy).equals(content)) writeFileWhole(copy, content, 0o644);
+      if (!existsSync(copy) || !readFileSync(copy).equals(content)) replaceFile(copy, content, 0o644);
     }
   }
 }
 
 /** Answers the names of the files. Each takes its place in one step: an application may be starting from them. */
-async function bundleWhole(options: BuildOptions & { outdir: string }): Promise<string[]> {
-  const { outputFiles } = await bundle({ ...common, ...options, write: false });
+async function bundleAndWrite(options: BuildOptions & { outdir: string }): Promise<string[]> {
+  const { outputFiles } = await bundle({ ...commonOptions, ...options, write: false });
   for (const file of outputFiles) {
     mkdirSync(path.dirname(file.path), { recursive: true });
-    writeFileWhole(file.path, file.contents, 0o644);
+    replaceFile(file.path, file.contents, 0o644);
   }
   return outputFiles.map((file) => path.basename(file.path));
 }

@@ -22,10 +22,10 @@ const LAYERS = [
   ['host/'],
   ['bench/', 'dev/', 'dsh-tools/', 'scripts/'],
 ];
-const TOOLS = LAYERS[5] as string[];
+const TOOL_FOLDERS = LAYERS[5] as string[];
 
 /** What else may be imported from a tool's folder. */
-const TOOLS_FOR_OTHERS = [
+const ALLOWED_TOOL_IMPORTS = [
   ['host/dsh/documentReading/', 'host/dsh/elementIndictment/'],
   ['host/dsh/documentReading/', 'host/dsh/fileDesensitization/'],
   ['host/dsh/artifactCommit/', 'host/dsh/cloudAgent/client.ts'],
@@ -33,13 +33,13 @@ const TOOLS_FOR_OTHERS = [
 
 test('imports run from the upper layers to the lower ones', () => {
   const files = globSync('{src,host}/**/*.ts', { cwd: ROOT }).map((file) => file.replaceAll('\\', '/'));
-  const wrong = files
+  const wrongImports = files
     .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file))
     .flatMap((file) => importsOf(file).map((target) => [file, target] as const))
     .filter(([file, target]) => !mayImport(file, target))
     .map((pair) => pair.join(' -> '));
   assert.notEqual(files.length, 0);
-  assert.deepEqual(wrong, []);
+  assert.deepEqual(wrongImports, []);
 });
 
 /** Packages by their names, files by their paths below the root. */
@@ -54,17 +54,17 @@ function mayImport(file: string, imported: string): boolean {
   // The page loads the lowest layer too, and has neither packages nor Node.
   if (!imported.startsWith('./')) return !file.startsWith('src/');
   const target = imported.slice(2);
-  if (TOOLS_FOR_OTHERS.some(([from, to]) => file.startsWith(from) && target.startsWith(to))) return true;
-  const [from, to] = [placeOf(file), placeOf(target)];
-  const isOtherTool = TOOLS.includes(from.beginning) && TOOLS.includes(to.beginning);
+  if (ALLOWED_TOOL_IMPORTS.some(([from, to]) => file.startsWith(from) && target.startsWith(to))) return true;
+  const [from, to] = [layerOf(file), layerOf(target)];
+  const isOtherTool = TOOL_FOLDERS.includes(from.beginning) && TOOL_FOLDERS.includes(to.beginning);
   return isOtherTool ? from.beginning === to.beginning : from.layer >= to.layer;
 }
 
-function placeOf(file: string): { layer: number; beginning: string } {
-  const places = LAYERS.flatMap((beginnings, layer) =>
+function layerOf(file: string): { layer: number; beginning: string } {
+  const matches = LAYERS.flatMap((beginnings, layer) =>
     beginnings.map((beginning) => ({ layer, beginning })),
   ).filter(({ beginning }) => file.startsWith(beginning));
-  const [place] = places.sort((one, other) => other.beginning.length - one.beginning.length);
-  assert.ok(place, `no layer for ${file}`);
-  return place;
+  const [longestMatch] = matches.sort((one, other) => other.beginning.length - one.beginning.length);
+  assert.ok(longestMatch, `no layer for ${file}`);
+  return longestMatch;
 }

@@ -8,24 +8,24 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
-const WINDOWS = process.platform === 'win32';
-const PROJECT_NODE = path.join(ROOT, 'node_modules/node/bin', WINDOWS ? 'node.exe' : 'node');
+const IS_WINDOWS = process.platform === 'win32';
+const PROJECT_NODE = path.join(ROOT, 'node_modules/node/bin', IS_WINDOWS ? 'node.exe' : 'node');
 
 if (Number.parseInt(process.versions.node, 10) < 20)
-  stop(`Node 20 or later is needed; this is ${process.version}.`);
+  exitWithError(`Node 20 or later is needed; this is ${process.version}.`);
 if (!packagesMatchLock()) await installPackages();
 runWithProjectNode(process.argv.slice(2));
 
 /** npm keeps a list of what it has installed in node_modules. */
 function packagesMatchLock() {
   if (!existsSync(PROJECT_NODE)) return false;
-  const installed = packagesIn('node_modules/.package-lock.json');
-  return Object.entries(packagesIn('package-lock.json')).every(
+  const installed = readPackages('node_modules/.package-lock.json');
+  return Object.entries(readPackages('package-lock.json')).every(
     ([name, { version, optional }]) => name === '' || optional || installed[name]?.version === version,
   );
 }
 
-function packagesIn(lockFile) {
+function readPackages(lockFile) {
   try {
     return JSON.parse(readFileSync(path.join(ROOT, lockFile), 'utf8')).packages;
   } catch {
@@ -42,33 +42,33 @@ async function installPackages() {
   });
   // npm warns that its own Node is too old for some packages. They run on the project's.
   // Where NODE_ENV says production, it would leave out what builds and tests the application.
-  const installation = npm(spawn, ['ci', '--include=dev', '--loglevel=error'], 'inherit');
+  const installation = runNpm(spawn, ['ci', '--include=dev', '--loglevel=error'], 'inherit');
   const [status] = await once(installation, 'exit').catch(() => []);
   if (isInterrupted) process.exit(1);
-  if (status !== 0) stop('The packages could not be installed (npm ci).');
+  if (status !== 0) exitWithError('The packages could not be installed (npm ci).');
   if (existsSync(PROJECT_NODE)) return;
-  const { stdout } = npm(spawnSync, ['config', 'get', 'ignore-scripts'], 'pipe');
+  const { stdout } = runNpm(spawnSync, ['config', 'get', 'ignore-scripts'], 'pipe');
   const reason = stdout.trim() === 'true' ? ": npm's setting ignore-scripts is on" : '';
-  stop(`The packages were installed, but not the project's own Node${reason}.`);
+  exitWithError(`The packages were installed, but not the project's own Node${reason}.`);
 }
 
-function npm(run, args, stdio) {
+function runNpm(run, args, stdio) {
   // What packages run while they are installed has no use for the developer's key of a model.
   // One of them would download programs for graphics cards. An older npm doesn't know `allowScripts`, which refuses that.
   const env = { ...process.env, MODEL_KEY: undefined, ONNXRUNTIME_NODE_INSTALL: 'skip' };
-  return run('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: WINDOWS, env });
+  return run('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: IS_WINDOWS, env });
 }
 
 function runWithProjectNode(args) {
-  const search = [path.join(ROOT, 'node_modules/.bin'), process.env.PATH].join(path.delimiter);
+  const searchPath = [path.join(ROOT, 'node_modules/.bin'), process.env.PATH].join(path.delimiter);
   const child = spawn(PROJECT_NODE, args, {
     cwd: ROOT,
     // What one run has compiled, the next one starts with.
     env: {
       NODE_COMPILE_CACHE: path.join(ROOT, 'node_modules/.cache/node'),
       ...process.env,
-      ...withoutProxyHere(process.env),
-      PATH: search,
+      ...localProxyExceptions(process.env),
+      PATH: searchPath,
     },
     // The channel carries nothing. When this process is killed, its end tells the other one.
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
@@ -77,23 +77,23 @@ function runWithProjectNode(args) {
   process.on('SIGINT', () => {});
   process.on('SIGTERM', () => child.kill('SIGTERM'));
   // npm that is killed takes nobody along.
-  const starter = startingProcess();
-  const watch = setInterval(() => {
-    if (isRunning(starter)) return;
-    clearInterval(watch);
+  const starterPid = findStarterPid();
+  const watchTimer = setInterval(() => {
+    if (isRunning(starterPid)) return;
+    clearInterval(watchTimer);
     child.kill('SIGTERM');
   }, 500);
   child.on('exit', (code) => process.exit(code ?? 1));
 }
 
 /** The way to the browser and to the stand-ins stays on this machine. Some programs read the one name, some the other. */
-function withoutProxyHere({ NO_PROXY, no_proxy }) {
+function localProxyExceptions({ NO_PROXY, no_proxy }) {
   const hosts = [...new Set([NO_PROXY, no_proxy, '127.0.0.1', 'localhost'])].filter(Boolean).join(',');
   return { NO_PROXY: hosts, no_proxy: hosts };
 }
 
 /** npm runs its scripts in a shell, and that of Linux waits for them although npm is gone. */
-function startingProcess() {
+function findStarterPid() {
   if (process.platform !== 'linux' || !process.env.npm_lifecycle_event) return process.ppid;
   const [, name, parent] = /\((.*)\) \S (\d+)/s.exec(readFileSync(`/proc/${process.ppid}/stat`, 'utf8'));
   return name === 'sh' ? Number(parent) : process.ppid;
@@ -107,7 +107,7 @@ function isRunning(id) {
   }
 }
 
-function stop(message) {
+function exitWithError(message) {
   console.error(message);
   process.exit(1);
 }

@@ -7,12 +7,12 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { temporaryFolder } from '../host/common/testFolder.ts';
 
-const RUN = path.join(import.meta.dirname, 'run.mjs');
+const RUN_SCRIPT = path.join(import.meta.dirname, 'run.mjs');
 
 test('a run ends with npm, even where npm was killed', async (t) => {
   const script = path.join(temporaryFolder(t), 'stays.ts');
   writeFileSync(script, `setTimeout(() => {}, 300_000); console.log('started');`);
-  const command = `"${process.execPath}" "${RUN}" "${script}"`;
+  const command = `"${process.execPath}" "${RUN_SCRIPT}" "${script}"`;
   for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
     // Like npm, it runs the command in a shell and waits.
     const npm = spawn(
@@ -44,13 +44,13 @@ const waiting = setInterval(() => {
 
 test('a run that is interrupted while it installs ends after npm, and starts nothing', async (t) => {
   const folder = temporaryFolder(t);
-  const file = (name: string) => path.join(folder, name);
-  mkdirSync(file('scripts'));
-  copyFileSync(RUN, file('scripts/run.mjs'));
-  writeFileSync(file('package-lock.json'), '{ "packages": { "node_modules/a": { "version": "1.0.0" } } }');
-  writeFileSync(file('starts.cjs'), `console.log('started')`);
-  writeFileSync(file('npm'), SLOW_NPM, { mode: 0o755 });
-  const run = spawn(process.execPath, [file('scripts/run.mjs'), 'starts.cjs'], {
+  const pathOf = (name: string) => path.join(folder, name);
+  mkdirSync(pathOf('scripts'));
+  copyFileSync(RUN_SCRIPT, pathOf('scripts/run.mjs'));
+  writeFileSync(pathOf('package-lock.json'), '{ "packages": { "node_modules/a": { "version": "1.0.0" } } }');
+  writeFileSync(pathOf('starts.cjs'), `console.log('started')`);
+  writeFileSync(pathOf('npm'), SLOW_NPM, { mode: 0o755 });
+  const run = spawn(process.execPath, [pathOf('scripts/run.mjs'), 'starts.cjs'], {
     env: { ...process.env, PATH: [folder, process.env.PATH].join(path.delimiter) },
     stdio: ['ignore', 'pipe', 'inherit'],
     // A process group of its own, as on a terminal.
@@ -63,10 +63,10 @@ test('a run that is interrupted while it installs ends after npm, and starts not
   const ended = once(run, 'close').then(([code]) => ({ code, output }));
   while (!output.includes('at work')) await once(run.stdout, 'data');
   process.kill(-run.pid!, 'SIGINT');
-  const isOver = await Promise.race([ended, pause(500, false)]);
-  writeFileSync(file('goOn'), '');
-  assert.equal(isOver, false);
-  const { code, output: all } = await ended;
+  const hasEndedEarly = await Promise.race([ended, pause(500, false)]);
+  writeFileSync(pathOf('goOn'), '');
+  assert.equal(hasEndedEarly, false);
+  const { code, output: fullOutput } = await ended;
   assert.equal(code, 1);
-  assert.match(all, /installed\n$/);
+  assert.match(fullOutput, /installed\n$/);
 });

@@ -14,9 +14,9 @@ const ALL_TESTS = ['host', 'src', 'dsh-tools', 'dev', 'scripts', 'bench'].map(
 
 provideBrowser();
 const checks = [
-  check('types', 'tsc'),
-  check('types of the page', 'tsc', '-p', 'dev/ui'),
-  check('lint', 'biome', 'check', '--error-on-warnings'),
+  runCheck('types', 'tsc'),
+  runCheck('types of the page', 'tsc', '-p', 'dev/ui'),
+  runCheck('lint', 'biome', 'check', '--error-on-warnings'),
   build().then(
     () => null,
     () => 'build',
@@ -30,7 +30,7 @@ if (failures.length > 0) {
 }
 
 /** Runs a program and answers null, or the check's name after printing what the program said. */
-async function check(name: string, command: string, ...args: string[]): Promise<string | null> {
+async function runCheck(name: string, command: string, ...args: string[]): Promise<string | null> {
   const child = spawn(command, args, {
     cwd: ROOT,
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -48,11 +48,11 @@ async function runTests(files: string[]): Promise<boolean> {
   // A test that hangs, or leaves something running, must not keep the others' results from being told.
   const limits = ['--test-force-exit', '--test-timeout=480000'];
   // Many tests wait more than they work: one at a time, on two cores, they would take three times as long.
-  const atOnce = Math.max(3, availableParallelism() - 1);
+  const concurrency = Math.max(3, availableParallelism() - 1);
   const args = [
     '--test',
     ...limits,
-    `--test-concurrency=${atOnce}`,
+    `--test-concurrency=${concurrency}`,
     `--test-reporter=${reporter}`,
     ...(files.length > 0 ? files : ALL_TESTS),
   ];

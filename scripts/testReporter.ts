@@ -5,21 +5,21 @@ import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';
 
 export default async function* report(events: AsyncIterable<TestEvent>): AsyncGenerator<string> {
-  const outputs = new Map<string | undefined, string>();
+  const outputByFile = new Map<string | undefined, string>();
   for await (const { type, data } of events) {
     if (type === 'test:stdout' || type === 'test:stderr') {
-      outputs.set(data.file, (outputs.get(data.file) ?? '') + data.message);
+      outputByFile.set(data.file, (outputByFile.get(data.file) ?? '') + data.message);
     } else if (type === 'test:fail') {
       const failure: Error & { failureType?: string } = data.details.error;
       // A parent fails with its children, and they have told why.
       if (failure.failureType !== 'subtestsFailed') {
         const reason = inspect(failure.cause ?? failure, { colors: process.stdout.isTTY });
-        const place = `${path.relative(process.cwd(), data.file ?? '')}:${data.line}`;
-        yield `✖ ${place} ${data.name}\n  ${reason.replaceAll('\n', '\n  ')}\n\n`;
+        const location = `${path.relative(process.cwd(), data.file ?? '')}:${data.line}`;
+        yield `✖ ${location} ${data.name}\n  ${reason.replaceAll('\n', '\n  ')}\n\n`;
       }
-      const output = outputs.get(data.file);
+      const output = outputByFile.get(data.file);
       if (data.nesting === 0 && output) yield `Its file wrote:\n${output}\n`;
-      if (data.nesting === 0) outputs.delete(data.file);
+      if (data.nesting === 0) outputByFile.delete(data.file);
     } else if (type === 'test:diagnostic' && data.nesting === 0) {
       yield `ℹ ${data.message}\n`;
     }

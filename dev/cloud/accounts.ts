@@ -31,11 +31,11 @@ export const ACCOUNTS: readonly Account[] = [
   },
 ];
 
-const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
+const encodeTokenPart = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
 
 /** A backend token: three parts, of which only the middle one says anything. */
 export function tokenOf({ userId, name }: Account): string {
-  return [encode({ alg: 'none' }), encode({ userId, name }), 'stand-in'].join('.');
+  return [encodeTokenPart({ alg: 'none' }), encodeTokenPart({ userId, name }), 'stand-in'].join('.');
 }
 
 /** The account that a token names. */

@@ -9,15 +9,15 @@ import {
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { ACCOUNTS, tokenOf } from './accounts.ts';
 import { type BackendOptions, startBackend } from './backend.ts';
-import { bytes, eventStream, refusal, type Subject } from './service.ts';
+import { bytesReply, eventStream, refusal, type ServiceGroup } from './service.ts';
 
 const [lin, zhou] = ACCOUNTS;
-const TASK = 'GET /tasks/{task}';
+const TASK_SERVICE = 'GET /tasks/{task}';
 
-const tasks: Subject = {
+const tasks: ServiceGroup = {
   token: 'bearer',
   services: {
-    [TASK]: ({ places, query }) => ({ task: places.task, after: query.get('after') }),
+    [TASK_SERVICE]: ({ places, query }) => ({ task: places.task, after: query.get('after') }),
     'POST /tasks': ({ state, body }) =>
       state.document('tasks', (): unknown[] => []).push(body.title) === 1
         ? 'first'
@@ -26,86 +26,89 @@ const tasks: Subject = {
       const file = (await form()).get('file') as File;
       state.files.set(places.task, await file.bytes());
     },
-    'GET /tasks/{task}/file': ({ state, places }) => bytes(state.files.get(places.task)!),
+    'GET /tasks/{task}/file': ({ state, places }) => bytesReply(state.files.get(places.task)!),
     'GET /tasks/{task}/events': () =>
       eventStream([1, 2].map((id) => ({ id: `${id}`, event: 'step', data: {} }))),
   },
 };
 
-async function start(t: TestContext, options: BackendOptions) {
+async function startTestBackend(t: TestContext, options: BackendOptions) {
   const backend = await startBackend(options);
   t.after(() => backend.close());
-  const callAs = (account = lin) => ({ headers: tokenHeader.bearer(tokenOf(account)) });
-  return { backend, callAs, url: (path: string) => backend.origin + path };
+  const authOptions = (account = lin) => ({ headers: tokenHeader.bearer(tokenOf(account)) });
+  return { backend, authOptions, url: (path: string) => backend.origin + path };
 }
 
 test('a service is found by its places, and takes the token in its own form only', async (t) => {
-  const { backend, callAs, url } = await start(t, { subjects: [tasks] });
-  const { text } = await callBackend({ url: url('/tasks/a%2Fb?after=3'), ...callAs() });
+  const { backend, authOptions, url } = await startTestBackend(t, { serviceGroups: [tasks] });
+  const { text } = await callBackend({ url: url('/tasks/a%2Fb?after=3'), ...authOptions() });
   assert.deepEqual(JSON.parse(text!).data, { task: 'a/b', after: '3' });
   const bare = await callBackend({ url: url('/tasks/a'), headers: tokenHeader.bare(tokenOf(lin)) });
-  const unknown = await callBackend({ url: url('/nothing'), ...callAs() });
+  const unknown = await callBackend({ url: url('/nothing'), ...authOptions() });
   assert.deepEqual([bare.status, unknown.status], [401, 404]);
   assert.deepEqual(
     backend.calls.map(({ service, userId }) => [service, userId]),
     [
-      [TASK, lin.userId],
-      [TASK, null],
+      [TASK_SERVICE, lin.userId],
+      [TASK_SERVICE, null],
       [null, null],
     ],
   );
 });
 
 test('each user’s state is his own and outlasts a restart', async (t) => {
-  const options = { subjects: [tasks], stateFolder: temporaryFolder(t) };
+  const options = { serviceGroups: [tasks], stateFolder: temporaryFolder(t) };
   const form = new FormData();
   form.set('file', new Blob(['text']));
-  const before = await start(t, options);
-  const post = { url: before.url('/tasks'), json: { title: '审核' } };
+  const firstRun = await startTestBackend(t, options);
+  const post = { url: firstRun.url('/tasks'), json: { title: '审核' } };
   for (const account of [lin, zhou])
-    assert.equal((await callBackend({ ...post, ...before.callAs(account) })).status, 200);
+    assert.equal((await callBackend({ ...post, ...firstRun.authOptions(account) })).status, 200);
   await callBackend({
-    url: before.url('/tasks/%2E%2E%2F/file'),
+    url: firstRun.url('/tasks/%2E%2E%2F/file'),
     method: 'PUT',
     form,
-    ...before.callAs(),
+    ...firstRun.authOptions(),
   });
 
-  const { url, callAs } = await start(t, options);
-  const again = await callBackend({ ...post, url: url('/tasks'), ...callAs() });
-  assert.deepEqual([again.status, JSON.parse(again.text!).error_code], [409, 'too_many']);
-  const file = await fetchBackendBytes({ url: url('/tasks/%2E%2E%2F/file'), maxBytes: 10, ...callAs() });
+  const { url, authOptions } = await startTestBackend(t, options);
+  const replyAfterRestart = await callBackend({ ...post, url: url('/tasks'), ...authOptions() });
+  assert.deepEqual(
+    [replyAfterRestart.status, JSON.parse(replyAfterRestart.text!).error_code],
+    [409, 'too_many'],
+  );
+  const file = await fetchBackendBytes({ url: url('/tasks/%2E%2E%2F/file'), maxBytes: 10, ...authOptions() });
   assert.equal(String(file.bytes), 'text');
 });
 
 test('what goes wrong on request is kept among the calls, and ends when it should', async (t) => {
-  const { backend, callAs, url } = await start(t, { subjects: [tasks] });
-  const ask = async (path = '/tasks/any', timeoutMs = 60_000) => {
-    const { status, text, failure } = await callBackend({ url: url(path), ...callAs(), timeoutMs });
+  const { backend, authOptions, url } = await startTestBackend(t, { serviceGroups: [tasks] });
+  const callAndSummarize = async (path = '/tasks/any', timeoutMs = 60_000) => {
+    const { status, text, failure } = await callBackend({ url: url(path), ...authOptions(), timeoutMs });
     return failure ?? `${status} ${text?.slice(0, 9)}`;
   };
   const { promise, resolve } = Promise.withResolvers<void>();
-  backend.faults.set(TASK, { status: 409, body: { ack: 1 } }, 2);
-  backend.faults.set(TASK, 'break-off');
-  backend.faults.set(TASK, 'web-page');
-  backend.faults.set(TASK, 'silence');
-  backend.faults.set(TASK, { answerAfter: promise });
+  backend.faults.set(TASK_SERVICE, { status: 409, body: { ack: 1 } }, 2);
+  backend.faults.set(TASK_SERVICE, 'break-off');
+  backend.faults.set(TASK_SERVICE, 'web-page');
+  backend.faults.set(TASK_SERVICE, 'silence');
+  backend.faults.set(TASK_SERVICE, { answerAfter: promise });
   for (const expected of ['409 {"ack":1}', '409 {"ack":1}', 'unreachable', '200 <!doctype'])
-    assert.equal(await ask(), expected);
-  assert.equal(await ask('/tasks/any', 300), 'timeout');
-  const both = [ask(), ask('/tasks/other')];
+    assert.equal(await callAndSummarize(), expected);
+  assert.equal(await callAndSummarize('/tasks/any', 300), 'timeout');
+  const both = [callAndSummarize(), callAndSummarize('/tasks/other')];
   await Promise.race(both);
   resolve();
   assert.deepEqual(await Promise.all(both), ['200 {"success', '200 {"success']);
   assert.equal(backend.calls.length, 7);
 
-  backend.faults.set(TASK, { status: 503 }, Infinity);
-  assert.match(`${await ask()} ${await ask()}`, /^503.*503/);
+  backend.faults.set(TASK_SERVICE, { status: 503 }, Infinity);
+  assert.match(`${await callAndSummarize()} ${await callAndSummarize()}`, /^503.*503/);
   backend.faults.clear();
-  assert.match(await ask(), /^200/);
+  assert.match(await callAndSummarize(), /^200/);
 
   backend.faults.set('GET /tasks/{task}/events', 'break-off');
-  const { pieces } = await openBackendStream({ url: url('/tasks/any/events'), ...callAs() });
+  const { pieces } = await openBackendStream({ url: url('/tasks/any/events'), ...authOptions() });
   let text = '';
   await assert.rejects(async () => {
     for await (const piece of pieces!) text += piece;
@@ -114,27 +117,27 @@ test('what goes wrong on request is kept among the calls, and ends when it shoul
 });
 
 /** What the cloud agent tells of a task that is bought, looked at and followed to its end. */
-async function tellTask(t: TestContext, { restarts }: { restarts: boolean }): Promise<string> {
+async function runCloudTask(t: TestContext, { shouldRestart }: { shouldRestart: boolean }): Promise<string> {
   const options = { stateFolder: temporaryFolder(t) };
-  let run = await start(t, options);
+  let run = await startTestBackend(t, options);
   const ask = async (path: string, json?: object) => {
     const url = run.url(`/morvelin/api/cloud-agent/${path}`);
-    const { text } = await callBackend({ url, json, ...run.callAs() });
-    if (restarts) {
+    const { text } = await callBackend({ url, json, ...run.authOptions() });
+    if (shouldRestart) {
       await run.backend.close();
-      run = await start(t, options);
+      run = await startTestBackend(t, options);
     }
     return text!;
   };
   const request = { request_id: 'r', capability_id: 'legal.contract.review', question: '审核' };
   const { task_id } = JSON.parse(await ask('delegate', request)).data;
-  for (let looks = 0; looks < 3; looks += 1) await ask(`tasks/${task_id}`);
+  for (let polls = 0; polls < 3; polls += 1) await ask(`tasks/${task_id}`);
   assert.equal(JSON.parse(await ask('delegate', request)).data.task_id, task_id);
   return (await ask(`tasks/${task_id}/events`)).replace(/[\da-f-]{36}/g, 'id');
 }
 
 test('work of the cloud agent goes on in the next run, and nothing of it is told twice', async (t) => {
-  const told = await tellTask(t, { restarts: true });
-  assert.match(told, /event: completed/);
-  assert.equal(told, await tellTask(t, { restarts: false }));
+  const events = await runCloudTask(t, { shouldRestart: true });
+  assert.match(events, /event: completed/);
+  assert.equal(events, await runCloudTask(t, { shouldRestart: false }));
 });

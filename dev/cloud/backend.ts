@@ -11,14 +11,14 @@ import { type Account, accountOf } from './accounts.ts';
 import { createFaults, type Fault } from './faults.ts';
 import { createModelGateway } from './modelGateway.ts';
 import { createPassedOnModel, type RealModel } from './passedOnModel.ts';
-import { type Call, plainJson, Reply, refusal, type Subject, withData } from './service.ts';
+import { dataReply, plainJson, Reply, refusal, type ServiceCall, type ServiceGroup } from './service.ts';
 import { createCredentials, credentialServices } from './services/credentials.ts';
-import * as allSubjects from './services/index.ts';
+import * as allServiceGroups from './services/index.ts';
 import { createUserStates } from './userStates.ts';
 
 const MODEL_PATH = '/morvelin/api/models/gateway/chat/completions';
 
-export interface BackendCallRecord extends Pick<Call, 'places' | 'query' | 'headers' | 'body'> {
+export interface BackendCallRecord extends Pick<ServiceCall, 'places' | 'query' | 'headers' | 'body'> {
   /** As its subject names it; null where there is no such service. */
   readonly service: string | null;
   readonly method: string;
@@ -31,7 +31,7 @@ export interface BackendOptions {
   readonly port?: number;
   /** The folder in which the users' states outlast a restart; without one they are kept in memory. */
   readonly stateFolder?: string | null;
-  readonly subjects?: readonly Subject[];
+  readonly serviceGroups?: readonly ServiceGroup[];
   /** Without one, the scripted model answers. */
   readonly realModel?: RealModel | null;
 }
@@ -39,7 +39,7 @@ export interface BackendOptions {
 export async function startBackend({
   port = 0,
   stateFolder = null,
-  subjects = Object.values(allSubjects),
+  serviceGroups = Object.values(allServiceGroups),
   realModel = null,
 }: BackendOptions = {}) {
   const calls: BackendCallRecord[] = [];
@@ -47,18 +47,18 @@ export async function startBackend({
   const models = createModelGateway();
   const answerModelCall = realModel ? createPassedOnModel(realModel) : models.handle;
   const states = createUserStates(stateFolder);
-  const services = [credentialServices(credentials), ...subjects].flatMap(servicesOf);
+  const services = [credentialServices(credentials), ...serviceGroups].flatMap(servicesOf);
   const faults = createFaults(services.map(({ name }) => name));
 
   const server = createServer((request, response) => {
-    serve(request, response).catch((error) => {
+    handleRequest(request, response).catch((error) => {
       // Either the caller has gone, or a service is broken; whoever writes it wants to see where.
       if (response.headersSent || response.destroyed) response.destroy();
       else response.writeHead(500).end(String(error?.stack));
     });
   });
 
-  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', headers } = request;
     const { pathname: path, searchParams: query } = new URL(request.url ?? '/', 'http://backend');
     if (path === MODEL_PATH) {
@@ -67,16 +67,22 @@ export async function startBackend({
       return;
     }
     const service = services.find((one) => one.method === method && one.path.test(path));
-    const account = service && accountOf(tokenIn(headers['vokt-auth'], service.subject.token));
+    const account = service && accountOf(tokenFrom(headers['vokt-auth'], service.group.token));
     const content = await buffer(request);
     const body = parseJson(content.toString());
-    const asked = {
+    const callData = {
       places: service ? placesIn(path, service.path) : {},
       query,
       headers,
       body: isRecord(body) ? body : {},
     };
-    calls.push({ ...asked, service: service?.name ?? null, method, path, userId: account?.userId ?? null });
+    calls.push({
+      ...callData,
+      service: service?.name ?? null,
+      method,
+      path,
+      userId: account?.userId ?? null,
+    });
     if (!service) {
       await send(response, refusal(404));
       return;
@@ -84,14 +90,18 @@ export async function startBackend({
     const fault = faults.take(service.name);
     if (fault === 'silence') return;
     const reply =
-      replyInstead(fault) ?? (await replyOf(service, account, { ...asked, ...means(headers, content) }));
+      replyForFault(fault) ??
+      (await callService(service, account, { ...callData, ...createCallHelpers(headers, content) }));
     states.save();
     if (typeof fault === 'object' && fault && 'answerAfter' in fault) await fault.answerAfter;
     await send(response, reply, fault === 'break-off');
   }
 
   /** What a service can use beside what it was asked. */
-  function means(headers: IncomingHttpHeaders, content: Buffer): Omit<Call, keyof BackendCallRecord> {
+  function createCallHelpers(
+    headers: IncomingHttpHeaders,
+    content: Buffer,
+  ): Omit<ServiceCall, keyof BackendCallRecord> {
     return {
       form: () =>
         new Response(content, { headers: { 'content-type': headers['content-type'] ?? '' } }).formData(),
@@ -100,26 +110,26 @@ export async function startBackend({
     };
   }
 
-  async function replyOf({ subject, name }: NamedService, account: Account | undefined, call: Call) {
+  async function callService({ group, name }: NamedService, account: Account | undefined, call: ServiceCall) {
     let data: unknown;
-    if (subject.token === 'none') data = await subject.services[name](call);
-    else if (account) data = await subject.services[name]({ ...call, account, state: states.of(account) });
+    if (group.token === 'none') data = await group.services[name](call);
+    else if (account) data = await group.services[name]({ ...call, account, state: states.of(account) });
     else return refusal(401);
-    return data instanceof Reply ? data : withData(data);
+    return data instanceof Reply ? data : dataReply(data);
   }
 
-  async function send(response: ServerResponse, reply: Reply, breaksOff = false): Promise<void> {
+  async function send(response: ServerResponse, reply: Reply, isCutShort = false): Promise<void> {
     const { status, headers, body } = reply;
     response.writeHead(status, headers);
     if (typeof body !== 'string' && !(body instanceof Uint8Array)) {
       for await (const piece of body) {
         states.save();
         if (response.destroyed) return;
-        await written(response, piece);
-        if (breaksOff) break;
+        await writePiece(response, piece);
+        if (isCutShort) break;
       }
-    } else await written(response, breaksOff ? body.slice(0, body.length / 2) : body);
-    if (breaksOff) response.destroy();
+    } else await writePiece(response, isCutShort ? body.slice(0, body.length / 2) : body);
+    if (isCutShort) response.destroy();
     else response.end();
   }
 
@@ -143,17 +153,17 @@ export async function startBackend({
 export type StandInBackend = Awaited<ReturnType<typeof startBackend>>;
 
 interface NamedService {
-  readonly subject: Subject;
+  readonly group: ServiceGroup;
   readonly name: string;
   readonly method: string;
   readonly path: RegExp;
 }
 
-function servicesOf(subject: Subject): NamedService[] {
-  return Object.keys(subject.services).map((name) => {
+function servicesOf(group: ServiceGroup): NamedService[] {
+  return Object.keys(group.services).map((name) => {
     const [method, path] = name.split(' ');
     const pattern = path.replaceAll('.', '\\.').replace(/\{(\w+)\}/g, '(?<$1>[^/]+)');
-    return { subject, name, method, path: new RegExp(`^${pattern}$`) };
+    return { group, name, method, path: new RegExp(`^${pattern}$`) };
   });
 }
 
@@ -163,12 +173,12 @@ function placesIn(path: string, pattern: RegExp): Record<string, string> {
 }
 
 /** The token, where the header has the form that the services expect. */
-function tokenIn(header: string | string[] | undefined, form: Subject['token']): string {
-  const [, word, token] = /^(bearer )?(\S+)$/.exec(String(header)) ?? [];
-  return (word !== undefined) === (form === 'bearer') ? (token ?? '') : '';
+function tokenFrom(header: string | string[] | undefined, form: ServiceGroup['token']): string {
+  const [, prefix, token] = /^(bearer )?(\S+)$/.exec(String(header)) ?? [];
+  return (prefix !== undefined) === (form === 'bearer') ? (token ?? '') : '';
 }
 
-function replyInstead(fault: Fault | null): Reply | null {
+function replyForFault(fault: Fault | null): Reply | null {
   if (fault === 'web-page')
     return new Reply(200, { 'content-type': 'text/html' }, '<!doctype html><title>网关</title>');
   if (fault === null || typeof fault === 'string' || !('status' in fault)) return null;
@@ -176,6 +186,6 @@ function replyInstead(fault: Fault | null): Reply | null {
 }
 
 /** Once it is on its way, so that breaking off afterwards leaves the caller with this much. */
-function written(response: ServerResponse, piece: string | Uint8Array): Promise<void> {
+function writePiece(response: ServerResponse, piece: string | Uint8Array): Promise<void> {
   return new Promise((resolve) => void response.write(piece, () => resolve()));
 }

@@ -15,7 +15,7 @@ export type Fault =
   | { readonly answerAfter: Promise<unknown> };
 
 export function createFaults(serviceNames: readonly string[]) {
-  const faults: { readonly service: string; readonly fault: Fault; left: number }[] = [];
+  const faults: { readonly service: string; readonly fault: Fault; timesLeft: number }[] = [];
 
   return {
     /**
@@ -24,7 +24,7 @@ export function createFaults(serviceNames: readonly string[]) {
      */
     set(service: string, fault: Fault, times = 1): void {
       if (!serviceNames.includes(service)) throw new Error(`no such service: ${service}`);
-      faults.push({ service, fault, left: times });
+      faults.push({ service, fault, timesLeft: times });
     },
     clear(service?: string): void {
       const others = service === undefined ? [] : faults.filter((one) => one.service !== service);
@@ -34,8 +34,8 @@ export function createFaults(serviceNames: readonly string[]) {
       const index = faults.findIndex((one) => one.service === service);
       if (index === -1) return null;
       const found = faults[index];
-      found.left -= 1;
-      if (found.left <= 0) faults.splice(index, 1);
+      found.timesLeft -= 1;
+      if (found.timesLeft <= 0) faults.splice(index, 1);
       return found.fault;
     },
   };

@@ -22,22 +22,22 @@ export interface ModelGatewayOptions {
 export function createModelGateway() {
   const received: ReceivedCall[] = [];
   const options: ModelGatewayOptions = { paceMs: 0, refusals: [] };
-  let lastWords = Promise.withResolvers<void>();
-  lastWords.resolve();
+  let finishGate = Promise.withResolvers<void>();
+  finishGate.resolve();
 
-  const answer = async (response: ServerResponse, body: ChatRequest, breakOff: boolean) => {
+  const streamAnswer = async (response: ServerResponse, body: ChatRequest, shouldBreakOff: boolean) => {
     response.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8' });
-    let sent = 0;
+    let sentCount = 0;
     const deltas = [...deltasOf(answerSteps(body))];
     for (const delta of deltas) {
-      if (sent === deltas.length - 1 && 'content' in delta) await lastWords.promise;
+      if (sentCount === deltas.length - 1 && 'content' in delta) await finishGate.promise;
       if (response.destroyed) return;
-      if (breakOff && sent === 2) {
+      if (shouldBreakOff && sentCount === 2) {
         response.destroy();
         return;
       }
       response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta }] })}\n\n`);
-      sent += 1;
+      sentCount += 1;
       if (options.paceMs > 0) await new Promise((resolve) => setTimeout(resolve, options.paceMs));
     }
     response.end('data: [DONE]\n\n');
@@ -48,16 +48,16 @@ export function createModelGateway() {
     options,
     /** Whatever is answered from now on stops before its last words, until it is let go. */
     hold(): void {
-      lastWords = Promise.withResolvers();
+      finishGate = Promise.withResolvers();
     },
-    letGo: () => lastWords.resolve(),
+    letGo: () => finishGate.resolve(),
     async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
       const body = (await json(request)) as ChatRequest;
       received.push({ authorization: request.headers.authorization ?? '', body });
       const refusal = options.refusals.shift();
       if (refusal === 'no-answer') response.destroy();
       else if (typeof refusal === 'number') response.writeHead(refusal).end('{"error":"refused"}');
-      else await answer(response, body, refusal === 'break-off');
+      else await streamAnswer(response, body, refusal === 'break-off');
     },
   };
 }
@@ -65,8 +65,9 @@ export function createModelGateway() {
 function* deltasOf(steps: Iterable<ModelStep>): Generator<object> {
   let index = 0;
   for (const step of steps) {
-    if ('thinking' in step) for (const piece of pieces(step.thinking)) yield { reasoning_content: piece };
-    else if ('text' in step) for (const piece of pieces(step.text)) yield { content: piece };
+    if ('thinking' in step)
+      for (const piece of splitIntoPieces(step.thinking)) yield { reasoning_content: piece };
+    else if ('text' in step) for (const piece of splitIntoPieces(step.text)) yield { content: piece };
     else {
       const id = `call_${crypto.randomUUID().replaceAll('-', '').slice(0, 16)}`;
       const args = JSON.stringify(step.call.args);
@@ -79,7 +80,7 @@ function* deltasOf(steps: Iterable<ModelStep>): Generator<object> {
   }
 }
 
-function* pieces(text: string): Generator<string> {
+function* splitIntoPieces(text: string): Generator<string> {
   const characters = [...text];
   for (let start = 0; start < characters.length; start += PIECE_LENGTH)
     yield characters.slice(start, start + PIECE_LENGTH).join('');

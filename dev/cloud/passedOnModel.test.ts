@@ -4,7 +4,14 @@ import type { IncomingHttpHeaders } from 'node:http';
 import path from 'node:path';
 import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
-import { type EngineEvent, engineHome, listen, prompt, serve, startEngine } from '../engine/harness.ts';
+import {
+  createStreamListener,
+  type EngineEvent,
+  engineHome,
+  sendPrompt,
+  startEngine,
+  startHttpServer,
+} from '../engine/harness.ts';
 import type { ChatMessage } from '../engine/model.ts';
 import { createModelGateway } from './modelGateway.ts';
 import { createPassedOnModel, takeRealModel } from './passedOnModel.ts';
@@ -24,18 +31,18 @@ interface Call {
 
 const chunk = (delta: object, more: object = {}) =>
   `data: ${JSON.stringify({ choices: [{ index: 0, delta, ...more }] })}\n\n`;
-const end = chunk({}, { finish_reason: 'stop' });
-const refused = (status: number, message: string, headers = {}): Answer => ({
+const endChunk = chunk({}, { finish_reason: 'stop' });
+const createRefusal = (status: number, message: string, headers = {}): Answer => ({
   status,
   headers: { 'content-type': 'application/json', ...headers },
   body: JSON.stringify({ error: { message } }),
 });
 
 /** An engine whose calls go on to a server that gives these answers, one after the other. */
-async function start(t: TestContext, answers: readonly Answer[], patch?: string) {
+async function startEngineWithModel(t: TestContext, answers: readonly Answer[], patch?: string) {
   t.mock.method(console, 'error', () => {});
   const calls: Call[] = [];
-  const server = await serve(t, async (request, response) => {
+  const server = await startHttpServer(t, async (request, response) => {
     const body = (await json(request)) as Call['body'];
     const { status = 200, headers, body: text } = answers[calls.push({ headers: request.headers, body }) - 1];
     response.writeHead(status, { 'content-type': 'text/event-stream', ...headers });
@@ -45,34 +52,34 @@ async function start(t: TestContext, answers: readonly Answer[], patch?: string)
     setTimeout(() => response.end(bytes.subarray(bytes.length / 2)), 20);
   });
   const settings = { MODEL_URL: `${server}/v1/`, MODEL_NAME: 'some-model', MODEL_KEY: KEY };
-  const passOn = createPassedOnModel(takeRealModel(settings)!);
+  const handleModelCall = createPassedOnModel(takeRealModel(settings)!);
   assert.deepEqual(settings, {});
-  const gateway = await serve(t, (request, response) => void passOn(request, response));
+  const gateway = await startHttpServer(t, (request, response) => void handleModelCall(request, response));
   const home = engineHome(t, gateway, patch);
   const { client, token } = await startEngine(t, home);
   await client.exchangeToken(token);
   const { sessionId } = await client.sessionCreate();
-  const { handlers, events, until } = listen();
+  const { handlers, events, until } = createStreamListener();
   await client.followSession(sessionId, handlers);
   /** What the event of this type says, the first one or a later one, as soon as it is there. */
-  const heard = async (type: string, count = 1): Promise<EngineEvent['data']> => {
-    const told = () => events().filter((event) => event.type === type);
-    await until(() => told().length >= count);
-    return told()[count - 1].data;
+  const waitForEvent = async (type: string, count = 1): Promise<EngineEvent['data']> => {
+    const matchingEvents = () => events().filter((event) => event.type === type);
+    await until(() => matchingEvents().length >= count);
+    return matchingEvents()[count - 1].data;
   };
-  let questions = 0;
+  let questionCount = 0;
   return {
     home,
     calls,
     events,
-    heard,
+    waitForEvent,
     cancel: () => client.sessionCancel(sessionId),
-    say: () => prompt(client, sessionId, '问'),
+    startTurn: () => sendPrompt(client, sessionId, '问'),
     /** Gives how the turn ends. */
     async ask(): Promise<unknown> {
-      await prompt(client, sessionId, '问');
-      questions += 1;
-      return (await heard('turn/end', questions)).reason;
+      await sendPrompt(client, sessionId, '问');
+      questionCount += 1;
+      return (await waitForEvent('turn/end', questionCount)).reason;
     },
   };
 }
@@ -81,7 +88,7 @@ const completed = { kind: 'completed' };
 const failed = (code: string, message: string) => ({ kind: 'error', error: { code, message } });
 
 test('an answer is read as such servers write it, and the server gets what it needs', async (t) => {
-  const oddities = [
+  const unusualLines = [
     ': waiting\n\n',
     'data: {"choices":[],"usage":null}\n\n',
     chunk({ role: 'assistant', content: null, reasoning: '想' }),
@@ -91,13 +98,16 @@ test('an answer is read as such servers write it, and the server gets what it ne
     'data: {"choices":[],"usage":{"total_tokens":3}}',
   ];
   const titles = [{ id: 'session-title-llm', config: { provider: 'gateway', model: 'light' } }];
-  const { ask, calls, heard } = await start(
+  const { ask, calls, waitForEvent } = await startEngineWithModel(
     t,
-    [{ body: oddities.join('').replaceAll('\n', '\r\n') }, { body: chunk({ content: '题目' }) + end }],
+    [
+      { body: unusualLines.join('').replaceAll('\n', '\r\n') },
+      { body: chunk({ content: '题目' }) + endChunk },
+    ],
     JSON.stringify(titles),
   );
   assert.deepEqual(await ask(), completed);
-  const { stream } = await heard('assistant/attempt');
+  const { stream } = await waitForEvent('assistant/attempt');
   assert.deepEqual(
     (stream as { chunk: object }[]).map((entry) => entry.chunk),
     [
@@ -106,7 +116,7 @@ test('an answer is read as such servers write it, and the server gets what it ne
       { type: 'text-delta', text: '\n\n（模型写到了篇幅上限，后面的没有写出来。）' },
     ],
   );
-  assert.deepEqual(await heard('session/title'), { title: '题目' });
+  assert.deepEqual(await waitForEvent('session/title'), { title: '题目' });
   for (const { headers, body } of calls) {
     assert.equal(headers.authorization, `Bearer ${KEY}`);
     assert.equal(body.model, 'some-model');
@@ -116,7 +126,7 @@ test('an answer is read as such servers write it, and the server gets what it ne
 
 test('tools are called however the calls come, and strict servers take the conversation', async (t) => {
   const present = (path: string) => ({ name: 'present', arguments: JSON.stringify({ files: [{ path }] }) });
-  const inPieces = [
+  const callInPieces = [
     chunk({ tool_calls: [{ index: 0, id: 'call_0', function: { name: 'present', arguments: '{"fi' } }] }),
     chunk({ tool_calls: [{ index: 0, id: '', function: { name: '', arguments: 'les":[{"path":"一"}]}' } }] }),
   ];
@@ -127,18 +137,18 @@ test('tools are called however the calls come, and strict servers take the conve
     { id: 'call_3', function: { name: 'present', arguments: '{"files":' } },
   ];
   const withoutIds = [{ function: present('四') }, { function: present('五') }];
-  const inTurns = [
+  const interleavedCalls = [
     { id: 'call_5', function: { name: 'present', arguments: '{"files":' } },
     { id: 'call_6', function: { name: 'present', arguments: '{"files":' } },
     { id: 'call_5', function: { arguments: '[{"path":"六"}]}' } },
     { id: 'call_6', function: { arguments: '[{"path":"七"}]}' } },
   ];
-  const { home, ask, calls, events } = await start(t, [
-    { body: inPieces.join('') + end },
-    { body: chunk({ tool_calls: whole }) + end },
-    { body: chunk({ tool_calls: withoutIds }) + end },
-    { body: inTurns.map((piece) => chunk({ tool_calls: [piece] })).join('') + end },
-    { body: chunk({ content: '好' }) + end },
+  const { home, ask, calls, events } = await startEngineWithModel(t, [
+    { body: callInPieces.join('') + endChunk },
+    { body: chunk({ tool_calls: whole }) + endChunk },
+    { body: chunk({ tool_calls: withoutIds }) + endChunk },
+    { body: interleavedCalls.map((piece) => chunk({ tool_calls: [piece] })).join('') + endChunk },
+    { body: chunk({ content: '好' }) + endChunk },
   ]);
   const names = [...'一二三四五六七'];
   for (const name of names) writeFileSync(path.join(home, name), '');
@@ -162,15 +172,15 @@ test('tools are called however the calls come, and strict servers take the conve
       ['tool', 'the arguments are no JSON object'],
     ],
   );
-  const made = messages.flatMap((message) => message.tool_calls ?? []);
-  const ids = made.map(({ id }) => id);
+  const sentCalls = messages.flatMap((message) => message.tool_calls ?? []);
+  const ids = sentCalls.map(({ id }) => id);
   assert.equal(new Set(ids).size, 5);
   assert.deepEqual(
     messages.flatMap((message) => message.tool_call_id ?? []),
     ids,
   );
   assert.deepEqual(
-    made.slice(-2).map((call) => call.function),
+    sentCalls.slice(-2).map((call) => call.function),
     [
       { name: 'multi_tool_all', arguments: '{}' },
       { name: 'present', arguments: '{}' },
@@ -182,7 +192,7 @@ test('whoever is refused reads why, without the key', async (t) => {
   const noCredit = `data: {"error":{"message":"${KEY} has no credit"}}\n\n`;
   const page = { headers: { 'content-type': 'text/html' }, body: '<p>Welcome</p>' };
   const cases: [Answer, code: string, message: string, times: number][] = [
-    [refused(401, `Wrong: ${KEY}`), 'http_403', '模型没有回答（401，请检查 MODEL_KEY）：Wrong: ***', 1],
+    [createRefusal(401, `Wrong: ${KEY}`), 'http_403', '模型没有回答（401，请检查 MODEL_KEY）：Wrong: ***', 1],
     [
       { ...page, status: 404 },
       'http_404',
@@ -198,24 +208,24 @@ test('whoever is refused reads why, without the key', async (t) => {
     [page, 'http_502', '模型没有回答（200，请检查 MODEL_URL）：OK', 3],
     [{ body: chunk({ content: '可' }) + noCredit }, 'stream_error', '模型没有答完：*** has no credit', 3],
     [
-      refused(429, 'Come tomorrow', { 'retry-after': '86400' }),
+      createRefusal(429, 'Come tomorrow', { 'retry-after': '86400' }),
       'http_429',
       '模型没有回答（429）：Come tomorrow',
       1,
     ],
   ];
   for (const [answer, code, message, times] of cases) {
-    const { ask, calls } = await start(t, Array(times).fill(answer));
+    const { ask, calls } = await startEngineWithModel(t, Array(times).fill(answer));
     assert.deepEqual(await ask(), failed(code, message));
     assert.equal(calls.length, times);
   }
 });
 
 test('a server that takes no tools is asked without them, and only then', async (t) => {
-  const { ask, calls } = await start(t, [
-    refused(400, 'some-model does not support tools'),
-    { body: chunk({ content: '好' }) + end },
-    refused(400, "messages with role 'tool' must follow 'tool_calls'"),
+  const { ask, calls } = await startEngineWithModel(t, [
+    createRefusal(400, 'some-model does not support tools'),
+    { body: chunk({ content: '好' }) + endChunk },
+    createRefusal(400, "messages with role 'tool' must follow 'tool_calls'"),
   ]);
   assert.deepEqual(await ask(), completed);
   assert.notDeepEqual(await ask(), completed);
@@ -227,13 +237,13 @@ test('a server that takes no tools is asked without them, and only then', async 
 
 test('a busy server is left alone for as long as it asks, unless the user stops', async (t) => {
   for (const retryAfter of ['30', new Date(Date.now() + 45_000).toUTCString()]) {
-    const busy = refused(429, 'slow down', { 'retry-after': retryAfter });
-    const { say, cancel, heard, calls } = await start(t, [busy]);
-    await say();
-    const { delayMs } = await heard('llm/retry');
+    const busy = createRefusal(429, 'slow down', { 'retry-after': retryAfter });
+    const { startTurn, cancel, waitForEvent, calls } = await startEngineWithModel(t, [busy]);
+    await startTurn();
+    const { delayMs } = await waitForEvent('llm/retry');
     assert.ok(Number(delayMs) > 10_000 && Number(delayMs) <= 45_000, String(delayMs));
     await cancel();
-    assert.deepEqual((await heard('turn/end')).reason, { kind: 'cancelled' });
+    assert.deepEqual((await waitForEvent('turn/end')).reason, { kind: 'cancelled' });
     assert.equal(calls.length, 1);
   }
 });
@@ -241,8 +251,8 @@ test('a busy server is left alone for as long as it asks, unless the user stops'
 type SentMessage = ChatMessage & { readonly reasoning_content?: string };
 
 /** What a strict server says against the order of the messages. */
-function disorderIn(messages: readonly SentMessage[]): string | null {
-  const mayFollow = {
+function roleOrderErrorIn(messages: readonly SentMessage[]): string | null {
+  const allowedNextRoles = {
     system: ['user'],
     user: ['assistant'],
     assistant: ['user'],
@@ -250,25 +260,26 @@ function disorderIn(messages: readonly SentMessage[]): string | null {
   };
   for (const [index, { role, tool_calls }] of messages.entries()) {
     const next = messages[index + 1]?.role;
-    if (next && !(tool_calls ? ['tool'] : mayFollow[role]).includes(next)) return `${next} after ${role}`;
+    if (next && !(tool_calls ? ['tool'] : allowedNextRoles[role]).includes(next))
+      return `${next} after ${role}`;
   }
   return null;
 }
 
 test('strict servers take a conversation on after all that happened to it, each with its own thoughts', async (t) => {
   t.mock.method(console, 'error', () => {});
-  let sent: readonly SentMessage[] = [];
+  let lastMessages: readonly SentMessage[] = [];
   const sentToOthers: unknown[] = [];
   /** Says nothing to 停, works with one tool and asks the user with another on 问我, and else answers after a tool. */
   const startServer = (wantsThoughts: boolean) =>
-    serve(t, async (request, response) => {
+    startHttpServer(t, async (request, response) => {
       const { messages } = (await json(request)) as { readonly messages: readonly SentMessage[] };
-      sent = messages;
+      lastMessages = messages;
       if (!wantsThoughts) sentToOthers.push(messages);
       const { role, content } = messages.at(-1)!;
       const answers = messages.filter((one) => one.role === 'assistant');
       const isWrong = answers.some((one) => !!one.reasoning_content !== wantsThoughts);
-      const refusal = disorderIn(messages) ?? (isWrong ? 'reasoning_content: see the manual' : null);
+      const refusal = roleOrderErrorIn(messages) ?? (isWrong ? 'reasoning_content: see the manual' : null);
       if (refusal) {
         response.writeHead(400, { 'content-type': 'application/json' });
         response.end(JSON.stringify({ error: { message: refusal } }));
@@ -280,68 +291,68 @@ test('strict servers take a conversation on after all that happened to it, each 
       const askUser = { id: 'b', function: { name: 'ask_user_question', arguments: '{"questions":[]}' } };
       const calls = content === '问我' ? [present, askUser] : [present];
       response.write(chunk({ reasoning_content: `${wantsThoughts ? '想' : '思'}${messages.length}` }));
-      response.end(chunk(role === 'user' ? { tool_calls: calls } : { content: '好' }) + end);
+      response.end(chunk(role === 'user' ? { tool_calls: calls } : { content: '好' }) + endChunk);
     });
-  const modelAt = async (wantsThoughts: boolean) =>
+  const createModel = async (wantsThoughts: boolean) =>
     createPassedOnModel(takeRealModel({ MODEL_URL: await startServer(wantsThoughts) })!);
 
-  const scripted = createModelGateway();
-  const thinking = await modelAt(true);
-  let model = scripted.handle;
-  const home = engineHome(t, await serve(t, (request, response) => void model(request, response)));
+  const scriptedModel = createModelGateway();
+  const thinkingModel = await createModel(true);
+  let model = scriptedModel.handle;
+  const home = engineHome(t, await startHttpServer(t, (request, response) => void model(request, response)));
   let sessionId: string | undefined;
-  const open = async () => {
+  const openSession = async () => {
     const engine = await startEngine(t, home);
     await engine.client.exchangeToken(engine.token);
     ({ sessionId } = await engine.client.sessionCreate({ sessionId }));
-    const ear = listen();
-    await engine.client.followSession(sessionId, ear.handlers);
+    const listener = createStreamListener();
+    await engine.client.followSession(sessionId, listener.handlers);
     const id = sessionId;
     let turns = 0;
-    const say = (text: string) => prompt(engine.client, id, text);
-    const ended = async () => {
+    const startTurn = (text: string) => sendPrompt(engine.client, id, text);
+    const waitForEnd = async () => {
       turns += 1;
-      await ear.until(ear.ended(turns));
-      return ear.events().findLast(({ type }) => type === 'turn/end')?.data.reason;
+      await listener.until(listener.hasEndedTurns(turns));
+      return listener.events().findLast(({ type }) => type === 'turn/end')?.data.reason;
     };
     return {
       stop: engine.stop,
       async ask(text: string) {
-        await say(text);
-        return ended();
+        await startTurn(text);
+        return waitForEnd();
       },
       async askAndStop(text: string, isUnderWay: () => boolean) {
-        await say(text);
+        await startTurn(text);
         while (!isUnderWay()) await new Promise((resolve) => setTimeout(resolve, 10));
         await engine.client.sessionCancel(id);
-        return ended();
+        return waitForEnd();
       },
-      results: () => ear.events().filter(({ type }) => type === 'tool/result').length,
+      countResults: () => listener.events().filter(({ type }) => type === 'tool/result').length,
     };
   };
 
-  const first = await open();
+  const first = await openSession();
   assert.deepEqual(await first.ask('调用 present {"files":[]}'), completed);
-  model = thinking;
+  model = thinkingModel;
   assert.deepEqual(await first.ask('一'), completed);
-  const stopped = { kind: 'cancelled' };
-  assert.deepEqual(await first.askAndStop('停', () => sent.at(-1)?.content === '停'), stopped);
-  const before = first.results();
-  assert.deepEqual(await first.askAndStop('问我', () => first.results() > before), stopped);
+  const cancelled = { kind: 'cancelled' };
+  assert.deepEqual(await first.askAndStop('停', () => lastMessages.at(-1)?.content === '停'), cancelled);
+  const resultsBefore = first.countResults();
+  assert.deepEqual(await first.askAndStop('问我', () => first.countResults() > resultsBefore), cancelled);
   await first.stop();
 
-  const second = await open();
+  const second = await openSession();
   assert.deepEqual(await second.ask('二'), completed);
-  const thoughts = sent.flatMap(({ role, reasoning_content }) =>
+  const thoughts = lastMessages.flatMap(({ role, reasoning_content }) =>
     role === 'assistant' ? [reasoning_content] : [],
   );
   assert.deepEqual(thoughts, ['…', '…', '想6', '想8', '…', '想12', '…', '想16']);
-  model = await modelAt(false);
+  model = await createModel(false);
   assert.deepEqual(await second.ask('三'), completed);
   assert.doesNotMatch(JSON.stringify(sentToOthers), /想\d/);
-  model = scripted.handle;
+  model = scriptedModel.handle;
   assert.deepEqual(await second.ask('四'), completed);
-  model = thinking;
+  model = thinkingModel;
   assert.deepEqual(await second.ask('五'), completed);
 });
 
@@ -360,13 +371,13 @@ test('thoughts between tags at the beginning of an answer are told apart, howeve
   const bodies = cases.map(([pieces, , , reason = 'stop']) => ({
     body: pieces.map((content) => chunk({ content })).join('') + chunk({}, { finish_reason: reason }),
   }));
-  const { ask, heard } = await start(t, bodies);
+  const { ask, waitForEvent } = await startEngineWithModel(t, bodies);
   for (const [index, [pieces, thought, text]] of cases.entries()) {
     await ask();
-    const { stream } = await heard('assistant/attempt', index + 1);
-    const told = { 'reasoning-delta': '', 'text-delta': '' };
-    for (const { chunk: one } of stream as { chunk: { type: keyof typeof told; text: string } }[])
-      told[one.type] += one.text;
-    assert.deepEqual(told, { 'reasoning-delta': thought, 'text-delta': text }, pieces.join('|'));
+    const { stream } = await waitForEvent('assistant/attempt', index + 1);
+    const textsByType = { 'reasoning-delta': '', 'text-delta': '' };
+    for (const { chunk: one } of stream as { chunk: { type: keyof typeof textsByType; text: string } }[])
+      textsByType[one.type] += one.text;
+    assert.deepEqual(textsByType, { 'reasoning-delta': thought, 'text-delta': text }, pieces.join('|'));
   }
 });

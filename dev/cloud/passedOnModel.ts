@@ -5,7 +5,7 @@ import { json } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { cutText, parseJson } from '../../src/services/dsh/text.ts';
 import { type ChatMessage, errorIn, WRITER_HEADER } from '../engine/model.ts';
-import { post } from '../engine/post.ts';
+import { postJson } from '../engine/post.ts';
 
 export interface RealModel {
   readonly url: URL;
@@ -16,22 +16,22 @@ export interface RealModel {
 
 const CALL_PATH = '/chat/completions';
 /** What a server wants as a key although it asks for none ("none", "EMPTY") may well be a word of its answers. */
-const SHORTEST_SECRET = 8;
+const MIN_SECRET_LENGTH = 8;
 const MAX_REASON_LENGTH = 300;
 
 /** Which setting to look at, by the status of the refusal. */
-const SETTINGS_TO_CHECK: Readonly<Record<number, string>> = {
+const SETTINGS_BY_STATUS: Readonly<Record<number, string>> = {
   401: 'MODEL_KEY',
   403: 'MODEL_KEY',
   404: 'MODEL_URL 和 MODEL_NAME',
 };
 
 /** A refusal of tools as such, and not of what the conversation holds of them. */
-const ABOUT_TOOLS = /\btools\b|\btool (use|choice|calling)|function.?calling|工具/i;
+const TOOLS_UNSUPPORTED = /\btools\b|\btool (use|choice|calling)|function.?calling|工具/i;
 
 /** Stands where strict servers want an answer or a thought, and there is none for them. */
-const NOT_ANSWERED = '（没有答完。）';
-const NO_THOUGHT = '…';
+const UNFINISHED_ANSWER = '（没有答完。）';
+const EMPTY_THOUGHT = '…';
 
 interface Call {
   readonly messages: readonly ChatMessage[];
@@ -44,12 +44,12 @@ interface Call {
  * would inherit the key.
  */
 export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
-  const take = (name: string) => {
+  const takeSetting = (name: string) => {
     const value = env[name]?.trim() || null;
     delete env[name];
     return value;
   };
-  const [address, name, key] = ['MODEL_URL', 'MODEL_NAME', 'MODEL_KEY'].map(take);
+  const [address, name, key] = ['MODEL_URL', 'MODEL_NAME', 'MODEL_KEY'].map(takeSetting);
   if (!address) return null;
   const url = URL.parse(address);
   if (!url?.protocol.startsWith('http'))
@@ -63,17 +63,17 @@ export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
 
 export function createPassedOnModel({ url, name, key }: RealModel) {
   const withoutKey = (text: string) =>
-    key && key.length >= SHORTEST_SECRET ? text.replaceAll(key, '***') : text;
+    key && key.length >= MIN_SECRET_LENGTH ? text.replaceAll(key, '***') : text;
   // The rest of the address may hold secrets, too.
   const address = `${url.origin}${url.pathname}`;
-  const tell = (what: string) => console.error(`${address}: ${what}`);
+  const logProblem = (what: string) => console.error(`${address}: ${what}`);
   const writer = encodeURIComponent(`${address} ${name}`);
 
   /** The answer, or why there is none. */
-  async function ask(call: object, signal: AbortSignal): Promise<Response | Refusal> {
+  async function callServer(call: object, signal: AbortSignal): Promise<Response | Refusal> {
     try {
       const headers = { ...(key && { authorization: `Bearer ${key}` }) };
-      const answer = await post(url, headers, { ...call, model: name ?? undefined }, signal);
+      const answer = await postJson(url, headers, { ...call, model: name ?? undefined }, signal);
       const isStream = !/json|html/.test(answer.headers.get('content-type') ?? '');
       return answer.ok && isStream ? answer : await refusalOf(answer, withoutKey);
     } catch (error) {
@@ -84,44 +84,44 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
   }
 
   /** An error within an answer may quote the key, too, and the network may cut that in two: so whole lines go on. */
-  async function* linesOf(answer: Response): AsyncGenerator<string> {
-    let begun: string[] = [];
+  async function* streamLines(answer: Response): AsyncGenerator<string> {
+    let pendingPieces: string[] = [];
     for await (const piece of answer.body!.pipeThrough(new TextDecoderStream())) {
       const end = piece.lastIndexOf('\n') + 1;
-      begun.push(piece.slice(0, end || undefined));
+      pendingPieces.push(piece.slice(0, end || undefined));
       if (end === 0) continue;
-      const lines = withoutKey(begun.join(''));
+      const lines = withoutKey(pendingPieces.join(''));
       const [error] = /^data:.*"error": ?[{"].*/m.exec(lines) ?? [];
-      if (error) tell(cutText(error, MAX_REASON_LENGTH));
+      if (error) logProblem(cutText(error, MAX_REASON_LENGTH));
       yield lines;
-      begun = [piece.slice(end)];
+      pendingPieces = [piece.slice(end)];
     }
-    yield withoutKey(begun.join(''));
+    yield withoutKey(pendingPieces.join(''));
   }
 
   /** Answers one model call, whose own credential stays here. */
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     // A model that thinks would have used up the few tokens of a title before it has written a word.
     const { max_tokens: _, messages, ...rest } = (await json(request)) as Call;
-    const turns = inTurns(messages);
-    const hasThought = turns.some(({ thought }) => thought?.writer === writer);
-    let call = { ...rest, messages: turns.map(messageFor(writer, hasThought)) };
-    const caller = new AbortController();
-    response.on('close', () => caller.abort());
-    let answer = await ask(call, caller.signal);
+    const completeMessages = withMissingAnswers(messages);
+    const hasThought = completeMessages.some(({ thought }) => thought?.writer === writer);
+    let call = { ...rest, messages: completeMessages.map(createMessageFormatter(writer, hasThought)) };
+    const callAbort = new AbortController();
+    response.on('close', () => callAbort.abort());
+    let answer = await callServer(call, callAbort.signal);
     // Some servers want thoughts even in answers that others wrote, and some take none back.
     if ('reason' in answer && answer.reason.includes('reasoning_content')) {
-      call = { ...call, messages: turns.map(messageFor(writer, !hasThought)) };
-      answer = await ask(call, caller.signal);
+      call = { ...call, messages: completeMessages.map(createMessageFormatter(writer, !hasThought)) };
+      answer = await callServer(call, callAbort.signal);
     }
-    if ('reason' in answer && call.tools && ABOUT_TOOLS.test(answer.reason)) {
-      tell(`${answer.reason}（不带工具再问一次，这样它读不了文件，附上的除外）`);
-      answer = await ask({ ...call, tools: undefined }, caller.signal);
+    if ('reason' in answer && call.tools && TOOLS_UNSUPPORTED.test(answer.reason)) {
+      logProblem(`${answer.reason}（不带工具再问一次，这样它读不了文件，附上的除外）`);
+      answer = await callServer({ ...call, tools: undefined }, callAbort.signal);
     }
-    if (caller.signal.aborted) return;
+    if (callAbort.signal.aborted) return;
     if ('reason' in answer) {
       const { status, reason, retryAfter } = answer;
-      tell(reason);
+      logProblem(reason);
       const headers = {
         'content-type': 'application/json',
         ...(retryAfter && { 'retry-after': retryAfter }),
@@ -134,25 +134,25 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
       [WRITER_HEADER]: writer,
     });
     // Where either side breaks off, so does the other.
-    await pipeline(linesOf(answer), response).catch(() => {});
+    await pipeline(streamLines(answer), response).catch(() => {});
   };
 }
 
 /** Many servers want an answer between two questions, and one after what a tool has found. */
-function inTurns(messages: readonly ChatMessage[]): ChatMessage[] {
+function withMissingAnswers(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.flatMap((message, index) => {
-    const isLeftOpen = ['user', 'tool'].includes(messages[index - 1]?.role ?? '');
-    return message.role === 'user' && isLeftOpen
-      ? [{ role: 'assistant', content: NOT_ANSWERED }, message]
+    const isUnanswered = ['user', 'tool'].includes(messages[index - 1]?.role ?? '');
+    return message.role === 'user' && isUnanswered
+      ? [{ role: 'assistant', content: UNFINISHED_ANSWER }, message]
       : [message];
   });
 }
 
-const messageFor =
-  (reader: string, withThoughts: boolean) =>
+const createMessageFormatter =
+  (reader: string, shouldIncludeThoughts: boolean) =>
   ({ thought, ...message }: ChatMessage) =>
-    withThoughts && message.role === 'assistant'
-      ? { ...message, reasoning_content: (thought?.writer === reader && thought.text) || NO_THOUGHT }
+    shouldIncludeThoughts && message.role === 'assistant'
+      ? { ...message, reasoning_content: (thought?.writer === reader && thought.text) || EMPTY_THOUGHT }
       : message;
 
 interface Refusal {
@@ -167,7 +167,7 @@ async function refusalOf(answer: Response, withoutKey: (text: string) => string)
   const isPage = text.trimStart().startsWith('<');
   const words = errorIn(parseJson(text))?.message ?? (isPage || answer.ok ? '' : text);
   // Redirects aren't followed, and some servers answer wrong addresses with 200 and a page.
-  const setting = status < 400 ? 'MODEL_URL' : SETTINGS_TO_CHECK[status];
+  const setting = status < 400 ? 'MODEL_URL' : SETTINGS_BY_STATUS[status];
   const about = setting ? `${status}，请检查 ${setting}` : String(status);
   return {
     // With 401 the host would take it that its own credential was refused.

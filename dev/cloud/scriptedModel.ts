@@ -3,11 +3,11 @@
 // exactly that call.
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';
-import { findsInWords } from './model/finds.ts';
-import { filesNamedIn, WHICH_ONE } from './model/meantFiles.ts';
-import { type ModelStep, type Row, saidIn, type ToolResult, type Turn } from './model/row.ts';
+import { describeSearchResults } from './model/finds.ts';
+import { filesNamedIn, WHICH_FILE_QUESTION } from './model/meantFiles.ts';
+import { type ModelStep, ownWordsIn, type Row, type ToolResult, type Turn } from './model/row.ts';
 import { ROWS } from './model/rows.ts';
-import { concludeForOthers, IS_SUB_AGENT } from './model/subAgents.ts';
+import { answerAsSubAgent, SUB_AGENT_PROMPT } from './model/subAgents.ts';
 
 export interface ChatMessage {
   readonly role: string;
@@ -27,10 +27,10 @@ export interface ChatRequest {
 }
 
 /** Ends whatever a row of the table has answered. */
-const FIXED_FORM = '我是试用模型，一次只会填写一种固定格式。';
-const HOW_TO_CONNECT = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
+const CLOSING_SENTENCE = '我是试用模型，一次只会填写一种固定格式。';
+const CONNECT_ADVICE = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
 /** A longer line holds facts as well, with any of the table's words among them. */
-const LONGEST_REQUEST = 100;
+const MAX_REQUEST_LENGTH = 100;
 
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
   const asked = turnOf(request.messages);
@@ -47,33 +47,38 @@ export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
   }
   yield { thinking: '先看用户问的是什么。' };
   for (const text of row?.answer?.(turn) ?? generalAnswer(turn)) yield { text };
-  if (row !== concludeForOthers) yield { text: row && row !== orderedCalls ? FIXED_FORM : HOW_TO_CONNECT };
+  if (row !== answerAsSubAgent)
+    yield { text: row && row !== explicitCalls ? CLOSING_SENTENCE : CONNECT_ADVICE };
 }
 
 function turnOf(messages: readonly ChatMessage[]): Turn {
-  const start = messages.findLastIndex(({ role }) => role === 'user');
-  const question = textOf(messages[start]?.content);
-  const before = messages.slice(0, Math.max(start, 0)).reverse();
-  const earlier = before.filter(({ role }) => role === 'user').map(({ content }) => saidIn(textOf(content)));
-  const since = messages.slice(start + 1);
-  const calls = since
+  const questionIndex = messages.findLastIndex(({ role }) => role === 'user');
+  const question = textOf(messages[questionIndex]?.content);
+  const earlierMessages = messages.slice(0, Math.max(questionIndex, 0)).reverse();
+  const earlierQuestions = earlierMessages
+    .filter(({ role }) => role === 'user')
+    .map(({ content }) => ownWordsIn(textOf(content)));
+  const laterMessages = messages.slice(questionIndex + 1);
+  const calls = laterMessages
     .flatMap((one) => one.tool_calls ?? [])
     .map((one) => [one.id, one.function.name] as const);
   const files = question.matchAll(/<<<morvelin-local-file resourceId=(r\d+) name="([^"]*)"/g);
   const [first = ''] = question.split('\n', 1);
-  const repliedTo = isReplyTo(textOf(before[0]?.content), first) ? `${earlier[0]}，` : '';
+  const repeatedRequest = isReplyTo(textOf(earlierMessages[0]?.content), first)
+    ? `${earlierQuestions[0]}，`
+    : '';
   return {
-    question: repliedTo + question,
-    task: repliedTo + first,
-    drafts: before
+    question: repeatedRequest + question,
+    task: repeatedRequest + first,
+    drafts: earlierMessages
       .flatMap((one) => one.tool_calls ?? [])
       .map((one) => parseJson(one.function.arguments ?? ''))
       .flatMap((args) => (isRecord(args) && isFilled(args.content) ? [args.content] : [])),
-    earlier,
+    earlierQuestions,
     files: Array.from(files, ([, id, name]) => ({ id, name })),
     // Calls that were made side by side end in any order.
     results: calls.flatMap(([id, tool]): ToolResult[] =>
-      since
+      laterMessages
         .filter(({ role, tool_call_id }) => role === 'tool' && tool_call_id === id)
         .map(({ content }) => ({ tool, text: textOf(content) })),
     ),
@@ -81,11 +86,11 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
 }
 
 /** The model has asked which file is meant, and the user names one. */
-function isReplyTo(answer: string, said: string): boolean {
-  if (!answer.includes(WHICH_ONE)) return false;
-  const offered = Array.from(answer.matchAll(/《([^》]+)》/g), ([, name]) => ({ id: '', name }));
+function isReplyTo(answer: string, reply: string): boolean {
+  if (!answer.includes(WHICH_FILE_QUESTION)) return false;
+  const offeredFiles = Array.from(answer.matchAll(/《([^》]+)》/g), ([, name]) => ({ id: '', name }));
   // A longer one asks for something else.
-  return filesNamedIn(said, offered).some(({ name }) => said.length <= name.length + 2);
+  return filesNamedIn(reply, offeredFiles).some(({ name }) => reply.length <= name.length + 2);
 }
 
 function textOf(content: unknown): string {
@@ -102,30 +107,30 @@ function titleOf(prompt: string): string {
 
 function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: Row; readonly turn: Turn } {
   const { question, task } = turn;
-  if (ORDERED_CALL.test(question)) return { row: orderedCalls, turn };
-  const [, subTask] = IS_SUB_AGENT.test(question) ? question.split('\n', 2) : [];
-  if (subTask) return { row: concludeForOthers, turn: { ...turn, task: subTask.replace(/^任务：/, '') } };
+  if (EXPLICIT_CALL.test(question)) return { row: explicitCalls, turn };
+  const [, subTask] = SUB_AGENT_PROMPT.test(question) ? question.split('\n', 2) : [];
+  if (subTask) return { row: answerAsSubAgent, turn: { ...turn, task: subTask.replace(/^任务：/, '') } };
 
-  const offered = new Set(tools.map((tool) => tool.function.name));
-  const rowWith = (text: string) =>
-    ROWS.find(({ words, tool }) => words.test(text) && (tool === undefined || offered.has(tool)));
+  const offeredTools = new Set(tools.map((tool) => tool.function.name));
+  const findRow = (text: string) =>
+    ROWS.find(({ words, tool }) => words.test(text) && (tool === undefined || offeredTools.has(tool)));
   // Whoever tells the facts asks before or after them.
-  const lastLine = saidIn(question).split('\n').at(-1) ?? '';
+  const lastLine = ownWordsIn(question).split('\n').at(-1) ?? '';
   for (const line of [task, lastLine])
-    for (const request of [line.slice(0, LONGEST_REQUEST), line.slice(-LONGEST_REQUEST)]) {
-      const row = rowWith(request);
+    for (const request of [line.slice(0, MAX_REQUEST_LENGTH), line.slice(-MAX_REQUEST_LENGTH)]) {
+      const row = findRow(request);
       if (row) return { row, turn: { ...turn, task: line } };
     }
   return { turn };
 }
 
-const ORDERED_CALL = /^调用 (\w+) (\{.*\})$/m;
+const EXPLICIT_CALL = /^调用 (\w+) (\{.*\})$/m;
 
 /** One after the other, as the lines stand in the question. */
-const orderedCalls: Row = {
-  words: ORDERED_CALL,
+const explicitCalls: Row = {
+  words: EXPLICIT_CALL,
   next({ question, results }) {
-    return [...question.matchAll(new RegExp(ORDERED_CALL, 'gm'))]
+    return [...question.matchAll(new RegExp(EXPLICIT_CALL, 'gm'))]
       .slice(results.length, results.length + 1)
       .map(([, name, args]) => ({ call: { name, args: JSON.parse(args) } }));
   },
@@ -134,16 +139,16 @@ const orderedCalls: Row = {
 function generalAnswer({ task, files, results }: Turn): string[] {
   const subject = `关于“${task.slice(0, 40)}${task.length > 40 ? '…' : ''}”`;
   const names = files.map(({ name }) => `《${name}》`).join('、');
-  const received = names === '' ? [] : [`附件${names}已收到。\n\n`];
+  const receiptNotes = names === '' ? [] : [`附件${names}已收到。\n\n`];
   if (results.length > 0) {
-    const found = [...received, ...findsInWords(results)];
+    const found = [...receiptNotes, ...describeSearchResults(results)];
     return [`${subject}，结果如下：\n\n`, ...found];
   }
   // The longest is a list itself, and reads best at the end.
   const tasks = ROWS.flatMap(({ name = [] }) => name).sort((one, other) => one.length - other.length);
   return [
     `${subject}，我没法回答：我只是试用时的替身模型。\n\n`,
-    ...received,
+    ...receiptNotes,
     `我会做这些：${tasks.join('、')}。\n\n`,
   ];
 }

@@ -4,7 +4,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { Account } from './accounts.ts';
 import type { UserState } from './userStates.ts';
 
-export interface Call {
+export interface ServiceCall {
   /** What stands in the places of the service's path: `{task}` is `places.task`. */
   readonly places: Readonly<Record<string, string>>;
   readonly query: URLSearchParams;
@@ -20,7 +20,7 @@ export interface Call {
   pause(pieces?: number): Promise<void>;
 }
 
-export interface SignedInCall extends Call {
+export interface SignedInCall extends ServiceCall {
   readonly account: Account;
   readonly state: UserState;
 }
@@ -32,9 +32,9 @@ export type Service<C> = (call: C) => unknown;
  * Services by method and path, "GET /tasks/{task}". The token header counts in one form only: `bearer` has that word
  * before the token, `bare` has none. Without an accepted token a call is refused, except where the subject asks none.
  */
-export type Subject =
+export type ServiceGroup =
   | { readonly token: 'bearer' | 'bare'; readonly services: Readonly<Record<string, Service<SignedInCall>>> }
-  | { readonly token: 'none'; readonly services: Readonly<Record<string, Service<Call>>> };
+  | { readonly token: 'none'; readonly services: Readonly<Record<string, Service<ServiceCall>>> };
 
 /** An answer in a form of its own. Made by the functions below. */
 export class Reply {
@@ -55,7 +55,7 @@ export function plainJson(body: unknown, status = 200): Reply {
 }
 
 /** Data in the envelope; for statuses other than 200. */
-export function withData(data: unknown, status = 200): Reply {
+export function dataReply(data: unknown, status = 200): Reply {
   return plainJson({ success: true, data, msg: '', error_code: null }, status);
 }
 
@@ -64,7 +64,7 @@ export function refusal(status: number, errorCode: string | null = null, data: u
   return plainJson({ success: false, data, msg: 'refused', error_code: errorCode }, status);
 }
 
-export function bytes(content: Uint8Array, headers: Record<string, string> = {}): Reply {
+export function bytesReply(content: Uint8Array, headers: Record<string, string> = {}): Reply {
   return new Reply(200, { 'content-type': 'application/octet-stream', ...headers }, content);
 }
 
@@ -76,10 +76,12 @@ export interface StreamEvent {
 
 /** Each event goes out as soon as the steps give it. */
 export function eventStream(steps: Iterable<StreamEvent> | AsyncIterable<StreamEvent>): Reply {
-  return new Reply(200, { 'content-type': 'text/event-stream; charset=utf-8' }, framesOf(steps));
+  return new Reply(200, { 'content-type': 'text/event-stream; charset=utf-8' }, encodeEvents(steps));
 }
 
-async function* framesOf(steps: Iterable<StreamEvent> | AsyncIterable<StreamEvent>): AsyncGenerator<string> {
+async function* encodeEvents(
+  steps: Iterable<StreamEvent> | AsyncIterable<StreamEvent>,
+): AsyncGenerator<string> {
   for await (const { id, event, data } of steps)
     yield `${id === undefined ? '' : `id: ${id}\n`}event: ${event}\ndata: ${JSON.stringify(data)}\n\n`;
 }

@@ -52,9 +52,9 @@ async function startPc(t: TestContext) {
   t.after(() => agent.stop());
   const state = backend.stateOf(account);
   /** Lets requests over the network come to their end, which the test's clock knows nothing of. */
-  const until = async (isSo: () => unknown, stepMs = 1_000) => {
-    for (let tries = 0; !isSo(); tries += 1) {
-      assert.ok(tries < 400, 'it never came to that');
+  const until = async (condition: () => unknown, stepMs = 1_000) => {
+    for (let attempts = 0; !condition(); attempts += 1) {
+      assert.ok(attempts < 400, 'it never came to that');
       await clock.advance(stepMs);
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
@@ -70,7 +70,7 @@ async function startPc(t: TestContext) {
     until,
     conversations: () => Object.values(conversationsOf(state)),
     workspaces: () => Object.values(workspacesOf(state)),
-    enqueue: (turnId: string, given: object = {}) =>
+    enqueue: (turnId: string, overrides: object = {}) =>
       outbox.enqueueTurn({
         ...scope,
         entry: {
@@ -83,7 +83,7 @@ async function startPc(t: TestContext) {
           turnSeq: 1,
           question: '违约金过高怎么办？',
           answer: '可以请求减少。',
-          ...given,
+          ...overrides,
         },
       }),
     /** Sends a form of the web side. */

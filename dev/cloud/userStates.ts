@@ -2,12 +2,12 @@
 // A cloud that forgets looks like one whose user has deleted everything.
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { readJsonDocument, writeFileWhole } from '../../host/common/smallDocument.ts';
+import { readJsonDocument, replaceFile } from '../../host/common/smallDocument.ts';
 import type { Account } from './accounts.ts';
 
 export interface UserState {
   /** One subject's record of the user: plain JSON, changed in place, and saved after each answer. */
-  document<T extends object>(name: string, empty: () => T): T;
+  document<T extends object>(name: string, createEmpty: () => T): T;
   /** Bytes by any name. */
   readonly files: Pick<Map<string, Uint8Array>, 'get' | 'set' | 'delete'>;
 }
@@ -22,26 +22,26 @@ export function createUserStates(folder: string | null) {
   const states = new Map<string, UserState>();
   const documents = new Map<string, OpenDocument>();
 
-  function open(userId: string): UserState {
-    const place = path.join(folder ?? '', userId);
+  function createState(userId: string): UserState {
+    const userFolder = path.join(folder ?? '', userId);
     return {
-      document<T extends object>(name: string, empty: () => T): T {
-        const file = path.join(place, `${name}.json`);
+      document<T extends object>(name: string, createEmpty: () => T): T {
+        const file = path.join(userFolder, `${name}.json`);
         let document = documents.get(file);
         if (!document) {
           const stored = folder === null ? null : readJsonDocument(file);
-          document = { content: (stored as T | null) ?? empty(), file, saved: JSON.stringify(stored) };
+          document = { content: (stored as T | null) ?? createEmpty(), file, saved: JSON.stringify(stored) };
           documents.set(file, document);
         }
         return document.content as T;
       },
-      files: folder === null ? new Map() : filesIn(path.join(place, 'files')),
+      files: folder === null ? new Map() : filesIn(path.join(userFolder, 'files')),
     };
   }
 
   return {
     of({ userId }: Account): UserState {
-      const state = states.get(userId) ?? open(userId);
+      const state = states.get(userId) ?? createState(userId);
       states.set(userId, state);
       return state;
     },
@@ -51,7 +51,7 @@ export function createUserStates(folder: string | null) {
         const text = JSON.stringify(document.content);
         if (text === document.saved) continue;
         mkdirSync(path.dirname(document.file), { recursive: true });
-        writeFileWhole(document.file, text);
+        replaceFile(document.file, text);
         document.saved = text;
       }
     },
@@ -71,7 +71,7 @@ function filesIn(folder: string): UserState['files'] {
     },
     set(name, content) {
       mkdirSync(folder, { recursive: true });
-      writeFileWhole(fileOf(name), content);
+      replaceFile(fileOf(name), content);
       return this as Map<string, Uint8Array>;
     },
     delete(name) {

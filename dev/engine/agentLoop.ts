@@ -8,7 +8,7 @@ import {
   ENGINE_PRESENT_TOOL,
   ENGINE_TITLE_PROMPT,
 } from '../../host/dsh/engineProfile/enginePackages.ts';
-import { argumentsOf, conversationOf, withOwnIds } from './conversation.ts';
+import { argumentsOf, conversationOf, withUniqueIds } from './conversation.ts';
 import { type ChatMessage, callModel, type ModelAnswer, ModelError, type ToolCallRequest } from './model.ts';
 import { fileTools, presentTool, questionTool, WRITING_TOOLS } from './nativeTools.ts';
 import { type EngineProfile, hasFileTools, type ModelRoute } from './profile.ts';
@@ -29,11 +29,11 @@ export interface AgentLoopDeps {
 
 /** Runs the session's waiting prompts one after the other; a second call while they run does nothing. */
 export async function runQueue(session: Session, deps: AgentLoopDeps): Promise<void> {
-  if (session.running) return;
+  if (session.turnAbort) return;
   for (let prompt = session.queue.shift(); prompt; prompt = session.queue.shift()) {
-    session.running = new AbortController();
-    await runTurn(session, prompt, deps, session.running.signal);
-    session.running = null;
+    session.turnAbort = new AbortController();
+    await runTurn(session, prompt, deps, session.turnAbort.signal);
+    session.turnAbort = null;
   }
 }
 
@@ -58,7 +58,7 @@ async function runTurn(
     reason = signal.aborted ? { kind: 'cancelled' } : { kind: 'error', error: failureOf(error) };
   }
   session.record('turn/end', { turn, reason });
-  if (turn === 1 && !signal.aborted) void giveTitle(session, prompt, deps.profile);
+  if (turn === 1 && !signal.aborted) void generateTitle(session, prompt, deps.profile);
 }
 
 const failureOf = (error: unknown) => ({
@@ -73,9 +73,9 @@ async function runSteps(
   signal: AbortSignal,
 ): Promise<void> {
   const tools = toolsOf(session, turn, deps);
-  const chosen = session.model;
-  const route = chosen
-    ? deps.profile.providerRoute(chosen.provider, chosen.model)
+  const chosenModel = session.model;
+  const route = chosenModel
+    ? deps.profile.providerRoute(chosenModel.provider, chosenModel.model)
     : deps.profile.modelRoute('agent-default-model');
   if (!route) throw new ModelError('no_provider', 'no model provider configured', false);
   for (let step = 1; step <= MAX_STEPS; step += 1) {
@@ -130,12 +130,12 @@ async function askModel(
         (chunk) => {
           const entry = { type: 'chunk', time: Date.now(), chunk };
           stream.push(entry);
-          session.stream({ ...entry, attemptId, id: randomUUID() });
+          session.sendFrame({ ...entry, attemptId, id: randomUUID() });
         },
         signal,
       );
       session.record('assistant/attempt', { turn, step, attemptId, stream });
-      return { ...answer, toolCalls: withOwnIds(session, answer.toolCalls) };
+      return { ...answer, toolCalls: withUniqueIds(session, answer.toolCalls) };
     } catch (error) {
       const failure = failureOf(error);
       const finish = { type: 'finish', reason: { kind: 'error', failure } };
@@ -145,9 +145,10 @@ async function askModel(
         attemptId,
         stream: [...stream, { type: 'chunk', time: Date.now(), chunk: finish }],
       });
-      const mayPass = error instanceof ModelError && error.retryable && error.pauseMs <= MAX_PAUSE_MS;
-      if (signal.aborted || !mayPass || retry > MAX_RETRIES) throw error;
-      const delayMs = Math.max(error.pauseMs, RETRY_DELAY_MS);
+      const isTemporary =
+        error instanceof ModelError && error.isRetryable && error.retryDelayMs <= MAX_PAUSE_MS;
+      if (signal.aborted || !isTemporary || retry > MAX_RETRIES) throw error;
+      const delayMs = Math.max(error.retryDelayMs, RETRY_DELAY_MS);
       session.record('llm/retry', { mode: 'normal', retry, maxRetries: MAX_RETRIES, delayMs });
       await pause(delayMs, undefined, { signal });
     } finally {
@@ -174,10 +175,10 @@ async function runTools(
   run: (call: ToolCallRequest) => Promise<void>,
 ): Promise<void> {
   const questions = calls.filter(({ name }) => name === ENGINE_ASK_USER_TOOL);
-  const handOvers = calls.filter(({ name }) => name === ENGINE_PRESENT_TOOL);
-  const others = calls.filter((call) => !questions.includes(call) && !handOvers.includes(call));
+  const presentCalls = calls.filter(({ name }) => name === ENGINE_PRESENT_TOOL);
+  const others = calls.filter((call) => !questions.includes(call) && !presentCalls.includes(call));
   const runAll = (some: readonly ToolCallRequest[]) => Promise.all(some.map(run));
-  await Promise.all([runAll(questions), runAll(others).then(() => runAll(handOvers))]);
+  await Promise.all([runAll(questions), runAll(others).then(() => runAll(presentCalls))]);
 }
 
 async function runTool(
@@ -219,19 +220,19 @@ async function requirePermission(
   { profile, requests }: AgentLoopDeps,
 ): Promise<void> {
   const { toolName, callId, reason, signal } = call;
-  let ask = WRITING_TOOLS.includes(toolName) && session.preset === 'read-only';
+  let shouldAsk = WRITING_TOOLS.includes(toolName) && session.preset === 'read-only';
   for (const plugin of profile.plugins) {
     const verdict = await plugin.beforeToolCall?.(call);
     if (verdict?.decision === 'deny') throw new Error(verdict.reason);
-    if (verdict?.decision === 'ask') ask = true;
+    if (verdict?.decision === 'ask') shouldAsk = true;
   }
-  if (!ask) return;
+  if (!shouldAsk) return;
   const request = { toolName, callId, reason };
   const answer = await requests.ask('approval/request', session.id, request, signal);
   if (answer !== 'allowed-once') throw new Error('the user rejected this call');
 }
 
-async function giveTitle(session: Session, prompt: Prompt, profile: EngineProfile): Promise<void> {
+async function generateTitle(session: Session, prompt: Prompt, profile: EngineProfile): Promise<void> {
   const route = profile.modelRoute('session-title-llm');
   if (!route) return;
   const content = `${ENGINE_TITLE_PROMPT}\n${JSON.stringify([{ text: prompt.text }])}`;

@@ -19,7 +19,7 @@ export function conversationOf(session: Session, systemPrompt: string): ChatMess
     const content = joinText(message.content) || null;
     const { thought } = message;
     if (calls.length > 0)
-      messages.push({ role: 'assistant', content, tool_calls: calls.map(asWritten), thought });
+      messages.push({ role: 'assistant', content, tool_calls: calls.map(toValidCall), thought });
     else if (content) messages.push({ role: 'assistant', content, thought });
     // Right behind their calls, although one may have ended after its turn.
     for (const { id } of calls)
@@ -39,7 +39,7 @@ function resultsOf({ events }: Session): Map<string, string> {
 }
 
 /** Providers refuse a conversation with a name or arguments that no tool can have, even if a model wrote them. */
-function asWritten(call: ToolCallRequest) {
+function toValidCall(call: ToolCallRequest) {
   const name = call.name.replace(/[^\w-]/g, '_').slice(0, 64) || 'unknown';
   return {
     id: call.id,
@@ -59,12 +59,12 @@ function joinText(content: unknown): string {
 }
 
 /** Some servers give no ids, or the same in every answer; but the host knows a call by its id in the whole session. */
-export function withOwnIds(session: Session, calls: readonly ToolCallRequest[]): ToolCallRequest[] {
+export function withUniqueIds(session: Session, calls: readonly ToolCallRequest[]): ToolCallRequest[] {
   const earlier = session.events.filter(({ type }) => type === 'tool/call');
-  const taken = new Set(['', ...earlier.map(({ data }) => data.callId)]);
+  const usedIds = new Set(['', ...earlier.map(({ data }) => data.callId)]);
   return calls.map((call) => {
-    const id = taken.has(call.id) ? randomUUID() : call.id;
-    taken.add(id);
+    const id = usedIds.has(call.id) ? randomUUID() : call.id;
+    usedIds.add(id);
     return { ...call, id };
   });
 }

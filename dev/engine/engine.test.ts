@@ -3,9 +3,16 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { startDecidedModel } from '../decidedModel.ts';
-import { type EngineEvent, engineHome, listen, prompt, startEngine, startModel } from './harness.ts';
+import {
+  createStreamListener,
+  type EngineEvent,
+  engineHome,
+  sendPrompt,
+  startEngine,
+  startModel,
+} from './harness.ts';
 
-async function readyEngine(t: Parameters<typeof startEngine>[0], patch?: string) {
+async function startReadyEngine(t: Parameters<typeof startEngine>[0], patch?: string) {
   const model = await startModel(t);
   const home = engineHome(t, model.baseURL, patch);
   const engine = await startEngine(t, home);
@@ -14,7 +21,7 @@ async function readyEngine(t: Parameters<typeof startEngine>[0], patch?: string)
 }
 
 test('the launch token is good for one exchange, and only its cookie opens the engine', async (t) => {
-  const { client, token } = await readyEngine(t);
+  const { client, token } = await startReadyEngine(t);
   assert.deepEqual(await client.healthCheck(), { ok: true, status: 200 });
   await assert.rejects(client.exchangeToken(token), /expected 303, got 401/);
   client.discardCredentials();
@@ -23,41 +30,41 @@ test('the launch token is good for one exchange, and only its cookie opens the e
 });
 
 test('a session is followed while it answers, dropped, and followed again', async (t) => {
-  const { client, model, fault } = await readyEngine(t);
+  const { client, model, fault } = await startReadyEngine(t);
   model.hold();
   const { sessionId } = await client.sessionCreate();
   assert.match(sessionId, /^dshs_[0-9a-f]{32}$/);
-  const first = listen();
-  await client.followSession(sessionId, first.handlers);
-  await prompt(client, sessionId, '合同违约怎么办？');
-  await first.until(() => first.items.filter(({ kind }) => kind === 'frame').length > 5);
+  const firstListener = createStreamListener();
+  await client.followSession(sessionId, firstListener.handlers);
+  await sendPrompt(client, sessionId, '合同违约怎么办？');
+  await firstListener.until(() => firstListener.items.filter(({ kind }) => kind === 'frame').length > 5);
   await fault('drop-streams');
-  await first.until(() => first.items.at(-1)?.kind === 'end');
+  await firstListener.until(() => firstListener.items.at(-1)?.kind === 'end');
 
-  const second = listen();
-  await client.followSession(sessionId, second.handlers);
+  const secondListener = createStreamListener();
+  await client.followSession(sessionId, secondListener.handlers);
   model.letGo();
-  const snapshot = second.items[0].value as {
+  const snapshot = secondListener.items[0].value as {
     records: unknown[];
     assistantStream: { activeAttempt: { stream: unknown[] } };
   };
   assert.ok(snapshot.assistantStream.activeAttempt.stream.length > 5);
-  await second.until(second.ended());
-  const order = second.events().map(({ type }) => type);
+  await secondListener.until(secondListener.hasEndedTurns());
+  const order = secondListener.events().map(({ type }) => type);
   assert.deepEqual(order, ['assistant/attempt', 'assistant/message', 'step/end', 'turn/end']);
-  assert.deepEqual(second.events().at(-1)?.data.reason, { kind: 'completed' });
+  assert.deepEqual(secondListener.events().at(-1)?.data.reason, { kind: 'completed' });
   assert.equal(model.received[0].authorization, 'Bearer key-1');
 });
 
 test('a session stays within its folder, whatever its id', async (t) => {
-  const { client, home } = await readyEngine(t);
+  const { client, home } = await startReadyEngine(t);
   for (const sessionId of ['../../outside', '..', 'dshs_1/../../../outside'])
     await assert.rejects(client.sessionCreate({ sessionId }), { name: 'SidecarRpcError' });
   assert.equal(existsSync(path.join(home, 'outside')), false);
 });
 
 test('a stream that the engine closes at once is refused', async (t) => {
-  const { client, fault } = await readyEngine(t);
+  const { client, fault } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate();
   await fault('close-at-once');
   await assert.rejects(client.followSession(sessionId, {}), /closed before first frame/);
@@ -66,80 +73,80 @@ test('a stream that the engine closes at once is refused', async (t) => {
 });
 
 test('a prompt whose answer is lost starts one turn', async (t) => {
-  const { client, fault } = await readyEngine(t);
+  const { client, fault } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate({ sessionId: 'dshs_mine' });
   assert.equal(sessionId, 'dshs_mine');
-  const heard = listen();
-  await client.followSession(sessionId, heard.handlers);
+  const listener = createStreamListener();
+  await client.followSession(sessionId, listener.handlers);
   await fault('drop-answer');
-  assert.deepEqual(await prompt(client, sessionId, '第一问'), { accepted: true });
-  await prompt(client, sessionId, '第二问');
-  await heard.until(heard.ended(2));
-  assert.equal(heard.events().filter(({ type }) => type === 'turn/start').length, 2);
+  assert.deepEqual(await sendPrompt(client, sessionId, '第一问'), { accepted: true });
+  await sendPrompt(client, sessionId, '第二问');
+  await listener.until(listener.hasEndedTurns(2));
+  assert.equal(listener.events().filter(({ type }) => type === 'turn/start').length, 2);
 });
 
 test('sessions survive a killed engine, cookies only with its secret', async (t) => {
-  const { client, home, stop, model } = await readyEngine(t);
+  const { client, home, stop, model } = await startReadyEngine(t);
   const cookie = client.requireCookie();
   const { sessionId } = await client.sessionCreate();
-  const { sessionId: unused } = await client.sessionCreate();
-  const heard = listen();
-  await client.followSession(sessionId, heard.handlers);
-  await prompt(client, sessionId, '记住这一点');
-  await heard.until(heard.ended());
+  const { sessionId: unusedSessionId } = await client.sessionCreate();
+  const listener = createStreamListener();
+  await client.followSession(sessionId, listener.handlers);
+  await sendPrompt(client, sessionId, '记住这一点');
+  await listener.until(listener.hasEndedTurns());
   model.hold();
-  await prompt(client, sessionId, '说到一半');
-  await heard.until(() => heard.events().filter(({ type }) => type === 'user/message').length === 2);
+  await sendPrompt(client, sessionId, '说到一半');
+  await listener.until(() => listener.events().filter(({ type }) => type === 'user/message').length === 2);
   await stop();
   model.letGo();
 
-  const next = await startEngine(t, home);
-  await next.client.exchangeToken(next.token);
-  const again = listen();
-  await next.client.followSession(sessionId, again.handlers);
-  const { records } = again.items[0].value as { records: { event: EngineEvent }[] };
+  const nextEngine = await startEngine(t, home);
+  await nextEngine.client.exchangeToken(nextEngine.token);
+  const nextListener = createStreamListener();
+  await nextEngine.client.followSession(sessionId, nextListener.handlers);
+  const { records } = nextListener.items[0].value as { records: { event: EngineEvent }[] };
   assert.deepEqual(records.at(-1)?.event.data, { turn: 2, reason: { kind: 'interrupted' } });
-  await prompt(next.client, sessionId, '继续');
-  await again.until(again.ended());
+  await sendPrompt(nextEngine.client, sessionId, '继续');
+  await nextListener.until(nextListener.hasEndedTurns());
   const questions = model.received.at(-1)?.body.messages.filter(({ role }) => role === 'user');
   assert.deepEqual(
     questions?.map(({ content }) => content),
     ['记住这一点', '说到一半', '继续'],
   );
-  await prompt(next.client, unused, '第一问');
+  await sendPrompt(nextEngine.client, unusedSessionId, '第一问');
 
   const statusAt = async (address: string) => (await fetch(address, { headers: { cookie } })).status;
-  assert.equal(await statusAt(next.client.origin), 200);
-  await next.stop();
+  assert.equal(await statusAt(nextEngine.client.origin), 200);
+  await nextEngine.stop();
   rmSync(path.join(home, '.credentials.yaml'));
-  const last = await startEngine(t, home);
-  assert.equal(await statusAt(last.client.origin), 401);
+  const lastEngine = await startEngine(t, home);
+  assert.equal(await statusAt(lastEngine.client.origin), 401);
 });
 
 test('an approval, a question and a presented file pass through the host', async (t) => {
-  const { client } = await readyEngine(t);
+  const { client } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate();
-  const heard = listen();
-  await client.followSession(sessionId, heard.handlers);
+  const listener = createStreamListener();
+  await client.followSession(sessionId, listener.handlers);
   let clientId = '';
-  const asked: unknown[] = [];
+  const requests: unknown[] = [];
   await client.openEventsStream({
     onReady: (id) => {
       clientId = id;
     },
     onApprovalWaterfall: ({ eventId, request }) => {
-      asked.push(request.toolName);
-      const value = asked.length === 1 ? 'allowed-once' : 'rejected';
+      requests.push(request.toolName);
+      const value = requests.length === 1 ? 'allowed-once' : 'rejected';
       void client.postEventResult({ clientId, eventId, value });
     },
     onUserQuestionWaterfall: ({ eventId, request }) => {
-      asked.push(request.questions);
+      requests.push(request.questions);
       const answers = [{ id: 'q1', selected: ['甲方'] }];
       void client.postUserQuestionAnswer({ clientId, eventId, value: { answers } });
     },
   });
   const questions = [{ id: 'q1', question: '代表哪一方？', options: [{ label: '甲方' }] }];
-  await prompt(
+  await sendPrompt(
     client,
     sessionId,
     [
@@ -150,9 +157,9 @@ test('an approval, a question and a presented file pass through the host', async
       '调用 present {"files":[{"path":"意见.md","description":null}]}',
     ].join('\n'),
   );
-  await heard.until(heard.ended());
-  assert.deepEqual(asked, ['write', 'write', questions]);
-  const results = heard.events().filter(({ type }) => type === 'tool/result');
+  await listener.until(listener.hasEndedTurns());
+  assert.deepEqual(requests, ['write', 'write', questions]);
+  const results = listener.events().filter(({ type }) => type === 'tool/result');
   const texts = results.map(({ data }) => {
     const { content } = data.message as { content: { result: string }[] };
     return [data.isError, content[0].result];
@@ -164,7 +171,7 @@ test('an approval, a question and a presented file pass through the host', async
     [false, '# 意见'],
     [false, '文件已交付。'],
   ]);
-  const presented = heard.events().find(({ type }) => type === 'deliverables/presented');
+  const presented = listener.events().find(({ type }) => type === 'deliverables/presented');
   assert.deepEqual(presented?.data.files, [{ path: '意见.md' }]);
 });
 
@@ -186,8 +193,8 @@ test('a file is handed over as its step leaves it, while a question to the user 
   const { client, token } = await startEngine(t, home);
   await client.exchangeToken(token);
   const { sessionId } = await client.sessionCreate();
-  const heard = listen();
-  await client.followSession(sessionId, heard.handlers);
+  const listener = createStreamListener();
+  await client.followSession(sessionId, listener.handlers);
   let clientId = '';
   await client.openEventsStream({
     onReady: (id) => {
@@ -197,33 +204,33 @@ test('a file is handed over as its step leaves it, while a question to the user 
     onApprovalWaterfall: ({ eventId }) =>
       void client.postEventResult({ clientId, eventId, value: 'allowed-once' }),
   });
-  await prompt(client, sessionId, '改函');
-  const results = () => heard.events().filter(({ type }) => type === 'tool/result');
-  await heard.until(() => results().length === 2);
-  const order = heard.events().map(({ type }) => type);
+  await sendPrompt(client, sessionId, '改函');
+  const results = () => listener.events().filter(({ type }) => type === 'tool/result');
+  await listener.until(() => results().length === 2);
+  const order = listener.events().map(({ type }) => type);
   assert.ok(order.indexOf('deliverables/presented') > order.indexOf('tool/result'));
   assert.equal(readFileSync(path.join(home, '函.md'), 'utf8'), '第二稿');
   assert.match(JSON.stringify(results()[1].data), /工作目录中没有 附件\.md，/);
 });
 
 test('a turn is cancelled, retried, and failed when the model stays away', async (t) => {
-  const { client, model } = await readyEngine(t);
+  const { client, model } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate();
-  const heard = listen();
-  await client.followSession(sessionId, heard.handlers);
+  const listener = createStreamListener();
+  await client.followSession(sessionId, listener.handlers);
   model.hold();
-  await prompt(client, sessionId, '慢慢说');
-  await heard.until(() => heard.items.some(({ kind }) => kind === 'frame'));
+  await sendPrompt(client, sessionId, '慢慢说');
+  await listener.until(() => listener.items.some(({ kind }) => kind === 'frame'));
   assert.deepEqual(await client.sessionCancel(sessionId), { accepted: true });
-  await heard.until(heard.ended(1));
+  await listener.until(listener.hasEndedTurns(1));
   model.letGo();
   model.options.refusals.push('break-off', 503);
-  await prompt(client, sessionId, '再来');
-  await heard.until(heard.ended(2));
+  await sendPrompt(client, sessionId, '再来');
+  await listener.until(listener.hasEndedTurns(2));
   model.options.refusals.push(503, 503, 503);
-  await prompt(client, sessionId, '又来');
-  await heard.until(heard.ended(3));
-  const ends = heard.events().filter(({ type }) => type === 'turn/end');
+  await sendPrompt(client, sessionId, '又来');
+  await listener.until(listener.hasEndedTurns(3));
+  const ends = listener.events().filter(({ type }) => type === 'turn/end');
   assert.deepEqual(
     ends.map(({ data }) => (data.reason as { kind: string }).kind),
     ['cancelled', 'completed', 'error'],

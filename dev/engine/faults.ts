@@ -31,16 +31,16 @@ export function hasLaunchFault(fault: LaunchFault): boolean {
 }
 
 export function createFaults() {
-  const ordered = new Set<string>();
+  const pendingFaults = new Set<string>();
   const peers = new Set<WebSocket>();
   return {
-    order(fault: string): void {
+    trigger(fault: string): void {
       if (fault === 'die') process.kill(process.pid, 'SIGKILL');
       if (fault === 'drop-streams') for (const peer of peers) peer.terminate();
-      else ordered.add(fault);
+      else pendingFaults.add(fault);
     },
-    take: (fault: RunningFault) => ordered.delete(fault),
-    attach(peer: WebSocket): void {
+    takePending: (fault: RunningFault) => pendingFaults.delete(fault),
+    trackPeer(peer: WebSocket): void {
       peers.add(peer);
       peer.on('close', () => peers.delete(peer));
     },

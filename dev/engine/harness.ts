@@ -28,11 +28,11 @@ interface Cleanup {
 
 export async function startModel(t: Cleanup) {
   const gateway = createModelGateway();
-  return { ...gateway, baseURL: await serve(t, gateway.handle) };
+  return { ...gateway, baseURL: await startHttpServer(t, gateway.handle) };
 }
 
 /** Gives the address. */
-export async function serve(t: Cleanup, handle: RequestListener): Promise<string> {
+export async function startHttpServer(t: Cleanup, handle: RequestListener): Promise<string> {
   const server = createServer(handle).listen(0, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => {
@@ -91,10 +91,10 @@ export type EngineEvent = {
 };
 
 /** Everything that a follow stream tells, with a way to wait for it. */
-export function listen() {
+export function createStreamListener() {
   const items: { readonly kind: string; readonly value: unknown }[] = [];
   let wake = () => {};
-  const hear = (kind: string) => (value?: unknown) => {
+  const recordAs = (kind: string) => (value?: unknown) => {
     items.push({ kind, value });
     wake();
   };
@@ -103,10 +103,10 @@ export function listen() {
     items,
     events,
     handlers: {
-      onSnapshot: hear('snapshot'),
-      onEvent: hear('event'),
-      onAssistantStream: hear('frame'),
-      onStreamEnd: hear('end'),
+      onSnapshot: recordAs('snapshot'),
+      onEvent: recordAs('event'),
+      onAssistantStream: recordAs('frame'),
+      onStreamEnd: recordAs('end'),
     } satisfies SidecarFollowHandlers,
     async until(condition: () => boolean): Promise<void> {
       while (!condition())
@@ -114,14 +114,14 @@ export function listen() {
           wake = resolve;
         });
     },
-    ended:
+    hasEndedTurns:
       (count = 1) =>
       () =>
         events().filter(({ type }) => type === 'turn/end').length >= count,
   };
 }
 
-export const prompt = (
+export const sendPrompt = (
   client: SidecarClient,
   sessionId: string,
   text: string,

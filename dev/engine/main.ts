@@ -4,7 +4,7 @@ import { parseArgs } from 'node:util';
 import { hasLaunchFault } from './faults.ts';
 import { occupyHome } from './home.ts';
 import { initialiseProfile, loadProfile } from './profile.ts';
-import { serve } from './server.ts';
+import { startServer } from './server.ts';
 
 const { values } = parseArgs({
   // The single-file form of the engine is started with an empty first argument.
@@ -38,13 +38,13 @@ if (values['from-default-profile']) {
   });
   // Nobody is left to stop it once the host was killed. Of a kill before this line only the closed output tells.
   const host = process.ppid;
-  const endAlone = () => hasLaunchFault('outlive-host') || process.exit(1);
-  setInterval(() => process.ppid !== host && endAlone(), 1000).unref();
-  process.stdout.on('error', endAlone);
+  const exitWithoutHost = () => hasLaunchFault('outlive-host') || process.exit(1);
+  setInterval(() => process.ppid !== host && exitWithoutHost(), 1000).unref();
+  process.stdout.on('error', exitWithoutHost);
   if (!(await occupyHome(home))) {
     console.error(`another engine is at work in ${home}`);
     process.exit(1);
   }
-  const address = await serve(home, await loadProfile(home, values.profile), Number(values.port));
+  const address = await startServer(home, await loadProfile(home, values.profile), Number(values.port));
   if (!hasLaunchFault('never-ready')) console.log(`dsh web: ${address}`);
 }

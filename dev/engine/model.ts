@@ -1,7 +1,7 @@
 // One streamed call of the model provider, as chat completions.
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
 import { isFilled, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
-import { post } from './post.ts';
+import { postJson } from './post.ts';
 import type { ModelRoute } from './profile.ts';
 import { createThoughtSplitter } from './thoughtTags.ts';
 
@@ -44,15 +44,15 @@ export type ModelDelta = { readonly type: 'text-delta' | 'reasoning-delta'; read
 
 export class ModelError extends Error {
   readonly code: string;
-  readonly retryable: boolean;
+  readonly isRetryable: boolean;
   /** For how long the provider wants to be left alone. */
-  readonly pauseMs: number;
+  readonly retryDelayMs: number;
 
-  constructor(code: string, message: string, retryable: boolean, pauseMs = 0) {
+  constructor(code: string, message: string, isRetryable: boolean, retryDelayMs = 0) {
     super(message);
     this.code = code;
-    this.retryable = retryable;
-    this.pauseMs = pauseMs;
+    this.isRetryable = isRetryable;
+    this.retryDelayMs = retryDelayMs;
   }
 }
 
@@ -66,7 +66,7 @@ export async function callModel(
   onDelta: (delta: ModelDelta) => void,
   signal: AbortSignal,
 ): Promise<ModelAnswer> {
-  const response = await post(
+  const response = await postJson(
     new URL(route.url),
     { authorization: `Bearer ${route.apiKey}` },
     { model: route.model, stream: true, ...request },
@@ -77,12 +77,12 @@ export async function callModel(
   if (!response.ok || !response.body) {
     const { status, headers } = response;
     const detail = await response.text();
-    const told = errorIn(parseJson(detail));
+    const errorDetail = errorIn(parseJson(detail));
     throw new ModelError(
-      told?.code || `http_${status}`,
-      told?.message ?? `model provider answered ${status}: ${detail.slice(0, 300)}`,
+      errorDetail?.code || `http_${status}`,
+      errorDetail?.message ?? `model provider answered ${status}: ${detail.slice(0, 300)}`,
       status === 429 || status >= 500,
-      waitingTime(headers.get('retry-after')),
+      retryAfterMs(headers.get('retry-after')),
     );
   }
   return readAnswer(response.body, response.headers.get(WRITER_HEADER), onDelta);
@@ -97,7 +97,7 @@ export function errorIn(body: unknown): { readonly code: string; readonly messag
 }
 
 /** From seconds or a date. */
-function waitingTime(retryAfter: string | null): number {
+function retryAfterMs(retryAfter: string | null): number {
   if (retryAfter === null) return 0;
   const seconds = Number(retryAfter);
   return Math.max(0, Number.isNaN(seconds) ? Date.parse(retryAfter) - Date.now() || 0 : seconds * 1000);
@@ -119,12 +119,12 @@ interface Choice {
 }
 
 /** An answer that ends like this isn't whole, and says so itself: then the model knows it too when it is to go on. */
-const CUT_SHORT: Readonly<Record<string, string>> = {
+const NOTES_BY_FINISH_REASON: Readonly<Record<string, string>> = {
   length: '（模型写到了篇幅上限，后面的没有写出来。）',
   content_filter: '（模型的内容审查拦下了后面的回答。）',
 };
 
-const brokenOff = () => new ModelError('stream_broken', 'model answer broke off', true);
+const createStreamError = () => new ModelError('stream_broken', 'model answer broke off', true);
 
 /** Bears what differs from server to server. */
 async function readAnswer(
@@ -134,37 +134,39 @@ async function readAnswer(
 ): Promise<ModelAnswer> {
   let text = '';
   let reasoning = '';
-  let end: string | null = null;
-  const say = (piece: string) => {
+  let finishReason: string | null = null;
+  const addText = (piece: string) => {
     text += piece;
     onDelta({ type: 'text-delta', text: piece });
   };
-  const think = (piece: string) => onDelta({ type: 'reasoning-delta', text: piece });
-  const splitter = createThoughtSplitter(think, say);
+  const emitThought = (piece: string) => onDelta({ type: 'reasoning-delta', text: piece });
+  const splitter = createThoughtSplitter(emitThought, addText);
   const calls: { index?: number; id: string; name: string; arguments: string }[] = [];
-  for await (const data of serverSentData(body)) {
+  for await (const data of readEventData(body)) {
     if (data === '[DONE]') {
-      end ??= data;
+      finishReason ??= data;
       continue;
     }
     const chunk = parseJson(data);
-    if (!isRecord(chunk)) throw brokenOff();
+    if (!isRecord(chunk)) throw createStreamError();
     const error = errorIn(chunk);
     if (error) throw new ModelError(error.code || 'stream_error', `模型没有答完：${error.message}`, true);
     // Counts of tokens come without a choice.
     const { delta, finish_reason } = (chunk.choices as readonly Choice[] | undefined)?.[0] ?? {};
-    if (finish_reason) end = finish_reason;
+    if (finish_reason) finishReason = finish_reason;
     reasoning += delta?.reasoning_content ?? '';
     const thought = delta?.reasoning_content || delta?.reasoning;
-    if (thought) think(thought);
+    if (thought) emitThought(thought);
     const content = delta?.content ?? '';
     const piece = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('');
     if (piece) splitter.push(piece);
     for (const part of delta?.tool_calls ?? []) {
       // Not every server numbers them, some number all of them 0, and some give no ids, or each piece another one.
       const name = part.function?.name ?? '';
-      const open = calls.filter(({ index }) => index === part.index);
-      let call = open.find(({ id }) => part.id && id === part.id) ?? (name ? undefined : open.at(-1));
+      const sameIndexCalls = calls.filter(({ index }) => index === part.index);
+      let call =
+        sameIndexCalls.find(({ id }) => part.id && id === part.id) ??
+        (name ? undefined : sameIndexCalls.at(-1));
       if (!call) {
         call = { index: part.index, id: part.id ?? '', name: '', arguments: '' };
         calls.push(call);
@@ -173,23 +175,24 @@ async function readAnswer(
       call.arguments += part.function?.arguments ?? '';
     }
   }
-  if (!end) throw brokenOff();
+  if (!finishReason) throw createStreamError();
   splitter.end();
-  if (CUT_SHORT[end]) say(`${text && '\n\n'}${CUT_SHORT[end]}`);
+  if (NOTES_BY_FINISH_REASON[finishReason])
+    addText(`${text && '\n\n'}${NOTES_BY_FINISH_REASON[finishReason]}`);
   return { text, toolCalls: calls, thought: writer && reasoning ? { writer, text: reasoning } : undefined };
 }
 
-async function* serverSentData(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+async function* readEventData(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const lines = createLineSplitter();
-  const dataIn = (some: readonly string[]) =>
+  const dataLinesIn = (some: readonly string[]) =>
     some
       .filter((line) => line.startsWith('data:'))
       .map((line) => line.slice('data:'.length).trim())
       .filter(Boolean);
   try {
-    for await (const bytes of body) yield* dataIn(lines.push(Buffer.from(bytes)));
+    for await (const bytes of body) yield* dataLinesIn(lines.push(Buffer.from(bytes)));
   } catch (error) {
-    throw (error as Error).name === 'AbortError' ? error : brokenOff();
+    throw (error as Error).name === 'AbortError' ? error : createStreamError();
   }
-  yield* dataIn(lines.end());
+  yield* dataLinesIn(lines.end());
 }

@@ -8,7 +8,7 @@ import { isBelow } from '../../host/localWorkspace/store/paths.ts';
 import type { DecisionRequests } from './requests.ts';
 import type { Session } from './sessions.ts';
 
-const text = (description: string) => ({ type: 'string', description }) as const;
+const textParameter = (description: string) => ({ type: 'string', description }) as const;
 
 export const WRITING_TOOLS: readonly string[] = ['write', 'edit'];
 
@@ -24,9 +24,12 @@ export function questionTool(requests: DecisionRequests): EngineTool {
           items: {
             type: 'object',
             properties: {
-              id: text('问题编号'),
-              question: text('问题'),
-              options: { type: 'array', items: { type: 'object', properties: { label: text('选项') } } },
+              id: textParameter('问题编号'),
+              question: textParameter('问题'),
+              options: {
+                type: 'array',
+                items: { type: 'object', properties: { label: textParameter('选项') } },
+              },
             },
             required: ['id', 'question'],
           },
@@ -52,7 +55,7 @@ export function presentTool(session: Session, turn: () => number): EngineTool {
           type: 'array',
           items: {
             type: 'object',
-            properties: { path: text('文件路径'), description: text('说明') },
+            properties: { path: textParameter('文件路径'), description: textParameter('说明') },
             required: ['path'],
           },
         },
@@ -78,14 +81,14 @@ export function presentTool(session: Session, turn: () => number): EngineTool {
 }
 
 export function fileTools(session: Session): EngineTool[] {
-  const inside = (file: unknown) => {
+  const resolveInside = (file: unknown) => {
     const target = path.resolve(session.cwd, String(file));
     if (path.relative(session.cwd, target).startsWith('..'))
       throw new Error('path outside the working folder');
     return target;
   };
-  const existing = (file: unknown) => {
-    const target = inside(file);
+  const resolveExisting = (file: unknown) => {
+    const target = resolveInside(file);
     // What was handed over and saved has left the folder.
     if (!existsSync(target))
       throw new Error(
@@ -93,7 +96,7 @@ export function fileTools(session: Session): EngineTool[] {
       );
     return target;
   };
-  const tool = (
+  const createTool = (
     name: string,
     description: string,
     fields: readonly string[],
@@ -103,21 +106,23 @@ export function fileTools(session: Session): EngineTool[] {
     description,
     parameters: {
       type: 'object',
-      properties: Object.fromEntries(fields.map((field) => [field, text(field)])),
+      properties: Object.fromEntries(fields.map((field) => [field, textParameter(field)])),
       required: fields,
     },
     execute: async (args, _call: ToolCallContext) => run(args),
   });
   return [
-    tool('read', '读取工作目录中的文件。', ['path'], (args) => readFileSync(existing(args.path), 'utf8')),
-    tool('write', '在工作目录中写入文件。', ['path', 'content'], (args) => {
-      const target = inside(args.path);
+    createTool('read', '读取工作目录中的文件。', ['path'], (args) =>
+      readFileSync(resolveExisting(args.path), 'utf8'),
+    ),
+    createTool('write', '在工作目录中写入文件。', ['path', 'content'], (args) => {
+      const target = resolveInside(args.path);
       mkdirSync(path.dirname(target), { recursive: true });
       writeFileSync(target, String(args.content));
       return `已写入 ${args.path}`;
     }),
-    tool('edit', '替换文件中的一段文字。', ['path', 'old', 'new'], (args) => {
-      const target = existing(args.path);
+    createTool('edit', '替换文件中的一段文字。', ['path', 'old', 'new'], (args) => {
+      const target = resolveExisting(args.path);
       const content = readFileSync(target, 'utf8');
       if (!content.includes(String(args.old))) throw new Error('text not found');
       writeFileSync(

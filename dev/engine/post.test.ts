@@ -1,19 +1,19 @@
 import assert from 'node:assert/strict';
 import http from 'node:http';
 import { test } from 'node:test';
-import { serve } from './harness.ts';
-import { post } from './post.ts';
+import { startHttpServer } from './harness.ts';
+import { postJson } from './post.ts';
 
 test('a call goes through the proxy of the environment, and none over the connection of another', async (t) => {
   const connections = new Set<unknown>();
-  const proxy = await serve(t, (request, response) => {
+  const proxy = await startHttpServer(t, (request, response) => {
     connections.add(request.socket);
     response.end(request.url);
   });
   t.after(http.setGlobalProxyFromEnv({ http_proxy: proxy }));
   const model = 'http://model.invalid/v1';
   for (const _ of [1, 2]) {
-    const answer = await post(new URL(model), {}, {}, t.signal);
+    const answer = await postJson(new URL(model), {}, {}, t.signal);
     assert.equal(await answer.text(), model);
   }
   assert.equal(connections.size, 2);

@@ -5,7 +5,7 @@ import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import { Readable } from 'node:stream';
 
-export async function post(
+export async function postJson(
   url: URL,
   headers: Readonly<Record<string, string>>,
   body: object,

@@ -25,13 +25,13 @@ export function initialiseProfile(home: string, name: string): boolean {
   return true;
 }
 
-interface Entry {
+interface ProfileEntry {
   readonly id: string;
   readonly name?: string;
   readonly config?: Readonly<Record<string, unknown>>;
 }
 
-type PatchRow = Entry & { readonly insert?: readonly Entry[] };
+type PatchRow = ProfileEntry & { readonly insert?: readonly ProfileEntry[] };
 
 export interface ModelRoute {
   readonly url: string;
@@ -81,15 +81,19 @@ export async function loadProfile(home: string, name: string): Promise<EnginePro
 }
 
 /** The entries of the preset that sessions run on: the host's, where a patch or the home gives one. */
-function presetEntries(home: string, inserted: readonly Entry[], presetId: unknown): readonly Entry[] {
-  const restated = inserted.find((entry) => entry.name === ENGINE_AGENT_PRESETS_PACKAGE);
-  if (restated) return (restated.config?.entries ?? []) as readonly Entry[];
-  const own = path.join(home, '.agent-presets', String(presetId), 'agent.cordis.yml');
-  const shipped = path.join(ROOT, 'packages/preset/agent-presets/presets/standard/agent.cordis.yml');
-  return readYaml<readonly Entry[]>(existsSync(own) ? own : shipped) ?? [];
+function presetEntries(
+  home: string,
+  inserted: readonly ProfileEntry[],
+  presetId: unknown,
+): readonly ProfileEntry[] {
+  const hostPreset = inserted.find((entry) => entry.name === ENGINE_AGENT_PRESETS_PACKAGE);
+  if (hostPreset) return (hostPreset.config?.entries ?? []) as readonly ProfileEntry[];
+  const homePreset = path.join(home, '.agent-presets', String(presetId), 'agent.cordis.yml');
+  const defaultPreset = path.join(ROOT, 'packages/preset/agent-presets/presets/standard/agent.cordis.yml');
+  return readYaml<readonly ProfileEntry[]>(existsSync(homePreset) ? homePreset : defaultPreset) ?? [];
 }
 
-async function loadPlugins(directory: string, inserted: readonly Entry[]): Promise<EnginePlugin[]> {
+async function loadPlugins(directory: string, inserted: readonly ProfileEntry[]): Promise<EnginePlugin[]> {
   const plugins: EnginePlugin[] = [];
   for (const { name } of inserted) {
     const packageDir = path.join(directory, 'node_modules', ...(name ?? '').split('/'));

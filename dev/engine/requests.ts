@@ -6,7 +6,10 @@ type Send = (value: unknown) => void;
 
 export function createDecisionRequests() {
   const listeners = new Map<string, Send>();
-  const open = new Map<string, { readonly item: unknown; readonly settle: (value: unknown) => void }>();
+  const openRequests = new Map<
+    string,
+    { readonly message: unknown; readonly settle: (value: unknown) => void }
+  >();
   const sendAll = (value: unknown) => {
     for (const send of listeners.values()) send(value);
   };
@@ -15,36 +18,36 @@ export function createDecisionRequests() {
       const clientId = randomUUID();
       send({ type: 'ready', clientId });
       listeners.set(clientId, send);
-      for (const { item } of open.values()) send(item);
+      for (const { message } of openRequests.values()) send(message);
       return () => listeners.delete(clientId);
     },
 
     ask(event: string, agentId: string, request: unknown, signal: AbortSignal): Promise<unknown> {
       const eventId = randomUUID();
-      const item = { type: 'waterfall', event, eventId, agentId, request };
+      const message = { type: 'waterfall', event, eventId, agentId, request };
       return new Promise((resolve, reject) => {
         const withdraw = () => {
-          open.delete(eventId);
+          openRequests.delete(eventId);
           sendAll({ type: 'cancel', eventId });
           reject(signal.reason);
         };
         signal.throwIfAborted();
         signal.addEventListener('abort', withdraw, { once: true });
-        open.set(eventId, {
-          item,
+        openRequests.set(eventId, {
+          message,
           settle(value) {
             signal.removeEventListener('abort', withdraw);
-            open.delete(eventId);
+            openRequests.delete(eventId);
             resolve(value);
           },
         });
-        sendAll(item);
+        sendAll(message);
       });
     },
 
     /** False when nothing waits under these ids. */
     answer(clientId: unknown, eventId: unknown, value: unknown): boolean {
-      const request = listeners.has(String(clientId)) ? open.get(String(eventId)) : undefined;
+      const request = listeners.has(String(clientId)) ? openRequests.get(String(eventId)) : undefined;
       request?.settle(value);
       return request !== undefined;
     },

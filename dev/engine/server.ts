@@ -14,7 +14,7 @@ import { createDecisionRequests } from './requests.ts';
 import { createSessionStore, type FollowItem, type Session } from './sessions.ts';
 
 const COOKIE_NAME = 'dsh_session';
-const SNAPSHOT_RECORDS = 1_500;
+const MAX_SNAPSHOT_RECORDS = 1_500;
 
 class CommandError extends Error {
   readonly code: string;
@@ -25,10 +25,12 @@ class CommandError extends Error {
   }
 }
 
-type Arguments = Readonly<Record<string, unknown>> & { readonly request?: Readonly<Record<string, unknown>> };
+type CommandArguments = Readonly<Record<string, unknown>> & {
+  readonly request?: Readonly<Record<string, unknown>>;
+};
 
 /** Listens and gives the address with its launch token. */
-export async function serve(home: string, profile: EngineProfile, port: number): Promise<string> {
+export async function startServer(home: string, profile: EngineProfile, port: number): Promise<string> {
   const sessions = createSessionStore(home);
   const requests = createDecisionRequests();
   const faults = createFaults();
@@ -41,21 +43,21 @@ export async function serve(home: string, profile: EngineProfile, port: number):
     return session;
   };
 
-  const commands: Readonly<Record<string, (args: Arguments) => unknown>> = {
+  const commands: Readonly<Record<string, (args: CommandArguments) => unknown>> = {
     'session/create'({ request = {} }) {
-      const { id } = sessions.adopt(request.sessionId as string, request.cwd as string);
+      const { id } = sessions.openSession(request.sessionId as string, request.cwd as string);
       return { sessionId: id, agentPreset: 'standard' };
     },
     'session/cancel'({ request = {} }) {
-      const { running } = sessionOf(request.sessionId);
-      running?.abort(new Error('cancelled'));
-      return { accepted: running !== null };
+      const { turnAbort } = sessionOf(request.sessionId);
+      turnAbort?.abort(new Error('cancelled'));
+      return { accepted: turnAbort !== null };
     },
     'session/page'({ request = {} }) {
       const { address, throughSeq, beforeSeq = Number.POSITIVE_INFINITY, maxMessages = 200 } = request;
       const { events } = sessionOf((address as { sessionId: string }).sessionId);
-      const wanted = events.filter(({ seq }) => seq <= Number(throughSeq) && seq < Number(beforeSeq));
-      return { records: wanted.slice(-Number(maxMessages)).map((event) => ({ event })) };
+      const pageEvents = events.filter(({ seq }) => seq <= Number(throughSeq) && seq < Number(beforeSeq));
+      return { records: pageEvents.slice(-Number(maxMessages)).map((event) => ({ event })) };
     },
     'session/selectModel'({ request = {} }) {
       const selected = { provider: String(request.provider), model: String(request.model) };
@@ -72,8 +74,8 @@ export async function serve(home: string, profile: EngineProfile, port: number):
         const content = request.content as readonly { readonly text: string }[];
         session.queue.push({ requestId, text: content.map(({ text }) => text).join('\n') });
         void runQueue(session, { profile, requests });
-        if (session.queue.length > 0 && faults.take('die-with-queue'))
-          setTimeout(() => faults.order('die'), 200);
+        if (session.queue.length > 0 && faults.takePending('die-with-queue'))
+          setTimeout(() => faults.trigger('die'), 200);
       }
       return { accepted: true };
     },
@@ -95,41 +97,41 @@ export async function serve(home: string, profile: EngineProfile, port: number):
   const server = createServer(async (request, response) => {
     const url = new URL(request.url ?? '/', 'http://127.0.0.1');
     const method = url.pathname.slice('/api/'.length);
-    if (faults.take('forget-cookies')) cookies.forget();
+    if (faults.takePending('forget-cookies')) cookies.forget();
     if (url.pathname === '/' && url.searchParams.get('token') === launchToken && launchToken !== null) {
       launchToken = null;
       response.writeHead(303, { location: '/', 'set-cookie': cookies.issue() }).end();
     } else if (url.pathname === '/faults') {
-      faults.order(await text(request));
+      faults.trigger(await text(request));
       response.end();
-    } else if (!cookies.accept(request.headers.cookie)) {
+    } else if (!cookies.isAccepted(request.headers.cookie)) {
       response.writeHead(401).end();
-    } else if (faults.take('answer-500')) {
+    } else if (faults.takePending('answer-500')) {
       response.writeHead(500).end();
-    } else if (faults.take('drop-request')) {
+    } else if (faults.takePending('drop-request')) {
       await text(request);
       request.socket.destroy();
     } else if (request.method === 'POST' && Object.hasOwn(commands, method)) {
       const { rpcId, payload } = JSON.parse(await text(request));
       const result = runCommand(() => commands[method](payload.args));
       // The command has run, but its answer is lost.
-      if (faults.take('drop-answer')) request.socket.destroy();
+      if (faults.takePending('drop-answer')) request.socket.destroy();
       else respond(response, { type: 'server-response', rpcId, result });
     } else response.writeHead(url.pathname === '/' ? 200 : 404).end();
   });
 
   const sockets = new WebSocketServer({ noServer: true });
   server.on('upgrade', (request, socket, head) => {
-    if (request.url !== '/api/remote.mux' || !cookies.accept(request.headers.cookie)) {
+    if (request.url !== '/api/remote.mux' || !cookies.isAccepted(request.headers.cookie)) {
       socket.end('HTTP/1.1 401 Unauthorized\r\ncontent-length: 0\r\nconnection: close\r\n\r\n');
       return;
     }
     sockets.handleUpgrade(request, socket, head, (peer) => {
-      if (faults.take('close-at-once')) {
+      if (faults.takePending('close-at-once')) {
         peer.close();
         return;
       }
-      faults.attach(peer);
+      faults.trackPeer(peer);
       peer.on('message', (text) => {
         const { streamId, endpoint, payload } = JSON.parse(String(text));
         const send = (value: unknown) => peer.send(JSON.stringify({ streamId, type: 'item', value }));
@@ -140,8 +142,9 @@ export async function serve(home: string, profile: EngineProfile, port: number):
         else if (endpoint === 'session/follow') {
           const session = sessions.find(payload.args.request.address.sessionId);
           if (!session) refuse('session-not-found');
-          else if (faults.take('tell-late')) setTimeout(() => follow(session, peer, send), 1500);
-          else follow(session, peer, send);
+          else if (faults.takePending('tell-late'))
+            setTimeout(() => startFollowing(session, peer, send), 1500);
+          else startFollowing(session, peer, send);
         } else refuse('bad-request');
       });
     });
@@ -161,8 +164,8 @@ function runCommand(command: () => unknown): unknown {
 }
 
 /** The snapshot and everything after it, without a gap: both are taken in one step. */
-function follow(session: Session, peer: WebSocket, send: (value: unknown) => void): void {
-  const records = session.events.slice(-SNAPSHOT_RECORDS).map((event) => ({ event }));
+function startFollowing(session: Session, peer: WebSocket, send: (value: unknown) => void): void {
+  const records = session.events.slice(-MAX_SNAPSHOT_RECORDS).map((event) => ({ event }));
   const stream = session.liveStream;
   send({
     type: 'snapshot',
@@ -171,9 +174,9 @@ function follow(session: Session, peer: WebSocket, send: (value: unknown) => voi
     records,
     ...(stream && stream.length > 0 ? { assistantStream: { activeAttempt: { stream } } } : {}),
   });
-  const hear = (item: FollowItem) => send(item);
-  session.followers.add(hear);
-  peer.on('close', () => session.followers.delete(hear));
+  const sendItem = (item: FollowItem) => send(item);
+  session.followers.add(sendItem);
+  peer.on('close', () => session.followers.delete(sendItem));
 }
 
 /** Cookies signed with a secret of the engine's home: without that file, older ones mean nothing. */
@@ -194,7 +197,7 @@ function createCookies(home: string, maxAgeDays: number) {
       const maxAge = maxAgeDays * 24 * 60 * 60;
       return `${COOKIE_NAME}=${id}.${sign(id)}; Max-Age=${maxAge}; Path=/; HttpOnly; SameSite=Strict`;
     },
-    accept(header: string | undefined): boolean {
+    isAccepted(header: string | undefined): boolean {
       const [id, signature] = (header?.split(`${COOKIE_NAME}=`)[1] ?? '').split('.');
       const given = Buffer.from(signature ?? '');
       const expected = Buffer.from(sign(id));

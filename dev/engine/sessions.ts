@@ -30,11 +30,11 @@ export interface Session {
   readonly followers: Set<(item: FollowItem) => void>;
   readonly queue: Prompt[];
   readonly seenRequestIds: Set<string>;
-  running: AbortController | null;
+  turnAbort: AbortController | null;
   /** What the attempt that runs now has streamed so far. */
   liveStream: unknown[] | null;
   record(type: string, data: Readonly<Record<string, unknown>>): DurableEvent;
-  stream(frame: unknown): void;
+  sendFrame(frame: unknown): void;
 }
 
 export function createSessionStore(home: string) {
@@ -44,16 +44,16 @@ export function createSessionStore(home: string) {
   /** The session's folder has its id as its name. */
   const isBareName = (id: string) => path.basename(id) === id && !['', '.', '..'].includes(id);
 
-  const logFile = (id: string) => {
+  const logFileOf = (id: string) => {
     const bucket = existsSync(root)
       ? readdirSync(root).find((name) => existsSync(path.join(root, name, id)))
       : undefined;
     return path.join(root, bucket ?? new Date().toISOString().slice(0, 7), id, 'events.jsonl');
   };
 
-  const open = (id: string, cwd: string): Session => {
+  const loadSession = (id: string, cwd: string): Session => {
     if (!isBareName(id)) throw new Error('the session id is no bare name');
-    const file = logFile(id);
+    const file = logFileOf(id);
     const append = (text: string) => {
       mkdirSync(path.dirname(file), { recursive: true });
       appendFileSync(file, text);
@@ -72,7 +72,7 @@ export function createSessionStore(home: string) {
       seenRequestIds: new Set(
         events.filter(({ type }) => type === 'user/message').map(({ data }) => String(data.requestId)),
       ),
-      running: null,
+      turnAbort: null,
       liveStream: null,
       record(type, data) {
         const event = { type, seq: (events.at(-1)?.seq ?? -1) + 1, time: Date.now(), data };
@@ -81,27 +81,29 @@ export function createSessionStore(home: string) {
         for (const follower of session.followers) follower({ type: 'event', event });
         return event;
       },
-      stream(frame) {
+      sendFrame(frame) {
         for (const follower of session.followers) follower({ type: 'assistant-stream', frame });
       },
     };
     // A turn that a kill cut short would otherwise look as if it still ran.
-    const last = events.findLast(({ type }) => type === 'turn/start' || type === 'turn/end');
-    if (last?.type === 'turn/start')
-      session.record('turn/end', { turn: last.data.turn, reason: { kind: 'interrupted' } });
+    const lastBoundary = events.findLast(({ type }) => type === 'turn/start' || type === 'turn/end');
+    if (lastBoundary?.type === 'turn/start')
+      session.record('turn/end', { turn: lastBoundary.data.turn, reason: { kind: 'interrupted' } });
     return session;
   };
 
   return {
     /** The session of that id, taken up again from its log or begun anew. */
-    adopt(id = `dshs_${randomBytes(16).toString('hex')}`, cwd = process.cwd()): Session {
-      const session = sessions.get(id) ?? open(id, cwd);
+    openSession(id = `dshs_${randomBytes(16).toString('hex')}`, cwd = process.cwd()): Session {
+      const session = sessions.get(id) ?? loadSession(id, cwd);
       session.cwd = cwd;
       sessions.set(id, session);
       return session;
     },
     find(id: string): Session | undefined {
-      return sessions.get(id) ?? (isBareName(id) && existsSync(logFile(id)) ? this.adopt(id) : undefined);
+      return (
+        sessions.get(id) ?? (isBareName(id) && existsSync(logFileOf(id)) ? this.openSession(id) : undefined)
+      );
     },
   };
 }

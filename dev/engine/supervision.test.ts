@@ -33,7 +33,7 @@ before(async () => {
 });
 
 /** A manager over the stand-in engine, with its log, its states and every process it ever started. */
-function supervise(
+function createSupervisedEngine(
   t: { after(clean: () => unknown): void },
   { faults = () => '', ...overrides }: { faults?: () => string } & Partial<SidecarManagerDeps> = {},
 ) {
@@ -85,13 +85,13 @@ function supervise(
     processes,
     folder,
     log: () => logger.snapshot().map(({ message }) => message),
-    alive: () =>
+    countAlive: () =>
       processes.filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null).length,
-    reaches: (wanted: SidecarState) =>
+    waitForState: (wanted: SidecarState) =>
       new Promise<void>((resolve) => {
-        const forget = manager.onStateChange((state) => {
+        const unsubscribe = manager.onStateChange((state) => {
           if (state !== wanted) return;
-          forget();
+          unsubscribe();
           resolve();
         });
       }),
@@ -100,7 +100,7 @@ function supervise(
 
 test('an engine that prints its whole environment leaves no secret in the log', async (t) => {
   t.after(registerSharedPreExecuteDecisionSource({ decide: () => ({ kind: 'ask' }) } as never));
-  const { manager, log, processes } = supervise(t, { faults: () => 'print-environment' });
+  const { manager, log, processes } = createSupervisedEngine(t, { faults: () => 'print-environment' });
   await manager.start();
   assert.equal(manager.currentState, 'ready', log().join('\n'));
   const printed = log().join('\n');
@@ -110,22 +110,22 @@ test('an engine that prints its whole environment leaves no secret in the log', 
   assert.doesNotMatch(printed, /[0-9a-f]{48}/);
   assert.match(printed, /profile init: initialized/);
 
-  await manager.restart({ keepSandbox: true });
+  await manager.restart({ shouldKeepSandbox: true });
   assert.equal(manager.currentState, 'ready');
   assert.match(log().join('\n'), /profile init skipped/);
   assert.equal(processes.length, 3);
 });
 
 test('every session works in the sandbox, which only a controlled restart keeps', async (t) => {
-  const { manager, folder } = supervise(t);
+  const { manager, folder } = createSupervisedEngine(t);
   await manager.start();
-  const made: string[] = [];
-  manager.setOnSessionCreatedHook((id) => made.push(id));
+  const createdIds: string[] = [];
+  manager.setOnSessionCreatedHook((id) => createdIds.push(id));
   const session = await manager.getClient()?.sessionCreate({ cwd: '/' });
-  assert.deepEqual(made, [session?.sessionId]);
+  assert.deepEqual(createdIds, [session?.sessionId]);
   const draft = path.join(createSidecarSandboxController({ tempDir: () => folder }).root(), 'draft.md');
   writeFileSync(draft, '草稿');
-  await manager.restart({ keepSandbox: true });
+  await manager.restart({ shouldKeepSandbox: true });
   assert.ok(existsSync(draft));
   await manager.shutdown();
   assert.ok(!existsSync(draft));
@@ -137,12 +137,12 @@ test('every session works in the sandbox, which only a controlled restart keeps'
 });
 
 test('the engine is brought back after one crash, and given up after the second', async (t) => {
-  const { manager, states, processes, reaches, alive } = supervise(t);
+  const { manager, states, processes, waitForState, countAlive } = createSupervisedEngine(t);
   await manager.start();
-  const back = reaches('ready');
+  const back = waitForState('ready');
   processes.at(-1)?.kill('SIGKILL');
   await back;
-  const crashed = reaches('crashed');
+  const crashed = waitForState('crashed');
   processes.at(-1)?.kill('SIGKILL');
   await crashed;
   assert.deepEqual(states, ['starting', 'ready', 'starting', 'ready', 'crashed']);
@@ -150,19 +150,19 @@ test('the engine is brought back after one crash, and given up after the second'
   assert.equal(manager.getClient(), null);
   await manager.retry();
   assert.equal(manager.currentState, 'ready');
-  assert.equal(alive(), 1);
+  assert.equal(countAlive(), 1);
 });
 
 test('that an engine refuses its cookie counts only while it is in use', async (t) => {
   const refusals: string[] = [];
-  const [answered, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  const { manager } = supervise(t, {
+  const [answered, release] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { manager } = createSupervisedEngine(t, {
     onCookieRefused: () => void refusals.push('refused'),
     async http(url, init) {
       const answer = await defaultSidecarHttp(url, init);
       if (init.body?.includes('late')) {
         answered.resolve();
-        await late.promise;
+        await release.promise;
       }
       return answer;
     },
@@ -175,48 +175,48 @@ test('that an engine refuses its cookie counts only while it is in use', async (
   const refused = assert.rejects(client.sessionCancel('late'), { name: 'SidecarAuthError' });
   await answered.promise;
   await manager.restart();
-  late.resolve();
+  release.resolve();
   await refused;
   assert.equal(refusals.length, 1);
 });
 
 test('a shutdown ends a start in whatever step it is', async (t) => {
   for (const faults of ['slow-profile', 'never-ready', 'never-ready,ignore-sigterm']) {
-    const { manager, processes, alive, states } = supervise(t, { faults: () => faults });
+    const { manager, processes, countAlive, states } = createSupervisedEngine(t, { faults: () => faults });
     const starting = manager.start();
     while (processes.length < (faults === 'slow-profile' ? 1 : 2)) await new Promise(setImmediate);
     await Promise.all([manager.shutdown(), starting]);
-    while (alive() > 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    while (countAlive() > 0) await new Promise((resolve) => setTimeout(resolve, 5));
     assert.deepEqual(states, ['starting', 'stopped'], faults);
   }
 });
 
 test('quitting during a restart leaves no engine behind, and nothing starts one afterwards', async (t) => {
-  const { manager, alive, processes } = supervise(t);
+  const { manager, countAlive, processes } = createSupervisedEngine(t);
   await manager.start();
-  const restarting = manager.restart({ keepSandbox: true });
+  const restarting = manager.restart({ shouldKeepSandbox: true });
   await manager.close();
   await restarting;
   await Promise.all([manager.start(), manager.retry(), manager.restart()]);
   assert.equal(manager.currentState, 'stopped');
-  assert.equal(alive(), 0);
+  assert.equal(countAlive(), 0);
   assert.equal(processes.length, 2);
 });
 
 test('a sign-out during a restart wins over the restart', async (t) => {
-  const { manager, alive } = supervise(t);
+  const { manager, countAlive } = createSupervisedEngine(t);
   await manager.start();
-  const restarting = manager.restart({ keepSandbox: true });
+  const restarting = manager.restart({ shouldKeepSandbox: true });
   await manager.shutdown();
   await restarting;
   assert.equal(manager.currentState, 'stopped');
-  assert.equal(alive(), 0);
+  assert.equal(countAlive(), 0);
   await manager.start();
   assert.equal(manager.currentState, 'ready');
 });
 
 test('a start that fails for good says why, once retried', async (t) => {
-  const { manager, states, processes } = supervise(t, { faults: () => 'exit-at-once' });
+  const { manager, states, processes } = createSupervisedEngine(t, { faults: () => 'exit-at-once' });
   await manager.start();
   assert.deepEqual(states, ['starting', 'starting', 'degraded']);
   assert.match(manager.health().detail ?? '', /^sidecar exited before readiness \(code=3 signal=null\)$/);

@@ -1,46 +1,46 @@
 // Some servers leave a model's thoughts in its answer: at the beginning, between tags, which may come in pieces.
-const OPENING = '<think>';
-const CLOSING = '</think>';
+const OPENING_TAG = '<think>';
+const CLOSING_TAG = '</think>';
 /** Also one whose rest may still come. */
-const CLOSING_OR_ITS_BEGINNING = /<\/think>|<[/think]{0,6}$/;
+const CLOSING_TAG_OR_START = /<\/think>|<[/think]{0,6}$/;
 /** Not the wide ones, which indent a Chinese paragraph. */
-const BLANKS_IN_FRONT = /^[ \t\r\n]+/;
+const LEADING_SPACES = /^[ \t\r\n]+/;
 
-export function createThoughtSplitter(think: (text: string) => void, say: (text: string) => void) {
-  let place: 'beginning' | 'thought' | 'answer' = 'beginning';
+export function createThoughtSplitter(onThought: (text: string) => void, onText: (text: string) => void) {
+  let section: 'beginning' | 'thought' | 'answer' = 'beginning';
   let hasWords = false;
   /** What has come and isn't told yet. */
-  let held = '';
+  let pendingText = '';
 
   /** Thought and answer each begin with a word: many models think nothing but empty lines. */
-  const tell = (length = held.length) => {
-    const text = held.slice(0, length);
-    const words = hasWords ? text : text.replace(BLANKS_IN_FRONT, '');
-    held = held.slice(length);
+  const flush = (length = pendingText.length) => {
+    const text = pendingText.slice(0, length);
+    const words = hasWords ? text : text.replace(LEADING_SPACES, '');
+    pendingText = pendingText.slice(length);
     if (!words) return;
     hasWords = true;
-    (place === 'thought' ? think : say)(words);
+    (section === 'thought' ? onThought : onText)(words);
   };
 
   return {
     push(piece: string): void {
-      held += piece;
-      if (place === 'beginning') {
-        held = held.replace(BLANKS_IN_FRONT, '');
-        if (OPENING.startsWith(held)) return;
-        place = held.startsWith(OPENING) ? 'thought' : 'answer';
-        if (place === 'thought') held = held.slice(OPENING.length);
+      pendingText += piece;
+      if (section === 'beginning') {
+        pendingText = pendingText.replace(LEADING_SPACES, '');
+        if (OPENING_TAG.startsWith(pendingText)) return;
+        section = pendingText.startsWith(OPENING_TAG) ? 'thought' : 'answer';
+        if (section === 'thought') pendingText = pendingText.slice(OPENING_TAG.length);
       }
-      if (place === 'thought') {
-        const end = held.search(CLOSING_OR_ITS_BEGINNING);
-        tell(end === -1 ? undefined : end);
-        if (!held.startsWith(CLOSING)) return;
-        held = held.slice(CLOSING.length);
-        place = 'answer';
+      if (section === 'thought') {
+        const end = pendingText.search(CLOSING_TAG_OR_START);
+        flush(end === -1 ? undefined : end);
+        if (!pendingText.startsWith(CLOSING_TAG)) return;
+        pendingText = pendingText.slice(CLOSING_TAG.length);
+        section = 'answer';
         hasWords = false;
       }
-      tell();
+      flush();
     },
-    end: () => tell(),
+    end: () => flush(),
   };
 }

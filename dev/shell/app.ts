@@ -12,8 +12,8 @@ import { heldBack } from './events.ts';
 import { nativeImage } from './images.ts';
 import { settings } from './settings.ts';
 
-type Folder = Parameters<App['getPath']>[0];
-type Used =
+type FolderName = Parameters<App['getPath']>[0];
+type UsedMember =
   | 'name'
   | 'isPackaged'
   | 'getName'
@@ -51,21 +51,21 @@ const { productName, version } = JSON.parse(
   readFileSync(path.join(APPLICATION_FOLDER, 'package.json'), 'utf8'),
 );
 
-class StandInApp extends EventEmitter implements Pick<App, Used> {
+class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
   name: string = productName;
-  readonly isPackaged = settings.resources !== null;
-  readonly commandLine = new Switches();
+  readonly isPackaged = settings.resourcesFolder !== null;
+  readonly commandLine = new CommandLineSwitches();
   userAgentFallback =
     'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/150.0.0.0 Electron/45.0.0 Safari/537.36';
   aboutPanel: Parameters<App['setAboutPanelOptions']>[0] = {};
 
-  #folders = new Map<Folder, string>();
+  #folders = new Map<FolderName, string>();
   #lock: DatabaseSync | null = null;
   #ready = Promise.withResolvers<void>();
   #isReady = false;
-  #quitting = false;
-  #exiting = false;
-  #next: RelaunchOptions | null = null;
+  #isQuitting = false;
+  #isExiting = false;
+  #relaunchOptions: RelaunchOptions | null = null;
 
   getName = () => this.name;
   setName = (name: string) => {
@@ -81,14 +81,14 @@ class StandInApp extends EventEmitter implements Pick<App, Used> {
   showAboutPanel() {}
   getFileIcon = async () => nativeImage.createEmpty();
 
-  getPath(name: Folder): string {
+  getPath(name: FolderName): string {
     const chosen = this.#folders.get(name);
     if (chosen) return chosen;
     if (name === 'userData') return path.join(this.getPath('appData'), this.name);
-    return usualFolder(name);
+    return defaultFolder(name);
   }
 
-  setPath(name: Folder, folder: string) {
+  setPath(name: FolderName, folder: string) {
     if (!path.isAbsolute(folder)) throw new Error('Path must be absolute');
     this.#folders.set(name, folder);
   }
@@ -96,18 +96,18 @@ class StandInApp extends EventEmitter implements Pick<App, Used> {
   requestSingleInstanceLock(additionalData: object = {}): boolean {
     if (this.#lock) return true;
     const folder = this.getPath('userData');
-    const secondStart = path.join(folder, 'shell-second-start');
+    const secondStartFile = path.join(folder, 'shell-second-start');
     this.#lock = takeRunLock(path.join(folder, 'shell-instance.sqlite'));
     if (!this.#lock) {
-      writeFileSync(secondStart, JSON.stringify(additionalData));
+      writeFileSync(secondStartFile, JSON.stringify(additionalData));
       return false;
     }
-    writeFileSync(secondStart, '');
-    watch(secondStart, { persistent: false }, () => {
+    writeFileSync(secondStartFile, '');
+    watch(secondStartFile, { persistent: false }, () => {
       // Writing empties the file first, and each half is reported.
-      const data = readFileSync(secondStart, 'utf8');
+      const data = readFileSync(secondStartFile, 'utf8');
       if (data === '') return;
-      writeFileSync(secondStart, '');
+      writeFileSync(secondStartFile, '');
       this.emit('second-instance', {}, [], '', JSON.parse(data));
     });
     return true;
@@ -122,7 +122,7 @@ class StandInApp extends EventEmitter implements Pick<App, Used> {
   whenReady = () => this.#ready.promise;
 
   becomeReady() {
-    if (this.#quitting) return;
+    if (this.#isQuitting) return;
     mkdirSync(this.getPath('userData'), { recursive: true });
     this.#isReady = true;
     this.emit('ready', {}, {});
@@ -130,66 +130,66 @@ class StandInApp extends EventEmitter implements Pick<App, Used> {
   }
 
   quit() {
-    if (this.#quitting || heldBack(this, 'before-quit')) return;
-    this.#quitting = true;
+    if (this.#isQuitting || heldBack(this, 'before-quit')) return;
+    this.#isQuitting = true;
     for (const window of [...openWindows]) window.close();
     // A window that held its closing back has kept the application alive.
-    if (openWindows.size > 0) this.#quitting = false;
-    else this.#leave();
+    if (openWindows.size > 0) this.#isQuitting = false;
+    else this.#finishQuitting();
   }
 
   /** Told by a window that has just gone. */
-  windowClosed() {
-    if (openWindows.size > 0 || this.#quitting || this.#exiting) return;
+  handleWindowClosed() {
+    if (openWindows.size > 0 || this.#isQuitting || this.#isExiting) return;
     if (!this.emit('window-all-closed')) this.quit();
   }
 
   exit(code = 0) {
     // Before it is ready the real shell ends the process on the spot, too.
     if (!this.#isReady) process.exit(code);
-    if (this.#exiting) return;
-    this.#exiting = true;
+    if (this.#isExiting) return;
+    this.#isExiting = true;
     for (const window of [...openWindows]) window.destroy();
     this.emit('quit', {}, code);
     closeBrowser().finally(() => {
       this.releaseSingleInstanceLock();
-      this.#startNext();
+      this.#startRelaunched();
       process.exit(code);
     });
   }
 
   relaunch(next: RelaunchOptions) {
-    this.#next = next;
+    this.#relaunchOptions = next;
   }
 
-  #startNext() {
-    if (!this.#next) return;
-    const { execPath = process.execPath, args = process.argv.slice(1) } = this.#next;
+  #startRelaunched() {
+    if (!this.#relaunchOptions) return;
+    const { execPath = process.execPath, args = process.argv.slice(1) } = this.#relaunchOptions;
     spawn(execPath, [...process.execArgv, ...args], { detached: true, stdio: 'ignore' }).unref();
   }
 
-  #leave() {
-    if (heldBack(this, 'will-quit')) this.#quitting = false;
+  #finishQuitting() {
+    if (heldBack(this, 'will-quit')) this.#isQuitting = false;
     else if (this.#isReady) this.exit();
     else setImmediate(() => process.exit());
   }
 }
 
-class Switches implements Pick<CommandLine, 'appendSwitch' | 'hasSwitch' | 'getSwitchValue'> {
+class CommandLineSwitches implements Pick<CommandLine, 'appendSwitch' | 'hasSwitch' | 'getSwitchValue'> {
   #values = new Map<string, string>();
   appendSwitch = (name: string, value = '') => void this.#values.set(name, value);
   hasSwitch = (name: string) => this.#values.has(name);
   getSwitchValue = (name: string) => this.#values.get(name) ?? '';
 }
 
-function usualFolder(name: Folder): string {
+function defaultFolder(name: FolderName): string {
   const home = homedir();
   const { env } = process;
   const applicationData = {
     darwin: path.join(home, 'Library/Application Support'),
     win32: env.APPDATA ?? path.join(home, 'AppData/Roaming'),
   }[process.platform as string];
-  const folders: Partial<Record<Folder, string>> = {
+  const folders: Partial<Record<FolderName, string>> = {
     home,
     appData: applicationData ?? env.XDG_CONFIG_HOME ?? path.join(home, '.config'),
     temp: tmpdir(),

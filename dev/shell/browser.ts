@@ -12,30 +12,30 @@ import { settings } from './settings.ts';
 
 const CLOSING_LIMIT_MS = 5000;
 
-let running: Promise<BrowserContext> | null = null;
-const taken = new WeakSet<Page>();
-const partitions = new WeakMap<StandInSession, Promise<BrowserContext>>();
+let browserContext: Promise<BrowserContext> | null = null;
+const usedPages = new WeakSet<Page>();
+const contextsBySession = new WeakMap<StandInSession, Promise<BrowserContext>>();
 
 /** A page of its own for a window, or for a guest, whose session shares nothing with the others. */
 export async function openPage(session: StandInSession): Promise<Page> {
-  running ??= launch().catch(endWithoutBrowser);
-  const browser = await running;
+  browserContext ??= launchBrowser().catch(exitWithoutBrowser);
+  const browser = await browserContext;
   if (session.partition) return (await partitionContext(browser, session)).newPage();
-  const page = browser.pages().find((candidate) => !taken.has(candidate)) ?? (await browser.newPage());
-  taken.add(page);
+  const page = browser.pages().find((candidate) => !usedPages.has(candidate)) ?? (await browser.newPage());
+  usedPages.add(page);
   return page;
 }
 
 function partitionContext(browser: BrowserContext, session: StandInSession): Promise<BrowserContext> {
-  const context = partitions.get(session) ?? openPartition(browser, session);
-  partitions.set(session, context);
+  const context = contextsBySession.get(session) ?? openPartition(browser, session);
+  contextsBySession.set(session, context);
   return context;
 }
 
 async function openPartition(browser: BrowserContext, session: StandInSession): Promise<BrowserContext> {
   const context = await browser.browser()!.newContext();
   await context.route('**', async (route) => {
-    const isCancelled = await session.cancels(fromBrowserUrl(route.request().url()));
+    const isCancelled = await session.isRequestCancelled(fromBrowserUrl(route.request().url()));
     await (isCancelled ? route.abort('blockedbyclient') : route.fallback());
   });
   return context;
@@ -43,7 +43,7 @@ async function openPartition(browser: BrowserContext, session: StandInSession): 
 
 /** Settles in any case: a browser that hangs must not keep the application from ending. */
 export async function closeBrowser(): Promise<void> {
-  const closed = running?.then((browser) => browser.close()).catch(() => {});
+  const closed = browserContext?.then((browser) => browser.close()).catch(() => {});
   await Promise.race([closed, pause(CLOSING_LIMIT_MS)]);
 }
 
@@ -62,31 +62,31 @@ function createProfile(): string {
 }
 
 /** Otherwise a download with a Chinese name is called "download". The first of the three that is set holds. */
-function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+function withUtf8Locale(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
   return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
 }
 
 /** No window could tell it, and the host's message would wait for a click. */
-function endWithoutBrowser(error: Error): Promise<never> {
+function exitWithoutBrowser(error: Error): Promise<never> {
   const [output] = error.message.split('Call log:') as [string];
-  const itsWords = output.match(/(?<=\[err\] ).+/g) ?? [];
-  process.stderr.write([`Chromium doesn't start: ${browserProgram()}`, ...itsWords, ''].join('\n'));
-  running = null;
+  const browserErrors = output.match(/(?<=\[err\] ).+/g) ?? [];
+  process.stderr.write([`Chromium doesn't start: ${browserProgram()}`, ...browserErrors, ''].join('\n'));
+  browserContext = null;
   app.exit(1);
   return new Promise(() => {});
 }
 
-async function launch(): Promise<BrowserContext> {
+async function launchBrowser(): Promise<BrowserContext> {
   const [width, height] = settings.workArea.split('x').map(Number) as [number, number];
   const browser = await chromium.launchPersistentContext(createProfile(), {
     executablePath: browserProgram(),
-    headless: settings.headless,
-    viewport: settings.headless ? { width, height } : null,
+    headless: settings.isHeadless,
+    viewport: settings.isHeadless ? { width, height } : null,
     // Without a screen the processor draws every frame, and a single dot that moves takes a whole core.
-    reducedMotion: settings.headless ? 'reduce' : null,
+    reducedMotion: settings.isHeadless ? 'reduce' : null,
     locale: app.commandLine.getSwitchValue('lang') || undefined,
-    env: withUtf8(process.env),
+    env: withUtf8Locale(process.env),
     // The host decides what a signal means.
     handleSIGINT: false,
     handleSIGTERM: false,
@@ -102,7 +102,7 @@ async function launch(): Promise<BrowserContext> {
     ],
   });
   browser.on('close', () => {
-    running = null;
+    browserContext = null;
   });
   return browser;
 }

@@ -6,34 +6,34 @@ import { type DialogKind, desk } from './desk.ts';
 import { settings } from './settings.ts';
 import { BrowserWindow } from './windows.ts';
 
-const UNCLICKED_MS = 150_000;
+const ERROR_BOX_BLOCK_MS = 150_000;
 
 export const dialog = {
   async showOpenDialog(...args: unknown[]) {
-    const options = shown<OpenDialogOptions>('open', args);
+    const options = recordDialog<OpenDialogOptions>('open', args);
     const prepared = desk.answers.shift() ?? (await askForPath(options));
     return { canceled: true as boolean, filePaths: [] as string[], ...prepared };
   },
   async showSaveDialog(...args: unknown[]) {
-    const options = shown<SaveDialogOptions>('save', args);
+    const options = recordDialog<SaveDialogOptions>('save', args);
     const prepared = desk.answers.shift() ?? (await askForPath(options));
     return { canceled: true as boolean, filePath: '', ...prepared };
   },
   async showMessageBox(...args: unknown[]) {
-    const options = shown<MessageBoxOptions>('message', args);
+    const options = recordDialog<MessageBoxOptions>('message', args);
     const prepared = desk.answers.shift() ?? (await askForButton(options));
     return { response: options.cancelId ?? 0, checkboxChecked: false as boolean, ...prepared };
   },
   showErrorBox(title, content) {
-    shown('error', [{ title, content }]);
+    recordDialog('error', [{ title, content }]);
     process.stderr.write(`${title}\n${content}\n`);
     // Once the application is ready, all of it stands still until somebody clicks: longer than any test waits.
-    if (app.isReady()) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, UNCLICKED_MS);
+    if (app.isReady()) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ERROR_BOX_BLOCK_MS);
   },
 } satisfies Partial<Dialog>;
 
 /** The window to which a dialog belongs may stand before its options. */
-function shown<Options extends object>(kind: DialogKind, args: unknown[]): Options {
+function recordDialog<Options extends object>(kind: DialogKind, args: unknown[]): Options {
   const options = args.at(-1) as Options;
   desk.dialogs.push({ kind, options });
   return options;
@@ -56,7 +56,7 @@ async function askForButton({ message, detail = '', defaultId = 0 }: MessageBoxO
 
 async function askInWindow(kind: 'prompt' | 'confirm', ...texts: string[]): Promise<unknown> {
   const page = BrowserWindow.getFocusedWindow()?.webContents.browserPage;
-  if (settings.headless || !page) return null;
+  if (settings.isHeadless || !page) return null;
   // Somebody who listens keeps the browser's dialog from being dismissed at once.
   const leaveOpen = () => {};
   page.on('dialog', leaveOpen);

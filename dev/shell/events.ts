@@ -6,16 +6,16 @@ interface CancellableEvent {
   preventDefault(): void;
 }
 
-function cancellable<Details extends object>(details: Details): Details & CancellableEvent {
-  let prevented = false;
+function createCancellableEvent<Details extends object>(details: Details): Details & CancellableEvent {
+  let isPrevented = false;
   return Object.defineProperty(
     Object.assign(details, {
       preventDefault: () => {
-        prevented = true;
+        isPrevented = true;
       },
     }),
     'defaultPrevented',
-    { get: () => prevented },
+    { get: () => isPrevented },
   ) as Details & CancellableEvent;
 }
 
@@ -26,7 +26,7 @@ export function heldBack(
   details: object = {},
   ...args: unknown[]
 ): boolean {
-  const event = cancellable(details);
+  const event = createCancellableEvent(details);
   source.emit(name, event, ...args);
   return event.defaultPrevented;
 }

@@ -12,7 +12,7 @@ import { BrowserWindow } from './windows.ts';
 type Role = NonNullable<MenuItemConstructorOptions['role']>;
 
 /** The standard actions that mean something here. */
-const ROLES: Partial<Record<Role, (window: BrowserWindow | null) => void>> = {
+const ACTIONS_BY_ROLE: Partial<Record<Role, (window: BrowserWindow | null) => void>> = {
   quit: () => app.quit(),
   close: (window) => window?.close(),
   minimize: (window) => window?.minimize(),
@@ -46,7 +46,7 @@ export class MenuItem
     this.click = () => {
       const window = BrowserWindow.getFocusedWindow();
       if (click) click(this as never, window as never, {} as never);
-      else if (role) ROLES[role]?.(window);
+      else if (role) ACTIONS_BY_ROLE[role]?.(window);
     };
   }
 }

@@ -6,19 +6,20 @@ import type { CDPSession, Page } from 'playwright-core';
 import { app } from './app.ts';
 import { openPage } from './browser.ts';
 import { createOutbox } from './pages/channels.ts';
-import { receiveDownload } from './pages/downloads.ts';
+import { handleDownload } from './pages/downloads.ts';
 import { frameOf } from './pages/frames.ts';
-import { loadError, watchNavigation } from './pages/navigation.ts';
+import { parseLoadError, watchNavigation } from './pages/navigation.ts';
 import { connectToHost } from './pages/pageLink.ts';
 import { pack } from './pages/replacing.ts';
 import { fromBrowserUrl, toBrowserUrl } from './schemes.ts';
 import { type StandInSession, session } from './sessions.ts';
 import { settings } from './settings.ts';
 
-type Editing = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
-type Loading = 'getURL' | 'loadURL' | 'reload' | 'isLoading' | 'setWindowOpenHandler';
-type Looks = 'userAgent' | 'getUserAgent' | 'setUserAgent' | 'zoomFactor' | 'getZoomFactor' | 'setZoomFactor';
-type Used = Editing | Loading | Looks | 'id' | 'isDestroyed' | 'send' | 'toggleDevTools';
+type EditMember = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
+type LoadMember = 'getURL' | 'loadURL' | 'reload' | 'isLoading' | 'setWindowOpenHandler';
+type ViewMember =
+  'userAgent' | 'getUserAgent' | 'setUserAgent' | 'zoomFactor' | 'getZoomFactor' | 'setZoomFactor';
+type UsedMember = EditMember | LoadMember | ViewMember | 'id' | 'isDestroyed' | 'send' | 'toggleDevTools';
 
 export interface PageOptions {
   bounds: Rectangle;
@@ -28,23 +29,23 @@ export interface PageOptions {
   guestSession?: StandInSession;
 }
 
-let pagesMade = 0;
+let pageCount = 0;
 
-export class StandInPage extends EventEmitter implements Pick<WebContents, Used> {
-  readonly id = ++pagesMade;
+export class StandInPage extends EventEmitter implements Pick<WebContents, UsedMember> {
+  readonly id = ++pageCount;
   readonly session: StandInSession;
   /** The page in the browser, once it is there. */
   browserPage: Page | null = null;
   /** Messages for the page and its frames, in order. */
-  readonly post = createOutbox();
+  readonly sendToPage = createOutbox();
   /** The next document is the host's choice, not the page's. */
   isLoadedByHost = false;
   openHandler: Parameters<WebContents['setWindowOpenHandler']>[0] = () => ({ action: 'allow' });
 
-  #opened: Promise<Page>;
+  #openedPage: Promise<Page>;
   #cdp: CDPSession | null = null;
-  #destroyed = false;
-  #loading = true;
+  #isDestroyed = false;
+  #isLoading = true;
   #userAgent = app.userAgentFallback;
   #zoom = 1;
   #bounds: Rectangle;
@@ -54,24 +55,24 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
     this.session = guestSession ?? session.defaultSession;
     this.#bounds = bounds;
     this.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame && !isSameDocument) this.#loading = true;
+      if (isMainFrame && !isSameDocument) this.#isLoading = true;
     });
-    this.#opened = this.#open(preload);
+    this.#openedPage = this.#open(preload);
     // Whoever loads a page hears of it; until then nobody does.
-    this.#opened.catch(() => {});
+    this.#openedPage.catch(() => {});
   }
 
   get mainFrame(): WebFrameMain {
     if (!this.browserPage) throw new Error('The page has no frame yet');
     return frameOf(this.browserPage.mainFrame());
   }
-  isDestroyed = () => this.#destroyed;
-  isLoading = () => this.#loading;
+  isDestroyed = () => this.#isDestroyed;
+  isLoading = () => this.#isLoading;
   getURL = () => fromBrowserUrl(this.browserPage?.url() ?? '');
 
   /** Settles when the page has loaded; the guards of navigation are for the page's own moves. */
   async loadURL(url: string): Promise<void> {
-    const page = await this.#opened;
+    const page = await this.#openedPage;
     this.isLoadedByHost = true;
     try {
       // In a turn of its own: the driver notes who calls it, and would read the host's whole source map for that.
@@ -79,7 +80,7 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
         setImmediate(() => resolve(page.goto(toBrowserUrl(url), { timeout: 0 })));
       });
     } catch (error) {
-      const { name, code } = loadError(`${error}`);
+      const { name, code } = parseLoadError(`${error}`);
       throw Object.assign(new Error(`${name} (${code}) loading '${url}'`), { errno: code, code: name, url });
     }
   }
@@ -95,7 +96,7 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
 
   send(channel: string, ...args: unknown[]) {
     const message = { kind: 'push' as const, channel, ...pack(args) };
-    if (this.browserPage && !this.#destroyed) this.post(this.browserPage.mainFrame(), message);
+    if (this.browserPage && !this.#isDestroyed) this.sendToPage(this.browserPage.mainFrame(), message);
   }
 
   get userAgent() {
@@ -115,17 +116,17 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
   }
   set zoomFactor(factor: number) {
     this.#zoom = factor;
-    void this.#applyRoom();
+    void this.#applyViewportSize();
   }
   getZoomFactor = () => this.#zoom;
   setZoomFactor = (factor: number) => {
     this.zoomFactor = factor;
   };
 
-  place(bounds: Rectangle) {
+  setBounds(bounds: Rectangle) {
     this.#bounds = bounds;
-    void this.#applyRoom();
-    void this.#applyPlace();
+    void this.#applyViewportSize();
+    void this.#applyWindowBounds();
   }
 
   /** The browser's own window stays, so the page is told what it would see. */
@@ -135,19 +136,19 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
   }
 
   toggleDevTools() {}
-  undo = () => this.#press('ControlOrMeta+z');
-  redo = () => this.#press('ControlOrMeta+Shift+z');
-  cut = () => this.#press('ControlOrMeta+x');
-  copy = () => this.#press('ControlOrMeta+c');
-  paste = () => this.#press('ControlOrMeta+v');
-  pasteAndMatchStyle = () => this.#press('ControlOrMeta+Shift+v');
-  delete = () => this.#press('Delete');
-  selectAll = () => this.#press('ControlOrMeta+a');
+  undo = () => this.#pressKeys('ControlOrMeta+z');
+  redo = () => this.#pressKeys('ControlOrMeta+Shift+z');
+  cut = () => this.#pressKeys('ControlOrMeta+x');
+  copy = () => this.#pressKeys('ControlOrMeta+c');
+  paste = () => this.#pressKeys('ControlOrMeta+v');
+  pasteAndMatchStyle = () => this.#pressKeys('ControlOrMeta+Shift+v');
+  delete = () => this.#pressKeys('Delete');
+  selectAll = () => this.#pressKeys('ControlOrMeta+a');
 
   close() {
-    this.#end();
+    this.#markDestroyed();
     // One that is still being opened goes as soon as it is there.
-    this.#opened.then((page) => page.close()).catch(() => {});
+    this.#openedPage.then((page) => page.close()).catch(() => {});
   }
 
   async #open(preload: string | undefined): Promise<Page> {
@@ -155,29 +156,33 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
     this.#cdp = await page.context().newCDPSession(page);
     this.browserPage = page;
     if (this.session === session.defaultSession) await connectToHost(this, page, this.#cdp, preload);
-    await Promise.all([this.#applyRoom(), this.#applyPlace(), watchNavigation(this, page, this.#cdp)]);
+    await Promise.all([
+      this.#applyViewportSize(),
+      this.#applyWindowBounds(),
+      watchNavigation(this, page, this.#cdp),
+    ]);
     this.userAgent = this.#userAgent;
     page.on('load', () => {
-      this.#loading = false;
+      this.#isLoading = false;
       void this.session.applyPermissions(this, page);
       this.emit('did-finish-load', {});
     });
-    page.on('download', (download) => receiveDownload(this, download));
+    page.on('download', (download) => handleDownload(this, download));
     page.on('crash', () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }));
-    page.on('close', () => this.#end());
+    page.on('close', () => this.#markDestroyed());
     return page;
   }
 
   /** The window is this large; a page zoomed out has more room in it. */
-  async #applyRoom() {
+  async #applyViewportSize() {
     const { width, height } = this.#bounds;
-    const room = { width: Math.round(width / this.#zoom), height: Math.round(height / this.#zoom) };
-    if (this.browserPage?.viewportSize()) await this.browserPage.setViewportSize(room).catch(() => {});
+    const viewport = { width: Math.round(width / this.#zoom), height: Math.round(height / this.#zoom) };
+    if (this.browserPage?.viewportSize()) await this.browserPage.setViewportSize(viewport).catch(() => {});
   }
 
   /** On a screen the browser's own window is moved, as far as there is room. */
-  async #applyPlace() {
-    if (settings.headless || !this.#cdp) return;
+  async #applyWindowBounds() {
+    if (settings.isHeadless || !this.#cdp) return;
     const expression = '[screen.availWidth, screen.availHeight]';
     const { result } = await this.#cdp.send('Runtime.evaluate', { expression, returnByValue: true });
     const [roomWidth, roomHeight] = result.value as [number, number];
@@ -189,13 +194,13 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
     await this.#cdp.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
   }
 
-  #press(keys: string) {
+  #pressKeys(keys: string) {
     this.browserPage?.keyboard.press(keys).catch(() => {});
   }
 
-  #end() {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
+  #markDestroyed() {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
     this.emit('destroyed');
   }
 }

@@ -5,24 +5,24 @@ import { desk } from './desk.ts';
 import * as electron from './electron.ts';
 import { lateAnswers } from './pages/channels.ts';
 
-const everything = { ...electron, desk, lateAnswers };
-export type Shell = typeof everything;
+const shellParts = { ...electron, desk, lateAnswers };
+export type Shell = typeof shellParts;
 
-export interface Call {
+export interface RemoteCall {
   id: number;
   source: string;
   argument: unknown;
 }
-export type Answer = { id: number; value: unknown } | { id: number; error: string };
+export type RemoteAnswer = { id: number; value: unknown } | { id: number; error: string };
 
-process.on('message', async ({ id, source, argument }: Call) => {
-  const answer = (message: Answer) => void process.send?.(message);
+process.on('message', async ({ id, source, argument }: RemoteCall) => {
+  const sendAnswer = (message: RemoteAnswer) => void process.send?.(message);
   try {
     // biome-ignore lint/security/noGlobalEval: the parent process sends its own code.
     const run = globalThis.eval(`(${source})`);
-    answer({ id, value: await run(everything, argument) });
+    sendAnswer({ id, value: await run(shellParts, argument) });
   } catch (error) {
-    answer({ id, error: String((error as Error)?.stack ?? error) });
+    sendAnswer({ id, error: String((error as Error)?.stack ?? error) });
   }
 });
 // Nobody is left to end it.

@@ -11,7 +11,7 @@ import type { Protocol } from 'electron';
 
 type Handler = Parameters<Protocol['handle']>[1];
 
-const handlers = new Map<string, Handler>();
+const handlersByScheme = new Map<string, Handler>();
 const schemes: string[] = [];
 
 /** The pattern of all host names that stand for such a scheme. */
@@ -23,11 +23,11 @@ export const protocol: Pick<
 > = {
   registerSchemesAsPrivileged: (custom) => void schemes.push(...custom.map(({ scheme }) => scheme)),
   handle(scheme, handler) {
-    if (handlers.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`);
-    handlers.set(scheme, handler);
+    if (handlersByScheme.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`);
+    handlersByScheme.set(scheme, handler);
   },
-  unhandle: (scheme) => void handlers.delete(scheme),
-  isProtocolHandled: (scheme) => handlers.has(scheme),
+  unhandle: (scheme) => void handlersByScheme.delete(scheme),
+  isProtocolHandled: (scheme) => handlersByScheme.has(scheme),
 };
 
 /** tqxapp://bundle/a → http://bundle.tqxapp.scheme.localhost/a; every other URL stays. */
@@ -41,7 +41,7 @@ export function fromBrowserUrl(url: string): string {
 }
 
 /** By address, which nobody can guess. */
-const offered = new Map<string, Uint8Array>();
+const bytesByAddress = new Map<string, Uint8Array>();
 
 /**
  * Until they are withdrawn, a page finds them at the address. Its host is no other's: browsers ask one for six things at a
@@ -49,43 +49,43 @@ const offered = new Map<string, Uint8Array>();
  */
 export function offerBytes(bytes: Uint8Array): string {
   const address = `http://bytes.scheme.localhost/${randomUUID()}`;
-  offered.set(address, bytes);
+  bytesByAddress.set(address, bytes);
   return address;
 }
 
-export const withdrawBytes = (address: string) => void offered.delete(address);
+export const withdrawBytes = (address: string) => void bytesByAddress.delete(address);
 
-let listening: Promise<number> | null = null;
+let serverPort: Promise<number> | null = null;
 
 export function schemeServerPort(): Promise<number> {
-  listening ??= listen();
-  return listening;
+  serverPort ??= startServer();
+  return serverPort;
 }
 
-async function listen(): Promise<number> {
+async function startServer(): Promise<number> {
   const server = createServer((request, response) => {
-    answer(request, response).catch(() => response.destroy());
+    answerRequest(request, response).catch(() => response.destroy());
   });
   server.listen(0, '127.0.0.1').unref();
   await once(server, 'listening');
   return (server.address() as AddressInfo).port;
 }
 
-async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function answerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const address = `http://${request.headers.host}${request.url}`;
-  const bytes = offered.get(address);
+  const bytes = bytesByAddress.get(address);
   if (bytes) {
     response.writeHead(200, { 'access-control-allow-origin': '*', 'cache-control': 'no-store' }).end(bytes);
     return;
   }
   const url = fromBrowserUrl(address);
-  const handler = handlers.get(new URL(url).protocol.slice(0, -1));
+  const handler = handlersByScheme.get(new URL(url).protocol.slice(0, -1));
   if (!handler) throw new Error(`No handler for ${url}`);
 
-  const gone = new AbortController();
-  response.on('close', () => gone.abort());
+  const requestAbort = new AbortController();
+  response.on('close', () => requestAbort.abort());
   const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
-  const answered = await handler(
+  const reply = await handler(
     new Request(url, {
       method: request.method,
       headers: Object.entries(request.headersDistinct).flatMap(([name, values]) =>
@@ -93,15 +93,15 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
       ),
       body: hasBody ? (Readable.toWeb(request) as ReadableStream) : null,
       duplex: 'half',
-      signal: gone.signal,
+      signal: requestAbort.signal,
     }),
   );
 
-  response.statusCode = answered.status;
-  response.setHeaders(answered.headers);
+  response.statusCode = reply.status;
+  response.setHeaders(reply.headers);
   // The browser would keep the backend's answers on disk, in clear.
-  if (!answered.headers.has('cache-control')) response.setHeader('cache-control', 'no-store');
+  if (!reply.headers.has('cache-control')) response.setHeader('cache-control', 'no-store');
   response.flushHeaders();
-  if (answered.body) await pipeline(Readable.fromWeb(answered.body as never), response);
+  if (reply.body) await pipeline(Readable.fromWeb(reply.body as never), response);
   else response.end();
 }

@@ -38,9 +38,9 @@ function readKey(): Buffer<ArrayBuffer> {
   try {
     return Buffer.from(JSON.parse(readFileSync(file, 'utf8')).os_crypt.encrypted_key, 'base64');
   } catch {
-    const made = randomBytes(32);
-    const settings = { os_crypt: { encrypted_key: made.toString('base64') } };
+    const newKey = randomBytes(32);
+    const settings = { os_crypt: { encrypted_key: newKey.toString('base64') } };
     writeFileSync(file, JSON.stringify(settings), { mode: 0o600 });
-    return made;
+    return newKey;
   }
 }

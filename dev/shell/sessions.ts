@@ -8,7 +8,7 @@ import { protocol } from './schemes.ts';
 
 export { protocol };
 
-type Used =
+type UsedMember =
   | 'setProxy'
   | 'setPermissionRequestHandler'
   | 'setPermissionCheckHandler'
@@ -18,14 +18,14 @@ type PermissionHandler = Parameters<Session['setPermissionRequestHandler']>[0];
 type RequestFilter = Parameters<WebRequest['onBeforeRequest']>[0];
 
 /** The host's names for what a page may ask for, and the browser's. */
-const PERMISSIONS = {
+const BROWSER_PERMISSIONS = {
   'clipboard-sanitized-write': 'clipboard-write',
   'clipboard-read': 'clipboard-read',
   notifications: 'notifications',
   geolocation: 'geolocation',
 } as const;
 
-export class StandInSession extends EventEmitter implements Pick<Session, Used> {
+export class StandInSession extends EventEmitter implements Pick<Session, UsedMember> {
   /** The name of a guests' session; the application's own has none. */
   readonly partition: string;
   readonly protocol = protocol;
@@ -39,13 +39,13 @@ export class StandInSession extends EventEmitter implements Pick<Session, Used> 
   permissionCheck: Parameters<Session['setPermissionCheckHandler']>[0] = null;
   devicePermission: Parameters<Session['setDevicePermissionHandler']>[0] = null;
   displayMedia: Parameters<Session['setDisplayMediaRequestHandler']>[0] = null;
-  #permissions: PermissionHandler = null;
+  #permissionHandler: PermissionHandler = null;
 
   async setProxy(config: ProxyConfig) {
     this.proxy = config;
   }
   setPermissionRequestHandler(handler: PermissionHandler) {
-    this.#permissions = handler;
+    this.#permissionHandler = handler;
   }
   setPermissionCheckHandler(handler: typeof this.permissionCheck) {
     this.permissionCheck = handler;
@@ -63,7 +63,7 @@ export class StandInSession extends EventEmitter implements Pick<Session, Used> 
   }
 
   /** Whether the host's filter stops a request. */
-  cancels(url: string): Promise<boolean> {
+  isRequestCancelled(url: string): Promise<boolean> {
     return new Promise((resolve) => {
       if (!this.requestFilter) return resolve(false);
       this.requestFilter({ url } as never, ({ cancel = false }) => resolve(cancel));
@@ -71,19 +71,22 @@ export class StandInSession extends EventEmitter implements Pick<Session, Used> 
   }
 
   /** What the host answers to a page that asks for this permission. */
-  asksFor(page: StandInPage, permission: string, requestingUrl = page.getURL()): Promise<boolean> {
+  isPermitted(page: StandInPage, permission: string, requestingUrl = page.getURL()): Promise<boolean> {
     return new Promise((resolve) => {
-      if (!this.#permissions) return resolve(true);
-      this.#permissions(page as never, permission as never, resolve, { requestingUrl, isMainFrame: true });
+      if (!this.#permissionHandler) return resolve(true);
+      this.#permissionHandler(page as never, permission as never, resolve, {
+        requestingUrl,
+        isMainFrame: true,
+      });
     });
   }
 
   /** A browser can't be asked when a page asks, so the host is asked for everything once a page has loaded. */
   async applyPermissions(page: StandInPage, browserPage: Page) {
-    const asked = Object.entries(PERMISSIONS).map(async ([name, browserName]) =>
-      (await this.asksFor(page, name)) ? [browserName] : [],
+    const permissionChecks = Object.entries(BROWSER_PERMISSIONS).map(async ([name, browserName]) =>
+      (await this.isPermitted(page, name)) ? [browserName] : [],
     );
-    const granted = (await Promise.all(asked)).flat();
+    const granted = (await Promise.all(permissionChecks)).flat();
     await browserPage
       .context()
       .grantPermissions(granted, { origin: new URL(browserPage.url()).origin })
@@ -91,13 +94,13 @@ export class StandInSession extends EventEmitter implements Pick<Session, Used> 
   }
 }
 
-const partitions = new Map<string, StandInSession>();
+const sessionsByPartition = new Map<string, StandInSession>();
 
 export const session = {
   defaultSession: new StandInSession(),
   fromPartition(name: string): StandInSession {
-    const partition = partitions.get(name) ?? new StandInSession(name);
-    partitions.set(name, partition);
+    const partition = sessionsByPartition.get(name) ?? new StandInSession(name);
+    sessionsByPartition.set(name, partition);
     return partition;
   },
 };

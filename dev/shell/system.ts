@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import type { Display, Rectangle, Shell } from 'electron';
 import { desk } from './desk.ts';
-import { say } from './say.ts';
+import { printFromShell } from './say.ts';
 import { settings } from './settings.ts';
 
 export const screen = {
@@ -14,19 +14,19 @@ export const screen = {
 };
 
 export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder'> = {
-  openExternal: async (url) => open(url),
+  openExternal: async (url) => openTarget(url),
   async openPath(path) {
-    open(path);
+    openTarget(path);
     return '';
   },
-  showItemInFolder: (path) => open(path),
+  showItemInFolder: (path) => openTarget(path),
 };
 
-function open(target: string): void {
+function openTarget(target: string): void {
   desk.opened.push(target);
   // Where nobody sits at a screen, nothing else opens either.
-  if (settings.headless) {
-    say(`would open ${target}`);
+  if (settings.isHeadless) {
+    printFromShell(`would open ${target}`);
     return;
   }
   const opener = { darwin: 'open', win32: 'explorer' }[process.platform as string] ?? 'xdg-open';

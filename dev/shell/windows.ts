@@ -10,11 +10,11 @@ import type {
 import { app, type Closable, openWindows } from './app.ts';
 import { heldBack } from './events.ts';
 import { StandInPage } from './pages.ts';
-import { say } from './say.ts';
+import { printFromShell } from './say.ts';
 import { settings } from './settings.ts';
 import { screen } from './system.ts';
 
-type Used =
+type UsedMember =
   | 'id'
   | 'close'
   | 'destroy'
@@ -40,22 +40,22 @@ type Used =
   | 'setTitleBarOverlay'
   | 'loadURL';
 
-export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, Used>, Closable {
-  static #made = 0;
+export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, UsedMember>, Closable {
+  static #windowCount = 0;
   static getAllWindows = () => [...openWindows] as BrowserWindow[];
   static getFocusedWindow = () => BrowserWindow.getAllWindows().find((window) => window.isVisible()) ?? null;
   static fromWebContents = (page: StandInPage) =>
     BrowserWindow.getAllWindows().find((window) => window.webContents === page) ?? null;
 
-  readonly id = ++BrowserWindow.#made;
+  readonly id = ++BrowserWindow.#windowCount;
   readonly webContents: StandInPage;
   /** As the host last set it. */
   titleBarOverlay: TitleBarOverlayOptions | null;
 
   #bounds: Rectangle;
   #state: 'normal' | 'minimized' | 'maximized' = 'normal';
-  #visible: boolean;
-  #destroyed = false;
+  #isShown: boolean;
+  #isDestroyed = false;
   #title: string;
   #backgroundColor: string;
 
@@ -66,7 +66,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     const { x = Math.round((workArea.width - width) / 2), y = Math.round((workArea.height - height) / 2) } =
       options;
     this.#bounds = { x, y, width, height };
-    this.#visible = options.show ?? true;
+    this.#isShown = options.show ?? true;
     this.#title = options.title ?? app.name;
     this.#backgroundColor = options.backgroundColor ?? '#FFFFFF';
     this.titleBarOverlay = typeof titleBarOverlay === 'object' ? titleBarOverlay : null;
@@ -74,34 +74,34 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     openWindows.add(this);
 
     this.webContents.once('painted', () => this.emit('ready-to-show', {}));
-    this.webContents.on('dom-ready', () => void this.#followTitle());
+    this.webContents.on('dom-ready', () => void this.#updateTitle());
     // The user has closed the browser's window, which can't be held back any more.
     this.webContents.on('destroyed', () => {
-      if (!this.#destroyed) this.emit('close', { preventDefault() {}, defaultPrevented: false });
+      if (!this.#isDestroyed) this.emit('close', { preventDefault() {}, defaultPrevented: false });
       this.destroy();
     });
     this.webContents.on('moved-by-user', (bounds: Rectangle) => {
       this.#bounds = bounds;
       this.emit('resize');
     });
-    if (settings.headless && settings.picture)
+    if (settings.isHeadless && settings.pictureFile)
       this.webContents.once('did-finish-load', () => void this.#savePicture());
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
 
   close() {
-    if (!this.#destroyed && !heldBack(this, 'close')) this.destroy();
+    if (!this.#isDestroyed && !heldBack(this, 'close')) this.destroy();
   }
   destroy() {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
     openWindows.delete(this);
     this.webContents.close();
     this.emit('closed');
-    app.windowClosed();
+    app.handleWindowClosed();
   }
-  isDestroyed = () => this.#destroyed;
+  isDestroyed = () => this.#isDestroyed;
   /** The user shuts Windows down. The process ends with the listeners, whatever they have begun. */
   endUserSession() {
     this.emit('session-end', { reasons: ['shutdown'] });
@@ -109,18 +109,18 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   }
 
   show() {
-    this.#visible = true;
+    this.#isShown = true;
     this.emit('show');
   }
   hide() {
-    this.#visible = false;
+    this.#isShown = false;
     this.webContents.loseFocus();
     this.emit('blur');
     this.emit('hide');
   }
-  isVisible = () => this.#visible && !this.#destroyed;
+  isVisible = () => this.#isShown && !this.#isDestroyed;
   focus() {
-    if (!settings.headless) this.webContents.browserPage?.bringToFront().catch(() => {});
+    if (!settings.isHeadless) this.webContents.browserPage?.bringToFront().catch(() => {});
     this.emit('focus');
   }
   isFocused = () => this.isVisible();
@@ -137,19 +137,19 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   /** Also shows the window. */
   maximize() {
     this.#state = 'maximized';
-    if (!this.#visible) this.show();
-    this.#resized();
+    if (!this.#isShown) this.show();
+    this.#applyBounds();
   }
   unmaximize() {
     this.#state = 'normal';
-    this.#resized();
+    this.#applyBounds();
   }
   isMaximized = () => this.#state === 'maximized';
 
   getBounds = () => (this.isMaximized() ? screen.getPrimaryDisplay().workArea : { ...this.#bounds });
   setBounds(bounds: Partial<Rectangle>) {
     this.#bounds = { ...this.#bounds, ...bounds };
-    this.#resized();
+    this.#applyBounds();
   }
   getContentSize() {
     const { width, height } = this.getBounds();
@@ -168,22 +168,22 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.titleBarOverlay = overlay;
   }
 
-  #resized() {
-    this.webContents.place(this.getBounds());
+  #applyBounds() {
+    this.webContents.setBounds(this.getBounds());
     this.emit('resize');
   }
 
-  async #followTitle() {
+  async #updateTitle() {
     const title = (await this.webContents.browserPage?.title().catch(() => '')) ?? '';
     if (!heldBack(this, 'page-title-updated', {}, title, true)) this.#title = title;
   }
 
   async #savePicture() {
-    const file = path.resolve(settings.picture!);
+    const file = path.resolve(settings.pictureFile!);
     const page = this.webContents.browserPage!;
     // Give what the page asks of the host a moment to arrive.
     await page.waitForTimeout(500);
     await page.screenshot({ path: file });
-    say(`No display here, so the window is on no screen. A picture of it: ${file}`);
+    printFromShell(`No display here, so the window is on no screen. A picture of it: ${file}`);
   }
 }

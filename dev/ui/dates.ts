@@ -2,17 +2,17 @@
 const DAY_MS = 24 * 60 * 60 * 1000;
 /** A day that was longer ago, or is still to come, says its year. Last December needs none in January. */
 const SAME_YEAR_DAYS = 300;
-const TIME = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit' });
-const DATE = new Intl.DateTimeFormat('zh-CN', { month: 'long', day: 'numeric' });
-const WHOLE_DATE = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'long' });
+const TIME_FORMAT = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit' });
+const DATE_FORMAT = new Intl.DateTimeFormat('zh-CN', { month: 'long', day: 'numeric' });
+const FULL_DATE_FORMAT = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'long' });
 
 /** Of an ISO time, or of milliseconds since the epoch. */
-export function whenOf(time: string | number): string {
+export function formatTime(time: string | number): string {
   const then = new Date(time);
   const days = Math.round((startOfDay(new Date()) - startOfDay(then)) / DAY_MS);
-  if (days < 0 || days > SAME_YEAR_DAYS) return WHOLE_DATE.format(then);
-  const day = { 0: '', 1: '昨天 ' }[days] ?? `${DATE.format(then)} `;
-  return day + TIME.format(then);
+  if (days < 0 || days > SAME_YEAR_DAYS) return FULL_DATE_FORMAT.format(then);
+  const day = { 0: '', 1: '昨天 ' }[days] ?? `${DATE_FORMAT.format(then)} `;
+  return day + TIME_FORMAT.format(then);
 }
 
 function startOfDay(time: Date): number {

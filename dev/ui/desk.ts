@@ -6,12 +6,12 @@ import { type Conversations, conversationsOf, openConversations } from './conver
 import { openDraft } from './conversation/draft.ts';
 import { purgeSession } from './conversation/purge.ts';
 import type { ShownTurn } from './conversation/question.ts';
-import { questionBox, turnToQuestion } from './conversation/questionField.ts';
-import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
+import { focusQuestionBox, questionBox } from './conversation/questionField.ts';
+import { type CaseFiles, createCaseFiles } from './files/caseFiles.ts';
 import { focusWhenDrawn } from './frame/focus.ts';
-import { refuseWhileGoing, removeOnce } from './goingAway.ts';
+import { refuseWhileRemoving, removeOnce } from './goingAway.ts';
 import { notifyFailure } from './notices.ts';
-import { occasions } from './occasions.ts';
+import { pageEvents } from './occasions.ts';
 import { pause } from './pause.ts';
 import {
   activateWorkspace,
@@ -36,7 +36,11 @@ export const desk = signal<Desk>({
 });
 
 /** Words that name a client's files are for the page of his own case: another client may sit beside the user by now. */
-export const toldIn = (workspaceId: string, words: string, elsewhere: string): ReadonlySignal<string> =>
+export const textForWorkspace = (
+  workspaceId: string,
+  words: string,
+  elsewhere: string,
+): ReadonlySignal<string> =>
   computed(() => {
     const { files, conversations } = desk.value;
     // Without what was kept, its conversations know no workspace.
@@ -44,23 +48,23 @@ export const toldIn = (workspaceId: string, words: string, elsewhere: string): R
   });
 
 /** After an answer's end so much time is left for what belongs to it, such as sources that were looked up late. */
-const LAST_NEWS_MS = 1000;
+const LATE_NEWS_MS = 1000;
 /** An engine may have to start first. */
-const OPENS_WITHIN_MS = 60_000;
+const OPENING_LIMIT_MS = 60_000;
 /** Conversations that aren't open and still have something to tell: they are followed until they have finished. */
-const aside = signal<readonly Conversation[]>([]);
+const backgroundConversations = signal<readonly Conversation[]>([]);
 /** Of these, and of the open one, something may come although no answer is being written. */
-const expectant = signal<readonly Conversation[]>([]);
+const conversationsExpectingNews = signal<readonly Conversation[]>([]);
 effect(() => {
   const isBusy = (conversation: Conversation) =>
-    conversation.isAnswering.value || expectant.value.includes(conversation);
-  const finished = aside.value.filter((conversation) => !isBusy(conversation));
+    conversation.isAnswering.value || conversationsExpectingNews.value.includes(conversation);
+  const finished = backgroundConversations.value.filter((conversation) => !isBusy(conversation));
   for (const conversation of finished) conversation.close();
-  if (finished.length > 0) aside.value = aside.value.filter(isBusy);
+  if (finished.length > 0) backgroundConversations.value = backgroundConversations.value.filter(isBusy);
 });
 
 /** Follows it so long, whether it answers or not. */
-export function expectNews(conversation: Conversation, withinMs: number): void {
+export function followFor(conversation: Conversation, withinMs: number): void {
   void followDuring(conversation, pause(withinMs));
 }
 
@@ -69,54 +73,57 @@ export async function followDuring<Result>(
   conversation: Conversation,
   work: Promise<Result>,
 ): Promise<Result> {
-  expectant.value = [...expectant.value, conversation];
+  conversationsExpectingNews.value = [...conversationsExpectingNews.value, conversation];
   try {
     return await work;
   } finally {
-    expectant.value = expectant.value.toSpliced(expectant.value.indexOf(conversation), 1);
+    conversationsExpectingNews.value = conversationsExpectingNews.value.toSpliced(
+      conversationsExpectingNews.value.indexOf(conversation),
+      1,
+    );
   }
 }
 
-occasions.turnEnded.hear(({ conversation }) => expectNews(conversation, LAST_NEWS_MS));
+pageEvents.turnEnded.subscribe(({ conversation }) => followFor(conversation, LATE_NEWS_MS));
 
 /** Follows a conversation without showing it; a new one where there is no id. */
-export async function openAside(
+export async function openInBackground(
   id: string | null,
   conversations = desk.value.conversations,
 ): Promise<Conversation> {
-  refuseWhileGoing(id);
+  refuseWhileRemoving(id);
   const followed = followedConversation(id);
   if (followed) return followed;
   const conversation = new Conversation(id, conversations);
-  expectNews(conversation, OPENS_WITHIN_MS);
-  aside.value = [...aside.value, conversation];
-  await (id ? conversation.open() : conversation.session());
+  followFor(conversation, OPENING_LIMIT_MS);
+  backgroundConversations.value = [...backgroundConversations.value, conversation];
+  await (id ? conversation.open() : conversation.ensureSession());
   return conversation;
 }
 
-let leaveWorkspace = new AbortController();
+let workspaceAbort = new AbortController();
 let opening = Promise.resolve();
 
-export async function signedIn(who: User): Promise<void> {
+export async function handleSignIn(signedInUser: User): Promise<void> {
   provideModelAccess().catch(notifyFailure);
   await openWorkspace();
-  user.value = who;
+  user.value = signedInUser;
   focusWhenDrawn(questionBox);
 }
 
 /** Every way of the user to another workspace ends here. Where he has asked for yet another one since, that counts. */
-export async function goToWorkspace(workspaceId: string, isWanted: () => boolean): Promise<void> {
+export async function switchWorkspace(workspaceId: string, isWanted: () => boolean): Promise<void> {
   try {
     if (isWanted()) await activateWorkspace(workspaceId);
     // Also the one that is open: its folder may be another one by now.
     if (isWanted()) await openWorkspace();
   } finally {
-    await openActive();
+    await openActiveWorkspace();
   }
 }
 
 /** What is open stays: a lost folder may be missed only when the user has long been writing in another workspace. */
-export async function openActive(): Promise<void> {
+export async function openActiveWorkspace(): Promise<void> {
   await opening;
   const { active } = await readWorkspaces();
   const isOpen = active?.id === desk.value.files?.workspaceId;
@@ -125,14 +132,14 @@ export async function openActive(): Promise<void> {
 
 /** Opens the workspace that is now the active one. Whoever is overtaken waits for the last. */
 function openWorkspace(): Promise<void> {
-  opening = openNow();
+  opening = loadWorkspace();
   return opening;
 }
 
-async function openNow(): Promise<void> {
-  leaveWorkspace.abort();
-  leaveWorkspace = new AbortController();
-  const left = leaveWorkspace.signal;
+async function loadWorkspace(): Promise<void> {
+  workspaceAbort.abort();
+  workspaceAbort = new AbortController();
+  const leftWorkspace = workspaceAbort.signal;
   const workspaces = await readWorkspaces().catch(
     ({ message }: Error): Workspaces => ({ all: [], active: null, problem: message }),
   );
@@ -142,17 +149,18 @@ async function openNow(): Promise<void> {
     notifyFailure(error);
     return conversationsOf();
   });
-  if (left.aborted) return opening;
-  const files = active && caseFilesOf(active.id, left);
+  if (leftWorkspace.aborted) return opening;
+  const files = active && createCaseFiles(active.id, leftWorkspace);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
-  aside.value = [...aside.value, conversation];
+  backgroundConversations.value = [...backgroundConversations.value, conversation];
   openDraft(desk.value.conversation).catch(notifyFailure);
-  for (const other of aside.value) if (other.conversations !== conversations) other.takeBackUnsent();
-  occasions.workspaceChanged.tell(active).catch(notifyFailure);
+  for (const other of backgroundConversations.value)
+    if (other.conversations !== conversations) other.cancelUnsent();
+  pageEvents.workspaceChanged.emit(active).catch(notifyFailure);
   if (!files) return;
   const rescan = () => files.rescan().catch(notifyFailure);
-  watchWorkspace(active.id, rescan, left);
+  watchWorkspace(active.id, rescan, leftWorkspace);
   // Nobody waits for the scan: of a large case on a file server it takes minutes.
   await files.refresh().catch(notifyFailure);
   rescan();
@@ -166,18 +174,21 @@ export async function refreshWorkspaces(): Promise<void> {
 
 /** Null begins a new one. */
 export async function openConversation(id: string | null): Promise<void> {
-  refuseWhileGoing(id);
+  refuseWhileRemoving(id);
   const { conversation, conversations } = desk.value;
   const followed = followedConversation(id);
   const next = followed ?? new Conversation(id, conversations);
   if (next !== conversation) {
     desk.value = { ...desk.value, conversation: next };
-    aside.value = [...aside.value.filter((other) => other !== next), conversation];
+    backgroundConversations.value = [
+      ...backgroundConversations.value.filter((other) => other !== next),
+      conversation,
+    ];
     openDraft(next).catch(notifyFailure);
   }
-  turnToQuestion();
-  if (id) occasions.conversationOpened.tell(next).catch(notifyFailure);
-  await (followed ? next.session() : next.open());
+  focusQuestionBox();
+  if (id) pageEvents.conversationOpened.emit(next).catch(notifyFailure);
+  await (followed ? next.ensureSession() : next.open());
 }
 
 /** The open one, or one that still answers. */
@@ -186,7 +197,10 @@ export function followedConversation(id: string | null): Conversation | undefine
 }
 
 /** Also of workspaces that aren't open. */
-export const followedConversations = (): readonly Conversation[] => [desk.value.conversation, ...aside.value];
+export const followedConversations = (): readonly Conversation[] => [
+  desk.value.conversation,
+  ...backgroundConversations.value,
+];
 
 /** As they stand, or were last seen where the conversation isn't followed. */
 export async function turnsOf(conversations: Conversations, id: string): Promise<readonly ShownTurn[]> {
@@ -195,19 +209,19 @@ export async function turnsOf(conversations: Conversations, id: string): Promise
 
 /** For good. Following it would begin its record anew, so that ends first. It stays in the list when anything fails. */
 export const deleteConversation = (id: string, conversations: Conversations): Promise<void> =>
-  removeOnce(id, () => deleteNow(id, conversations));
+  removeOnce(id, () => deleteWithSessions(id, conversations));
 
-async function deleteNow(id: string, conversations: Conversations): Promise<void> {
+async function deleteWithSessions(id: string, conversations: Conversations): Promise<void> {
   const { conversation } = desk.value;
   const followed = followedConversation(id);
   if (followed === conversation) await openConversation(null);
-  aside.value = aside.value.filter((other) => other !== followed);
+  backgroundConversations.value = backgroundConversations.value.filter((other) => other !== followed);
   const turns = followed?.turns ?? (await conversations.readTurns(id));
-  followed?.forget();
+  followed?.discard();
   for (const { subSessionId } of turns.flatMap(({ subAgents = [] }) => subAgents))
     await purgeSession(subSessionId);
   await purgeSession(id);
-  await occasions.conversationDeleted.tell({ id });
+  await pageEvents.conversationDeleted.emit({ id });
   await conversations.remove(id);
 }
 

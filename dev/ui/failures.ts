@@ -6,7 +6,7 @@ import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/ag
 import {
   type DshBridgeError,
   type DshBridgeErrorCode,
-  EXPORT_FAILURES,
+  EXPORT_FAILURE_MESSAGES,
 } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   classifyDshRuntimeGate,
@@ -72,10 +72,11 @@ const AGENT_FAILURES = {
   'approval-not-found': '这项请求已经失效',
   'question-settled': '这个问题不用再答复了',
   'question-not-found': '这个问题已经失效',
-  [EXPORT_FAILURES.noWorker]: '文档组件还没有就绪，请稍后再试',
-  [EXPORT_FAILURES.notWritten]: '没能生成文件，请稍后再试',
+  [EXPORT_FAILURE_MESSAGES.workerUnavailable]: '文档组件还没有就绪，请稍后再试',
+  [EXPORT_FAILURE_MESSAGES.exportFailed]: '没能生成文件，请稍后再试',
 } satisfies Record<
-  Exclude<DshBridgeErrorCode, OtherAgentFailure> | (typeof EXPORT_FAILURES)[keyof typeof EXPORT_FAILURES],
+  | Exclude<DshBridgeErrorCode, OtherAgentFailure>
+  | (typeof EXPORT_FAILURE_MESSAGES)[keyof typeof EXPORT_FAILURE_MESSAGES],
   string
 >;
 
@@ -103,12 +104,12 @@ export const wordsForUnsavedFile = (outcome: UnsavedFile, reason = ''): string =
   ownValue(UNSAVED_REASONS, reason) ?? UNSAVED_FILES[outcome];
 
 /** The host writes no other encoding, so it takes another program. */
-export const MAKE_IT_UTF8 = '请在记事本里另存为 UTF-8 编码';
+export const UTF8_ADVICE = '请在记事本里另存为 UTF-8 编码';
 
 /** The host's own words for a file that isn't sent, and more where the user can do something about it. */
 export const wordsForUnsentFile = (message: string): string =>
   message
-    .replace(WORKSPACE_NOT_UTF8_NOTICE, `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来`)
+    .replace(WORKSPACE_NOT_UTF8_NOTICE, `不是 UTF-8 编码，${UTF8_ADVICE}，再附上来`)
     .replace(
       WORKSPACE_UNAVAILABLE_NOTICE,
       '附上的文件读不了：文件夹可能已改名、移走或断开，或者文件正被其他程序使用',
@@ -137,8 +138,8 @@ export function wordsForTurnFailure({
   failureCode,
   failureMessage,
 }: Pick<DshTurnView, 'failureCode' | 'failureMessage'>): string {
-  const told = `${failureCode} ${failureMessage}`;
-  const known = Object.entries(TURN_FAILURES).find(([code]) => told.includes(code));
+  const failureText = `${failureCode} ${failureMessage}`;
+  const known = Object.entries(TURN_FAILURES).find(([code]) => failureText.includes(code));
   if (known) return known[1];
   const isProse = failureMessage && isForUser(failureMessage) && !failureMessage.includes('{"');
   return isProse ? failureMessage : DSH_RUNTIME_FAILURE_COPY.unknown.userCopy;
@@ -161,9 +162,9 @@ export const isTooLongToKeep = ({ cause }: Error): boolean =>
 export function wordsForWorkspaceFailure(error: unknown): string {
   const code = storeFailureOf(error);
   if (code) return WORKSPACE_FAILURES[code];
-  const [, diskCode, place] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
+  const [, diskCode, path] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
   // Such as the folder of a deleted file that is to come back.
-  if (diskCode === 'ENOENT' && place) return `找不到 ${place}，它可能已改名或移走`;
+  if (diskCode === 'ENOENT' && path) return `找不到 ${path}，它可能已改名或移走`;
   // The host's databases have no code of the system for it.
   const isFull = String(error).endsWith('database or disk is full');
   return ownValue(DISK_FAILURES, isFull ? 'ENOSPC' : diskCode) ?? '没有完成，请稍后再试';

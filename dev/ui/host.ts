@@ -22,19 +22,19 @@ type WorkspaceMethods = Omit<typeof localWorkspace, 'getPathForFile'>;
 const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
 
 /** Where a request can be one of several, its `op` says which, and the answer is the one to that. */
-type Chosen<Several, Op> = Several extends { readonly op?: infer Known }
+type VariantFor<Variants, Op> = Variants extends { readonly op?: infer Known }
   ? Op extends Known
-    ? Several
+    ? Variants
     : never
-  : Several;
+  : Variants;
 
 export async function askAgent<Method extends AgentMethod, Op extends string>(
   method: Method,
-  fields: { readonly op?: Op } & Chosen<AgentInput<ChannelOf<Method>>, Op>,
-): Promise<Chosen<AgentAnswer<ChannelOf<Method>>, Op>> {
+  fields: { readonly op?: Op } & VariantFor<AgentInput<ChannelOf<Method>>, Op>,
+): Promise<VariantFor<AgentAnswer<ChannelOf<Method>>, Op>> {
   const request = dshBridge[method] as (payload: object) => Promise<DshBridgeResult>;
   const answer = await request({ ...requestHead(), ...fields });
-  if (answer.ok) return answer.value as Chosen<AgentAnswer<ChannelOf<Method>>, Op>;
+  if (answer.ok) return answer.value as VariantFor<AgentAnswer<ChannelOf<Method>>, Op>;
   throw new Error(wordsForAgentFailure(answer.error, await agentStatus()), { cause: answer.error });
 }
 
@@ -60,19 +60,19 @@ export async function isPromptOnWay(sessionId: string): Promise<boolean> {
 }
 
 /** Also what this page hasn't been told of. */
-export async function workUnderWay(): Promise<readonly string[]> {
+export async function listRunningWork(): Promise<readonly string[]> {
   const answer = await dshBridge.status();
   return (answer.ok && answer.value.workUnderWay) || [];
 }
 
-export const askWorkspace = asking<WorkspaceMethods>(localWorkspace);
+export const askWorkspace = createCaller<WorkspaceMethods>(localWorkspace);
 /** Sealed documents that the host keeps for the page. */
-export const askCache = asking(conversationCache);
+export const askCache = createCaller(conversationCache);
 
-type Calls<Methods> = { readonly [Method in keyof Methods]: (...input: never[]) => Promise<unknown> };
+type AsyncMethods<Methods> = { readonly [Method in keyof Methods]: (...input: never[]) => Promise<unknown> };
 
 /** For the methods of one object. */
-function asking<Methods extends Calls<Methods>>(methods: Methods) {
+function createCaller<Methods extends AsyncMethods<Methods>>(methods: Methods) {
   return async <Method extends keyof Methods>(
     method: Method,
     ...input: Parameters<Methods[Method]>

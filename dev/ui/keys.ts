@@ -5,14 +5,14 @@ import { attempt } from './notices.ts';
 const IS_MAC = hollarvineDesktop.platform === 'darwin';
 
 /** Where the key went down that is held. */
-let heldAt: EventTarget | null = null;
+let keyDownTarget: EventTarget | null = null;
 
 // It goes on repeating itself, and the focus may be in a text or on another button by then.
 addEventListener(
   'keydown',
   (event) => {
-    if (!event.repeat) heldAt = event.target;
-    if (event.target === heldAt || !['Enter', ' '].includes(event.key)) return;
+    if (!event.repeat) keyDownTarget = event.target;
+    if (event.target === keyDownTarget || !['Enter', ' '].includes(event.key)) return;
     event.preventDefault();
     event.stopPropagation();
   },
@@ -24,16 +24,16 @@ export function isCommand(event: KeyboardEvent, key: string): boolean {
 }
 
 /** Runs the work of a key until the function that it gives is called. */
-export function listenForCommands(work: Readonly<Record<string, () => Promise<unknown>>>): () => void {
-  const listen = (event: KeyboardEvent) => {
-    const [, run] = Object.entries(work).find(([key]) => isCommand(event, key)) ?? [];
+export function listenForCommands(commands: Readonly<Record<string, () => Promise<unknown>>>): () => void {
+  const handleKeyDown = (event: KeyboardEvent) => {
+    const [, run] = Object.entries(commands).find(([key]) => isCommand(event, key)) ?? [];
     if (!run) return;
     event.preventDefault();
     void attempt(run);
   };
-  document.addEventListener('keydown', listen);
-  return () => document.removeEventListener('keydown', listen);
+  document.addEventListener('keydown', handleKeyDown);
+  return () => document.removeEventListener('keydown', handleKeyDown);
 }
 
 /** As it stands in a tooltip. */
-export const commandName = (key: string) => (IS_MAC ? '⌘' : 'Ctrl+') + key.toUpperCase();
+export const shortcutLabel = (key: string) => (IS_MAC ? '⌘' : 'Ctrl+') + key.toUpperCase();

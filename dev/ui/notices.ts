@@ -1,8 +1,8 @@
 // Short messages over the page. One at a time, gone after a while, some with a way to take back what was done.
 import { type ReadonlySignal, signal } from '@preact/signals';
 
-const SHOWN_MS = 8000;
-const DIMMED_AFTER_MS = 300;
+const NOTICE_SHOWN_MS = 8000;
+const BUSY_AFTER_MS = 300;
 
 export interface Notice {
   /** Changes with what else is shown, where that matters. */
@@ -13,53 +13,53 @@ export interface Notice {
   /** Waits for its answer. */
   readonly isQuestion?: boolean;
   /** A question that came while the user was writing. He turns to it when he likes. */
-  readonly isLate?: boolean;
+  readonly isInterruption?: boolean;
 }
 
 export const notice = signal<Notice | null>(null);
-let timer = 0;
+let hideTimer = 0;
 
 export function notify(text: Notice['text'], label = '', action: Notice['action'] = async () => {}): void {
   notice.value = { text, label, action };
-  clearTimeout(timer);
-  timer = setTimeout(hide, SHOWN_MS);
+  clearTimeout(hideTimer);
+  hideTimer = setTimeout(hideNotice, NOTICE_SHOWN_MS);
 }
 
 /** Before what can't be taken back. */
-export function askFirst(text: Notice['text'], label: string, action: Notice['action']): void {
-  clearTimeout(timer);
-  notice.value = { text, label, action, isQuestion: true, isLate: isWriting };
+export function askToConfirm(text: Notice['text'], label: string, action: Notice['action']): void {
+  clearTimeout(hideTimer);
+  notice.value = { text, label, action, isQuestion: true, isInterruption: isWriting };
 }
 
 /** What the user did last was for a text, or sent it. Esc and the command keys turn to something else. */
 let isWriting = false;
-const noteWriting = ({ target, key, ctrlKey, metaKey }: Partial<KeyboardEvent>) => {
+const trackWriting = ({ target, key, ctrlKey, metaKey }: Partial<KeyboardEvent>) => {
   const isCommand = key === 'Escape' || ctrlKey || metaKey;
   isWriting = !isCommand && (target as Element).matches(':read-write, [type=submit]');
 };
 // What is pasted is written, too.
-for (const type of ['click', 'keydown', 'input']) addEventListener(type, noteWriting, true);
+for (const type of ['click', 'keydown', 'input']) addEventListener(type, trackWriting, true);
 
 /** What the user has asked for last, until it is done. */
-let atWork: { readonly button: Element | null } | null = null;
+let runningAction: { readonly button: Element | null } | null = null;
 
 /**
  * Runs what the user has asked for, and tells where it fails. A button that is still at work isn't started again, unless
  * something else was asked for since.
  */
 export async function attempt(work: () => Promise<unknown>, button: Element | null = null): Promise<void> {
-  if (button && atWork?.button === button) return;
+  if (button && runningAction?.button === button) return;
   // Whoever sends what he was writing hasn't answered a question that came meanwhile.
-  if (!isWriting || !notice.value?.isLate) hide();
-  const own = { button };
-  atWork = own;
-  const dimming = setTimeout(() => button?.setAttribute('aria-busy', 'true'), DIMMED_AFTER_MS);
+  if (!isWriting || !notice.value?.isInterruption) hideNotice();
+  const thisAction = { button };
+  runningAction = thisAction;
+  const busyTimer = setTimeout(() => button?.setAttribute('aria-busy', 'true'), BUSY_AFTER_MS);
   await work().catch(notifyFailure);
   // Until the outcome is drawn, a button that goes with it can still be pressed.
   requestAnimationFrame(() => {
-    clearTimeout(dimming);
+    clearTimeout(busyTimer);
     button?.removeAttribute('aria-busy');
-    if (atWork === own) atWork = null;
+    if (runningAction === thisAction) runningAction = null;
   });
 }
 
@@ -74,6 +74,6 @@ export function notifyQuietly(error: unknown): void {
   if (notice.value === null) notifyFailure(error);
 }
 
-function hide(): void {
+function hideNotice(): void {
   notice.value = null;
 }

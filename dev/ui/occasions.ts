@@ -10,33 +10,33 @@ export interface AgentNews {
   readonly news: DshBridgeStreamEvent;
 }
 
-export interface TurnNews {
+export interface EndedTurn {
   readonly conversation: Conversation;
   readonly turn: ShownTurn;
 }
 
 type Listener<News> = (news: News) => unknown;
 
-export const occasions = {
-  agentNews: createOccasion<AgentNews>(),
+export const pageEvents = {
+  agentNews: createEvent<AgentNews>(),
   /** It isn't sent before everybody is done with it, and comes back where a listener fails. */
-  questionAsked: createOccasion<Question>(),
+  questionAsked: createEvent<Question>(),
   /** Told once for each turn, also for one that has ended while nobody looked. */
-  turnEnded: createOccasion<TurnNews>(),
+  turnEnded: createEvent<EndedTurn>(),
   /** One that there was before, not a new one. */
-  conversationOpened: createOccasion<Conversation>(),
+  conversationOpened: createEvent<Conversation>(),
   /** While its turns can still be read. It stays when a listener fails. */
-  conversationDeleted: createOccasion<{ readonly id: string }>(),
+  conversationDeleted: createEvent<{ readonly id: string }>(),
   /** Null when there is none. Also told when the user has signed in. */
-  workspaceChanged: createOccasion<Workspace | null>(),
+  workspaceChanged: createEvent<Workspace | null>(),
 };
 
-function createOccasion<News>() {
+function createEvent<News>() {
   const listeners: Listener<News>[] = [];
   return {
-    hear: (listener: Listener<News>): void => void listeners.push(listener),
+    subscribe: (listener: Listener<News>): void => void listeners.push(listener),
     /** Every listener hears it, even where one fails; the first failure is thrown in the end. */
-    async tell(news: News): Promise<void> {
+    async emit(news: News): Promise<void> {
       const outcomes = await Promise.allSettled(listeners.map(async (listener) => listener(news)));
       const failed = outcomes.find(({ status }) => status === 'rejected');
       if (failed) throw (failed as PromiseRejectedResult).reason;

@@ -2,50 +2,50 @@
 import type { ComponentType } from 'preact';
 import { BrowserTab } from './browser/browserTab.tsx';
 import { ApprovalCards } from './cards/approvalCards.tsx';
-import { noteAgentNews, waitsForUser } from './cards/openCards.ts';
+import { handleAgentNews, isWaitingForUser } from './cards/openCards.ts';
 import { QuestionCards } from './cards/questionCards.tsx';
 import { CloudStates } from './cloud/cloudStates.tsx';
 import { isDeletedOnWeb } from './cloud/copiedFiles.ts';
-import { copyTurn, noteMissedCopies, noteMissedDeletions } from './cloud/copiedTurns.ts';
+import { copyTurn, handleMissedCopies, handleMissedDeletions } from './cloud/copiedTurns.ts';
 import { MessagesFromWeb } from './cloud/messagesFromWeb.tsx';
 import { SharingSwitch } from './cloud/sharingSwitch.tsx';
 import { pullMessages } from './cloud/webMessages.ts';
-import { answerTask, copyMissedTurns } from './cloud/webTasks.ts';
+import { copyMissedTurns, reportAnswer } from './cloud/webTasks.ts';
 import { AgentSwitchedOff } from './conversation/agentSwitchedOff.tsx';
 import { AnswerNotices } from './conversation/answerNotices.tsx';
 import type { Conversation } from './conversation/conversation.ts';
 import type { ConversationEntry } from './conversation/conversations.ts';
-import { offerDeletion } from './conversation/deletion.ts';
+import { confirmDeletion } from './conversation/deletion.ts';
 import { exportConversation } from './conversation/export.ts';
 import { purgeCopies } from './conversation/purge.ts';
 import type { Step, StepProps } from './conversation/steps.tsx';
 import type { TurnProps } from './conversation/turn.tsx';
 import { followUnfinished } from './conversation/unfinished.ts';
-import { awaitFiles } from './delegation/capabilities.ts';
+import { expectCloudFiles } from './delegation/capabilities.ts';
 import { CapabilityChoice, ChosenCapability } from './delegation/capabilityChoice.tsx';
-import { CloudWork, noteCloudWork } from './delegation/cloudWork.tsx';
+import { CloudWork, handleCloudProgress } from './delegation/cloudWork.tsx';
 import { followedConversation } from './desk.ts';
-import { lookForFiles, noteFileNews } from './files/agentFiles.ts';
+import { handleFileEvents, readWaitingFilesSoon } from './files/agentFiles.ts';
 import { AnswerFiles } from './files/answerFiles.tsx';
-import { saveAttached } from './files/attachedTexts.ts';
+import { saveAttachedText } from './files/attachedTexts.ts';
 import type { CaseFile } from './files/caseFiles.ts';
 import { FilesTab } from './files/filesTab.tsx';
-import { beginLists } from './files/lists.ts';
+import { resetLists } from './files/lists.ts';
 import { openDocument, reopenUnsaved } from './files/openDocument.ts';
 import type { MenuItem } from './frame/menu.tsx';
 import { ChosenKnowledgeBases, KnowledgeBaseChoice } from './knowledge/knowledgeBaseChoice.tsx';
 import { knowledgeBases, readKnowledgeBases } from './knowledge/knowledgeBases.ts';
-import { occasions } from './occasions.ts';
+import { pageEvents } from './occasions.ts';
 import { ClosingTheWindow } from './settings/closingTheWindow.tsx';
 import { ThisComputer } from './settings/thisComputer.tsx';
 import { Updates } from './settings/updates.tsx';
 import { SourceCount } from './sources/sourceLinks.tsx';
 import { SourcesTab } from './sources/sourcesTab.tsx';
 import { SubAgentSteps } from './subAgents/subAgentSteps.tsx';
-import { noteSubAgents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
-import { explainWorkspace } from './workspace/explainWorkspace.ts';
+import { handleSubAgentEvents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
+import { explainMissingWorkspace } from './workspace/explainWorkspace.ts';
 import { NothingKept } from './workspace/nothingKept.tsx';
-import { offerRemoval } from './workspace/removal.ts';
+import { confirmRemoval } from './workspace/removal.ts';
 import { WorkspaceName } from './workspace/workspaceName.tsx';
 import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
 
@@ -54,15 +54,15 @@ export const workspaceMenu: readonly MenuItem<Workspace>[] = [
   { component: WorkspaceName },
   { label: '打开文件夹', run: ({ id }) => showWorkspaceFolder(id) },
   { component: SharingSwitch },
-  { label: '移出列表', run: offerRemoval, isShown: ({ is_default }) => !is_default },
+  { label: '移出列表', run: confirmRemoval, isShown: ({ is_default }) => !is_default },
 ];
 export const conversationMenu: readonly MenuItem<ConversationEntry>[] = [
   { label: '导出为 Word', run: (entry) => exportConversation(entry, 'word') },
   { label: '导出为 PDF', run: (entry) => exportConversation(entry, 'pdf') },
-  { label: '永久删除', run: offerDeletion },
+  { label: '永久删除', run: confirmDeletion },
 ];
 export const conversationMarks: readonly Mark<ConversationEntry>[] = [
-  { label: '等您处理', mood: 'bad', isShown: ({ id }) => waitsForUser(id) },
+  { label: '等您处理', mood: 'bad', isShown: ({ id }) => isWaitingForUser(id) },
   { label: '正在回答', mood: 'busy', isShown: ({ id }) => followedConversation(id)?.isAnswering.value },
   { label: '来自网页端', mood: 'good', isShown: ({ isFromWeb }) => isFromWeb },
 ];
@@ -71,7 +71,7 @@ export const conversationMarks: readonly Mark<ConversationEntry>[] = [
 export const stepDetails: readonly StepDetails[] = [
   { isFor: ({ toolId }) => toolId === SPAWNING_TOOL, component: SubAgentSteps },
 ];
-export const underAnswer: readonly ComponentType<TurnProps>[] = [
+export const answerExtras: readonly ComponentType<TurnProps>[] = [
   CloudWork,
   AnswerFiles,
   SourceCount,
@@ -100,7 +100,7 @@ export const fileMarks: readonly Mark<CaseFile>[] = [
 export const tabs: readonly Tab[] = [
   { id: 'files', label: '文件', component: FilesTab, isWide: () => openDocument.value !== null },
   { id: 'sources', label: '来源', component: SourcesTab },
-  { id: 'browser', label: '浏览器', component: BrowserTab, isWide: () => true, worksSignedOut: true },
+  { id: 'browser', label: '浏览器', component: BrowserTab, isWide: () => true, isForSignedOut: true },
 ];
 
 /** A section without rows isn't shown. */
@@ -111,26 +111,26 @@ export const settingsSections: readonly SettingsSection[] = [
 ];
 
 // Who hears of what happens. Where several fail, the user is told of the first.
-occasions.agentNews.hear(noteAgentNews);
+pageEvents.agentNews.subscribe(handleAgentNews);
 // Before the files: they stand with the question that their task belongs to.
-occasions.agentNews.hear(noteCloudWork);
-occasions.agentNews.hear(noteFileNews);
-occasions.agentNews.hear(noteSubAgents);
-occasions.questionAsked.hear(saveAttached);
-occasions.turnEnded.hear(copyTurn);
-occasions.turnEnded.hear(answerTask);
-occasions.turnEnded.hear(awaitFiles);
-occasions.conversationOpened.hear(lookForFiles);
-occasions.conversationOpened.hear(pullMessages);
-occasions.conversationDeleted.hear(purgeCopies);
-occasions.workspaceChanged.hear(explainWorkspace);
-occasions.workspaceChanged.hear(beginLists);
-occasions.workspaceChanged.hear(reopenUnsaved);
-occasions.workspaceChanged.hear(followUnfinished);
-occasions.workspaceChanged.hear(readKnowledgeBases);
-occasions.workspaceChanged.hear(noteMissedCopies);
-occasions.workspaceChanged.hear(noteMissedDeletions);
-occasions.workspaceChanged.hear(copyMissedTurns);
+pageEvents.agentNews.subscribe(handleCloudProgress);
+pageEvents.agentNews.subscribe(handleFileEvents);
+pageEvents.agentNews.subscribe(handleSubAgentEvents);
+pageEvents.questionAsked.subscribe(saveAttachedText);
+pageEvents.turnEnded.subscribe(copyTurn);
+pageEvents.turnEnded.subscribe(reportAnswer);
+pageEvents.turnEnded.subscribe(expectCloudFiles);
+pageEvents.conversationOpened.subscribe(readWaitingFilesSoon);
+pageEvents.conversationOpened.subscribe(pullMessages);
+pageEvents.conversationDeleted.subscribe(purgeCopies);
+pageEvents.workspaceChanged.subscribe(explainMissingWorkspace);
+pageEvents.workspaceChanged.subscribe(resetLists);
+pageEvents.workspaceChanged.subscribe(reopenUnsaved);
+pageEvents.workspaceChanged.subscribe(followUnfinished);
+pageEvents.workspaceChanged.subscribe(readKnowledgeBases);
+pageEvents.workspaceChanged.subscribe(handleMissedCopies);
+pageEvents.workspaceChanged.subscribe(handleMissedDeletions);
+pageEvents.workspaceChanged.subscribe(copyMissedTurns);
 
 interface Mark<Subject> {
   readonly label: string;
@@ -151,7 +151,7 @@ interface Tab {
   readonly component: ComponentType;
   /** Takes half of the room that the conversation has. */
   isWide?(): boolean;
-  readonly worksSignedOut?: boolean;
+  readonly isForSignedOut?: boolean;
 }
 
 interface SettingsSection {

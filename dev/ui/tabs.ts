@@ -3,18 +3,18 @@
 import { signal } from '@preact/signals';
 
 /** In a window that is less wide, a tab covers the conversation, and so does the sidebar. */
-const narrow = matchMedia('(width < 760px)');
+const narrowWindow = matchMedia('(width < 760px)');
 const SIDEBAR = 'sidebar';
 
 /** Its id in places.ts. Null leaves the room to the conversation. */
-export const openTab = signal<string | null>(narrow.matches ? null : 'files');
+export const openTab = signal<string | null>(narrowWindow.matches ? null : 'files');
 export const startedTabs = signal<readonly string[]>(openTab.value ? [openTab.value] : []);
 /** Stood beside the conversation while there was room, and does so again. */
-let tabBeside: string | null = narrow.matches ? 'files' : null;
+let tabBeside: string | null = narrowWindow.matches ? 'files' : null;
 
-narrow.addEventListener('change', () => {
-  const tab = isSidebarWanted() ? null : openTab.value;
-  if (!narrow.matches) {
+narrowWindow.addEventListener('change', () => {
+  const tab = isSidebarOpen() ? null : openTab.value;
+  if (!narrowWindow.matches) {
     if (tabBeside && !tab) showTab(tabBeside);
     return;
   }
@@ -34,15 +34,15 @@ export function toggleTab(id: string): void {
   else showTab(id);
 }
 
-export const isSidebarWanted = () => openTab.value === SIDEBAR;
+export const isSidebarOpen = () => openTab.value === SIDEBAR;
 
 export function toggleSidebar(): void {
-  openTab.value = isSidebarWanted() ? null : SIDEBAR;
+  openTab.value = isSidebarOpen() ? null : SIDEBAR;
 }
 
 /** Whatever covers it makes room. */
 export function showConversation(): void {
-  if (narrow.matches || isSidebarWanted()) openTab.value = null;
+  if (narrowWindow.matches || isSidebarOpen()) openTab.value = null;
 }
 
 export function closeTab(id: string): void {

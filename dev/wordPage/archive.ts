@@ -4,7 +4,7 @@
 /** With this message the reading of a part fails that is larger than it may be. */
 export const TOO_LARGE = 'too large';
 
-/** Each path is one that `partPath` gave. */
+/** Each path is one that `resolvePartPath` gave. */
 export interface Archive {
   has(path: string): boolean;
   /** Null for a part that there isn't. */
@@ -19,15 +19,15 @@ interface Entry {
   readonly packedSize: number;
 }
 
-const END_RECORD = 0x06054b50;
+const END_RECORD_SIGNATURE = 0x06054b50;
 const END_RECORD_LENGTH = 22;
-const LONGEST_COMMENT = 0xffff;
-const DIRECTORY_ENTRY = 0x02014b50;
+const MAX_COMMENT_LENGTH = 0xffff;
+const DIRECTORY_ENTRY_SIGNATURE = 0x02014b50;
 const DIRECTORY_ENTRY_LENGTH = 46;
 const LOCAL_HEADER_LENGTH = 30;
 
 /** Where a part lies. Some programs write capitals or backslashes in one place and not in the other. */
-export function partPath(target: string, from = '/'): string {
+export function resolvePartPath(target: string, from = '/'): string {
   return new URL(target, new URL(from, 'http://package/')).pathname.toLowerCase();
 }
 
@@ -48,35 +48,44 @@ export function openArchive(file: Uint8Array<ArrayBuffer>): Archive {
 
 function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry> {
   const view = new DataView(file.buffer, file.byteOffset, file.byteLength);
-  const end = findEnd(view);
+  const end = findEndRecord(view);
   const entries = new Map<string, Entry>();
-  let at = view.getUint32(end + 16, true);
-  for (let left = view.getUint16(end + 10, true); left > 0; left -= 1) {
-    if (view.getUint32(at, true) !== DIRECTORY_ENTRY) throw new Error('broken archive');
-    const nameLength = view.getUint16(at + 28, true);
-    const name = new TextDecoder().decode(file.subarray(at + DIRECTORY_ENTRY_LENGTH).subarray(0, nameLength));
-    const header = view.getUint32(at + 42, true);
-    const path = partPath(name);
+  let offset = view.getUint32(end + 16, true);
+  for (let entriesLeft = view.getUint16(end + 10, true); entriesLeft > 0; entriesLeft -= 1) {
+    if (view.getUint32(offset, true) !== DIRECTORY_ENTRY_SIGNATURE) throw new Error('broken archive');
+    const nameLength = view.getUint16(offset + 28, true);
+    const name = new TextDecoder().decode(
+      file.subarray(offset + DIRECTORY_ENTRY_LENGTH).subarray(0, nameLength),
+    );
+    const headerOffset = view.getUint32(offset + 42, true);
+    const path = resolvePartPath(name);
     // Which of the two another program would show isn't certain.
     if ((entries.get(path)?.name ?? name) !== name) throw new Error('ambiguous archive');
     entries.set(path, {
       name,
-      isPacked: view.getUint16(at + 10, true) !== 0,
-      size: view.getUint32(at + 24, true),
-      packedSize: view.getUint32(at + 20, true),
+      isPacked: view.getUint16(offset + 10, true) !== 0,
+      size: view.getUint32(offset + 24, true),
+      packedSize: view.getUint32(offset + 20, true),
       start:
-        header + LOCAL_HEADER_LENGTH + view.getUint16(header + 26, true) + view.getUint16(header + 28, true),
+        headerOffset +
+        LOCAL_HEADER_LENGTH +
+        view.getUint16(headerOffset + 26, true) +
+        view.getUint16(headerOffset + 28, true),
     });
-    at += DIRECTORY_ENTRY_LENGTH + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+    offset +=
+      DIRECTORY_ENTRY_LENGTH +
+      nameLength +
+      view.getUint16(offset + 30, true) +
+      view.getUint16(offset + 32, true);
   }
   return entries;
 }
 
 /** Some servers add a line break to what they send, and the archive may end with a comment. */
-function findEnd(view: DataView): number {
-  const last = view.byteLength - END_RECORD_LENGTH;
-  for (let at = last; at >= Math.max(0, last - LONGEST_COMMENT); at -= 1)
-    if (view.getUint32(at, true) === END_RECORD) return at;
+function findEndRecord(view: DataView): number {
+  const lastOffset = view.byteLength - END_RECORD_LENGTH;
+  for (let offset = lastOffset; offset >= Math.max(0, lastOffset - MAX_COMMENT_LENGTH); offset -= 1)
+    if (view.getUint32(offset, true) === END_RECORD_SIGNATURE) return offset;
   throw new Error('no archive');
 }
 

@@ -3,7 +3,7 @@ import {
   xmlAttrValue,
   xmlElements,
 } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
-import { partPath } from './archive.ts';
+import { resolvePartPath } from './archive.ts';
 
 export interface Part {
   readonly xml: string;
@@ -26,7 +26,7 @@ export async function readPart(path: string, readText: (path: string) => Promise
       const tag = tagsById.get(id) ?? '';
       const target = xmlAttrValue(tag, 'Target');
       const isOutside = xmlAttrValue(tag, 'TargetMode') === 'External';
-      return target === undefined || isOutside ? undefined : partPath(target, path);
+      return target === undefined || isOutside ? undefined : resolvePartPath(target, path);
     },
   };
 }

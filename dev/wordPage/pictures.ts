@@ -1,6 +1,6 @@
 // The pictures of a Word file. The converter looks for them in one folder only and doesn't tell their size, so in the
 // document's XML a mark takes the place of each, and in the web page the picture that of the mark.
-import { textElement } from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
+import { buildTextElement } from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
 import { xmlAttrValue } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
 import { type Archive, TOO_LARGE } from './archive.ts';
 import type { Part } from './parts.ts';
@@ -12,7 +12,7 @@ export interface Picture {
 }
 
 /** Gives the address by which the web page finds it. */
-export type AddressOf = (picture: Uint8Array<ArrayBuffer>) => string | Promise<string>;
+export type CreatePictureUrl = (picture: Uint8Array<ArrayBuffer>) => string | Promise<string>;
 
 /** All of them together, each as often as it stands there. */
 const MAX_BYTES = 72 * 1024 * 1024;
@@ -20,76 +20,84 @@ const UNSHOWN_PICTURE = '［这张图片在这里显示不了］';
 const UNSHOWN_CHART = '［这张图表在这里显示不了］';
 
 /** No text uses it. */
-const MARK = '\u{10fffd}';
-const MARKS = new RegExp(`${MARK}(\\d+)${MARK}`, 'gu');
+const PLACEHOLDER_CHARACTER = '\u{10fffd}';
+const PLACEHOLDERS = new RegExp(`${PLACEHOLDER_CHARACTER}(\\d+)${PLACEHOLDER_CHARACTER}`, 'gu');
 
 const DRAWINGS = /<w:drawing(?=[\s>])(?:(?!<w:drawing[\s>]).)*?<\/w:drawing>/gs;
 const DRAWN_PICTURES = /<a:blip(?=\s)[^<>]*/g;
 /** As older programs write them. */
 const OLD_PICTURES = /<v:imagedata(?=\s)([^<>]*?)(?:\/>|>\s*<\/v:imagedata>)/g;
 const EMBEDDED_OBJECTS = /<w:object(?=[\s>])(?:(?!<w:object[\s>]).)*?<\/w:object>/gs;
-const POINT = 12_700;
+const UNITS_PER_POINT = 12_700;
 /** What browsers show. */
-const SHOWN = /\.(?:png|jpe?g|jfif|gif|bmp|webp)$/;
+const SHOWN_FORMATS = /\.(?:png|jpe?g|jfif|gif|bmp|webp)$/;
 
 /** The part's XML. Adds what it finds to `pictures`. */
-export function withPictureMarks(part: Part, pictures: Picture[]): string {
-  const mark = (id: string | undefined, width?: number) => {
+export function insertPicturePlaceholders(part: Part, pictures: Picture[]): string {
+  const createPlaceholder = (id: string | undefined, width?: number) => {
     pictures.push({ path: part.pathById(id), width });
-    return textElement(`${MARK}${pictures.length - 1}${MARK}`);
+    return buildTextElement(`${PLACEHOLDER_CHARACTER}${pictures.length - 1}${PLACEHOLDER_CHARACTER}`);
   };
   return (
     part.xml
       .replace(DRAWINGS, (drawing) => {
         // A text counts for more than the picture behind it.
         if (drawing.includes('<w:txbxContent')) return drawing;
-        if (/<(?:c:chart|dgm:relIds)\s/.test(drawing)) return textElement(UNSHOWN_CHART);
-        const found = drawing.match(DRAWN_PICTURES) ?? [];
-        const width = Number(/<wp:extent\s[^<>]*?\bcx="(\d+)"/.exec(drawing)?.[1]) / POINT || undefined;
-        return found.length === 0
+        if (/<(?:c:chart|dgm:relIds)\s/.test(drawing)) return buildTextElement(UNSHOWN_CHART);
+        const pictureTags = drawing.match(DRAWN_PICTURES) ?? [];
+        const width =
+          Number(/<wp:extent\s[^<>]*?\bcx="(\d+)"/.exec(drawing)?.[1]) / UNITS_PER_POINT || undefined;
+        return pictureTags.length === 0
           ? drawing
-          : found.map((tag) => mark(xmlAttrValue(tag, 'r:embed'), width)).join('');
+          : pictureTags.map((tag) => createPlaceholder(xmlAttrValue(tag, 'r:embed'), width)).join('');
       })
       // A formula is told by a word of its own.
       .replace(EMBEDDED_OBJECTS, (object) =>
         object.includes('ProgID="Equation.') ? object.replace(OLD_PICTURES, '') : object,
       )
-      .replace(OLD_PICTURES, (_, tag: string) => mark(xmlAttrValue(tag, 'r:id')))
+      .replace(OLD_PICTURES, (_, tag: string) => createPlaceholder(xmlAttrValue(tag, 'r:id')))
   );
 }
 
-export async function withPictures(
+export async function insertPictures(
   html: string,
   pictures: readonly Picture[],
   archive: Archive,
-  addressOf: AddressOf,
+  createPictureUrl: CreatePictureUrl,
 ): Promise<string> {
-  const known = new Map<string, { readonly size: number; readonly address: string }>();
+  const picturesByPath = new Map<string, { readonly size: number; readonly address: string }>();
   let bytesLeft = MAX_BYTES;
-  const read = async (path: string) => {
-    const bytes = await readSmall(archive, path, bytesLeft);
-    return { size: bytes.length, address: bytes.length > 0 ? await addressOf(bytes) : '' };
+  const readPicture = async (path: string) => {
+    const bytes = await readIfSmall(archive, path, bytesLeft);
+    return { size: bytes.length, address: bytes.length > 0 ? await createPictureUrl(bytes) : '' };
   };
-  const find = async (path = ''): Promise<string> => {
-    if (!SHOWN.test(path)) return '';
+  const findPictureUrl = async (path = ''): Promise<string> => {
+    if (!SHOWN_FORMATS.test(path)) return '';
     // The sign of a firm may stand on every page.
-    const picture = known.get(path) ?? (await read(path));
-    known.set(path, picture);
+    const picture = picturesByPath.get(path) ?? (await readPicture(path));
+    picturesByPath.set(path, picture);
     if (picture.size > bytesLeft) return '';
     bytesLeft -= picture.size;
     return picture.address;
   };
-  const shown: string[] = [];
+  const pictureTexts: string[] = [];
   for (const { path, width } of pictures) {
-    const address = await find(path);
+    const address = await findPictureUrl(path);
     const size = width ? ` style="width: ${width}pt"` : '';
-    shown.push(address ? `<img src="${address}" alt="图片"${size}>` : UNSHOWN_PICTURE);
+    pictureTexts.push(address ? `<img src="${address}" alt="图片"${size}>` : UNSHOWN_PICTURE);
   }
-  return html.replace(MARKS, (mark, index: string) => shown[Number(index)] ?? mark);
+  return html.replace(
+    PLACEHOLDERS,
+    (placeholder, index: string) => pictureTexts[Number(index)] ?? placeholder,
+  );
 }
 
 /** Empty for a picture that is missing or larger. */
-async function readSmall(archive: Archive, path: string, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
+async function readIfSmall(
+  archive: Archive,
+  path: string,
+  maxBytes: number,
+): Promise<Uint8Array<ArrayBuffer>> {
   const bytes = await archive.read(path, maxBytes).catch((error: Error) => {
     if (error.message !== TOO_LARGE) throw error;
   });

@@ -4,29 +4,32 @@ import { test } from 'node:test';
 import * as word from 'docx';
 import { docx, type Parts, zip } from '../../host/common/testDocuments.ts';
 import { photoOf } from '../worker/testPhoto.ts';
-import { wordPage } from './wordPage.ts';
+import { createWordPage } from './wordPage.ts';
 
-const pageOf = (file: Buffer) => wordPage(new Uint8Array(file), (picture) => `${picture.length} bytes`);
+const pageOf = (file: Buffer) => createWordPage(new Uint8Array(file), (picture) => `${picture.length} bytes`);
 const htmlOf = async (xml: string, parts: Parts = {}) => (await pageOf(docx([{ xml }], parts))).html;
 const run = (text: string, looks = '') =>
   `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
 const paragraph = (content: string) => `<w:p>${content}</w:p>`;
 const withoutAddresses = (html: string) => html.replace(/ (?:id|href)="[^"]*"/g, '');
-const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+const WORD_NAMESPACE = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const characterStyle = (id: string, looks: string) =>
-  `<w:styles xmlns:w="${WORD}"><w:style w:type="character" w:styleId="${id}"><w:name w:val="Client's ${id}"/>` +
+  `<w:styles xmlns:w="${WORD_NAMESPACE}"><w:style w:type="character" w:styleId="${id}"><w:name w:val="Client's ${id}"/>` +
   `<w:rPr>${looks}</w:rPr></w:style></w:styles>`;
-const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const OFFICE_NAMESPACE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const relationships = (rows: Readonly<Record<string, readonly [kind: string, target: string]>>) =>
   `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${Object.entries(rows)
-    .map(([id, [kind, target]]) => `<Relationship Id="${id}" Type="${OFFICE}/${kind}" Target="${target}"/>`)
+    .map(
+      ([id, [kind, target]]) =>
+        `<Relationship Id="${id}" Type="${OFFICE_NAMESPACE}/${kind}" Target="${target}"/>`,
+    )
     .join('')}</Relationships>`;
 
 test('a contract keeps its numbers, and shows what Word shows of it', async () => {
   const text = (words: string, looks = {}) => new word.TextRun({ text: words, ...looks });
   const clause = (level: number, ...children: word.ParagraphChild[]) =>
     new word.Paragraph({ numbering: { reference: 'clauses', level }, children });
-  const changed = { id: 1, author: '张律师', date: '2026-01-02T00:00:00Z' };
+  const changeInfo = { id: 1, author: '张律师', date: '2026-01-02T00:00:00Z' };
   const file = await word.Packer.toBuffer(
     new word.Document({
       numbering: {
@@ -55,8 +58,8 @@ test('a contract keeps its numbers, and shows what Word shows of it', async () =
               text('总价'),
               text('九十', { vanish: true }),
               text('一百万元', { doubleStrike: true }),
-              new word.DeletedTextRun({ ...changed, text: '三十日' }),
-              new word.InsertedTextRun({ ...changed, text: '十五日' }),
+              new word.DeletedTextRun({ ...changeInfo, text: '三十日' }),
+              new word.InsertedTextRun({ ...changeInfo, text: '十五日' }),
               new word.FootnoteReferenceRun(1),
             ),
             new word.Paragraph({ children: [text('签字：'), text('\t  ', { underline: {} })] }),
@@ -75,24 +78,24 @@ test('a contract keeps its numbers, and shows what Word shows of it', async () =
 });
 
 test('the parts of a file are found by its relationships, whatever their names', async () => {
-  const declared = `xmlns:w="${WORD}" xmlns:r="${OFFICE}" xmlns:a="urn:a" xmlns:wp="urn:wp"`;
-  const hidden = run('底价', '<w:rStyle w:val="H"/>');
-  const more =
+  const namespaces = `xmlns:w="${WORD_NAMESPACE}" xmlns:r="${OFFICE_NAMESPACE}" xmlns:a="urn:a" xmlns:wp="urn:wp"`;
+  const hiddenRun = run('底价', '<w:rStyle w:val="H"/>');
+  const pictureAndNote =
     '<w:r><w:drawing><wp:extent cx="1270000" cy="1"/><a:blip r:embed="p"/></w:drawing><w:footnoteReference w:id="2"/></w:r>';
   const parts = {
     '_rels/.rels': relationships({
       x: ['other/officeDocument', 'decoy.xml'],
       r: ['officeDocument', '/Contract/Document2.xml'],
     }),
-    'decoy.xml': `<w:document ${declared}><w:body>${paragraph(run('另一份合同'))}</w:body></w:document>`,
-    'contract/document2.xml': `<w:document ${declared}><w:body>${paragraph(run('价款') + hidden + more)}</w:body></w:document>`,
+    'decoy.xml': `<w:document ${namespaces}><w:body>${paragraph(run('另一份合同'))}</w:body></w:document>`,
+    'contract/document2.xml': `<w:document ${namespaces}><w:body>${paragraph(run('价款') + hiddenRun + pictureAndNote)}</w:body></w:document>`,
     'contract/_rels/document2.xml.rels': relationships({
       s: ['styles', '../looks/styles7.xml'],
       n: ['footnotes', 'notes.xml'],
       p: ['image', '../media/%E7%AB%A0.png'],
     }),
     'looks/styles7.xml': characterStyle('H', '<w:vanish/>'),
-    'contract/notes.xml': `<w:footnotes ${declared}><w:footnote w:id="2">${paragraph(run('注') + hidden)}</w:footnote></w:footnotes>`,
+    'contract/notes.xml': `<w:footnotes ${namespaces}><w:footnote w:id="2">${paragraph(run('注') + hiddenRun)}</w:footnote></w:footnotes>`,
     'media/章.png': photoOf(['章']),
   };
   const { html } = await pageOf(zip(Object.entries(parts).map(([name, content]) => ({ name, content }))));
@@ -117,9 +120,11 @@ test('a picture that browsers have no form for is told of in its place', async (
 });
 
 test('boxes to tick are those that every computer can show', async () => {
-  const sign = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
-  const inFont = run('R是£否', '<w:rFonts w:ascii="Wingdings 2" w:hAnsi="Wingdings 2"/>');
-  const html = await htmlOf(paragraph(sign('F0FE') + sign('F0FD') + sign('00A8') + inFont));
+  const symbolRun = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
+  const symbolFontRun = run('R是£否', '<w:rFonts w:ascii="Wingdings 2" w:hAnsi="Wingdings 2"/>');
+  const html = await htmlOf(
+    paragraph(symbolRun('F0FE') + symbolRun('F0FD') + symbolRun('00A8') + symbolFontRun),
+  );
   assert.equal(html, '<p>☑☒□☑是□否</p>');
 });
 

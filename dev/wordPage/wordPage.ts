@@ -7,17 +7,22 @@ import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js
 // @ts-expect-error It has no types, and those of the archives that it makes would bring Node's into the page.
 import { openArrayBuffer } from 'mammoth/lib/zipfile.js';
 import { hasTrackedChanges } from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
-import { withFieldTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxFields.ts';
+import { insertFieldTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxFields.ts';
 import {
-  withReadableLooks,
-  withStruckWords,
+  markHiddenAndStruckText,
+  replaceStruckText,
 } from '../../host/dsh/resourceContext/fileText/readerProcess/docxLooks.ts';
-import { withPlainMarkup } from '../../host/dsh/resourceContext/fileText/readerProcess/docxMarkup.ts';
-import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
-import { withSigns } from '../../host/dsh/resourceContext/fileText/readerProcess/docxSigns.ts';
-import { openArchive, partPath, TOO_LARGE } from './archive.ts';
+import { simplifyMarkup } from '../../host/dsh/resourceContext/fileText/readerProcess/docxMarkup.ts';
+import { insertNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
+import { replaceSymbolFontText } from '../../host/dsh/resourceContext/fileText/readerProcess/docxSigns.ts';
+import { openArchive, resolvePartPath, TOO_LARGE } from './archive.ts';
 import { type Part, readPart } from './parts.ts';
-import { type AddressOf, type Picture, withPictureMarks, withPictures } from './pictures.ts';
+import {
+  type CreatePictureUrl,
+  insertPicturePlaceholders,
+  insertPictures,
+  type Picture,
+} from './pictures.ts';
 
 export { TOO_LARGE };
 
@@ -31,7 +36,10 @@ export interface WordPage {
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
 /** Throws where the file is damaged, or larger than can be shown. */
-export async function wordPage(file: Uint8Array<ArrayBuffer>, addressOf: AddressOf): Promise<WordPage> {
+export async function createWordPage(
+  file: Uint8Array<ArrayBuffer>,
+  createPictureUrl: CreatePictureUrl,
+): Promise<WordPage> {
   const archive = openArchive(file);
   let bytesLeft = MAX_TEXT_BYTES;
   const readText = async (path: string) => {
@@ -41,72 +49,78 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>, addressOf: Address
   };
   // The reader has the converter find them, too: the agent must not read another text.
   const paths = await findPartPaths({
-    exists: (path: string) => archive.has(partPath(path)),
-    read: (path: string) => readText(partPath(path)),
+    exists: (path: string) => archive.has(resolvePartPath(path)),
+    read: (path: string) => readText(resolvePartPath(path)),
   });
-  const partOf = (path: string) => readPart(partPath(path), readText);
-  const document = await partOf(paths.mainDocument);
-  const { xml: styles } = await partOf(paths.styles);
-  const { xml: numbering } = await partOf(paths.numbering);
-  const notes = { footnotes: await partOf(paths.footnotes), endnotes: await partOf(paths.endnotes) };
+  const readPartAt = (path: string) => readPart(resolvePartPath(path), readText);
+  const document = await readPartAt(paths.mainDocument);
+  const { xml: styles } = await readPartAt(paths.styles);
+  const { xml: numbering } = await readPartAt(paths.numbering);
+  const notes = { footnotes: await readPartAt(paths.footnotes), endnotes: await readPartAt(paths.endnotes) };
 
   const pictures: Picture[] = [];
-  const shown = (part: Part, withOwnNumbers = (xml: string) => xml) => {
+  const prepareXml = (part: Part, addNumbers = (xml: string) => xml) => {
     // A picture can be hidden, too.
-    const visible = withReadableLooks(withPictureMarks(part, pictures), styles);
-    return withPlainTexts(withFieldTexts(withOwnNumbers(withSigns(visible))));
+    const visibleXml = markHiddenAndStruckText(insertPicturePlaceholders(part, pictures), styles);
+    return removeUnshownMarkup(insertFieldTexts(addNumbers(replaceSymbolFontText(visibleXml))));
   };
-  const numbered = (xml: string) => withNumbers({ document: xml, numbering, styles });
+  const addListNumbers = (xml: string) => insertNumbers({ document: xml, numbering, styles });
   // Under the names by which the converter finds them without being told.
-  const html = await htmlOf({
-    'document.xml': shown(document, numbered),
+  const html = await convertParts({
+    'document.xml': prepareXml(document, addListNumbers),
     '_rels/document.xml.rels': document.relationships,
     'styles.xml': styles,
-    'footnotes.xml': shown(notes.footnotes),
+    'footnotes.xml': prepareXml(notes.footnotes),
     '_rels/footnotes.xml.rels': notes.footnotes.relationships,
-    'endnotes.xml': shown(notes.endnotes),
+    'endnotes.xml': prepareXml(notes.endnotes),
     '_rels/endnotes.xml.rels': notes.endnotes.relationships,
   });
   return {
-    html: await withPictures(html, pictures, archive, addressOf),
+    html: await insertPictures(html, pictures, archive, createPictureUrl),
     hasTrackedChanges: hasTrackedChanges(document.xml),
   };
 }
 
 /** What a page shows beside the words: their looks, and the ends of lines. */
-const LOOKS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
+const LOOK_TAGS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
 /** What doesn't show here would take half of the time. A line through words is marked by then. */
-const IDLE_MARKUP =
+const UNSHOWN_MARKUP =
   /<w:(?:d?strike|rFonts|color|sz|szCs|lang|spacing|kern|ind|jc|bCs|iCs|shd|tcW)(?=[\s/])[^<>]*\/>/g;
 
 /** The reader's simplification, which keeps words only, with all this left as it is. */
-const withPlainTexts = (xml: string): string =>
-  withPlainMarkup(xml.replace(IDLE_MARKUP, '').replace(LOOKS, '$&shown-')).replace(/(?<=<\/?)shown-/g, '');
+const removeUnshownMarkup = (xml: string): string =>
+  simplifyMarkup(xml.replace(UNSHOWN_MARKUP, '').replace(LOOK_TAGS, '$&shown-')).replace(
+    /(?<=<\/?)shown-/g,
+    '',
+  );
 
 type Convert = (
   file: { readonly arrayBuffer: ArrayBuffer; readonly buffer: ArrayBuffer },
   options: object,
 ) => Promise<{ readonly value: string }>;
 
-const WIDE_BLANK = ' '.repeat(12);
+const TAB_SPACES = ' '.repeat(12);
 /** An archive with nothing in it. */
-const EMPTY = Uint8Array.of(0x50, 0x4b, 5, 6, ...Array(18).fill(0)).buffer;
+const EMPTY_ARCHIVE = Uint8Array.of(0x50, 0x4b, 5, 6, ...Array(18).fill(0)).buffer;
 
-async function htmlOf(parts: Readonly<Record<string, string>>): Promise<string> {
-  const archive = await openArrayBuffer(EMPTY);
+async function convertParts(parts: Readonly<Record<string, string>>): Promise<string> {
+  const archive = await openArrayBuffer(EMPTY_ARCHIVE);
   for (const [name, xml] of Object.entries(parts)) if (xml !== '') archive.write(`word/${name}`, xml);
-  const packed: ArrayBuffer = await archive.toArrayBuffer();
+  const archiveBuffer: ArrayBuffer = await archive.toArrayBuffer();
   // In the browser it takes the one, in Node the other.
   const convert = convertToHtml as unknown as Convert;
   // Else it leaves underlines out.
-  const { value } = await convert({ arrayBuffer: packed, buffer: packed }, { styleMap: ['u => u'] });
+  const { value } = await convert(
+    { arrayBuffer: archiveBuffer, buffer: archiveBuffer },
+    { styleMap: ['u => u'] },
+  );
   return (
-    withStruckWords(value, (words) => `<s>${words}</s>`)
+    replaceStruckText(value, (words) => `<s>${words}</s>`)
       // A box to tick is written out, too.
       .replace(/<input[^>]*>/g, '')
       // The way back from a note, which paper doesn't have.
       .replace(/ <a href="#[a-z]+-ref-[^"]*">↑<\/a>/g, '')
       // Under a tab browsers draw no line.
-      .replace(/<u>.*?<\/u>/gs, (underlined) => underlined.replaceAll('\t', WIDE_BLANK))
+      .replace(/<u>.*?<\/u>/gs, (underlined) => underlined.replaceAll('\t', TAB_SPACES))
   );
 }

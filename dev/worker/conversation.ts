@@ -2,10 +2,10 @@
 import { isFilled, isListOf, isRecord, isTextUpTo } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
-import { markdownOf } from './markdown.ts';
+import { escapeMarkdown } from './markdown.ts';
 import { writeDocument } from './writing.ts';
 
-const FORMATS = {
+const FILE_TYPES_BY_FORMAT = {
   word: ['docx', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
   pdf: ['pdf', 'application/pdf'],
 } as const;
@@ -31,13 +31,13 @@ export async function exportConversation(
   if (!isFilled(title) || title.length > 200 || !(format === 'word' || format === 'pdf'))
     throw new WorkFailure('invalid-params');
   if (!isListOf(messages, isMessage, 1, 2000)) throw new WorkFailure('invalid-params');
-  const [extension, mediaType] = FORMATS[format];
+  const [extension, mediaType] = FILE_TYPES_BY_FORMAT[format];
   const parts = messages.flatMap(({ role, content, created_at: time }) => [
     `**${SPEAKERS[role]}**${time ? `　${time}` : ''}`,
     // Only the assistant writes Markdown.
-    role === 'user' ? markdownOf(content) : content,
+    role === 'user' ? escapeMarkdown(content) : content,
   ]);
-  const document = await writeDocument([`# ${markdownOf(title)}`, ...parts], extension, signal);
+  const document = await writeDocument([`# ${escapeMarkdown(title)}`, ...parts], extension, signal);
   return {
     content_b64: document.toString('base64'),
     filename: `${

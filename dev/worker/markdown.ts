@@ -3,12 +3,12 @@ import { lexer, type Token, type Tokens } from 'marked';
 import { decodeXmlEntities } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
 import { numbersIn, textReading } from '../markdownMarks.ts';
 
-interface Looks {
+interface TextStyle {
   readonly bold?: boolean;
   readonly italics?: boolean;
 }
 
-export interface Run extends Looks {
+export interface Run extends TextStyle {
   readonly text: string;
 }
 
@@ -24,12 +24,12 @@ export const blocksOf = (texts: readonly string[]): Block[] =>
   texts.flatMap((text) => lexer(text, textReading())).flatMap((token) => blocksOfToken(token));
 
 /** Plain text as Markdown that says just that: stars stay stars, and an indented line is no program. */
-export const markdownOf = (text: string): string =>
+export const escapeMarkdown = (text: string): string =>
   text
     .replace(/[!-/:-@[-`{-~]/g, '\\$&')
     .replace(/^[ \t]+/gm, (indentation) => '\u00a0'.repeat(indentation.length));
 
-export const plain = (runs: readonly Run[]): string => runs.map(({ text }) => text).join('');
+export const plainTextOf = (runs: readonly Run[]): string => runs.map(({ text }) => text).join('');
 
 function blocksOfToken(token: Token, depth = 0): Block[] {
   switch (token.type) {
@@ -40,7 +40,7 @@ function blocksOfToken(token: Token, depth = 0): Block[] {
     case 'heading':
       return [{ kind: 'heading', level: token.depth, runs: runsOf(token.tokens) }];
     case 'list': {
-      const marks = marksOf(token as Tokens.List);
+      const marks = itemMarksOf(token as Tokens.List);
       return (token as Tokens.List).items.flatMap((item, index) => itemBlocks(item, marks[index], depth));
     }
     case 'blockquote':
@@ -50,7 +50,7 @@ function blocksOfToken(token: Token, depth = 0): Block[] {
       return [
         {
           kind: 'table',
-          rows: [header, ...rows].map((cells) => cells.map((cell) => plain(runsOf(cell.tokens)))),
+          rows: [header, ...rows].map((cells) => cells.map((cell) => plainTextOf(runsOf(cell.tokens)))),
         },
       ];
     }
@@ -75,7 +75,7 @@ function itemBlocks(item: Tokens.ListItem, mark: string, depth: number): Block[]
 }
 
 /** What stands before each item: a dot, its number, or the box that is ticked or not. */
-export function marksOf(list: Tokens.List): readonly string[] {
+export function itemMarksOf(list: Tokens.List): readonly string[] {
   const numbers = list.ordered ? numbersIn(list) : [];
   return list.items.map(({ task, checked }, index) => {
     const box = checked ? '☑' : '☐';
@@ -84,35 +84,35 @@ export function marksOf(list: Tokens.List): readonly string[] {
   });
 }
 
-const BLANKS: Readonly<Record<string, string>> = { nbsp: '\u00a0', ensp: '\u2002', emsp: '\u2003' };
+const SPACES_BY_NAME: Readonly<Record<string, string>> = { nbsp: '\u00a0', ensp: '\u2002', emsp: '\u2003' };
 
 /** Characters that were written by their names or numbers. */
 const decodeCharacters = (text: string): string =>
-  decodeXmlEntities(text.replace(/&(nbsp|ensp|emsp);/g, (_, name: string) => BLANKS[name]));
+  decodeXmlEntities(text.replace(/&(nbsp|ensp|emsp);/g, (_, name: string) => SPACES_BY_NAME[name]));
 
-function runsOf(tokens: readonly Token[] = [], looks: Looks = {}): Run[] {
+function runsOf(tokens: readonly Token[] = [], style: TextStyle = {}): Run[] {
   const runs = tokens.flatMap((token) => {
     if (token.type === 'checkbox') return [];
-    if (token.type === 'br') return [{ ...looks, text: '\n' }];
+    if (token.type === 'br') return [{ ...style, text: '\n' }];
     // Without its marks ~~30~~60日 would say 3060日.
-    if (token.type === 'del') return [{ ...looks, text: token.raw }];
-    if (token.type === 'strong') return runsOf(token.tokens, { ...looks, bold: true });
-    if (token.type === 'em') return runsOf(token.tokens, { ...looks, italics: true });
-    if ('tokens' in token && token.tokens) return runsOf(token.tokens, looks);
-    if (token.type === 'text') return [{ ...looks, text: decodeCharacters(token.text) }];
-    return [{ ...looks, text: 'text' in token ? String(token.text) : token.raw }];
+    if (token.type === 'del') return [{ ...style, text: token.raw }];
+    if (token.type === 'strong') return runsOf(token.tokens, { ...style, bold: true });
+    if (token.type === 'em') return runsOf(token.tokens, { ...style, italics: true });
+    if ('tokens' in token && token.tokens) return runsOf(token.tokens, style);
+    if (token.type === 'text') return [{ ...style, text: decodeCharacters(token.text) }];
+    return [{ ...style, text: 'text' in token ? String(token.text) : token.raw }];
   });
-  return joined(runs);
+  return mergeRuns(runs);
 }
 
 /** In plain text every sign is a token, and a run for each would make a Word file slow and large. */
-function joined(runs: readonly Run[]): Run[] {
-  const longer: Run[] = [];
+function mergeRuns(runs: readonly Run[]): Run[] {
+  const mergedRuns: Run[] = [];
   for (const run of runs) {
-    const last = longer.at(-1);
+    const last = mergedRuns.at(-1);
     if (last && last.bold === run.bold && last.italics === run.italics)
-      longer[longer.length - 1] = { ...last, text: last.text + run.text };
-    else longer.push(run);
+      mergedRuns[mergedRuns.length - 1] = { ...last, text: last.text + run.text };
+    else mergedRuns.push(run);
   }
-  return longer;
+  return mergedRuns;
 }

@@ -2,12 +2,19 @@
 import path from 'node:path';
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
-import { UNREAD_REST } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
-import { CARD_NUMBERS, ID_NUMBERS } from '../../host/dsh/resourceContext/modelCalls/cardNumbers.ts';
-import { MOBILE_NUMBERS, maskNumbers, type NumberShape } from '../../src/services/dsh/sensitiveShapes.ts';
+import { UNREAD_REST_NOTICE } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
+import {
+  CARD_NUMBER_SHAPES,
+  ID_NUMBER_SHAPES,
+} from '../../host/dsh/resourceContext/modelCalls/cardNumbers.ts';
+import {
+  MOBILE_NUMBER_SHAPES,
+  maskNumbers,
+  type NumberShape,
+} from '../../src/services/dsh/sensitiveShapes.ts';
 import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
-import { markdownOf } from './markdown.ts';
+import { escapeMarkdown } from './markdown.ts';
 import { textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
@@ -16,31 +23,31 @@ import { writeDocument } from './writing.ts';
  * Longer ones first, or a part of one would pass for a shorter.
  */
 const PERSONAL_DATA: readonly (readonly [category: string, shapes: readonly NumberShape[]])[] = [
-  ['身份证号', [{ pattern: /(?<!\d)\d{17}[\dXx](?!\d)/g }, ...ID_NUMBERS]],
-  ['银行卡号', [{ pattern: /(?<!\d)\d{16,19}(?!\d)/g }, ...CARD_NUMBERS]],
+  ['身份证号', [{ pattern: /(?<!\d)\d{17}[\dXx](?!\d)/g }, ...ID_NUMBER_SHAPES]],
+  ['银行卡号', [{ pattern: /(?<!\d)\d{16,19}(?!\d)/g }, ...CARD_NUMBER_SHAPES]],
   [
     '手机号',
-    [{ pattern: /(?<!\d)(?:(?:\+|00)?86[- ]?)?1[3-9]\d(?:[- ]?\d{4}){2}(?!\d)/g }, ...MOBILE_NUMBERS],
+    [{ pattern: /(?<!\d)(?:(?:\+|00)?86[- ]?)?1[3-9]\d(?:[- ]?\d{4}){2}(?!\d)/g }, ...MOBILE_NUMBER_SHAPES],
   ],
   ['电子邮箱', [{ pattern: /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g }]],
 ];
 /** Stands for each letter of a number that was found. */
-const FOUND = '\0';
-const lookedFor = (categories: readonly string[]) =>
+const FOUND_DIGIT = '\0';
+const describeSearch = (categories: readonly string[]) =>
   `只查找了${[...categories, '指定的词'].join('、')}，请核对副本；其他要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”`;
-const NOT_WHOLE = '文件太长，副本里只有它的前一部分';
+const TRUNCATED_NOTE = '文件太长，副本里只有它的前一部分';
 /** Whoever asks for more has to say first what matters. */
-const MOST_WORDS = 50;
+const MAX_WORDS = 50;
 /** In which the copy can be written; anything else becomes a Word file. */
 const COPY_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
 /** Their copies keep every sign that isn't masked. Spreadsheet programs need the mark at the beginning. */
-const PLAIN_TEXTS = ['txt', 'md', 'csv'];
+const PLAIN_TEXT_FORMATS = ['txt', 'md', 'csv'];
 
 export async function desensitize(params: Params, signal: AbortSignal): Promise<object> {
   const name = textOrEmpty(params.filename);
   const format = documentFormatForExtension(path.extname(name).slice(1));
   const bytes = Buffer.from(textOrEmpty(params.content_b64), 'base64');
-  const words = isListOf(params.extra_terms, isFilled) ? params.extra_terms.slice(0, MOST_WORDS) : [];
+  const words = isListOf(params.extra_terms, isFilled) ? params.extra_terms.slice(0, MAX_WORDS) : [];
   const source = await textOf({ name, format, bytes }, signal);
   const isMasked = new Uint8Array(source.length);
   const summary: { category: string; count: number }[] = [];
@@ -48,45 +55,47 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     let count = 0;
     // In the source itself, because a word can share letters with a number or with another word.
     text.replaceAll(pattern, (found, start: number) => {
-      const place = isMasked.subarray(start, start + found.length);
-      if (place.includes(0)) count += 1;
-      place.fill(1);
+      const characterFlags = isMasked.subarray(start, start + found.length);
+      if (characterFlags.includes(0)) count += 1;
+      characterFlags.fill(1);
       return found;
     });
     if (count > 0) summary.push({ category, count });
   };
   const policy = parseJson(textOrEmpty(params.policy_json));
-  const wantedData = PERSONAL_DATA.filter(([category]) => !isRecord(policy) || policy[category] !== false);
-  for (const [category, shapes] of wantedData)
-    mask(category, new RegExp(`${FOUND}+`, 'g'), withNumbersFound(source, shapes));
+  const categoriesToMask = PERSONAL_DATA.filter(
+    ([category]) => !isRecord(policy) || policy[category] !== false,
+  );
+  for (const [category, shapes] of categoriesToMask)
+    mask(category, new RegExp(`${FOUND_DIGIT}+`, 'g'), markNumbers(source, shapes));
   // The longest first, so that a word within another doesn't count.
   for (const word of words.toSorted((one, other) => other.length - one.length))
-    mask('指定词', GAPS[format] ? parted(word, GAPS[format]) : word);
+    mask('指定词', GAPS_BY_FORMAT[format] ? parted(word, GAPS_BY_FORMAT[format]) : word);
   const maskChar = textOrEmpty(params.mask_char) || '*';
   // The strokes between the cells of a row stay, and the marks of a line through words.
   const text = source.replace(/ \| |~~|./g, (letter, index: number) =>
     isMasked[index] && ![' | ', '~~'].includes(letter) ? maskChar : letter,
   );
 
-  const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
-  const copy = await writeCopy({ text, format, wanted }, signal);
+  const outputFormat = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
+  const copy = await writeCopy({ text, format, outputFormat }, signal);
   const condition = textOrEmpty(params.supplementary_conditions);
-  const note = lookedFor(wantedData.map(([category]) => category));
+  const searchNote = describeSearch(categoriesToMask.map(([category]) => category));
   return {
     artifact_b64: copy.toString('base64'),
-    output_suffix: `.${wanted}`,
-    condition_notes: source.endsWith(UNREAD_REST) ? [NOT_WHOLE, note] : [note],
+    output_suffix: `.${outputFormat}`,
+    condition_notes: source.endsWith(UNREAD_REST_NOTICE) ? [TRUNCATED_NOTE, searchNote] : [searchNote],
     unresolved_conditions: condition ? [condition] : [],
     masked_summary: summary,
   };
 }
 
 /** Every letter keeps its place. */
-const withNumbersFound = (text: string, shapes: readonly NumberShape[]): string =>
-  maskNumbers(text, (length) => FOUND.repeat(length), shapes);
+const markNumbers = (text: string, shapes: readonly NumberShape[]): string =>
+  maskNumbers(text, (length) => FOUND_DIGIT.repeat(length), shapes);
 
 /** Anywhere within a name a line of a PDF may end, and in a Word file a line through the words begin or end. */
-const GAPS: Readonly<Record<string, string>> = { pdf: '(?: ?\\n)?', docx: '(?:~~)?' };
+const GAPS_BY_FORMAT: Readonly<Record<string, string>> = { pdf: '(?: ?\\n)?', docx: '(?:~~)?' };
 
 function parted(word: string, gap: string): RegExp {
   const letters = Array.from(word.trim(), (letter) =>
@@ -96,13 +105,17 @@ function parted(word: string, gap: string): RegExp {
 }
 
 async function writeCopy(
-  { text, format, wanted }: { readonly text: string; readonly format: string; readonly wanted: string },
+  {
+    text,
+    format,
+    outputFormat,
+  }: { readonly text: string; readonly format: string; readonly outputFormat: string },
   signal: AbortSignal,
 ): Promise<Buffer> {
-  if (wanted === format && format === 'xlsx') return xlsx(sheetsOf(text));
-  if (PLAIN_TEXTS.includes(wanted)) return Buffer.from(`\ufeff${text}`);
+  if (outputFormat === format && format === 'xlsx') return xlsx(sheetsOf(text));
+  if (PLAIN_TEXT_FORMATS.includes(outputFormat)) return Buffer.from(`\ufeff${text}`);
   // Every line of the source stays one.
-  return writeDocument([markdownOf(text).replaceAll('\n', '\n\n')], wanted, signal);
+  return writeDocument([escapeMarkdown(text).replaceAll('\n', '\n\n')], outputFormat, signal);
 }
 
 /** The text of a spreadsheet names each sheet, and has a line for each row. */
@@ -110,10 +123,10 @@ function sheetsOf(text: string): XlsxSheet[] {
   const [, ...sheets] = text.split(/^## Sheet: /m);
   const names = new Set<string>();
   return sheets.map((sheet, index) => {
-    const [masked = '', ...rows] = sheet.trimEnd().split('\n');
+    const [maskedName = '', ...rows] = sheet.trimEnd().split('\n');
     // Excel takes a file for damaged where a sheet's name has stars, or where two have the same.
-    const shown = masked.replace(/[*?:\\/[\]]/g, '□');
-    const name = names.has(shown) ? `${shown.slice(0, 25)} ${index + 1}` : shown;
+    const allowedName = maskedName.replace(/[*?:\\/[\]]/g, '□');
+    const name = names.has(allowedName) ? `${allowedName.slice(0, 25)} ${index + 1}` : allowedName;
     names.add(name);
     return { name, rows: rows.map((row) => row.split(' | ').map((cell) => cell || null)) };
   });

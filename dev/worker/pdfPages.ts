@@ -5,9 +5,9 @@ import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { textReading } from '../markdownMarks.ts';
-import { wordPage } from '../wordPage/wordPage.ts';
+import { createWordPage } from '../wordPage/wordPage.ts';
 import { WorkFailure } from './failure.ts';
-import { marksOf } from './markdown.ts';
+import { itemMarksOf } from './markdown.ts';
 import { type SourceFile, textOf } from './reading.ts';
 
 const STYLE = `
@@ -26,36 +26,36 @@ const MARGIN = '2.5cm';
 /** Between the margins of A4, in the browser's measure. */
 const TEXT_WIDTH = 604;
 /** The browser prints nothing smaller. */
-const SMALLEST_SCALE = 0.1;
+const MIN_SCALE = 0.1;
 
-export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buffer> {
+export async function convertToPdf(file: SourceFile, signal: AbortSignal): Promise<Buffer> {
   const { format, bytes } = file;
   if (format === 'pdf') return bytes;
   if (format === 'docx') {
-    const { html } = await wordPage(new Uint8Array(bytes), (picture) =>
-      asAddress('png', Buffer.from(picture)),
+    const { html } = await createWordPage(new Uint8Array(bytes), (picture) =>
+      toDataUrl('png', Buffer.from(picture)),
     );
-    return print(withLongWords(html), signal);
+    return printPdf(withBreakableWords(html), signal);
   }
-  if (format === 'md') return markdownPdf([decodeText(bytes)], signal);
-  if (format === 'html') return print(decodeText(bytes), signal);
-  if (READ_IMAGE_FORMATS.includes(format)) return print(`<img src="${asAddress(format, bytes)}">`, signal);
-  return print(withLongWords(linesAsHtml(await textOf(file, signal))), signal);
+  if (format === 'md') return markdownToPdf([decodeText(bytes)], signal);
+  if (format === 'html') return printPdf(decodeText(bytes), signal);
+  if (READ_IMAGE_FORMATS.includes(format)) return printPdf(`<img src="${toDataUrl(format, bytes)}">`, signal);
+  return printPdf(withBreakableWords(linesToHtml(await textOf(file, signal))), signal);
 }
 
 /** Browsers look for themselves which kind of picture it is. */
-const asAddress = (format: string, picture: Buffer): string =>
+const toDataUrl = (format: string, picture: Buffer): string =>
   `data:image/${format};base64,${picture.toString('base64')}`;
 
 const LONG_WORD = /(?:[!-%'-;=?-~]|&amp;){40,}/g;
 
 /** A web address would push the columns beside it off the page. Short words stay whole, and so do sums in narrow columns. */
-const withLongWords = (html: string): string =>
+const withBreakableWords = (html: string): string =>
   html.replace(/>[^<]+/g, (text) => text.replace(LONG_WORD, '<span>$&</span>'));
 
 class PageRenderer extends Renderer {
   override list(list: Tokens.List): string {
-    const marks = marksOf(list);
+    const marks = itemMarksOf(list);
     const items = list.items.map((item, index) =>
       this.listitem(item).replace('<li>', `<li style="list-style-type: '${marks[index]} '">`),
     );
@@ -68,18 +68,23 @@ class PageRenderer extends Renderer {
   }
 }
 
-export function markdownPdf(texts: readonly string[], signal: AbortSignal): Promise<Buffer> {
-  const reading = { ...textReading(), async: false, breaks: true, renderer: new PageRenderer() } as const;
-  return print(texts.map((text) => parse(text, reading)).join(''), signal);
+export function markdownToPdf(texts: readonly string[], signal: AbortSignal): Promise<Buffer> {
+  const parseOptions = {
+    ...textReading(),
+    async: false,
+    breaks: true,
+    renderer: new PageRenderer(),
+  } as const;
+  return printPdf(texts.map((text) => parse(text, parseOptions)).join(''), signal);
 }
 
 /** Sheets and slides come as text: a heading for each, and cells divided by strokes. */
-function linesAsHtml(text: string): string {
+function linesToHtml(text: string): string {
   const html = text.split('\n').map((line) => {
-    const safe = line.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
-    if (safe.startsWith('## ')) return `<h2>${safe.slice(3)}</h2>`;
-    if (!safe.includes(' | ')) return `<p>${safe}</p>`;
-    return `<table><tr>${safe
+    const escapedLine = line.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+    if (escapedLine.startsWith('## ')) return `<h2>${escapedLine.slice(3)}</h2>`;
+    if (!escapedLine.includes(' | ')) return `<p>${escapedLine}</p>`;
+    return `<table><tr>${escapedLine
       .split(' | ')
       .map((cell) => `<td>${cell}</td>`)
       .join('')}</tr></table>`;
@@ -87,7 +92,7 @@ function linesAsHtml(text: string): string {
   return html.join('').replaceAll('</table><table>', '');
 }
 
-async function print(html: string, signal: AbortSignal): Promise<Buffer> {
+async function printPdf(html: string, signal: AbortSignal): Promise<Buffer> {
   const browser = await openBrowser();
   const close = () => void browser.close().catch(() => {});
   signal.addEventListener('abort', close);
@@ -99,7 +104,7 @@ async function print(html: string, signal: AbortSignal): Promise<Buffer> {
     // A wide table would lose its last columns.
     const width = await page.locator('html').evaluate(({ scrollWidth }) => scrollWidth);
     return await page.pdf({
-      scale: Math.max(SMALLEST_SCALE, TEXT_WIDTH / width),
+      scale: Math.max(MIN_SCALE, TEXT_WIDTH / width),
       format: 'A4',
       margin: { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN },
       outline: true,

@@ -4,47 +4,50 @@ import { once } from 'node:events';
 import path from 'node:path';
 import { WorkFailure } from './failure.ts';
 
-const PROGRAM = path.join(import.meta.dirname, 'pictureText/process.ts');
-const QUIET_MS = 60_000;
+const READER_SCRIPT = path.join(import.meta.dirname, 'pictureText/process.ts');
+const IDLE_LIMIT_MS = 60_000;
 
 let reader: ChildProcess | null = null;
-let quiet: NodeJS.Timeout;
-let last: Promise<unknown> = Promise.resolve();
+let idleTimer: NodeJS.Timeout;
+let lastReading: Promise<unknown> = Promise.resolve();
 
 /** One picture after the other: each takes several processors. */
 export function textOnPicture(picture: Uint8Array, signal: AbortSignal): Promise<string> {
-  const text = last.then(() => read(picture, signal));
-  last = text.catch(() => {});
+  const text = lastReading.then(() => readPicture(picture, signal));
+  lastReading = text.catch(() => {});
   return text;
 }
 
-async function read(picture: Uint8Array, signal: AbortSignal): Promise<string> {
+async function readPicture(picture: Uint8Array, signal: AbortSignal): Promise<string> {
   signal.throwIfAborted();
-  clearTimeout(quiet);
+  clearTimeout(idleTimer);
   if (!reader?.connected) {
-    reader = fork(PROGRAM, { serialization: 'advanced', stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
+    reader = fork(READER_SCRIPT, {
+      serialization: 'advanced',
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    });
     // One that can't be started says so twice, and only the first time somebody listens.
     reader.on('error', () => {});
   }
-  const over = new AbortController();
-  const whileWaiting = { signal: AbortSignal.any([signal, over.signal]) };
+  const finished = new AbortController();
+  const waitOptions = { signal: AbortSignal.any([signal, finished.signal]) };
   try {
     reader.send(picture);
     const [text] = await Promise.race([
-      once(reader, 'message', whileWaiting),
+      once(reader, 'message', waitOptions),
       // Somebody has killed it, or there was too little memory.
-      once(reader, 'exit', whileWaiting).then(() => {
+      once(reader, 'exit', waitOptions).then(() => {
         throw new WorkFailure('provider_unavailable');
       }),
     ]);
     if (text === null) throw new WorkFailure('parse_failed');
-    quiet = setTimeout(endReader, QUIET_MS);
+    idleTimer = setTimeout(endReader, IDLE_LIMIT_MS);
     return text;
   } catch (error) {
     endReader();
     throw error;
   } finally {
-    over.abort();
+    finished.abort();
   }
 }
 

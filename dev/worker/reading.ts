@@ -4,7 +4,7 @@ import path from 'node:path';
 import { isWorkerExtension, READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { createDocumentExtraction } from '../../host/dsh/resourceContext/fileText/documentText.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
-import { UNREAD_REST } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
+import { UNREAD_REST_NOTICE } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
 import { WorkFailure } from './failure.ts';
 import { textOnPicture } from './pictureText.ts';
 
@@ -16,12 +16,12 @@ export interface SourceFile {
 }
 
 const ROOT = path.resolve(import.meta.dirname, '../..');
-const FILE_TEXT = path.join(ROOT, 'host/dsh/resourceContext/fileText');
-const PDF_ENGINE = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+const FILE_TEXT_FOLDER = path.join(ROOT, 'host/dsh/resourceContext/fileText');
+const PDF_ENGINE_FOLDER = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
 
 const { extractDocumentText } = createDocumentExtraction({
   appPath: () => ROOT,
-  readerProcess: path.join(FILE_TEXT, 'readerProcess.ts'),
+  readerScript: path.join(FILE_TEXT_FOLDER, 'readerProcess.ts'),
 });
 
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
@@ -29,7 +29,7 @@ const MAX_PAGES = 1000;
 const MAX_SCANNED_PAGES = 50;
 /** Less than the host waits for an answer. */
 const SCANNED_PAGES_LIMIT_MS = 150_000;
-const FAILURES: Readonly<Record<string, string>> = {
+const FAILURE_CODES: Readonly<Record<string, string>> = {
   'unsupported-type': 'unsupported_format',
   // Of scanned pages, which could be read another time.
   'no-text': 'provider_unavailable',
@@ -47,7 +47,7 @@ export async function readDocument(file: SourceFile, signal: AbortSignal): Promi
 export async function textOf(
   { format, bytes }: SourceFile,
   signal: AbortSignal,
-  isRead = false,
+  hasPreface = false,
 ): Promise<string> {
   if (READ_IMAGE_FORMATS.includes(format)) return textOnPicture(bytes, signal);
   if (['txt', 'md', 'csv', 'html'].includes(format)) return decodeText(bytes);
@@ -56,11 +56,11 @@ export async function textOf(
     extension: format,
     byteBudget: MAX_TEXT_BYTES,
     maxPages: MAX_PAGES,
-    keepsColumns: true,
+    shouldKeepColumns: true,
     pdfResourcePaths: {
-      cMapUrl: `${PDF_ENGINE}/cmaps/`,
-      standardFontDataUrl: `${PDF_ENGINE}/standard_fonts/`,
-      wasmUrl: `${PDF_ENGINE}/wasm/`,
+      cMapUrl: `${PDF_ENGINE_FOLDER}/cmaps/`,
+      standardFontDataUrl: `${PDF_ENGINE_FOLDER}/standard_fonts/`,
+      wasmUrl: `${PDF_ENGINE_FOLDER}/wasm/`,
     },
     pdfOcrFallback: {
       recognizePage: ({ pngBytes }) =>
@@ -74,9 +74,9 @@ export async function textOf(
     },
   });
   if (extraction.ok) {
-    const text = ((isRead && extraction.preface) || '') + extraction.text;
-    return extraction.pagesProcessed < extraction.pageCount ? text + UNREAD_REST : text;
+    const text = ((hasPreface && extraction.preface) || '') + extraction.text;
+    return extraction.pagesProcessed < extraction.pageCount ? text + UNREAD_REST_NOTICE : text;
   }
   if (extraction.reason === 'no-text' && format !== 'pdf') return '';
-  throw new WorkFailure(FAILURES[extraction.reason] ?? 'parse_failed');
+  throw new WorkFailure(FAILURE_CODES[extraction.reason] ?? 'parse_failed');
 }

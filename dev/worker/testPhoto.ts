@@ -5,7 +5,7 @@ const FONT = '40px "Noto Sans CJK SC", sans-serif';
 
 /** The first lines may be white on a dark ground. */
 export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
-  draw(900, 100 * (lines.length + 1), (context) => {
+  drawPicture(900, 100 * (lines.length + 1), (context) => {
     context.fillStyle = 'darkgreen';
     if (whiteLines > 0) context.fillRect(0, 0, 900, 100 * whiteLines + 50);
     for (const [index, line] of lines.entries()) {
@@ -15,7 +15,7 @@ export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
   });
 
 /** As a phone saves what it took while it was held sideways, in half a shadow: it only notes how to turn the picture. */
-export async function sideways(photo: Buffer): Promise<Buffer> {
+export async function turnSideways(photo: Buffer): Promise<Buffer> {
   const image = await loadImage(photo);
   const canvas = createCanvas(image.height, image.width);
   const context = canvas.getContext('2d');
@@ -35,7 +35,7 @@ export async function sideways(photo: Buffer): Promise<Buffer> {
 export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeading = false): Buffer {
   const [width, height] = [260, 64];
   const [right, bottom] = [60 + width * rows[0].length, 60 + height * rows.length];
-  return draw(right + 60, bottom + 60, (context) => {
+  return drawPicture(right + 60, bottom + 60, (context) => {
     context.rotate(0.015);
     for (let x = 60; x <= right; x += width) context.fillRect(x, 60, 3, bottom - 60);
     for (let y = 60; y <= bottom; y += height) context.fillRect(60, y, right - 60, 3);
@@ -49,9 +49,9 @@ export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeadin
 }
 
 /** The red letters of a seal stand on the words. */
-export async function sealed(photo: Buffer): Promise<Buffer> {
+export async function addSeal(photo: Buffer): Promise<Buffer> {
   const image = await loadImage(photo);
-  return draw(image.width, image.height, (context) => {
+  return drawPicture(image.width, image.height, (context) => {
     context.drawImage(image, 0, 0);
     context.globalCompositeOperation = 'multiply';
     context.fillStyle = 'rgb(240 50 50)';
@@ -59,7 +59,7 @@ export async function sealed(photo: Buffer): Promise<Buffer> {
   });
 }
 
-function draw(width: number, height: number, write: (context: SKRSContext2D) => void): Buffer {
+function drawPicture(width: number, height: number, write: (context: SKRSContext2D) => void): Buffer {
   const canvas = createCanvas(width, height);
   const context = canvas.getContext('2d');
   context.fillStyle = 'white';

@@ -11,7 +11,7 @@ import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createDocumentWorkerManager } from '../../host/dsh/documentWorker/manager.ts';
 import { createTestExtraction } from '../../host/dsh/resourceContext/fileText/testExtraction.ts';
 import { textOf } from './reading.ts';
-import { photoOf, photoOfTable, sealed, sideways } from './testPhoto.ts';
+import { addSeal, photoOf, photoOfTable, turnSideways } from './testPhoto.ts';
 
 const manager = createDocumentWorkerManager({
   pythonBin: path.join(import.meta.dirname, 'start.sh'),
@@ -28,22 +28,31 @@ interface WorkResult {
   readonly artifact_b64?: string;
 }
 
-async function work(name: string, bytes: Buffer, capability: string, more = {}): Promise<WorkResult> {
+async function runCapability(
+  name: string,
+  bytes: Buffer,
+  capability: string,
+  extraParams = {},
+): Promise<WorkResult> {
   const call = await manager.ensure();
-  const place = { workspace_id: 'w', file_id: name };
-  await call('register_workspace_file', { ...place, filename: name, content_b64: bytes.toString('base64') });
+  const fileIds = { workspace_id: 'w', file_id: name };
+  await call('register_workspace_file', {
+    ...fileIds,
+    filename: name,
+    content_b64: bytes.toString('base64'),
+  });
   return call('invoke', {
     capability,
-    ...place,
+    ...fileIds,
     filename: name,
     format: path.extname(name).slice(1),
     content_hash: hash('sha256', bytes),
     request_id: name,
-    ...more,
+    ...extraParams,
   });
 }
 
-const fileOf = ({ pdf_b64, artifact_b64 }: WorkResult) =>
+const fileInResult = ({ pdf_b64, artifact_b64 }: WorkResult) =>
   Buffer.from(pdf_b64 ?? artifact_b64 ?? '', 'base64');
 
 const CONTRACT = docx(['买卖合同']);
@@ -55,19 +64,21 @@ test('documents are read, written anew, and become PDF files', async (t) => {
     return extraction.ok ? extraction.text.replace(/\s+/g, ' ') : extraction.reason;
   };
   const sheet = xlsx([{ name: '付款', rows: [['一期', 100]] }]);
-  assert.deepEqual((await work('付款.xlsx', sheet, 'read')).snapshot?.blocks.at(-1), { text: '一期 | 100' });
+  assert.deepEqual((await runCapability('付款.xlsx', sheet, 'read')).snapshot?.blocks.at(-1), {
+    text: '一期 | 100',
+  });
 
   const letter = Buffer.from(
     '# 催款函\n\n请**尽快：**付清3~5万元，或10~20万元。\n\n1. 本金\n\n[1]: 《民法典》\n\n| 期次 | 金额 |\n|---|---|\n| 一期 | 100 |\n',
   );
   const write = async (format: string) =>
-    fileOf(await work('函.md', letter, 'generate', { output_format: format }));
+    fileInResult(await runCapability('函.md', letter, 'generate', { output_format: format }));
   const words = '催款函 请尽快：付清3~5万元，或10~20万元。 1. 本金 [1]: 《民法典》 期次 金额 一期 100';
   const word = await write('docx');
   assert.equal(await textOf('docx', word), words);
   const rows = words.replace('期次 金额 一期 100', '期次 | 金额 一期 | 100');
   assert.equal(await textOf('xlsx', await write('xlsx')), `## Sheet: 内容 ${rows}`);
-  assert.equal(await textOf('pdf', fileOf(await work('函.docx', word, 'convert'))), words);
+  assert.equal(await textOf('pdf', fileInResult(await runCapability('函.docx', word, 'convert'))), words);
   assert.match(await textOf('pdf', await write('pdf')), /请尽快：付清3~5万元，或10~20万元。/);
 
   const clause = (text: string) =>
@@ -79,7 +90,7 @@ test('documents are read, written anew, and become PDF files', async (t) => {
       '</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
   });
   assert.equal(
-    await textOf('pdf', fileOf(await work('合同.docx', clauses, 'convert'))),
+    await textOf('pdf', fileInResult(await runCapability('合同.docx', clauses, 'convert'))),
     '第一条 标的 第二条 价款',
   );
 });
@@ -87,7 +98,9 @@ test('documents are read, written anew, and become PDF files', async (t) => {
 test('a spreadsheet has what stands around the tables too, a row for each line', async () => {
   const table = '| 期次 | 账号 |\n|---|---|\n| 一期<br>二期 | 6222021234567890123 |\n';
   const text = `甲方：张三\n乙方：李四\n\n${table}合计：30000元\n\n- 二〇二四年\n\n${table}\n合计：**53000**元\n5日内付清`;
-  const sheet = fileOf(await work('明细.md', Buffer.from(text), 'generate', { output_format: 'csv' }));
+  const sheet = fileInResult(
+    await runCapability('明细.md', Buffer.from(text), 'generate', { output_format: 'csv' }),
+  );
   const tableRows = ['"期次","账号"', '"一期 二期","6222021234567890123"'];
   assert.deepEqual(sheet.toString().replace('\ufeff', '').trim().split('\r\n'), [
     '"甲方：张三"',
@@ -100,7 +113,7 @@ test('a spreadsheet has what stands around the tables too, a row for each line',
     '"5日内付清"',
   ]);
   const sum = Buffer.from('| 期次 | 金额 |\n|---|---|\n合计：30000元');
-  const excel = fileOf(await work('合计.md', sum, 'generate', { output_format: 'xlsx' }));
+  const excel = fileInResult(await runCapability('合计.md', sum, 'generate', { output_format: 'xlsx' }));
   const rows = [
     ['期次', '金额'],
     ['合计：30000元', null],
@@ -116,7 +129,7 @@ test('the clauses of a list keep their numbers, boxes and paragraphs', async (t)
   for (const format of ['docx', 'pdf']) {
     const read = await extract(
       format,
-      fileOf(await work('条款.md', list, 'generate', { output_format: format })),
+      fileInResult(await runCapability('条款.md', list, 'generate', { output_format: format })),
     );
     assert.equal(
       read.ok && read.text.replace(/\s+/g, ' '),
@@ -130,7 +143,7 @@ test('a PDF keeps the lines of its source, and long addresses whole', async (t) 
   const { extract } = createTestExtraction(t);
   const address = `https://example.com/${'abcdefghi/'.repeat(30)}end`;
   const letter = Buffer.from(`甲方：张三\n乙方：李四\n\n${address}\n\n| 网址 |\n|---|\n| ${address} |\n`);
-  const read = await extract('pdf', fileOf(await work('函.md', letter, 'convert')));
+  const read = await extract('pdf', fileInResult(await runCapability('函.md', letter, 'convert')));
   const text = read.ok ? read.text : '';
   assert.match(text, /^甲方：张三\n乙方：李四\n/);
   assert.equal(text.replace(/\s/g, '').split(address).length, 3);
@@ -143,13 +156,16 @@ test('a PDF keeps the lines of its source, and long addresses whole', async (t) 
     ['清单.docx', docx([{ table: rows }])],
     ['清单.xlsx', xlsx([{ name: '清单', rows }])],
   ] as const) {
-    const list = await extract('pdf', fileOf(await work(name, bytes, 'convert')));
+    const list = await extract('pdf', fileInResult(await runCapability(name, bytes, 'convert')));
     const shown = list.ok ? list.text : '';
     assert.ok(shown.replace(/\s/g, '').includes(address) && shown.includes('30,000.00'), name);
   }
 
   const months = Array.from({ length: 16 }, (_, index) => `${index + 10},000,000.00`);
-  const wide = await extract('pdf', fileOf(await work('年表.docx', docx([{ table: [months] }]), 'convert')));
+  const wide = await extract(
+    'pdf',
+    fileInResult(await runCapability('年表.docx', docx([{ table: [months] }]), 'convert')),
+  );
   assert.equal(wide.ok && wide.text, months.join(' '));
 });
 
@@ -173,7 +189,7 @@ test('a PDF shows what the fields and formulas of a Word file show', async (t) =
     words('利息=') + formula + run('<w:br/>') + words('按日计算'),
   ];
   const form = docx([{ xml: xml.map((content) => `<w:p>${content}</w:p>`).join('') }]);
-  const read = await extract('pdf', fileOf(await work('委托书.docx', form, 'convert')));
+  const read = await extract('pdf', fileInResult(await runCapability('委托书.docx', form, 'convert')));
   assert.deepEqual(read.ok && read.text.split('\n'), [
     '委托人：张三',
     '争议解决：诉讼',
@@ -208,7 +224,9 @@ test('an exported conversation says what was written', async (t) => {
       format,
     );
   }
-  const text = fileOf(await work('函.md', Buffer.from(answer), 'generate', { output_format: 'txt' }));
+  const text = fileInResult(
+    await runCapability('函.md', Buffer.from(answer), 'generate', { output_format: 'txt' }),
+  );
   assert.equal(text.toString().replaceAll('\u00a0', ' '), shown.join('\n'));
 });
 
@@ -216,7 +234,9 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   const { extract } = createTestExtraction(t);
   const mask = async (filename: string, bytes: Buffer, more = {}) => {
     const call = await manager.ensure();
-    return fileOf(await call('desensitize', { filename, content_b64: bytes.toString('base64'), ...more }));
+    return fileInResult(
+      await call('desensitize', { filename, content_b64: bytes.toString('base64'), ...more }),
+    );
   };
   const list = '姓名,电话\n\n张三,13800138000\n';
   const masked = list.replace('13800138000', '*'.repeat(11));
@@ -243,7 +263,7 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   );
   const copy = await mask('付款.xlsx', payments);
   assert.equal(
-    (await work('副本.xlsx', copy, 'read')).snapshot?.blocks[2]?.text,
+    (await runCapability('副本.xlsx', copy, 'read')).snapshot?.blocks[2]?.text,
     '一期 |  | 100 | 张三 李四',
   );
   const clients = xlsx(['张三', '李四'].map((name) => ({ name, rows: [['已付']] })));
@@ -268,15 +288,15 @@ test('tracked changes are told to whoever reads the file, and not in what is mad
   const changed = docx([
     { xml: '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>甲方</w:t></w:r></w:ins></w:p>' },
   ]);
-  const { snapshot } = await work('合同.docx', changed, 'read');
+  const { snapshot } = await runCapability('合同.docx', changed, 'read');
   assert.match(snapshot?.blocks[0]?.text ?? '', /^（原文件有修订或批注：/);
   assert.equal(snapshot?.blocks[1]?.text, '甲方');
   const given = { filename: '合同.docx', content_b64: changed.toString('base64'), output_format: 'txt' };
   const copies = [
     await call('desensitize', given),
-    await work('合同.docx', changed, 'generate', { output_format: 'txt' }),
+    await runCapability('合同.docx', changed, 'generate', { output_format: 'txt' }),
   ];
-  for (const copy of copies) assert.equal(fileOf(copy).toString().replace('\ufeff', ''), '甲方');
+  for (const copy of copies) assert.equal(fileInResult(copy).toString().replace('\ufeff', ''), '甲方');
 });
 
 test('in a masked copy of a PDF no name or number stays at the end of a line, and its own end is told', async () => {
@@ -286,7 +306,7 @@ test('in a masked copy of a PDF no name or number stays at the end of a line, an
     const words = { extra_terms: ['张三', 'John Smith'], output_format: 'txt' };
     const answer = await call('desensitize', { filename: '笔录.pdf', content_b64, ...words });
     const { condition_notes: notes = [] } = answer as { readonly condition_notes?: readonly string[] };
-    return { text: fileOf(answer).toString(), notes: notes.join() };
+    return { text: fileInResult(answer).toString(), notes: notes.join() };
   };
   // A line may end within a name.
   const record = await mask(['证人张\n三与John\nSmith到庭']);
@@ -311,7 +331,7 @@ test('a pleading has its values as they were typed', async (t) => {
   const values = { claim: '*十万元*\n1. 利息' };
   const repeat_groups = [{ plaintiff_name: '王五', 住所: [{ 市: '上海*' }] }, { plaintiff_name: '赵六' }];
   const filled = { template_id: 'sales-contract-complaint', values, repeat_groups };
-  const read = await extract('docx', fileOf(await call('element_render', filled)));
+  const read = await extract('docx', fileInResult(await call('element_render', filled)));
   assert.match(
     read.ok ? read.text : '',
     /诉讼请求：\*十万元\*\s*1\. 利息[\s\S]*（1）\s*原告姓名：王五\s*市：上海\*\s*其他当事人（2）\s*原告姓名：赵六/,
@@ -319,7 +339,8 @@ test('a pleading has its values as they were typed', async (t) => {
 });
 
 test('what is asked for must be possible, and of the file as it is', async () => {
-  const codeOf = async (...asked: Parameters<typeof work>) => (await work(...asked)).error?.code;
+  const codeOf = async (...asked: Parameters<typeof runCapability>) =>
+    (await runCapability(...asked)).error?.code;
   assert.equal(
     await codeOf('a.docx', CONTRACT, 'read', { content_hash: 'other' }),
     'source_version_conflict',
@@ -328,13 +349,13 @@ test('what is asked for must be possible, and of the file as it is', async () =>
   assert.equal(await codeOf('a.docx', Buffer.from('no zip'), 'read'), 'parse_failed');
   assert.equal(await codeOf('a.ppt', CONTRACT, 'read'), 'unsupported_format');
   const converted = codeOf('long.docx', CONTRACT, 'convert');
-  const cancelling = setInterval(() => manager.cancel('long.docx'), 5);
+  const cancelTimer = setInterval(() => manager.cancel('long.docx'), 5);
   assert.equal(await converted, 'cancelled');
-  clearInterval(cancelling);
+  clearInterval(cancelTimer);
 });
 
-const linesOn = async (name: string, picture: Buffer) => {
-  const { snapshot, error } = await work(name, picture, 'read');
+const readPictureLines = async (name: string, picture: Buffer) => {
+  const { snapshot, error } = await runCapability(name, picture, 'read');
   return snapshot?.blocks.map(({ text }) => text) ?? error?.code;
 };
 
@@ -343,16 +364,16 @@ test('the text on a picture is read, however it was taken', async () => {
   const pages = lines.map((line) => photoOf([line]));
   const pictures = {
     '照片.png': photoOf(lines),
-    '横拍.jpeg': await sideways(photoOf(lines)),
-    '黑板.jpeg': await sideways(photoOf(lines, 2)),
+    '横拍.jpeg': await turnSideways(photoOf(lines)),
+    '黑板.jpeg': await turnSideways(photoOf(lines, 2)),
     '转账.png': photoOf(lines, 1),
-    '盖章.png': await sealed(photoOf(lines)),
+    '盖章.png': await addSeal(photoOf(lines)),
     '扫描.tiff': await sharp(pages, { join: { animated: true } })
       .tiff()
       .toBuffer(),
   };
   for (const [name, picture] of Object.entries(pictures))
-    assert.deepEqual(await linesOn(name, picture), lines, name);
+    assert.deepEqual(await readPictureLines(name, picture), lines, name);
 });
 
 test('a table on a picture is read row by row, and its heading may be dark', async () => {
@@ -363,7 +384,7 @@ test('a table on a picture is read row by row, and its heading may be dark', asy
     ['实发合计', '7620.50', '7740.00'],
   ];
   for (const hasDarkHeading of [false, true]) {
-    const read = await linesOn(`工资条${hasDarkHeading}.png`, photoOfTable(rows, hasDarkHeading));
+    const read = await readPictureLines(`工资条${hasDarkHeading}.png`, photoOfTable(rows, hasDarkHeading));
     assert.deepEqual(
       read,
       rows.map((cells) => cells.join(' ')),
@@ -374,25 +395,25 @@ test('a table on a picture is read row by row, and its heading may be dark', asy
 test('after a picture that can’t be read, and one that nobody waits for any more, the next is read', async () => {
   const letter = photoOf(['催款函']);
   const huge = await sharp(letter).resize(10_001, 10_000, { kernel: 'nearest' }).png().toBuffer();
-  const cancelling = setInterval(() => manager.cancel('取消.png'), 5);
+  const cancelTimer = setInterval(() => manager.cancel('取消.png'), 5);
   const read = ['取消.png', '过大.png', '损坏.png', '函.png'].map((name, index) =>
-    linesOn(name, [letter, huge, Buffer.from('table'), letter][index]),
+    readPictureLines(name, [letter, huge, Buffer.from('table'), letter][index]),
   );
   assert.deepEqual(await Promise.all(read), ['cancelled', 'parse_failed', 'parse_failed', ['催款函']]);
-  clearInterval(cancelling);
+  clearInterval(cancelTimer);
 });
 
 test('that the reader of pictures was killed says nothing about the document', async () => {
   const picture = photoOf(['催款函']);
-  const scan = fileOf(await work('函.png', picture, 'convert'));
-  const kill = (message: unknown) => {
+  const scan = fileInResult(await runCapability('函.png', picture, 'convert'));
+  const killReader = (message: unknown) => {
     const { process: program } = message as { readonly process: ChildProcess };
     program.once('spawn', () => program.spawnargs.join().includes('pictureText') && program.kill('SIGKILL'));
   };
-  subscribe('child_process', kill);
+  subscribe('child_process', killReader);
   for (const [format, bytes] of Object.entries({ png: picture, pdf: scan }))
     await assert.rejects(textOf({ name: '', format, bytes }, new AbortController().signal), {
       code: 'provider_unavailable',
     });
-  unsubscribe('child_process', kill);
+  unsubscribe('child_process', killReader);
 });

@@ -5,18 +5,18 @@ import { dropOldest } from '../../host/common/dropOldest.ts';
 import { textOrEmpty } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
-import { pdfOf } from './pdfPages.ts';
+import { convertToPdf } from './pdfPages.ts';
 import { readDocument, type SourceFile, textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
 /** The host hands a file over again for each call, but many calls may come at once. */
 const MAX_FILES = 50;
 const files = new Map<string, Buffer>();
-let user = '';
+let currentUserId = '';
 
 export function configure({ user_id: userId }: Params): object {
-  if (userId !== user) files.clear();
-  user = textOrEmpty(userId);
+  if (userId !== currentUserId) files.clear();
+  currentUserId = textOrEmpty(userId);
   return {};
 }
 
@@ -35,7 +35,7 @@ const CAPABILITIES: Readonly<
 > = {
   read: async (file, _, signal) => ({ snapshot: await readDocument(file, signal) }),
   async convert(file, _, signal) {
-    const pdf = await pdfOf(file, signal);
+    const pdf = await convertToPdf(file, signal);
     return { pdf_b64: pdf.toString('base64'), pdf_sha256: hash('sha256', pdf) };
   },
   async generate(file, { output_format: format }, signal) {
@@ -45,10 +45,10 @@ const CAPABILITIES: Readonly<
 };
 
 /** A failure of the work itself is a result, too. */
-export async function invoke(params: Params, signal: AbortSignal): Promise<object> {
+export async function runCapability(params: Params, signal: AbortSignal): Promise<object> {
   try {
-    const work = CAPABILITIES[textOrEmpty(params.capability)];
-    if (!work) throw new WorkFailure('unsupported_capability');
+    const capability = CAPABILITIES[textOrEmpty(params.capability)];
+    if (!capability) throw new WorkFailure('unsupported_capability');
     const bytes = files.get(keyOf(params));
     if (!bytes) throw new WorkFailure('source_not_found');
     if (hash('sha256', bytes) !== params.content_hash) throw new WorkFailure('source_version_conflict');
@@ -56,7 +56,7 @@ export async function invoke(params: Params, signal: AbortSignal): Promise<objec
     const cancelled = new Promise<never>((_, reject) =>
       signal.addEventListener('abort', () => reject(new WorkFailure('cancelled'))),
     );
-    return { status: 'succeeded', ...(await Promise.race([work(file, params, signal), cancelled])) };
+    return { status: 'succeeded', ...(await Promise.race([capability(file, params, signal), cancelled])) };
   } catch (error) {
     const code = error instanceof WorkFailure ? error.code : 'parse_failed';
     return { status: 'failed', error: { code } };

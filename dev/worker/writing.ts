@@ -12,21 +12,21 @@ import {
 } from 'docx';
 import { xlsx } from '../../host/common/testDocuments.ts';
 import { WorkFailure } from './failure.ts';
-import { type Block, blocksOf, plain, type Run } from './markdown.ts';
-import { markdownPdf } from './pdfPages.ts';
+import { type Block, blocksOf, plainTextOf, type Run } from './markdown.ts';
+import { markdownToPdf } from './pdfPages.ts';
 
 type Writer = (texts: readonly string[], signal: AbortSignal) => Promise<Buffer>;
 
-const WRITERS: Readonly<Record<string, Writer>> = {
-  docx: wordFile,
-  pdf: markdownPdf,
+const WRITERS_BY_FORMAT: Readonly<Record<string, Writer>> = {
+  docx: createWordFile,
+  pdf: markdownToPdf,
   // Beside a cell with an empty text Excel cuts off what is longer than its own: a sum would lose its last digits.
   xlsx: async (texts) =>
     xlsx([{ name: '内容', rows: rowsOf(texts).map((cells) => cells.map((cell) => cell || null)) }]),
   // Without the mark at its beginning the spreadsheet programs take it for another encoding.
-  csv: async (texts) => Buffer.from(`\ufeff${rowsOf(texts).map(csvLine).join('\r\n')}\r\n`),
+  csv: async (texts) => Buffer.from(`\ufeff${rowsOf(texts).map(toCsvLine).join('\r\n')}\r\n`),
   md: async (texts) => Buffer.from(texts.join('\n\n')),
-  txt: async (texts) => Buffer.from(blocksOf(texts).map(textLine).join('\n')),
+  txt: async (texts) => Buffer.from(blocksOf(texts).map(blockToText).join('\n')),
 };
 
 export async function writeDocument(
@@ -34,7 +34,7 @@ export async function writeDocument(
   format: string,
   signal: AbortSignal,
 ): Promise<Buffer> {
-  const write = WRITERS[format];
+  const write = WRITERS_BY_FORMAT[format];
   if (!write) throw new WorkFailure('unsupported_format');
   return write(texts, signal);
 }
@@ -47,25 +47,25 @@ const rowsOf = (texts: readonly string[]): readonly (readonly string[])[] =>
   blocksOf(texts).flatMap((block) =>
     block.kind === 'table'
       ? block.rows.map((cells) => cells.map((cell) => cell.replaceAll('\n', ' ')))
-      : textLine(block)
+      : blockToText(block)
           .split('\n')
           .map((line) => [line]),
   );
 
-const csvLine = (cells: readonly string[]) =>
+const toCsvLine = (cells: readonly string[]) =>
   cells.map((cell) => `"${cell.replaceAll('"', '""')}"`).join(',');
 
-function textLine(block: Block): string {
+function blockToText(block: Block): string {
   if (block.kind === 'table') return block.rows.map((cells) => cells.join('\t')).join('\n');
-  const text = plain(block.runs);
+  const text = plainTextOf(block.runs);
   return block.kind === 'item' ? `${'  '.repeat(block.depth)}${block.mark || ' '} ${text}` : text;
 }
 
-const HEADINGS = Object.values(HeadingLevel);
+const HEADING_LEVELS = Object.values(HeadingLevel);
 const FONT = { ascii: 'Times New Roman', hAnsi: 'Times New Roman', eastAsia: '宋体' };
 
-function wordFile(texts: readonly string[]): Promise<Buffer> {
-  const children = blocksOf(texts).map(wordBlock);
+function createWordFile(texts: readonly string[]): Promise<Buffer> {
+  const children = blocksOf(texts).map(toWordBlock);
   return Packer.toBuffer(
     new Document({
       styles: { default: { document: { run: { font: FONT, size: 24 } } } },
@@ -74,7 +74,7 @@ function wordFile(texts: readonly string[]): Promise<Buffer> {
   );
 }
 
-function wordBlock(block: Block): Paragraph | Table {
+function toWordBlock(block: Block): Paragraph | Table {
   if (block.kind === 'table')
     return new Table({
       width: { size: 100, type: WidthType.PERCENTAGE },
@@ -82,18 +82,18 @@ function wordBlock(block: Block): Paragraph | Table {
         (cells) =>
           new TableRow({
             children: cells.map(
-              (text) => new TableCell({ children: [new Paragraph({ children: wordRuns({ text }) })] }),
+              (text) => new TableCell({ children: [new Paragraph({ children: toWordRuns({ text }) })] }),
             ),
           }),
       ),
     });
-  const children = block.runs.flatMap(wordRuns);
-  if (block.kind === 'heading') return new Paragraph({ heading: HEADINGS[block.level - 1], children });
+  const children = block.runs.flatMap(toWordRuns);
+  if (block.kind === 'heading') return new Paragraph({ heading: HEADING_LEVELS[block.level - 1], children });
   if (block.kind === 'paragraph') return new Paragraph({ spacing: { after: 120, line: 360 }, children });
   const indent = { left: 420 * (block.depth + 1), hanging: block.mark ? 420 : 0 };
   const mark = block.mark ? [new TextRun(`${block.mark} `)] : [];
   return new Paragraph({ indent, children: [...mark, ...children] });
 }
 
-const wordRuns = ({ text, ...looks }: Run): TextRun[] =>
+const toWordRuns = ({ text, ...looks }: Run): TextRun[] =>
   text.split('\n').map((line, index) => new TextRun({ ...looks, text: line, break: index === 0 ? 0 : 1 }));

@@ -1,7 +1,7 @@
 // Searching the database of court cases.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'documentReadingTools',
   route: 'case.search',
   name: 'case_search',

@@ -1,10 +1,10 @@
 // Handing a professional task to the cloud agent and waiting for its result.
 import { DSH_CAPABILITY_RULES } from '../../src/services/dsh/routeDecision.ts';
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
 const capabilities = DSH_CAPABILITY_RULES.map(({ capabilityId, name }) => `${capabilityId}（${name}）`);
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'cloudTools',
   route: 'cloud.delegate',
   name: 'cloud_delegate',

@@ -1,9 +1,9 @@
 // Reading contracts for review.
-import { IDENTITY, readingPlugin } from '../readingTool.ts';
+import { createReadingPlugin, IDENTITY_SCHEMA } from '../readingTool.ts';
 
-export default readingPlugin({
+export default createReadingPlugin({
   name: 'contract_review',
   route: 'contract.review',
   description: '读取本地合同的全文，用于审核条款、识别风险并提出修改意见。拿到内容后由你完成审核。',
-  properties: { identity: IDENTITY },
+  properties: { identity: IDENTITY_SCHEMA },
 });

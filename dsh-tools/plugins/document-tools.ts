@@ -1,7 +1,7 @@
 // Reading, converting and generating documents on the user's machine.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'docTools',
   route: 'document.capability',
   name: 'document_capability',

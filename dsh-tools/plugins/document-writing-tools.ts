@@ -1,7 +1,7 @@
 // Reading the material from which a legal document is drafted.
-import { readingPlugin } from '../readingTool.ts';
+import { createReadingPlugin } from '../readingTool.ts';
 
-export default readingPlugin({
+export default createReadingPlugin({
   name: 'document_writing',
   route: 'document.writing',
   description:

@@ -1,8 +1,8 @@
 // Drafting a pleading field by field on a court's template.
-import { hostPlugin } from '../hostTool.ts';
-import { MATERIALS, MAX_READ_MATERIALS } from '../readingTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
+import { MATERIALS_SCHEMA, MAX_READ_MATERIALS } from '../readingTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'documentReadingTools',
   route: 'element.indictment',
   name: 'element_indictment',
@@ -13,9 +13,9 @@ export default hostPlugin({
     query: { type: 'string', description: 'query：案由或文书名称' },
     templateId: { type: 'string', description: 'prepare、save、render：query 给出的模板编号' },
     resources: {
-      ...MATERIALS,
+      ...MATERIALS_SCHEMA,
       maxItems: MAX_READ_MATERIALS,
-      description: `prepare：${MATERIALS.description}`,
+      description: `prepare：${MATERIALS_SCHEMA.description}`,
     },
     values: {
       type: 'object',

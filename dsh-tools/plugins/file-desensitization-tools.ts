@@ -1,15 +1,15 @@
 // Masking personal data in copies of the user's files.
-import { hostPlugin } from '../hostTool.ts';
-import { MATERIALS } from '../readingTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
+import { MATERIALS_SCHEMA } from '../readingTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'documentReadingTools',
   route: 'file.desensitization',
   name: 'file_desensitization',
   description:
     '在用户本机对文件脱敏，脱敏后的副本写入工作空间的产出文件区，原文件不变。只返回处理情况，不返回文件内容。用户在设置面板中的选择优先于这里的参数。',
   properties: {
-    resources: MATERIALS,
+    resources: MATERIALS_SCHEMA,
     maskChar: { type: 'string', description: '遮盖字符，默认 *' },
     extraTerms: {
       type: 'array',

@@ -1,7 +1,7 @@
 // Searching the knowledge bases that the user attached to the prompt.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'kbSearchTools',
   route: 'kb.search',
   name: 'kb_search',

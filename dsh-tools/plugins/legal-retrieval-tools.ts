@@ -1,7 +1,7 @@
 // Searching the public library of statutes.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'legalRetrievalTools',
   route: 'legal.retrieval',
   name: 'legal_retrieval',

@@ -5,15 +5,15 @@ import {
   REASON_MAX_LENGTH,
 } from '../../host/dsh/permissionBroker/preExecuteContract.ts';
 import { cutText } from '../../src/services/dsh/text.ts';
-import { type HostAccess, hostAccess, postToHost } from '../hostPost.ts';
+import { type HostAccess, postToHost, readHostAccess } from '../hostPost.ts';
 import type { EnginePlugin, PendingToolCall, ToolCallVerdict } from '../types.ts';
 
-const NEVER_ASKED_ABOUT = [ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL];
+const UNCHECKED_TOOLS = [ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL];
 
 export default {
   async beforeToolCall(call) {
-    const access = hostAccess('preExecuteGuard');
-    if (access === null || NEVER_ASKED_ABOUT.includes(call.toolName)) return { decision: 'proceed' };
+    const access = readHostAccess('preExecuteGuard');
+    if (access === null || UNCHECKED_TOOLS.includes(call.toolName)) return { decision: 'proceed' };
     try {
       return await askHost(access, call);
     } catch {

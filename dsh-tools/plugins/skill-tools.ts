@@ -1,7 +1,7 @@
 // Loading the card of a skill that the user has installed.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'skillTools',
   route: 'skill.load',
   name: 'load_skill',

@@ -1,7 +1,7 @@
 // Handing a part of the work to a sub-agent in a session of its own.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'spawnAgentTools',
   route: 'spawn.agent',
   name: 'spawn_agent',

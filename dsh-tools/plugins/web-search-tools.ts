@@ -1,7 +1,7 @@
 // Searching the public web.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-export default hostPlugin({
+export default createHostPlugin({
   face: 'webSearchTools',
   route: 'web.search',
   name: 'web_search',

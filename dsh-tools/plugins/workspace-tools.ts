@@ -1,11 +1,11 @@
 // Finding and reading the files of the user's active workspace.
-import { hostPlugin } from '../hostTool.ts';
+import { createHostPlugin } from '../hostTool.ts';
 
-const host = { face: 'workspaceTools', route: 'workspace.read' } as const;
+const sharedSettings = { face: 'workspaceTools', route: 'workspace.read' } as const;
 
-export default hostPlugin(
+export default createHostPlugin(
   {
-    ...host,
+    ...sharedSettings,
     name: 'workspace_list',
     description:
       '列出用户当前工作空间中的文件，最近修改的在前。只返回 fileId、文件名、类型、大小和修改时间，不含内容。结果带 pageToken 时还有下一页。',
@@ -15,7 +15,7 @@ export default hostPlugin(
     },
   },
   {
-    ...host,
+    ...sharedSettings,
     name: 'workspace_search',
     description:
       '按文件名查找当前工作空间中的文件以及本会话的附件。只比对文件名，不搜索内容；返回 fileId 等信息，随后可用 workspace_read 读取。',
@@ -26,7 +26,7 @@ export default hostPlugin(
     required: ['query'],
   },
   {
-    ...host,
+    ...sharedSettings,
     name: 'workspace_read',
     description:
       '读取工作空间中一个文件的文字内容（图片会识别其中的文字）。文件过长时会先返回分段说明，再按说明用 segment 逐段读取。',

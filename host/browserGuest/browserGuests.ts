@@ -7,7 +7,7 @@ import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPrefer
 import { SHELL_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
 import type { BrowserGuestLease } from '../../src/services/dsh/shellRequests.ts';
 import { trustedWindow } from '../common/callerCheck.ts';
-import { tellPage } from '../common/mainPageChannel.ts';
+import { pushToPage } from '../common/mainPageChannel.ts';
 import type { Shell } from '../common/platform.ts';
 import { type ApplicationOriginSource, guardGuest, hardenSession } from './guards.ts';
 import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';
@@ -91,13 +91,13 @@ export class BrowserGuests {
     const signIn = this.#currentSignIn();
     if (signIn !== this.#signIn) this.#partitions.clear();
     this.#signIn = signIn;
-    const partition = this.#partitions.get(workspaceKey) ?? this.#makePartition(workspaceKey);
+    const partition = this.#partitions.get(workspaceKey) ?? this.#createPartition(workspaceKey);
     const lease = randomUUID();
     this.#leases.set(lease, { owner, partition, attached: false, guest: null });
     return { lease, partition };
   }
 
-  #makePartition(workspaceKey: string): string {
+  #createPartition(workspaceKey: string): string {
     const partition = `${PARTITION_PREFIX}${randomUUID()}`;
     this.configureSession(this.#shell.session.fromPartition(partition));
     this.#partitions.set(workspaceKey, partition);
@@ -129,9 +129,9 @@ export class BrowserGuests {
     owner.on('will-attach-webview', (event, webPreferences, attributes) => {
       if (!this.#admit(owner, webPreferences, attributes)) event.preventDefault();
     });
-    owner.on('did-attach-webview', (_event, guest) => this.#receive(owner, guest));
+    owner.on('did-attach-webview', (_event, guest) => this.#watchGuest(owner, guest));
 
-    const releaseAll = () => this.#releaseAllOf(owner);
+    const releaseAll = () => this.#releaseLeasesOf(owner);
     // Not when a navigation starts: it may turn out to be a download or a link for the system's browser.
     owner.on('did-navigate', releaseAll);
     owner.on('render-process-gone', releaseAll);
@@ -156,12 +156,12 @@ export class BrowserGuests {
   }
 
   /** Watches the guest from the start; which lease it belongs to shows once its first document is there. */
-  #receive(owner: WebContents, guest: WebContents): void {
+  #watchGuest(owner: WebContents, guest: WebContents): void {
     let lease: string | null = null;
 
     guardGuest(guest, this.#getApplicationOrigin, (url) => {
       if (lease === null || this.#leases.get(lease)?.guest !== guest || owner.isDestroyed()) return;
-      tellPage(owner, 'browserGuest.onOpenRequested', { lease, url });
+      pushToPage(owner, 'browserGuest.onOpenRequested', { lease, url });
     });
 
     guest.once('dom-ready', () => {
@@ -177,7 +177,7 @@ export class BrowserGuests {
     });
   }
 
-  #releaseAllOf(owner: WebContents): void {
+  #releaseLeasesOf(owner: WebContents): void {
     for (const [lease, record] of this.#leases) {
       if (record.owner !== owner) continue;
       this.release(owner, lease).catch((error) =>

@@ -17,16 +17,16 @@ export function hardenSession(session: Session, getApplicationOrigin: Applicatio
   );
 }
 
-/** `openRequested` hears of each acceptable address that the guest wanted to open in a window of its own. */
+/** `onOpenRequested` hears of each acceptable address that the guest wanted to open in a window of its own. */
 export function guardGuest(
   guest: WebContents,
   getApplicationOrigin: ApplicationOriginSource,
-  openRequested: (url: string) => void,
+  onOpenRequested: (url: string) => void,
 ): void {
   const isAllowed = (url: string) => isAllowedGuestNavigation(url, getApplicationOrigin());
 
   guest.setWindowOpenHandler(({ url, postBody }) => {
-    if (!postBody && isAllowed(url)) openRequested(new URL(url).href);
+    if (!postBody && isAllowed(url)) onOpenRequested(new URL(url).href);
     return { action: 'deny' };
   });
 

@@ -3,36 +3,37 @@
 // too late tells of a sleep.
 import type { Clock, TimerHandle } from './clock.ts';
 
-const STEP_MS = 10_000;
-const MUCH_TOO_LATE_MS = 10_000;
+const CHECK_INTERVAL_MS = 10_000;
+const MIN_SLEEP_MS = 10_000;
 
 /** Its time is only right from one moment to another between which one of its own timers was waiting. */
 export function createAwakeClock(clock: Clock): Clock {
-  let seenAt = clock.now();
+  let lastCheckAt = clock.now();
   let sleptMs = 0;
 
   function now(): number {
     const time = clock.now();
-    const passedMs = time - seenAt;
-    seenAt = time;
+    const passedMs = time - lastCheckAt;
+    lastCheckAt = time;
     // Somebody may also have put the clock back.
-    if (passedMs < 0 || passedMs >= STEP_MS + MUCH_TOO_LATE_MS) sleptMs += passedMs;
+    if (passedMs < 0 || passedMs >= CHECK_INTERVAL_MS + MIN_SLEEP_MS) sleptMs += passedMs;
     return time - sleptMs;
   }
 
   return {
     now,
     setTimeout(callback, delayMs) {
-      const due = now() + delayMs;
-      const waiting: { step: TimerHandle } = { step: null };
-      const look = () => {
-        const leftMs = due - now();
-        if (leftMs <= 0) callback();
-        else waiting.step = clock.setTimeout(look, Math.min(STEP_MS, leftMs));
+      const dueAt = now() + delayMs;
+      const timer: { nextCheck: TimerHandle } = { nextCheck: null };
+      const checkTime = () => {
+        const remainingMs = dueAt - now();
+        if (remainingMs <= 0) callback();
+        else timer.nextCheck = clock.setTimeout(checkTime, Math.min(CHECK_INTERVAL_MS, remainingMs));
       };
-      waiting.step = clock.setTimeout(look, Math.min(STEP_MS, delayMs));
-      return waiting;
+      timer.nextCheck = clock.setTimeout(checkTime, Math.min(CHECK_INTERVAL_MS, delayMs));
+      return timer;
     },
-    clearTimeout: (handle) => clock.clearTimeout((handle as { readonly step: TimerHandle } | null)?.step),
+    clearTimeout: (handle) =>
+      clock.clearTimeout((handle as { readonly nextCheck: TimerHandle } | null)?.nextCheck),
   };
 }

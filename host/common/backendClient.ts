@@ -58,7 +58,7 @@ export interface BackendCall {
 /** Why an answer is missing, or not whole. Where no connection came about, the backend got nothing. */
 export type BackendFailure = 'unconnected' | 'unreachable' | 'timeout' | 'cancelled' | 'too-large';
 
-export interface BackendReply {
+export interface BackendText {
   /** 0 when no answer came. */
   readonly status: number;
   /** The whole body; null when it did not come or could not be read to its end. */
@@ -66,7 +66,7 @@ export interface BackendReply {
   readonly failure: BackendFailure | null;
 }
 
-interface BackendAnswer {
+interface BackendResult {
   /** 0 when no answer came. */
   readonly status: number;
   /** A header of the answer, whatever became of its body. */
@@ -74,12 +74,12 @@ interface BackendAnswer {
   readonly failure: BackendFailure | null;
 }
 
-export interface BackendBytes extends BackendAnswer {
+export interface BackendBytes extends BackendResult {
   /** The whole body; null when it did not come or could not be read to its end. */
   readonly bytes: Uint8Array | null;
 }
 
-export interface BackendStream extends BackendAnswer {
+export interface BackendStream extends BackendResult {
   /**
    * The text as it arrives, no character halved; null where the status is not one of success. Reading throws when
    * the stream breaks or the call's `signal` ends it; leaving the loop closes the connection.
@@ -91,7 +91,7 @@ export interface BackendStream extends BackendAnswer {
 export async function callBackend({
   maxBytes = MAX_TEXT_BYTES,
   ...call
-}: BackendCall & { readonly maxBytes?: number }): Promise<BackendReply> {
+}: BackendCall & { readonly maxBytes?: number }): Promise<BackendText> {
   const { status, bytes, failure } = await fetchBackendBytes({ ...call, maxBytes });
   return { status, text: bytes && new TextDecoder().decode(bytes), failure };
 }
@@ -100,64 +100,64 @@ export async function callBackend({
 export async function fetchBackendBytes(
   call: BackendCall & { readonly maxBytes: number },
 ): Promise<BackendBytes> {
-  const { content: bytes, ...answer } = await exchange(call, (response, giveUp) =>
-    readWhole(response, call.maxBytes, giveUp),
+  const { content: bytes, ...answer } = await sendAndRead(call, (response, abort) =>
+    readWholeBody(response, call.maxBytes, abort),
   );
   return { ...answer, bytes };
 }
 
 /** For event streams and other answers that are read while they are written. Never fails while it opens. */
 export async function openBackendStream(call: BackendCall): Promise<BackendStream> {
-  const { content: pieces, ...answer } = await exchange(call, async ({ status, body }, giveUp) => {
-    if (status >= 200 && status <= 299 && body) return decoded(body);
-    giveUp();
+  const { content: pieces, ...answer } = await sendAndRead(call, async ({ status, body }, abort) => {
+    if (status >= 200 && status <= 299 && body) return decodeText(body);
+    abort();
     return null;
   });
   return { ...answer, pieces };
 }
 
 /** Sends the request and reads its answer within the limit. `read` may give the answer up, which frees the connection. */
-async function exchange<T>(
+async function sendAndRead<T>(
   call: BackendCall,
-  read: (response: BackendHttpResponse, giveUp: (failure?: BackendFailure) => void) => Promise<T>,
-): Promise<BackendAnswer & { readonly content: T | null }> {
+  read: (response: BackendHttpResponse, abort: (failure?: BackendFailure) => void) => Promise<T>,
+): Promise<BackendResult & { readonly content: T | null }> {
   const { url, json, form, timeoutMs, signal, http = platformHttp, clock = realClock } = call;
   const body = json === undefined ? form : JSON.stringify(json);
-  const ending = new AbortController();
+  const abortController = new AbortController();
   const request: BackendHttpRequest = {
     method: call.method ?? (body === undefined ? 'GET' : 'POST'),
     headers: { ...(json === undefined ? {} : { 'content-type': 'application/json' }), ...call.headers },
-    signal: signal ? AbortSignal.any([signal, ending.signal]) : ending.signal,
+    signal: signal ? AbortSignal.any([signal, abortController.signal]) : abortController.signal,
     ...(body === undefined ? {} : { body }),
   };
   let response: BackendHttpResponse | undefined;
   let failure: BackendFailure | null = null;
   const header = (name: string) => response?.headers?.get(name) ?? null;
-  function giveUp(reason: BackendFailure | null = null): void {
+  function abort(reason: BackendFailure | null = null): void {
     failure = reason;
-    ending.abort();
+    abortController.abort();
   }
-  async function work(): Promise<T> {
+  async function sendRequest(): Promise<T> {
     response = await http(url, request);
-    return read(response, giveUp);
+    return read(response, abort);
   }
-  function timeoutError(): Error {
-    giveUp('timeout');
+  function abortOnTimeout(): Error {
+    abort('timeout');
     return new Error('backend call timed out');
   }
   try {
     const content = await (timeoutMs === undefined
-      ? work()
-      : withTimeLimit(work(), timeoutMs, timeoutError, clock));
+      ? sendRequest()
+      : withTimeLimit(sendRequest(), timeoutMs, abortOnTimeout, clock));
     return { status: response?.status ?? 0, header, content, failure: null };
   } catch (error) {
     if (signal?.aborted || (error instanceof Error && error.name === 'AbortError')) failure ??= 'cancelled';
-    failure ??= isWithoutConnection(error) ? 'unconnected' : 'unreachable';
+    failure ??= isConnectionFailure(error) ? 'unconnected' : 'unreachable';
     return { status: response?.status ?? 0, header, content: null, failure };
   }
 }
 
-function isWithoutConnection(error: unknown): boolean {
+function isConnectionFailure(error: unknown): boolean {
   const { cause } = error as Error;
   // A host with several addresses fails with all of their errors, which are alike.
   const { code, syscall } = ((cause instanceof AggregateError ? cause.errors[0] : cause) ??
@@ -165,17 +165,17 @@ function isWithoutConnection(error: unknown): boolean {
   return syscall === 'connect' || syscall === 'getaddrinfo' || code === 'UND_ERR_CONNECT_TIMEOUT';
 }
 
-async function readWhole(
+async function readWholeBody(
   response: BackendHttpResponse,
   maxBytes: number,
-  giveUp: (failure: BackendFailure) => void,
+  abort: (failure: BackendFailure) => void,
 ): Promise<Uint8Array> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.body ?? [Buffer.from(await response.text())]) {
     size += chunk.length;
     if (size > maxBytes) {
-      giveUp('too-large');
+      abort('too-large');
       throw new Error('backend answer too large');
     }
     chunks.push(chunk);
@@ -183,7 +183,7 @@ async function readWhole(
   return Buffer.concat(chunks, size);
 }
 
-async function* decoded(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+async function* decodeText(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   for await (const chunk of body) yield decoder.decode(chunk, { stream: true });
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { originOf, refuseCaller, trustedWindow } from './callerCheck.ts';
+import { findCallerRefusal, originOf, trustedWindow } from './callerCheck.ts';
 
 function pageAt(url: string, isGone = false) {
   return { isDestroyed: () => isGone, mainFrame: { url } };
@@ -21,22 +21,22 @@ test('a URL has the origin of its scheme, host and port, on the app scheme too',
 
 test('only the main frame of the living main window at the exact UI origin may call', () => {
   const page = pageAt('tqxapp://bundle/index.html');
-  const gone = pageAt('tqxapp://bundle/index.html', true);
-  const elsewhere = pageAt('tqxapp://bundle.example.org/index.html');
+  const destroyedPage = pageAt('tqxapp://bundle/index.html', true);
+  const otherOriginPage = pageAt('tqxapp://bundle.example.org/index.html');
   const otherPort = pageAt('http://localhost:51730/');
   const callOf = (sender: ReturnType<typeof pageAt>) => ({ sender, senderFrame: sender.mainFrame });
   const cases = [
     { refusal: null },
     { refusal: 'main window unavailable', main: null },
-    { refusal: 'main window destroyed', main: gone, caller: callOf(gone) },
-    { refusal: 'sender is not the main window page', caller: callOf(elsewhere) },
+    { refusal: 'main window destroyed', main: destroyedPage, caller: callOf(destroyedPage) },
+    { refusal: 'sender is not the main window page', caller: callOf(otherOriginPage) },
     { refusal: 'sender frame missing', caller: { sender: page, senderFrame: null } },
     {
       refusal: 'sender frame is not the main frame',
       caller: { sender: page, senderFrame: { ...page.mainFrame } },
     },
     { refusal: 'trusted origin not configured', origin: '' },
-    { refusal: 'origin mismatch', main: elsewhere, caller: callOf(elsewhere) },
+    { refusal: 'origin mismatch', main: otherOriginPage, caller: callOf(otherOriginPage) },
     {
       refusal: 'origin mismatch',
       main: otherPort,
@@ -45,7 +45,7 @@ test('only the main frame of the living main window at the exact UI origin may c
     },
   ];
   for (const { refusal, main = page, caller = callOf(page), origin = 'tqxapp://bundle' } of cases) {
-    assert.equal(refuseCaller(caller, main, origin), refusal);
+    assert.equal(findCallerRefusal(caller, main, origin), refusal);
   }
 });
 

@@ -44,12 +44,12 @@ export function originOf(url: string): string | null {
 }
 
 export function hasOrigin(url: string, origin: string): boolean {
-  const wanted = originOf(origin);
-  return wanted !== null && originOf(url) === wanted;
+  const expectedOrigin = originOf(origin);
+  return expectedOrigin !== null && originOf(url) === expectedOrigin;
 }
 
 /** Tells why the caller is refused, or null when it may call. `page` is that of the main window. */
-export function refuseCaller(
+export function findCallerRefusal(
   caller: Caller,
   page: CallerPage | null,
   trustedOrigin: string,
@@ -76,7 +76,7 @@ export function trustedWindow<W extends CallerWindow>(
   mainWindow: W | null,
   trustedOrigin: string,
 ): W {
-  if (mainWindow === null || refuseCaller(caller, livePageOf(mainWindow), trustedOrigin) !== null) {
+  if (mainWindow === null || findCallerRefusal(caller, livePageOf(mainWindow), trustedOrigin) !== null) {
     throw new Error('Untrusted window chrome caller');
   }
   return mainWindow;

@@ -26,11 +26,11 @@ export function pause(ms: number, clock: Clock = realClock): Promise<void> {
 export function withTimeLimit<T>(
   work: Promise<T>,
   limitMs: number,
-  timeoutError: () => Error,
+  createTimeoutError: () => Error,
   clock: Clock = realClock,
 ): Promise<T> {
   return new Promise<T>((resolve, reject) => {
-    const timer = clock.setTimeout(() => reject(timeoutError()), limitMs);
+    const timer = clock.setTimeout(() => reject(createTimeoutError()), limitMs);
     work.then(resolve, reject).finally(() => clock.clearTimeout(timer));
   });
 }

@@ -6,10 +6,10 @@ export function errorText(error: unknown): string {
 }
 
 /** What is wrong, for those who mustn't learn what a file is called: an error says that first, and then with which file. */
-export const withoutPath = (error: string): string => (error.split(/['"/\\]/, 1)[0] ?? '').trim();
+export const removePath = (error: string): string => (error.split(/['"/\\]/, 1)[0] ?? '').trim();
 
 /** The whole text of a failure: an error's stack where it has one, else its message. */
-export function failureText(failure: unknown): string {
+export function stackOrMessage(failure: unknown): string {
   return failure instanceof Error ? failure.stack || failure.message : String(failure);
 }
 

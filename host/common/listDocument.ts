@@ -7,7 +7,7 @@ const FILE_VERSION = 1;
 interface ListDocumentOptions<Item> extends Omit<DocumentFiles, 'renameSync'> {
   readonly filePath: string;
   /** The name under which the list stands in the document. */
-  readonly member: string;
+  readonly listKey: string;
   /** What isn't one is left out. */
   isItem(value: unknown): value is Item;
   readonly maxItems: number;
@@ -15,7 +15,7 @@ interface ListDocumentOptions<Item> extends Omit<DocumentFiles, 'renameSync'> {
 
 export function createListDocument<Item>({
   filePath,
-  member,
+  listKey,
   isItem,
   maxItems,
   existsSync,
@@ -26,7 +26,7 @@ export function createListDocument<Item>({
   function read(): Item[] {
     const document = existsSync(filePath) ? parseJson(readFileSync(filePath, 'utf8')) : null;
     if (!isRecord(document) || document.version !== FILE_VERSION) return [];
-    const list = document[member];
+    const list = document[listKey];
     return Array.isArray(list) ? list.filter(isItem) : [];
   }
 
@@ -40,9 +40,9 @@ export function createListDocument<Item>({
       }
     },
     /** False, leaving everything as it was, where the disk fails. */
-    change(next: (items: readonly Item[]) => readonly Item[]): boolean {
+    change(changeItems: (items: readonly Item[]) => readonly Item[]): boolean {
       try {
-        const document = { version: FILE_VERSION, [member]: next(read()).slice(-maxItems) };
+        const document = { version: FILE_VERSION, [listKey]: changeItems(read()).slice(-maxItems) };
         writeFileSync(filePath, `${JSON.stringify(document)}\n`);
         return true;
       } catch {

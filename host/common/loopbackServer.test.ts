@@ -3,14 +3,14 @@ import { once } from 'node:events';
 import { Agent, type IncomingMessage, request } from 'node:http';
 import { connect } from 'node:net';
 import { test } from 'node:test';
-import { answerJson, bearerMatches, createLoopbackServer, readBody } from './loopbackServer.ts';
+import { bearerMatches, createLoopbackServer, readBody, sendJson } from './loopbackServer.ts';
 
 function createRecordedServer() {
   const events: string[] = [];
   const server = createLoopbackServer({
     listener: async (request, response) => {
       const body = await readBody(request, 1000);
-      answerJson(response, body ? 200 : 413, String(body?.length));
+      sendJson(response, body ? 200 : 413, String(body?.length));
     },
     onStarted: () => events.push('started'),
     onStopped: () => events.push('stopped'),
@@ -51,13 +51,13 @@ test('a server binds once for all who ask, and anew after a stop', async (t) => 
 test('a stop while the server still binds leaves no port open, and a later start has one of its own', async (t) => {
   const { server } = createRecordedServer();
   t.after(() => server.stop());
-  const abandoned = server.start();
+  const firstStart = server.start();
   const stopped = server.stop();
-  const kept = server.start();
+  const secondStart = server.start();
   await stopped;
-  assert.equal(await isOpen(await abandoned), false);
-  assert.equal(server.baseUrl(), await kept);
-  assert.equal(await isOpen(await kept), true);
+  assert.equal(await isOpen(await firstStart), false);
+  assert.equal(server.baseUrl(), await secondStart);
+  assert.equal(await isOpen(await secondStart), true);
 });
 
 test('a body over the limit is refused while it is still being sent, and the connection stays usable', async (t) => {

@@ -90,9 +90,9 @@ export function isLoopbackAddress(remote: string | undefined): boolean {
 }
 
 /** Whether an "authorization" header carries the secret. An empty secret matches nothing. */
-export function bearerMatches(presented: string | undefined, secret: string): boolean {
-  if (!presented?.startsWith('Bearer ')) return false;
-  const token = Buffer.from(presented.slice('Bearer '.length));
+export function bearerMatches(header: string | undefined, secret: string): boolean {
+  if (!header?.startsWith('Bearer ')) return false;
+  const token = Buffer.from(header.slice('Bearer '.length));
   const expected = Buffer.from(secret);
   return token.length > 0 && token.length === expected.length && timingSafeEqual(token, expected);
 }
@@ -124,11 +124,11 @@ export function readBody(request: IncomingMessage, maxBytes: number): Promise<Bu
   });
 }
 
-export function answerJson(response: ServerResponse, status: number, body: string): void {
+export function sendJson(response: ServerResponse, status: number, body: string): void {
   response.writeHead(status, { 'content-type': 'application/json' });
   response.end(body);
 }
 
-export function errorBody(code: string, message?: string): string {
+export function buildErrorBody(code: string, message?: string): string {
   return JSON.stringify({ error: { code, message } });
 }

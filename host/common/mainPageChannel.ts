@@ -1,7 +1,12 @@
 // The shell's channels: requests that serve the main window's page and nobody else, and what a page is told unasked.
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
-import type { ShellAnswer, ShellMethod, ShellNews, ShellPush } from '../../src/services/dsh/shellRequests.ts';
+import type {
+  ShellAnswer,
+  ShellMethod,
+  ShellPush,
+  ShellPushPayload,
+} from '../../src/services/dsh/shellRequests.ts';
 import { trustedWindow } from './callerCheck.ts';
 import type { MainWindowSource } from './platform.ts';
 
@@ -18,14 +23,14 @@ export function handleForMainPage<Method extends ShellMethod>(
   });
 }
 
-interface ToldPage {
+interface PushTarget {
   send(channel: string, payload: unknown): void;
 }
 
-export function tellPage<Push extends ShellPush>(
-  page: ToldPage | null,
+export function pushToPage<Push extends ShellPush>(
+  page: PushTarget | null,
   push: Push,
-  news: ShellNews<Push>,
+  payload: ShellPushPayload<Push>,
 ): void {
-  page?.send(SHELL_PUSH_CHANNELS[push], news);
+  page?.send(SHELL_PUSH_CHANNELS[push], payload);
 }

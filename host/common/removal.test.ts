@@ -28,20 +28,20 @@ test('an entry that another program holds stays alone, and fails the removal ins
 }, async (t) => {
   const folder = path.join(temporaryFolder(t), '草稿');
   // No code page of Windows has both.
-  const held = path.join(folder, '⑪\u00a0ñ•');
-  mkdirSync(held, { recursive: true });
+  const lockedFolder = path.join(folder, '⑪\u00a0ñ•');
+  mkdirSync(lockedFolder, { recursive: true });
   writeFileSync(path.join(folder, '合同.docx'), '');
-  const holder = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], {
-    cwd: held,
+  const lockingProcess = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], {
+    cwd: lockedFolder,
     stdio: 'ignore',
   });
-  await new Promise((resolve) => holder.once('spawn', resolve));
+  await new Promise((resolve) => lockingProcess.once('spawn', resolve));
   try {
     assert.throws(() => removeTree(folder), { code: 'EBUSY' });
-    assert.deepEqual(readdirSync(folder), [path.basename(held)]);
+    assert.deepEqual(readdirSync(folder), [path.basename(lockedFolder)]);
   } finally {
-    holder.kill();
-    await new Promise((resolve) => holder.once('exit', resolve));
+    lockingProcess.kill();
+    await new Promise((resolve) => lockingProcess.once('exit', resolve));
   }
   removeTree(folder);
   assert.equal(existsSync(folder), false);

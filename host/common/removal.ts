@@ -4,7 +4,7 @@ import { lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 
 /** How long Windows may go on holding a file whose program has just ended, or that a virus checker looks at. */
-export const LONGEST_HOLD_MS = 300;
+export const MAX_FILE_LOCK_MS = 300;
 
 /** Removes the file, or the link itself; a missing one is no error. */
 export function removeFile(file: string): void {
@@ -21,7 +21,7 @@ export function removeTree(target: string, platform = process.platform): void {
     rmSync(target, { recursive: true, force: true, maxRetries: 3 });
     return;
   }
-  const giveUpAt = performance.now() + LONGEST_HOLD_MS;
+  const giveUpAt = performance.now() + MAX_FILE_LOCK_MS;
   for (;;) {
     try {
       removeEntries(target);

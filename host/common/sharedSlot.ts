@@ -10,20 +10,20 @@ export interface SharedSlot<T> {
 }
 
 /** `keeps` says whether the first registration stays in force or each new one replaces it. */
-export function createSlot<T>(keeps: 'first' | 'last'): SharedSlot<T> {
-  let held: { readonly value: T } | null = null;
+export function createSlot<T>(keptRegistration: 'first' | 'last'): SharedSlot<T> {
+  let current: { readonly value: T } | null = null;
   return {
     register(value) {
-      if (held !== null && keeps === 'first') return () => {};
+      if (current !== null && keptRegistration === 'first') return () => {};
       const registration = { value };
-      held = registration;
+      current = registration;
       return () => {
-        if (held === registration) held = null;
+        if (current === registration) current = null;
       };
     },
-    get: () => held?.value ?? null,
+    get: () => current?.value ?? null,
     reset() {
-      held = null;
+      current = null;
     },
   };
 }

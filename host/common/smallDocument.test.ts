@@ -9,7 +9,7 @@ test('on Windows a rename waits for whoever looks at the file, but not over what
   const folder = temporaryFolder(t);
   const [from, to] = ['new', 'old'].map((name) => path.join(folder, name)) as [string, string];
   /** Refuses the first two attempts, as Windows does while another program holds the file. */
-  const held = (code: string, meanwhile = () => {}) => {
+  const failTwice = (code: string, meanwhile = () => {}) => {
     let attempts = 0;
     return (...names: Parameters<typeof renameSync>) => {
       attempts += 1;
@@ -18,7 +18,7 @@ test('on Windows a rename waits for whoever looks at the file, but not over what
       throw Object.assign(new Error(code), { code });
     };
   };
-  const outcome = (platform: NodeJS.Platform, rename: typeof renameSync) => {
+  const textAfterRename = (platform: NodeJS.Platform, rename: typeof renameSync) => {
     writeFileSync(from, 'new');
     writeFileSync(to, 'old');
     try {
@@ -26,12 +26,12 @@ test('on Windows a rename waits for whoever looks at the file, but not over what
     } catch {}
     return readFileSync(to, 'utf8');
   };
-  assert.equal(outcome('win32', held('EBUSY')), 'new');
-  assert.equal(outcome('win32', held('ENOENT')), 'old');
-  assert.equal(outcome('darwin', held('EPERM')), 'old');
+  assert.equal(textAfterRename('win32', failTwice('EBUSY')), 'new');
+  assert.equal(textAfterRename('win32', failTwice('ENOENT')), 'old');
+  assert.equal(textAfterRename('darwin', failTwice('EPERM')), 'old');
   const save = () => {
     writeFileSync(to, 'saved meanwhile');
     utimesSync(to, 1, 1);
   };
-  assert.equal(outcome('win32', held('EPERM', save)), 'saved meanwhile');
+  assert.equal(textAfterRename('win32', failTwice('EPERM', save)), 'saved meanwhile');
 });

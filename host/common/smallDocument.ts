@@ -11,7 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { LONGEST_HOLD_MS, removeFile } from './removal.ts';
+import { MAX_FILE_LOCK_MS, removeFile } from './removal.ts';
 
 /** The parsed document, or null where it is missing, unreadable or no JSON. */
 export function readJsonDocument(filePath: string): unknown {
@@ -22,7 +22,7 @@ export function readJsonDocument(filePath: string): unknown {
   }
 }
 
-export interface WholeWriteOptions {
+export interface ReplaceFileOptions {
   /** Where the content is put first; it has to lie in the target's folder, so that the rename is one step. */
   readonly temporaryPath?: string;
   /** Runs once the content is on disk, right before it takes the target's place; throws to keep the old file. */
@@ -30,11 +30,11 @@ export interface WholeWriteOptions {
 }
 
 /** Replaces the file as a whole; it gets the given mode. Throws when that fails, leaving the old file. */
-export function writeFileWhole(
+export function replaceFile(
   filePath: string,
   content: string | Uint8Array,
   mode = 0o600,
-  { temporaryPath = `${filePath}.${randomUUID()}.tmp`, lastCheck }: WholeWriteOptions = {},
+  { temporaryPath = `${filePath}.${randomUUID()}.tmp`, lastCheck }: ReplaceFileOptions = {},
 ): void {
   try {
     const descriptor = openSync(temporaryPath, 'wx', mode);
@@ -52,25 +52,26 @@ export function writeFileWhole(
   }
 }
 
-const HELD_CODES = ['EACCES', 'EBUSY', 'EPERM'];
+const LOCKED_FILE_CODES = ['EACCES', 'EBUSY', 'EPERM'];
 
 /**
  * Replaces what has the new name. Windows refuses while another program holds one of the files, and virus checkers and
  * search indexes do so for a moment after every write. What another program saved meanwhile stays.
  */
 export function renameFile(from: string, to: string, rename = renameSync, platform = process.platform): void {
-  const giveUpAt = performance.now() + LONGEST_HOLD_MS;
+  const giveUpAt = performance.now() + MAX_FILE_LOCK_MS;
   const changedAt = () => statSync(to, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  let seen: number | null = null;
+  let firstChangedAt: number | null = null;
   for (;;) {
     try {
       rename(from, to);
       return;
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException;
-      if (platform !== 'win32' || !HELD_CODES.includes(code) || performance.now() > giveUpAt) throw error;
-      seen ??= changedAt();
-      if (changedAt() !== seen) throw error;
+      if (platform !== 'win32' || !LOCKED_FILE_CODES.includes(code) || performance.now() > giveUpAt)
+        throw error;
+      firstChangedAt ??= changedAt();
+      if (changedAt() !== firstChangedAt) throw error;
     }
   }
 }
@@ -86,6 +87,6 @@ export interface DocumentFiles {
 export const documentFiles: DocumentFiles = {
   existsSync,
   readFileSync,
-  writeFileSync: writeFileWhole,
+  writeFileSync: replaceFile,
   renameSync: renameFile,
 };

@@ -16,7 +16,7 @@ export function createTestClock(startMs = 1_700_000_000_000): TestClock {
   let now = startMs;
   const timers = new Set<{ due: number; readonly callback: () => void }>();
   /** Several turns of the event loop: a callback may set off a chain of them. */
-  const settle = async () => {
+  const runPendingCallbacks = async () => {
     for (let turn = 0; turn < 10; turn += 1) await new Promise<void>((resolve) => setImmediate(resolve));
   };
   return {
@@ -39,14 +39,14 @@ export function createTestClock(startMs = 1_700_000_000_000): TestClock {
     pending: () => [...timers].map(({ due }) => due - now).sort((one, other) => one - other),
     async advance(ms) {
       const end = now + ms;
-      await settle();
+      await runPendingCallbacks();
       for (;;) {
         const [next] = [...timers].filter(({ due }) => due <= end).sort((one, other) => one.due - other.due);
         if (!next) break;
         now = Math.max(now, next.due);
         timers.delete(next);
         next.callback();
-        await settle();
+        await runPendingCallbacks();
       }
       now = end;
     },

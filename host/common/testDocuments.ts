@@ -35,15 +35,15 @@ export type PptxSlide = readonly string[];
 
 /** `parts` come on top of the document's own, or take their place. */
 export function docx(blocks: readonly DocxBlock[], parts: Parts = {}): Buffer {
-  return officeFile('word/document.xml', {
-    'word/document.xml': xml(
-      `<w:document ${WORD}><w:body>${blocks.map(docxBlock).join('')}` +
+  return buildOfficeFile('word/document.xml', {
+    'word/document.xml': toXmlDocument(
+      `<w:document ${WORD_NAMESPACES}><w:body>${blocks.map(docxBlockXml).join('')}` +
         '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:body></w:document>',
     ),
-    'word/styles.xml': xml(
-      `<w:styles ${WORD}>${PLAIN_STYLE}${[1, 2, 3].map(headingStyle).join('')}</w:styles>`,
+    'word/styles.xml': toXmlDocument(
+      `<w:styles ${WORD_NAMESPACES}>${PLAIN_STYLE}${[1, 2, 3].map(headingStyleXml).join('')}</w:styles>`,
     ),
-    'word/_rels/document.xml.rels': relations({ rId1: ['styles', 'styles.xml'] }),
+    'word/_rels/document.xml.rels': relationsXml({ rId1: ['styles', 'styles.xml'] }),
     ...parts,
   });
 }
@@ -57,19 +57,21 @@ export function xlsx(sheets: readonly XlsxSheet[], parts: Parts = {}): Buffer {
     ({ name, hidden }, index) =>
       `<sheet name="${escapeXml(name)}" sheetId="${index + 1}"${hidden ? ' state="hidden"' : ''} r:id="rId${index + 1}"/>`,
   );
-  return officeFile('xl/workbook.xml', {
-    'xl/workbook.xml': xml(`<workbook ${SHEET} ${RELATED}><sheets>${sheetList.join('')}</sheets></workbook>`),
-    'xl/_rels/workbook.xml.rels': relations({
-      ...numbered(sheets, (number) => [`rId${number}`, ['worksheet', `worksheets/sheet${number}.xml`]]),
+  return buildOfficeFile('xl/workbook.xml', {
+    'xl/workbook.xml': toXmlDocument(
+      `<workbook ${SHEET_NAMESPACE} ${RELATION_NAMESPACE}><sheets>${sheetList.join('')}</sheets></workbook>`,
+    ),
+    'xl/_rels/workbook.xml.rels': relationsXml({
+      ...mapNumbered(sheets, (number) => [`rId${number}`, ['worksheet', `worksheets/sheet${number}.xml`]]),
       texts: ['sharedStrings', 'sharedStrings.xml'],
     }),
-    'xl/sharedStrings.xml': xml(
-      `<sst ${SHEET}>${texts.map((text) => `<si>${textXml('t', text)}</si>`).join('')}</sst>`,
+    'xl/sharedStrings.xml': toXmlDocument(
+      `<sst ${SHEET_NAMESPACE}>${texts.map((text) => `<si>${textXml('t', text)}</si>`).join('')}</sst>`,
     ),
-    ...numbered(sheets, (number, { rows }) => [
+    ...mapNumbered(sheets, (number, { rows }) => [
       `xl/worksheets/sheet${number}.xml`,
-      xml(
-        `<worksheet ${SHEET}><sheetData>${rows.map(sheetRow(textIndexes)).join('')}</sheetData></worksheet>`,
+      toXmlDocument(
+        `<worksheet ${SHEET_NAMESPACE}><sheetData>${rows.map(createRowWriter(textIndexes)).join('')}</sheetData></worksheet>`,
       ),
     ]),
     ...parts,
@@ -78,37 +80,39 @@ export function xlsx(sheets: readonly XlsxSheet[], parts: Parts = {}): Buffer {
 
 export function pptx(slides: readonly PptxSlide[], parts: Parts = {}): Buffer {
   const slideList = slides.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index + 1}"/>`);
-  return officeFile('ppt/presentation.xml', {
-    'ppt/presentation.xml': xml(
-      `<p:presentation ${SLIDE}><p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="master"/></p:sldMasterIdLst>` +
+  return buildOfficeFile('ppt/presentation.xml', {
+    'ppt/presentation.xml': toXmlDocument(
+      `<p:presentation ${SLIDE_NAMESPACES}><p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="master"/></p:sldMasterIdLst>` +
         `<p:sldIdLst>${slideList.join('')}</p:sldIdLst>` +
         '<p:sldSz cx="12192000" cy="6858000"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>',
     ),
-    'ppt/_rels/presentation.xml.rels': relations({
-      ...numbered(slides, (number) => [`rId${number}`, ['slide', `slides/slide${number}.xml`]]),
+    'ppt/_rels/presentation.xml.rels': relationsXml({
+      ...mapNumbered(slides, (number) => [`rId${number}`, ['slide', `slides/slide${number}.xml`]]),
       master: ['slideMaster', 'slideMasters/slideMaster1.xml'],
     }),
-    ...numbered(slides, (number, texts) => [
+    ...mapNumbered(slides, (number, texts) => [
       `ppt/slides/slide${number}.xml`,
-      xml(`<p:sld ${SLIDE}>${shapes(texts)}</p:sld>`),
+      toXmlDocument(`<p:sld ${SLIDE_NAMESPACES}>${slideTextXml(texts)}</p:sld>`),
     ]),
-    ...numbered(slides, (number) => [
+    ...mapNumbered(slides, (number) => [
       `ppt/slides/_rels/slide${number}.xml.rels`,
-      relations({ rId1: ['slideLayout', '../slideLayouts/slideLayout1.xml'] }),
+      relationsXml({ rId1: ['slideLayout', '../slideLayouts/slideLayout1.xml'] }),
     ]),
-    'ppt/slideLayouts/slideLayout1.xml': xml(`<p:sldLayout ${SLIDE}>${shapes([])}</p:sldLayout>`),
-    'ppt/slideLayouts/_rels/slideLayout1.xml.rels': relations({
+    'ppt/slideLayouts/slideLayout1.xml': toXmlDocument(
+      `<p:sldLayout ${SLIDE_NAMESPACES}>${slideTextXml([])}</p:sldLayout>`,
+    ),
+    'ppt/slideLayouts/_rels/slideLayout1.xml.rels': relationsXml({
       rId1: ['slideMaster', '../slideMasters/slideMaster1.xml'],
     }),
-    'ppt/slideMasters/slideMaster1.xml': xml(
-      `<p:sldMaster ${SLIDE}>${shapes([])}<p:clrMap ${COLOUR_MAP}/>` +
+    'ppt/slideMasters/slideMaster1.xml': toXmlDocument(
+      `<p:sldMaster ${SLIDE_NAMESPACES}>${slideTextXml([])}<p:clrMap ${COLOUR_MAP}/>` +
         '<p:sldLayoutIdLst><p:sldLayoutId id="2147483649" r:id="rId1"/></p:sldLayoutIdLst></p:sldMaster>',
     ),
-    'ppt/slideMasters/_rels/slideMaster1.xml.rels': relations({
+    'ppt/slideMasters/_rels/slideMaster1.xml.rels': relationsXml({
       rId1: ['slideLayout', '../slideLayouts/slideLayout1.xml'],
       rId2: ['theme', '../theme/theme1.xml'],
     }),
-    'ppt/theme/theme1.xml': xml(themeXml()),
+    'ppt/theme/theme1.xml': toXmlDocument(themeXml()),
     ...parts,
   });
 }
@@ -130,7 +134,7 @@ export function pdf(pages: readonly string[], fields: readonly string[] = []): B
       '/FontDescriptor/FontName/STSong-Light/Flags 6/FontBBox[-25 -254 1000 880]/ItalicAngle 0/Ascent 880' +
       '/Descent -120/CapHeight 880/StemV 93>>/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>>>',
     ...pages.flatMap((text, index) => {
-      const content = pdfPage(text);
+      const content = pdfPageContent(text);
       return [
         '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<</Font<</F1 3 0 R>>>>' +
           `/Annots${fieldList}/Contents ${firstPage + 2 * index + 1} 0 R>>`,
@@ -140,13 +144,13 @@ export function pdf(pages: readonly string[], fields: readonly string[] = []): B
     ...fields.map((entries) => `<</Type/Annot/Subtype/Widget/Rect[60 700 300 720]${entries}>>`),
   ];
   let file = '%PDF-1.7\n';
-  const places = objects.map((object, index) => {
-    const place = String(file.length).padStart(10, '0');
+  const crossReferences = objects.map((object, index) => {
+    const offset = String(file.length).padStart(10, '0');
     file += `${index + 1} 0 obj\n${object}\nendobj\n`;
-    return `${place} 00000 n \n`;
+    return `${offset} 00000 n \n`;
   });
   const size = objects.length + 1;
-  const table = `xref\n0 ${size}\n0000000000 65535 f \n${places.join('')}`;
+  const table = `xref\n0 ${size}\n0000000000 65535 f \n${crossReferences.join('')}`;
   return Buffer.from(
     `${file}${table}trailer\n<</Size ${size}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF\n`,
   );
@@ -164,40 +168,40 @@ export function zip(entries: readonly ZipEntry[]): Buffer {
   for (const { name, content, stored = false, claimedSize, encrypted = false } of entries) {
     const nameBytes = Buffer.from(name);
     const bytes = Buffer.from(content);
-    const packed = stored ? bytes : deflateRawSync(bytes);
-    const facts = Buffer.alloc(26);
-    facts.writeUInt16LE(20, 0); // the version that a reader needs
-    facts.writeUInt16LE(UTF8_NAMES | Number(encrypted), 2);
-    facts.writeUInt16LE(stored ? 0 : 8, 4);
-    facts.writeUInt16LE(FIRST_DAY, 8);
-    facts.writeUInt32LE(crc32(bytes), 10);
-    facts.writeUInt32LE(packed.length, 14);
-    facts.writeUInt32LE(claimedSize ?? bytes.length, 18);
-    facts.writeUInt16LE(nameBytes.length, 22);
-    const place = Buffer.alloc(14);
-    place.writeUInt32LE(offset, 10);
-    const file = [Buffer.from('PK\x03\x04'), facts, nameBytes, packed];
+    const compressed = stored ? bytes : deflateRawSync(bytes);
+    const sharedHeader = Buffer.alloc(26);
+    sharedHeader.writeUInt16LE(20, 0); // the version that a reader needs
+    sharedHeader.writeUInt16LE(UTF8_NAMES | Number(encrypted), 2);
+    sharedHeader.writeUInt16LE(stored ? 0 : 8, 4);
+    sharedHeader.writeUInt16LE(FIRST_DAY, 8);
+    sharedHeader.writeUInt32LE(crc32(bytes), 10);
+    sharedHeader.writeUInt32LE(compressed.length, 14);
+    sharedHeader.writeUInt32LE(claimedSize ?? bytes.length, 18);
+    sharedHeader.writeUInt16LE(nameBytes.length, 22);
+    const directoryFields = Buffer.alloc(14);
+    directoryFields.writeUInt32LE(offset, 10);
+    const file = [Buffer.from('PK\x03\x04'), sharedHeader, nameBytes, compressed];
     files.push(...file);
-    directory.push(Buffer.from('PK\x01\x02\x14\x00'), facts, place, nameBytes);
+    directory.push(Buffer.from('PK\x01\x02\x14\x00'), sharedHeader, directoryFields, nameBytes);
     offset += file.reduce((length, piece) => length + piece.length, 0);
   }
-  const end = Buffer.alloc(18);
-  end.writeUInt16LE(entries.length, 4);
-  end.writeUInt16LE(entries.length, 6);
-  end.writeUInt32LE(Buffer.concat(directory).length, 8);
-  end.writeUInt32LE(offset, 12);
-  return Buffer.concat([...files, ...directory, Buffer.from('PK\x05\x06'), end]);
+  const endRecord = Buffer.alloc(18);
+  endRecord.writeUInt16LE(entries.length, 4);
+  endRecord.writeUInt16LE(entries.length, 6);
+  endRecord.writeUInt32LE(Buffer.concat(directory).length, 8);
+  endRecord.writeUInt32LE(offset, 12);
+  return Buffer.concat([...files, ...directory, Buffer.from('PK\x05\x06'), endRecord]);
 }
 
 const UTF8_NAMES = 0x800;
 /** 1 January 1980: the same parts make the same bytes. */
 const FIRST_DAY = 0x21;
 
-const FORMATS = 'http://schemas.openxmlformats.org';
-const RELATED = `xmlns:r="${FORMATS}/officeDocument/2006/relationships"`;
-const WORD = `xmlns:w="${FORMATS}/wordprocessingml/2006/main" ${RELATED}`;
-const SHEET = `xmlns="${FORMATS}/spreadsheetml/2006/main"`;
-const SLIDE = `xmlns:p="${FORMATS}/presentationml/2006/main" xmlns:a="${FORMATS}/drawingml/2006/main" ${RELATED}`;
+const FORMATS_URL = 'http://schemas.openxmlformats.org';
+const RELATION_NAMESPACE = `xmlns:r="${FORMATS_URL}/officeDocument/2006/relationships"`;
+const WORD_NAMESPACES = `xmlns:w="${FORMATS_URL}/wordprocessingml/2006/main" ${RELATION_NAMESPACE}`;
+const SHEET_NAMESPACE = `xmlns="${FORMATS_URL}/spreadsheetml/2006/main"`;
+const SLIDE_NAMESPACES = `xmlns:p="${FORMATS_URL}/presentationml/2006/main" xmlns:a="${FORMATS_URL}/drawingml/2006/main" ${RELATION_NAMESPACE}`;
 
 /** What each part is, told by its path. Other parts count as plain XML. */
 const PART_KINDS: readonly (readonly [RegExp, string])[] = [
@@ -213,65 +217,68 @@ const PART_KINDS: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** The parts with their list of kinds, which has to come first, and the way to the main one. */
-function officeFile(mainPart: string, parts: Parts): Buffer {
-  const kinds = Object.keys(parts).flatMap((name) => {
+function buildOfficeFile(mainPart: string, parts: Parts): Buffer {
+  const contentTypes = Object.keys(parts).flatMap((name) => {
     const [pattern, kind] = PART_KINDS.find(([pattern]) => pattern.test(name)) ?? [];
     if (!pattern || !kind) return [];
     const type = `application/vnd.openxmlformats-officedocument.${name.replace(pattern, kind)}+xml`;
     return `<Override PartName="/${escapeXml(name)}" ContentType="${type}"/>`;
   });
-  const all: Parts = {
-    '[Content_Types].xml': xml(
-      `<Types xmlns="${FORMATS}/package/2006/content-types">` +
+  const allParts: Parts = {
+    '[Content_Types].xml': toXmlDocument(
+      `<Types xmlns="${FORMATS_URL}/package/2006/content-types">` +
         '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
         '<Default Extension="xml" ContentType="application/xml"/>' +
-        `<Default Extension="png" ContentType="image/png"/>${kinds.join('')}</Types>`,
+        `<Default Extension="png" ContentType="image/png"/>${contentTypes.join('')}</Types>`,
     ),
-    '_rels/.rels': relations({ rId1: ['officeDocument', mainPart] }),
+    '_rels/.rels': relationsXml({ rId1: ['officeDocument', mainPart] }),
     ...parts,
   };
-  return zip(Object.entries(all).map(([name, content]) => ({ name, content })));
+  return zip(Object.entries(allParts).map(([name, content]) => ({ name, content })));
 }
 
-function relations(targets: Readonly<Record<string, readonly [kind: string, target: string]>>): string {
+function relationsXml(targets: Readonly<Record<string, readonly [kind: string, target: string]>>): string {
   const rows = Object.entries(targets).map(
     ([id, [kind, target]]) =>
-      `<Relationship Id="${id}" Type="${FORMATS}/officeDocument/2006/relationships/${kind}" Target="${target}"/>`,
+      `<Relationship Id="${id}" Type="${FORMATS_URL}/officeDocument/2006/relationships/${kind}" Target="${target}"/>`,
   );
-  return xml(`<Relationships xmlns="${FORMATS}/package/2006/relationships">${rows.join('')}</Relationships>`);
+  return toXmlDocument(
+    `<Relationships xmlns="${FORMATS_URL}/package/2006/relationships">${rows.join('')}</Relationships>`,
+  );
 }
 
 /** An entry for each item, made from its number (from 1) and the item. */
-function numbered<Item, Value>(
+function mapNumbered<Item, Value>(
   items: readonly Item[],
   entry: (number: number, item: Item) => readonly [string, Value],
 ): Record<string, Value> {
   return Object.fromEntries(items.map((item, index) => entry(index + 1, item)));
 }
 
-const xml = (content: string) => `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${content}`;
+const toXmlDocument = (content: string) =>
+  `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${content}`;
 
 const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
 
 function escapeXml(text: string): string {
-  return text.replaceAll(/[&<>"]/g, (sign) => ENTITIES[sign] ?? sign);
+  return text.replaceAll(/[&<>"]/g, (character) => ENTITIES[character] ?? character);
 }
 
 const textXml = (tag: string, text: string) => `<${tag} xml:space="preserve">${escapeXml(text)}</${tag}>`;
 
-function docxBlock(block: DocxBlock): string {
-  if (typeof block === 'string') return docxParagraph(block);
-  if ('heading' in block) return docxParagraph(block.text, `<w:pStyle w:val="Heading${block.heading}"/>`);
+function docxBlockXml(block: DocxBlock): string {
+  if (typeof block === 'string') return docxParagraphXml(block);
+  if ('heading' in block) return docxParagraphXml(block.text, `<w:pStyle w:val="Heading${block.heading}"/>`);
   if ('xml' in block) return block.xml;
   const rows = block.table.map((cells) => {
-    const columns = cells.map((text) => `<w:tc><w:tcPr/>${docxParagraph(text)}</w:tc>`);
+    const columns = cells.map((text) => `<w:tc><w:tcPr/>${docxParagraphXml(text)}</w:tc>`);
     return `<w:tr>${columns.join('')}</w:tr>`;
   });
   const grid = (block.table[0] ?? []).map(() => '<w:gridCol w:w="2400"/>').join('');
   return `<w:tbl><w:tblPr><w:tblW w:w="0" w:type="auto"/></w:tblPr><w:tblGrid>${grid}</w:tblGrid>${rows.join('')}</w:tbl>`;
 }
 
-function docxParagraph(text: string, properties = ''): string {
+function docxParagraphXml(text: string, properties = ''): string {
   const pieces = text.split(/(\n|\t)/).map((piece) => {
     if (piece === '\n') return '<w:br/>';
     return piece === '\t' ? '<w:tab/>' : textXml('w:t', piece);
@@ -282,36 +289,36 @@ function docxParagraph(text: string, properties = ''): string {
 const PLAIN_STYLE =
   '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style>';
 
-const headingStyle = (level: number) =>
+const headingStyleXml = (level: number) =>
   `<w:style w:type="paragraph" w:styleId="Heading${level}"><w:name w:val="heading ${level}"/>` +
   `<w:pPr><w:outlineLvl w:val="${level - 1}"/></w:pPr><w:rPr><w:b/></w:rPr></w:style>`;
 
-function sheetRow(textIndexes: ReadonlyMap<string, number>) {
+function createRowWriter(textIndexes: ReadonlyMap<string, number>) {
   return (cells: readonly XlsxCell[], row: number): string => {
-    const filled = cells.map((cell, column) => {
-      const place = `r="${columnName(column)}${row + 1}"`;
+    const cellsXml = cells.map((cell, column) => {
+      const cellReference = `r="${columnName(column)}${row + 1}"`;
       if (cell === null) return '';
-      if (typeof cell === 'string') return `<c ${place} t="s"><v>${textIndexes.get(cell)}</v></c>`;
-      if (typeof cell === 'boolean') return `<c ${place} t="b"><v>${Number(cell)}</v></c>`;
-      return `<c ${place}><v>${cell}</v></c>`;
+      if (typeof cell === 'string') return `<c ${cellReference} t="s"><v>${textIndexes.get(cell)}</v></c>`;
+      if (typeof cell === 'boolean') return `<c ${cellReference} t="b"><v>${Number(cell)}</v></c>`;
+      return `<c ${cellReference}><v>${cell}</v></c>`;
     });
-    return `<row r="${row + 1}">${filled.join('')}</row>`;
+    return `<row r="${row + 1}">${cellsXml.join('')}</row>`;
   };
 }
 
 /** A to Z, then AA: the 27th column. */
 function columnName(column: number): string {
-  const before = column < 26 ? '' : columnName(Math.floor(column / 26) - 1);
-  return before + String.fromCharCode(65 + (column % 26));
+  const leadingLetters = column < 26 ? '' : columnName(Math.floor(column / 26) - 1);
+  return leadingLetters + String.fromCharCode(65 + (column % 26));
 }
 
-function shapes(texts: readonly string[]): string {
+function slideTextXml(texts: readonly string[]): string {
   const boxes = texts.map((text, index) => {
     const lines = text.split('\n').map((line) => `<a:p><a:r><a:t>${escapeXml(line)}</a:t></a:r></a:p>`);
-    const place = index === 0 ? '<p:ph type="title"/>' : `<p:ph idx="${index}"/>`;
+    const placeholder = index === 0 ? '<p:ph type="title"/>' : `<p:ph idx="${index}"/>`;
     const top = 400_000 + index * 1_200_000;
     return (
-      `<p:sp><p:nvSpPr><p:cNvPr id="${index + 2}" name="Text ${index + 1}"/><p:cNvSpPr/><p:nvPr>${place}</p:nvPr>` +
+      `<p:sp><p:nvSpPr><p:cNvPr id="${index + 2}" name="Text ${index + 1}"/><p:cNvSpPr/><p:nvPr>${placeholder}</p:nvPr>` +
       `</p:nvSpPr><p:spPr><a:xfrm><a:off x="600000" y="${top}"/><a:ext cx="10900000" cy="1000000"/></a:xfrm></p:spPr>` +
       `<p:txBody><a:bodyPr/>${lines.join('')}</p:txBody></p:sp>`
     );
@@ -342,14 +349,14 @@ function themeXml(): string {
     ['bgFillStyleLst', fill],
   ].map(([list, style]) => `<a:${list}>${style}${style}${style}</a:${list}>`);
   return (
-    `<a:theme xmlns:a="${FORMATS}/drawingml/2006/main" name="Plain"><a:themeElements>` +
+    `<a:theme xmlns:a="${FORMATS_URL}/drawingml/2006/main" name="Plain"><a:themeElements>` +
     `<a:clrScheme name="Plain">${colours.join('')}</a:clrScheme><a:fontScheme name="Plain">` +
     `<a:majorFont>${font}</a:majorFont><a:minorFont>${font}</a:minorFont></a:fontScheme>` +
     `<a:fmtScheme name="Plain">${styles.join('')}</a:fmtScheme></a:themeElements></a:theme>`
   );
 }
 
-function pdfPage(text: string): string {
+function pdfPageContent(text: string): string {
   const lines = text.split('\n').map((line) => `<${utf16Codes(line)}> Tj T*`);
   return text === '' ? '' : `BT /F1 12 Tf 18 TL 60 780 Td\n${lines.join('\n')}\nET`;
 }

@@ -1,15 +1,15 @@
 // For tests: what work costs, in the processor time of this thread. Other programs on the machine leave that as it is.
 import assert from 'node:assert/strict';
 
-const GROWTH = 4;
+const SIZE_RATIO = 4;
 /** Linear work costs 4 times as much then, quadratic work 16 times. */
-const MOST = 8;
+const MAX_COST_RATIO = 8;
 /** Some systems count in steps of several ms, and collecting garbage may fall into either measurement. */
 const NOISE_MS = 100;
 /** On a busy machine the noise can be larger, but not each time. */
-const TRIES = 3;
+const MAX_TRIES = 3;
 
-export async function processorMs(work: () => unknown): Promise<number> {
+export async function measureProcessorMs(work: () => unknown): Promise<number> {
   const before = process.threadCpuUsage();
   await work();
   const { user, system } = process.threadCpuUsage(before);
@@ -17,15 +17,15 @@ export async function processorMs(work: () => unknown): Promise<number> {
 }
 
 /** Fails when the cost of the work grows faster than its size, which is to be large enough for a second if it did. */
-export async function assertLinear(work: (size: number) => unknown, size: number, what = 'work') {
-  const seen: string[] = [];
-  while (seen.length < TRIES) {
-    const small = await processorMs(() => work(size / GROWTH));
-    const large = await processorMs(() => work(size));
-    if (large <= MOST * small + NOISE_MS) return;
-    seen.push(`${small} ms became ${large} ms`);
+export async function assertLinear(work: (size: number) => unknown, size: number, label = 'work') {
+  const measurements: string[] = [];
+  while (measurements.length < MAX_TRIES) {
+    const smallMs = await measureProcessorMs(() => work(size / SIZE_RATIO));
+    const largeMs = await measureProcessorMs(() => work(size));
+    if (largeMs <= MAX_COST_RATIO * smallMs + NOISE_MS) return;
+    measurements.push(`${smallMs} ms became ${largeMs} ms`);
   }
-  assert.fail(`${what}: ${GROWTH} times the size, ${seen.join(', ')}`);
+  assert.fail(`${label}: ${SIZE_RATIO} times the size, ${measurements.join(', ')}`);
 }
 
 /** The same for a text that repeats one piece over and over, with which a regular expression may lose its way. */
@@ -35,7 +35,7 @@ export async function assertLinearInRuns(
   work: (run: string) => unknown,
 ) {
   for (const piece of pieces) {
-    const run = (size: number) => piece.repeat(size / piece.length);
-    await assertLinear((size) => work(run(size)), length, JSON.stringify(piece));
+    const createRun = (size: number) => piece.repeat(size / piece.length);
+    await assertLinear((size) => work(createRun(size)), length, JSON.stringify(piece));
   }
 }

@@ -2,12 +2,12 @@
 // The runtime trusts a built-in list unless it is told to look there too.
 import tls from 'node:tls';
 
-let systemRootsAdded = false;
+let areSystemRootsAdded = false;
 
 /** To be called before an HTTPS connection is made; reading the store takes some 50 ms, once. */
 export function trustSystemRoots(): void {
-  if (systemRootsAdded) return;
-  systemRootsAdded = true;
+  if (areSystemRootsAdded) return;
+  areSystemRootsAdded = true;
   try {
     tls.setDefaultCACertificates([...tls.getCACertificates('default'), ...tls.getCACertificates('system')]);
   } catch (error) {

@@ -23,10 +23,10 @@ test('a logger keeps its newest entries and hands each to every sink, whatever a
     { timestamp: 7, level: 'error', tag: 'dsh-bridge', message: '42' },
   ]);
 
-  const unbounded = createBoundedLogger({ capacity: 0, sink: failingSink });
-  for (let count = 0; count <= 500; count += 1) unbounded.info(`message ${count}`);
-  assert.equal(unbounded.size, 500);
-  assert.equal(unbounded.snapshot()[0].message, 'message 1');
+  const defaultSizeLogger = createBoundedLogger({ capacity: 0, sink: failingSink });
+  for (let count = 0; count <= 500; count += 1) defaultSizeLogger.info(`message ${count}`);
+  assert.equal(defaultSizeLogger.size, 500);
+  assert.equal(defaultSizeLogger.snapshot()[0].message, 'message 1');
 });
 
 test('what the redactor leaves of a secret does not get past the sanitizer', () => {

@@ -40,28 +40,28 @@ export function createBoundedLogger(options: BoundedLoggerOptions = {}): Bounded
   const { tag = DEFAULT_TAG, sink, redact = (message) => message, now = Date.now } = options;
   const capacity =
     typeof options.capacity === 'number' && options.capacity > 0 ? options.capacity : DEFAULT_CAPACITY;
-  const ring: LogEntry[] = [];
+  const entries: LogEntry[] = [];
 
   function log(level: LogLevel, message: unknown): void {
     const entry = { timestamp: now(), level, tag, message: sanitizeLogText(redact(message)) ?? '' };
-    ring.push(entry);
-    while (ring.length > capacity) ring.shift();
-    if (sink) handOver(sink, entry);
+    entries.push(entry);
+    while (entries.length > capacity) entries.shift();
+    if (sink) passToSink(sink, entry);
   }
 
   return {
     info: (message) => log('info', message),
     warn: (message) => log('warn', message),
     error: (message) => log('error', message),
-    snapshot: () => [...ring],
+    snapshot: () => [...entries],
     get size() {
-      return ring.length;
+      return entries.length;
     },
   };
 }
 
 /** A sink that fails must not stop the work that is being logged. */
-function handOver(sink: LogSink, entry: LogEntry): void {
+function passToSink(sink: LogSink, entry: LogEntry): void {
   try {
     sink(entry);
   } catch {}
@@ -79,7 +79,7 @@ export function consoleSink(entry: LogEntry): void {
 
 export function composeSinks(sinks: readonly LogSink[]): LogSink {
   return (entry) => {
-    for (const sink of sinks) handOver(sink, entry);
+    for (const sink of sinks) passToSink(sink, entry);
   };
 }
 

@@ -7,7 +7,7 @@ import {
   isDshPromptLocalToolIntent,
 } from './bridgeContract.ts';
 
-function judge(guard: (value: unknown) => boolean, accepted: unknown[], refused: unknown[]): void {
+function checkGuard(guard: (value: unknown) => boolean, accepted: unknown[], refused: unknown[]): void {
   for (const value of accepted) assert.equal(guard(value), true, JSON.stringify(value));
   for (const value of [...refused, null, undefined, [], 'x']) {
     assert.equal(guard(value), false, JSON.stringify(value));
@@ -15,7 +15,7 @@ function judge(guard: (value: unknown) => boolean, accepted: unknown[], refused:
 }
 
 test('a local tool intent names one tool and holds sound settings', () => {
-  judge(
+  checkGuard(
     isDshPromptLocalToolIntent,
     [{ toolId: 'file_desensitization', desensitization: {} }, { toolId: 'a'.repeat(64) }],
     [
@@ -33,8 +33,8 @@ test('a local tool intent names one tool and holds sound settings', () => {
 });
 
 test('desensitisation settings are taken at their limits and refused beyond', () => {
-  const policy = (length: number) => `{"a":"${'x'.repeat(length - 8)}"}`;
-  judge(
+  const policyOfLength = (length: number) => `{"a":"${'x'.repeat(length - 8)}"}`;
+  checkGuard(
     isDshPromptDesensitizationSettings,
     [
       {},
@@ -44,7 +44,7 @@ test('desensitisation settings are taken at their limits and refused beyond', ()
       { outputStem: 's'.repeat(120) },
       { outputStem: 'a.b' },
       { policyJson: '{}' },
-      { policyJson: policy(32_768) },
+      { policyJson: policyOfLength(32_768) },
     ],
     [
       { maskChar: null },
@@ -62,7 +62,7 @@ test('desensitisation settings are taken at their limits and refused beyond', ()
       { policyJson: '[]' },
       { policyJson: 'null' },
       { policyJson: '{' },
-      { policyJson: policy(32_769) },
+      { policyJson: policyOfLength(32_769) },
       { constructor: 1 },
     ],
   );
@@ -71,7 +71,7 @@ test('desensitisation settings are taken at their limits and refused beyond', ()
 test('a delegation marker is taken at its limits and refused beyond', () => {
   const marker = { capabilityId: 'legal.contract.review-2.x', question: '问'.repeat(20_000) };
   const attachment = { displayName: ' ', sourceUri: 'local://x', sizeBytes: 0, mimeType: '' };
-  judge(
+  checkGuard(
     isDshPromptDelegationMarker,
     [
       marker,
@@ -96,7 +96,7 @@ test('a delegation marker is taken at its limits and refused beyond', () => {
 });
 
 test('an attachment is named by an opaque URI only', () => {
-  judge(
+  checkGuard(
     isDelegationSourceUriLike,
     [`local://lws_${'0'.repeat(32)}/lf_${'0'.repeat(32)}`, `cloud://${'x'.repeat(504)}`],
     [

@@ -34,13 +34,13 @@ test('a document of another kind is replaced, one that the disk withholds is lef
     assert.deepEqual(registry.list(), ['new']);
   }
 
-  const withheld = createCloudDelegateConversationRegistry({
+  const unreadableRegistry = createCloudDelegateConversationRegistry({
     ...documentFiles,
     filePath,
     readFileSync: () => {
       throw new Error('EBUSY');
     },
   });
-  assert.deepEqual([withheld.list(), withheld.record('other')], [[], false]);
+  assert.deepEqual([unreadableRegistry.list(), unreadableRegistry.record('other')], [[], false]);
   assert.deepEqual(registry.list(), ['new']);
 });

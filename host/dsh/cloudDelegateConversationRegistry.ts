@@ -1,13 +1,13 @@
 // Remembers which cloud conversations the delegations from this computer created, so that the page can leave
 // them out of its list of cloud workspaces.
-import { filledText } from '../../src/services/dsh/recordShape.ts';
+import { filledTextUpTo } from '../../src/services/dsh/recordShape.ts';
 import { createListDocument } from '../common/listDocument.ts';
 import type { DocumentFiles } from '../common/smallDocument.ts';
 
 export const CONVERSATION_ID_MAX_LENGTH = 128;
 export const CLOUD_DELEGATE_CONVERSATION_MAX_ENTRIES = 512;
 
-export const isValidConversationId = filledText(CONVERSATION_ID_MAX_LENGTH);
+export const isValidConversationId = filledTextUpTo(CONVERSATION_ID_MAX_LENGTH);
 
 export type CloudDelegateConversationRegistry = ReturnType<typeof createCloudDelegateConversationRegistry>;
 
@@ -16,7 +16,7 @@ export function createCloudDelegateConversationRegistry(
 ) {
   const { list, change } = createListDocument({
     ...files,
-    member: 'conversation_ids',
+    listKey: 'conversation_ids',
     isItem: isValidConversationId,
     maxItems: CLOUD_DELEGATE_CONVERSATION_MAX_ENTRIES,
   });

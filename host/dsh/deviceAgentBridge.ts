@@ -54,9 +54,9 @@ export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgen
         log(`device re-registration rejected: http ${reply.status}`);
         return null;
       }
-      const registered = deviceIdOf(payload.data) ?? deviceId;
-      log(`device re-registered: ${registered}`);
-      return registered;
+      const registeredId = deviceIdOf(payload.data) ?? deviceId;
+      log(`device re-registered: ${registeredId}`);
+      return registeredId;
     },
   };
 }

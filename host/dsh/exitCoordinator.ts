@@ -51,9 +51,9 @@ export function createExitCoordinator(deps: { exit(): void; clock?: Clock }): Ex
 }
 
 async function runTask({ name, run, timeoutMs }: ExitTask, clock: Clock): Promise<ExitTaskOutcome> {
-  const timeoutError = () => new Error(`${TIMEOUT_PREFIX}${timeoutMs}ms`);
+  const createTimeoutError = () => new Error(`${TIMEOUT_PREFIX}${timeoutMs}ms`);
   try {
-    await withTimeLimit(Promise.resolve().then(run), timeoutMs, timeoutError, clock);
+    await withTimeLimit(Promise.resolve().then(run), timeoutMs, createTimeoutError, clock);
     return { name, status: 'ok' };
   } catch (error) {
     const detail = errorText(error);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
-import { testToken } from '../common/testToken.ts';
+import { createTestToken } from '../common/testToken.ts';
 import {
   getGrayscalePolicySnapshot,
   invalidateGrayscalePolicyCache,
@@ -46,18 +46,18 @@ test('the form of a policy', () => {
 
 test('the user id of a backend token', () => {
   for (const [token, expected] of [
-    [testToken({ userId: null, user_id: ' 7 ', sub: 'x' }), '7'],
-    [testToken({ sub: 12 }), '12'],
-    [testToken({ userId: ' ' }), null],
-    [testToken([]), null],
-    [`${testToken({ sub: 'x' })}.more`, null],
+    [createTestToken({ userId: null, user_id: ' 7 ', sub: 'x' }), '7'],
+    [createTestToken({ sub: 12 }), '12'],
+    [createTestToken({ userId: ' ' }), null],
+    [createTestToken([]), null],
+    [`${createTestToken({ sub: 'x' })}.more`, null],
     ['a.!!.b', null],
   ] as const)
     assert.equal(resolveVoktTokenUserId(token), expected);
 });
 
 /** A sync whose backend answers for whoever asks, on a clock that the test sets. */
-function sync() {
+function startTestSync() {
   const state = { now: 1_000_000, token: null as string | null, requests: 0, killSwitch: false };
   startGrayscalePolicySync({
     baseUrl: 'http://backend',
@@ -77,16 +77,16 @@ function sync() {
   return state;
 }
 
-const answered = () => new Promise<void>((resolve) => setImmediate(resolve));
+const waitForAnswer = () => new Promise<void>((resolve) => setImmediate(resolve));
 
 afterEach(stopGrayscalePolicySync);
 
 test('a policy serves its own user, for a bounded time', async () => {
   assert.deepEqual(getGrayscalePolicySnapshot().fetchedAt, null);
-  const state = sync();
+  const state = startTestSync();
   state.killSwitch = true;
-  noteGrayscalePolicyVoktToken(testToken({ sub: 'a' }));
-  await answered();
+  noteGrayscalePolicyVoktToken(createTestToken({ sub: 'a' }));
+  await waitForAnswer();
   const { resolvedUserId, killSwitch, deviceId, clientVersion } = getGrayscalePolicySnapshot();
   assert.deepEqual([resolvedUserId, killSwitch, deviceId, clientVersion], ['a', true, null, '1.0']);
 
@@ -97,22 +97,22 @@ test('a policy serves its own user, for a bounded time', async () => {
   );
   assert.equal(getGrayscalePolicySnapshot().fetchedAt, 1_000_000);
 
-  noteGrayscalePolicyVoktToken(testToken({ sub: 'b' }));
+  noteGrayscalePolicyVoktToken(createTestToken({ sub: 'b' }));
   assert.equal(getGrayscalePolicySnapshot().policy, null);
-  await answered();
+  await waitForAnswer();
   assert.equal(getGrayscalePolicySnapshot().resolvedUserId, 'b');
 });
 
 test('the same identity is not asked for again at once', async () => {
-  const state = sync();
-  const unnamed = testToken({});
-  noteGrayscalePolicyVoktToken(unnamed);
-  await answered();
-  noteGrayscalePolicyVoktToken(unnamed);
-  await answered();
+  const state = startTestSync();
+  const tokenWithoutUser = createTestToken({});
+  noteGrayscalePolicyVoktToken(tokenWithoutUser);
+  await waitForAnswer();
+  noteGrayscalePolicyVoktToken(tokenWithoutUser);
+  await waitForAnswer();
   assert.equal(state.requests, 1);
   invalidateGrayscalePolicyCache();
-  noteGrayscalePolicyVoktToken(unnamed);
-  await answered();
+  noteGrayscalePolicyVoktToken(tokenWithoutUser);
+  await waitForAnswer();
   assert.equal(state.requests, 2);
 });

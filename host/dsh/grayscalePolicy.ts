@@ -122,11 +122,11 @@ export function noteGrayscalePolicyVoktToken(token: unknown): void {
   sync.notedToken = token;
   if (usablePolicy(sync)) return;
   const { lastAttempt, now } = sync;
-  const triedJustNow =
+  const hasJustTried =
     lastAttempt !== null &&
     lastAttempt.userId === resolveVoktTokenUserId(token) &&
     now() - lastAttempt.at < MIN_REFRESH_ATTEMPT_INTERVAL_MS;
-  if (!triedJustNow) void refreshGrayscalePolicy();
+  if (!hasJustTried) void refreshGrayscalePolicy();
 }
 
 export function invalidateGrayscalePolicyCache(): void {

@@ -3,16 +3,16 @@ import { extractCitedArticles } from '../../src/services/dsh/citationGate/extrac
 import { assertLinearInRuns } from '../common/testSpeed.ts';
 import { areSameParties, partiesIn } from './elementIndictment/parties.ts';
 import { createResourceContextStore } from './resourceContext/contextStore.ts';
-import { tellApart } from './resourceContext/fileNames.ts';
+import { createNameDistinguisher } from './resourceContext/fileNames.ts';
 import { planUtf8Segments } from './resourceContext/fileText/longDocument.ts';
-import { withFieldTexts } from './resourceContext/fileText/readerProcess/docxFields.ts';
+import { insertFieldTexts } from './resourceContext/fileText/readerProcess/docxFields.ts';
 import {
-  markedInMarkdown,
-  withReadableLooks,
-  withStruckWords,
+  markHiddenAndStruckText,
+  replaceStruckText,
+  strikeThroughInMarkdown,
 } from './resourceContext/fileText/readerProcess/docxLooks.ts';
-import { withPlainMarkup } from './resourceContext/fileText/readerProcess/docxMarkup.ts';
-import { createDateReader } from './resourceContext/fileText/readerProcess/xlsxDates.ts';
+import { simplifyMarkup } from './resourceContext/fileText/readerProcess/docxMarkup.ts';
+import { createNumberFormatter } from './resourceContext/fileText/readerProcess/xlsxDates.ts';
 import { mutateChatCompletionsBody } from './resourceContext/modelCalls/modelCallRewriting.ts';
 
 const NAME_FIELD = {
@@ -28,10 +28,10 @@ const NAME_FIELD = {
 };
 const contextStore = createResourceContextStore();
 
-const begin = '<w:fldChar w:fldCharType="begin"/>';
-const end = '<w:fldChar w:fldCharType="end"/>';
+const fieldBegin = '<w:fldChar w:fldCharType="begin"/>';
+const fieldEnd = '<w:fldChar w:fldCharType="end"/>';
 
-const WORK: readonly (readonly [
+const CASES: readonly (readonly [
   what: string,
   pieces: readonly string[],
   length: number,
@@ -68,7 +68,7 @@ const WORK: readonly (readonly [
     20_000,
     (run) => {
       const file = { id: '', name: 'a.txt', relative_path: `${run}a.txt`, area: 'my_file' } as const;
-      tellApart([file])(file);
+      createNameDistinguisher([file])(file);
     },
   ],
   ['segments of a long text', ['1', '1 ', '1,', 'a'], 400_000, (run) => planUtf8Segments(run, 65_536)],
@@ -77,33 +77,33 @@ const WORK: readonly (readonly [
     ['[', "'", '\\'],
     100_000,
     (run) =>
-      createDateReader({
+      createNumberFormatter({
         styles: `<numFmt numFmtId="200" formatCode="${run}"/><cellXfs><xf numFmtId="200"/></cellXfs>`,
         workbook: '',
       }),
   ],
   [
     'fields of a Word file',
-    [begin, end, '<w:fldChar>', '<w:instrText>', '\\o ', '\\s ', '\\* MERGEFORMAT ', '(', ' '],
+    [fieldBegin, fieldEnd, '<w:fldChar>', '<w:instrText>', '\\o ', '\\s ', '\\* MERGEFORMAT ', '(', ' '],
     200_000,
-    (run) => withFieldTexts(`${begin}<w:instrText>EQ \\o(□,${run}</w:instrText>${end}${run}`),
+    (run) => insertFieldTexts(`${fieldBegin}<w:instrText>EQ \\o(□,${run}</w:instrText>${fieldEnd}${run}`),
   ],
   [
     'looks of a Word file',
     ['<w:rPr>', '<w:pPr/>', '<m:oMath>', '<o:OLEObject ', '<w:br ', '<w:br/'],
     200_000,
-    withPlainMarkup,
+    simplifyMarkup,
   ],
   [
     'lines through the words of a Word file',
     ['<w:r>', '<w:p>', '<w:r><w:strike/><w:t>', '\ufdd0', '\ufdd1\ufdd0', ' ', 'a '],
     200_000,
     (run) => {
-      withReadableLooks(`<w:strike/>${run}`, '');
-      withStruckWords(`\ufdd0${run}\ufdd1`, markedInMarkdown);
+      markHiddenAndStruckText(`<w:strike/>${run}`, '');
+      replaceStruckText(`\ufdd0${run}\ufdd1`, strikeThroughInMarkdown);
     },
   ],
 ];
 
-for (const [what, pieces, length, work] of WORK)
+for (const [what, pieces, length, work] of CASES)
   test(`no text makes it slow: ${what}`, () => assertLinearInRuns(pieces, length, work));

@@ -18,12 +18,12 @@ export { isCitationGatePartialWaived } from './ipcBridge/turns/citationGate.ts';
 
 export function createDshIpcBridge(deps: DshIpcBridgeDeps, makeParts?: MakeBridgeParts) {
   const bridge = createBridge(deps, makeParts);
-  const answer = (channel: string, caller: Caller, input: unknown): Promise<DshBridgeResult> =>
+  const handleRequest = (channel: string, caller: Caller, input: unknown): Promise<DshBridgeResult> =>
     dispatch(bridge, channel, caller, input);
   for (const channel of DSH_BRIDGE_CHANNELS)
-    deps.handle(channel, (caller, input) => answer(channel, caller, input));
+    deps.handle(channel, (caller, input) => handleRequest(channel, caller, input));
   return {
-    dispatch: answer,
+    dispatch: handleRequest,
     registry: bridge.registry,
     /** Ends what is live. Requests are still answered afterwards and may begin anew. */
     dispose(): void {

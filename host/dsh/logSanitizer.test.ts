@@ -4,7 +4,7 @@ import { assertLinearInRuns } from '../common/testSpeed.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 
 /** Checks each text, and that sanitizing twice, as console lines are, changes nothing more. */
-function check(cases: readonly (readonly [raw: string, sanitized: string])[]): void {
+function assertSanitized(cases: readonly (readonly [raw: string, sanitized: string])[]): void {
   for (const [raw, sanitized] of cases) {
     assert.equal(sanitizeLogText(raw), sanitized);
     assert.equal(sanitizeLogText(sanitized), sanitized, `a second time: ${raw}`);
@@ -20,7 +20,7 @@ test('absent values stay absent and others are taken in their text form', () => 
 
 test('framed documents lose their text, also where a frame is left open', () => {
   const attached = (text: string) => `【用户提供的文件资料开始】${text}【用户提供的文件资料结束】`;
-  check([
+  assertSanitized([
     [
       `a${attached('甲方\n乙方')}b${attached('丙方')}c`,
       `a${attached('<正文已脱敏>')}b${attached('<正文已脱敏>')}c`,
@@ -37,7 +37,7 @@ test('framed documents lose their text, also where a frame is left open', () => 
 });
 
 test('markers keep their tag and lose their payload', () => {
-  check([
+  assertSanitized([
     ['[morvelin-local-file:v2 eyJyZXNvdXJjZUlkIjoicjEifQ]', '[morvelin-local-file:v2 <redacted>]'],
     ['[morvelin-local-file r1 name="合同.docx" ref=local://a/]', '[morvelin-local-file <redacted>]'],
     [
@@ -49,7 +49,7 @@ test('markers keep their tag and lose their payload', () => {
 });
 
 test('credentials are masked in every written form', () => {
-  check([
+  assertSanitized([
     ['at host.eyJhbGci.eyJzdWIi.c2ln, eyJhbGci.eyJz', 'at host.<redacted>, eyJhbGci.eyJz'],
     ['eyJhbGci-eyJhbGci.eyJzdWIi.', '<redacted>'],
     ['sent bearer a.b+c/d= and sk-ab12 to task-abc', 'sent Bearer <redacted> and <redacted> to task-abc'],
@@ -68,7 +68,7 @@ test('a quoted credential is masked up to its closing quote', () => {
   const nested = (value: unknown) =>
     JSON.stringify({ body: JSON.stringify({ body: JSON.stringify(value) }) });
   const hidden = { password: '<redacted>', n: 1 };
-  check([
+  assertSanitized([
     ['{"password": "correct horse battery"}', '{"password":"<redacted>"}'],
     ['{"authorization":"Basic dXNlcg == x","n":1}', '{"authorization":"<redacted>","n":1}'],
     ["{ 'cookie': 'a=\"1\"; b=2', n: 1 }", "{ 'cookie':'<redacted>', n: 1 }"],
@@ -94,7 +94,7 @@ test('a quoted credential is masked up to its closing quote', () => {
 });
 
 test('documents, home directories and paths keep only what names no user', () => {
-  check([
+  assertSanitized([
     ['open local://workspace/w1/合同 now', 'open local://<ref> now'],
     ['/Users/user1/案件/张三离婚.DOCX: gone', '<file>.DOCX: gone'],
     ['report.doc.pdf file.pdfx', '<file>.doc.pdf file.pdfx'],

@@ -2,8 +2,8 @@
 // references, the names of users' documents and the directories of paths. It runs on every line the host logs,
 // so each step takes linear time whatever the text: a pattern either fails within a few characters or consumes
 // what it has looked at.
-import { DURABLE_MARKER_TAG, FRAME_WORDS, MARKER_FAMILIES } from '../../src/services/dsh/markerFamilies.ts';
-import { textForm } from '../../src/services/dsh/text.ts';
+import { DURABLE_MARKER_TAG, FRAME_TITLES, MARKER_FAMILIES } from '../../src/services/dsh/markerFamilies.ts';
+import { toText } from '../../src/services/dsh/text.ts';
 import {
   maskApiKeys,
   maskBearerCredentials,
@@ -44,32 +44,32 @@ export function sanitizeLogText(raw: string): string;
 export function sanitizeLogText(raw: unknown): string | null | undefined;
 export function sanitizeLogText(raw: unknown): string | null | undefined {
   if (raw === null || raw === undefined) return raw;
-  return STEPS.reduce((text, step) => step(text), textForm(raw));
+  return STEPS.reduce((text, step) => step(text), toText(raw));
 }
 
-const STEPS_FOR_USER = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
+const USER_TEXT_STEPS = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
 
 /** For what the user reads: he may know which of his documents is meant. */
 export function sanitizeUserText(text: string): string {
-  return STEPS_FOR_USER.reduce((left, step) => step(left), text);
+  return USER_TEXT_STEPS.reduce((current, step) => step(current), text);
 }
 
-const FRAME_TAG = new RegExp(`【(?:${FRAME_WORDS.join('|')})(开始|结束)】`, 'g');
+const FRAME_TAG = new RegExp(`【(?:${FRAME_TITLES.join('|')})(开始|结束)】`, 'g');
 
 /** Empties each framed document. Where the frame is not closed, the text ends with its opening tag. */
 function redactBodyBlocks(text: string): string {
   let output = '';
-  let copied = 0;
-  let open = false;
+  let copiedUpTo = 0;
+  let isInsideFrame = false;
   for (const tag of text.matchAll(FRAME_TAG)) {
-    const opens = tag[1] === '开始';
-    if (opens === open) continue;
-    const end = opens ? tag.index + tag[0].length : tag.index;
-    output += opens ? text.slice(copied, end) : REDACTED_BODY;
-    copied = end;
-    open = opens;
+    const isOpeningTag = tag[1] === '开始';
+    if (isOpeningTag === isInsideFrame) continue;
+    const end = isOpeningTag ? tag.index + tag[0].length : tag.index;
+    output += isOpeningTag ? text.slice(copiedUpTo, end) : REDACTED_BODY;
+    copiedUpTo = end;
+    isInsideFrame = isOpeningTag;
   }
-  return output + (open ? `${REDACTED_BODY}…未闭合` : text.slice(copied));
+  return output + (isInsideFrame ? `${REDACTED_BODY}…未闭合` : text.slice(copiedUpTo));
 }
 
 const MARKER_TAGS = [

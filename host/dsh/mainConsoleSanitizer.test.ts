@@ -6,19 +6,19 @@ test('every argument of a console line is sanitized once, until the console is r
   const lines: unknown[][] = [];
   const write = (...args: unknown[]) => lines.push(args);
   const target = { log: write, info: write, warn: write, error: write, debug: write, trace: write };
-  const fake = target as unknown as Console;
+  const fakeConsole = target as unknown as Console;
 
-  const restore = installMainProcessConsoleSanitizer(fake);
-  const wrapped = fake.error;
-  installMainProcessConsoleSanitizer(fake)();
-  assert.equal(fake.error, wrapped);
-  fake.error('token=abc', { password: 'a b' }, 7, null, undefined);
+  const restore = installMainProcessConsoleSanitizer(fakeConsole);
+  const wrapped = fakeConsole.error;
+  installMainProcessConsoleSanitizer(fakeConsole)();
+  assert.equal(fakeConsole.error, wrapped);
+  fakeConsole.error('token=abc', { password: 'a b' }, 7, null, undefined);
   assert.deepEqual(lines, [['token=<redacted>', '{"password":"<redacted>"}', 7, null, undefined]]);
 
   restore();
-  assert.equal(fake.error, write);
-  installMainProcessConsoleSanitizer(fake);
-  assert.notEqual(fake.error, write);
+  assert.equal(fakeConsole.error, write);
+  installMainProcessConsoleSanitizer(fakeConsole);
+  assert.notEqual(fakeConsole.error, write);
 });
 
 test('errors and objects are written as sanitized text', () => {

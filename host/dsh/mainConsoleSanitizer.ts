@@ -4,32 +4,32 @@ import { sanitizeLogText } from './logSanitizer.ts';
 
 const SANITIZED_CONSOLE_METHODS = ['log', 'info', 'warn', 'error', 'debug', 'trace'] as const;
 const MAX_OBJECT_DUMP_LENGTH = 8192;
-const INSTALLED = '__morvelinLogSanitized__';
+const INSTALLED_KEY = '__morvelinLogSanitized__';
 
-type MarkedConsole = Console & { [INSTALLED]?: boolean };
+type MarkedConsole = Console & { [INSTALLED_KEY]?: boolean };
 
 /** Wraps the console once; gives the function that restores it. */
 export function installMainProcessConsoleSanitizer(target: MarkedConsole = console): () => void {
-  if (target[INSTALLED]) return () => {};
+  if (target[INSTALLED_KEY]) return () => {};
   const originals = SANITIZED_CONSOLE_METHODS.map((method) => [method, target[method]] as const);
   for (const [method, original] of originals) {
     target[method] = (...args: unknown[]) => original.apply(target, args.map(sanitizeConsoleArg));
   }
-  target[INSTALLED] = true;
+  target[INSTALLED_KEY] = true;
   return () => {
     for (const [method, original] of originals) target[method] = original;
-    target[INSTALLED] = false;
+    target[INSTALLED_KEY] = false;
   };
 }
 
 export function sanitizeConsoleArg(arg: unknown): unknown {
   if (typeof arg === 'string') return sanitizeLogText(arg);
   if (arg instanceof Error) return sanitizeLogText(arg.stack || `${arg.name}: ${arg.message}`);
-  if (typeof arg === 'object' && arg !== null) return sanitizeLogText(objectText(arg));
+  if (typeof arg === 'object' && arg !== null) return sanitizeLogText(stringifyObject(arg));
   return arg;
 }
 
-function objectText(value: object): unknown {
+function stringifyObject(value: object): unknown {
   try {
     const text = JSON.stringify(value) as string | undefined;
     if (text === undefined) return value;

@@ -32,8 +32,8 @@ test('frames are decoded whole however the connection cuts them', () => {
     encodeFrame(1, Buffer.from(text), true),
     encodeFrame(0, Buffer.from('a continuation without a start'), false),
     encodeFrame(2, Buffer.from('not text'), false),
-    unfinished(encodeFrame(1, first, false)),
-    unfinished(encodeFrame(0, second, true)),
+    clearFinalBit(encodeFrame(1, first, false)),
+    clearFinalBit(encodeFrame(0, second, true)),
     encodeFrame(9, Buffer.from('still there?'), false),
     encodeFrame(0, third, false),
     encodeFrame(8, Buffer.alloc(0), false),
@@ -43,7 +43,7 @@ test('frames are decoded whole however the connection cuts them', () => {
   for (const portion of [1, 2, 3, 7, bytes.length]) assert.deepEqual(decode(bytes, portion), expected);
 });
 
-function unfinished(frame: Buffer): Buffer {
+function clearFinalBit(frame: Buffer): Buffer {
   frame[0] &= 0x7f;
   return frame;
 }

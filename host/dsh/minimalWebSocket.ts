@@ -56,79 +56,79 @@ export async function openMinimalWebSocket(options: MinimalWebSocketOptions): Pr
       ...options.headers,
     },
   );
-  return runConnection(socket, head);
+  return wrapSocket(socket, head);
 }
 
-function runConnection(socket: Duplex, head: Buffer): MinimalWebSocket {
-  let closed = false;
+function wrapSocket(socket: Duplex, head: Buffer): MinimalWebSocket {
+  let isClosed = false;
   let textListener: ((text: string) => void) | undefined;
   let closeListener: ((hadError: boolean) => void) | undefined;
   let errorListener: ((error: Error) => void) | undefined;
   // The connection may end before anybody listens (a close frame that came with the handshake's answer).
   // The first listener set afterwards hears it.
-  let unheardClose: { readonly hadError: boolean } | undefined;
-  let unheardError: Error | undefined;
+  let unreportedClose: { readonly hadError: boolean } | undefined;
+  let unreportedError: Error | undefined;
 
-  const end = (hadError: boolean) => {
-    if (closed) return;
-    closed = true;
+  const endConnection = (hadError: boolean) => {
+    if (isClosed) return;
+    isClosed = true;
     try {
       socket.destroy();
     } catch {
       // The connection is given up either way.
     }
     if (closeListener) closeListener(hadError);
-    else unheardClose = { hadError };
+    else unreportedClose = { hadError };
   };
   const write = (frame: Buffer) => {
-    if (!closed) socket.write(frame);
+    if (!isClosed) socket.write(frame);
   };
 
   socket.on('error', (raised: unknown) => {
-    if (closed) return;
+    if (isClosed) return;
     const error = raised instanceof Error ? raised : new Error(String(raised));
     if (errorListener) errorListener(error);
-    else unheardError = error;
-    end(true);
+    else unreportedError = error;
+    endConnection(true);
   });
-  socket.on('close', () => end(false));
+  socket.on('close', () => endConnection(false));
 
   const decoder = createFrameDecoder({
     onText(text) {
       // A listener may have closed the connection at an earlier message of the same portion.
-      if (!closed) textListener?.(text);
+      if (!isClosed) textListener?.(text);
     },
     onPing: (payload) => write(encodeControlFrame(OPCODE.pong, payload)),
     onClose: () => {
       write(encodeControlFrame(OPCODE.close, Buffer.alloc(0)));
-      end(false);
+      endConnection(false);
     },
   });
   if (head.length > 0) decoder.push(head);
   socket.on('data', (chunk: Buffer) => {
-    if (!closed) decoder.push(chunk);
+    if (!isClosed) decoder.push(chunk);
   });
 
   return {
     send: (text) => write(encodeTextFrame(text)),
     close() {
       write(encodeControlFrame(OPCODE.close, Buffer.alloc(0)));
-      end(false);
+      endConnection(false);
     },
     onText(listener) {
       textListener = listener;
     },
     onClose(listener) {
       closeListener = listener;
-      const unheard = unheardClose;
-      unheardClose = undefined;
-      if (unheard) listener(unheard.hadError);
+      const unreported = unreportedClose;
+      unreportedClose = undefined;
+      if (unreported) listener(unreported.hadError);
     },
     onError(listener) {
       errorListener = listener;
-      const unheard = unheardError;
-      unheardError = undefined;
-      if (unheard) listener(unheard);
+      const unreported = unreportedError;
+      unreportedError = undefined;
+      if (unreported) listener(unreported);
     },
   };
 }
@@ -152,7 +152,7 @@ export const defaultUpgradeFactory: UpgradeFactory = (options, headers) =>
     });
     upgrade.on('response', (response) => refuse(`WebSocket handshake answered with ${response.statusCode}`));
     upgrade.on('upgrade', (response, socket, head) => {
-      const accept = createHash('sha1')
+      const expectedAccept = createHash('sha1')
         .update(headers['sec-websocket-key'] + HANDSHAKE_GUID)
         .digest('base64');
       if (response.statusCode !== 101) refuse(`WebSocket handshake answered with ${response.statusCode}`);
@@ -160,7 +160,7 @@ export const defaultUpgradeFactory: UpgradeFactory = (options, headers) =>
         refuse('WebSocket handshake answered without a valid Upgrade header');
       else if (!response.headers.connection?.toLowerCase().includes('upgrade'))
         refuse('WebSocket handshake answered without a valid Connection header');
-      else if (response.headers['sec-websocket-accept'] !== accept)
+      else if (response.headers['sec-websocket-accept'] !== expectedAccept)
         refuse('WebSocket handshake answered with a wrong Sec-WebSocket-Accept header');
       else {
         clearTimeout(timer);

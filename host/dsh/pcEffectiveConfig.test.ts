@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../common/testFolder.ts';
-import { testToken } from '../common/testToken.ts';
+import { createTestToken } from '../common/testToken.ts';
 import { resolvePackagedResourcePaths } from '../packagedResources.ts';
 import {
   createDshPcConfigFileStore,
@@ -13,13 +13,13 @@ import {
 } from './pcEffectiveConfig.ts';
 import type { RuntimeConfig } from './runtimeConfig.ts';
 
-const tokenOf = (userId: unknown) => testToken({ userId });
+const tokenOf = (userId: unknown) => createTestToken({ userId });
 const configOf = (tools: Record<string, unknown> = {}) => ({
   pc_enabled: true,
   tools: { ...DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, ...tools },
 });
 
-function configuration(t: TestContext, env: Record<string, string> = {}) {
+function createConfiguration(t: TestContext, env: Record<string, string> = {}) {
   const folder = temporaryFolder(t);
   const user = { token: tokenOf('a') as string | null };
   const backend = { answer: (): unknown => configOf() };
@@ -54,7 +54,7 @@ test('an answer counts only with every required switch', () => {
 });
 
 test('the account’s switches turn faces on with their packages', async (t) => {
-  const { backend, runtimeConfig, preExecuteGuard, refresh } = configuration(t, {
+  const { backend, runtimeConfig, preExecuteGuard, refresh } = createConfiguration(t, {
     MORVELIN_DSH_DOC_READING_TOOLS_SOURCE: import.meta.dirname,
   });
   backend.answer = () =>
@@ -75,7 +75,7 @@ test('the account’s switches turn faces on with their packages', async (t) => 
 });
 
 test('without an answer only the account’s own last configuration serves', async (t) => {
-  const { tools, user, backend, runtimeConfig, refresh } = configuration(t);
+  const { tools, user, backend, runtimeConfig, refresh } = createConfiguration(t);
   backend.answer = () => configOf({ web_search: true });
   await refresh();
   backend.answer = () => null;
@@ -92,7 +92,7 @@ test('without an answer only the account’s own last configuration serves', asy
 });
 
 test('an answer for a user who has gone changes nothing', async (t) => {
-  const { tools, user, backend, refresh } = configuration(t);
+  const { tools, user, backend, refresh } = createConfiguration(t);
   backend.answer = () => {
     user.token = tokenOf('b');
     return configOf({ web_search: true });
@@ -102,16 +102,16 @@ test('an answer for a user who has gone changes nothing', async (t) => {
 });
 
 test('a changed identity closes the tools, unless they are the new user’s already', async (t) => {
-  const { tools, backend, runtimeConfig, refresh } = configuration(t);
-  const withoutAnswer = tools.enabledTools();
+  const { tools, backend, runtimeConfig, refresh } = createConfiguration(t);
+  const defaultTools = tools.enabledTools();
   backend.answer = () => configOf({ web_search: true });
   await refresh();
-  assert.notEqual(tools.enabledTools(), withoutAnswer);
+  assert.notEqual(tools.enabledTools(), defaultTools);
   tools.invalidateForIdentityChange('a');
   assert.equal(runtimeConfig.webSearchTools?.enabled, true);
   tools.invalidateForIdentityChange('b');
   assert.equal(runtimeConfig.webSearchTools?.enabled, false);
-  assert.equal(tools.enabledTools(), withoutAnswer);
+  assert.equal(tools.enabledTools(), defaultTools);
 });
 
 test('the file keeps the eight accounts written last', (t) => {

@@ -2,11 +2,11 @@
 // keeps each account's last one for times without network, and writes it onto the runtime configuration, from
 // which the next start of the engine takes it. Without a decision only the workspace and cloud tools are on.
 import { existsSync } from 'node:fs';
-import { filledText } from '../../src/services/dsh/recordShape.ts';
+import { filledTextUpTo } from '../../src/services/dsh/recordShape.ts';
 import { isRecord, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
-import { readJsonDocument, writeFileWhole } from '../common/smallDocument.ts';
+import { readJsonDocument, replaceFile } from '../common/smallDocument.ts';
 import { type PackagedResourcePaths, resolveToolsSourceDir } from '../packagedResources.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import type { PreExecuteGuardState } from './engineProfile/engineProfile.ts';
@@ -22,7 +22,7 @@ import { TOOL_FACES, type ToolFace, type ToolSwitch } from './tools/toolFaces.ts
 export const PC_EFFECTIVE_CONFIG_PATH = '/morvelin/api/cloud-agent/effective-config';
 export const PC_EFFECTIVE_CONFIG_FETCH_TIMEOUT_MS = 8_000;
 export const DSH_PC_CONFIG_MAX_SHARDS = 8;
-const isUserId = filledText(256);
+const isUserId = filledTextUpTo(256);
 
 const REQUIRED_TOOL_KEYS = [
   'workspace',
@@ -114,11 +114,11 @@ export function createDshPcConfigFileStore(filePath: string): DshPcConfigFileSto
     },
     write(userId, { pc_enabled, tools }, fetchedAt) {
       if (!isUserId(userId)) return false;
-      const others = readEntries().filter(({ user_id }) => user_id !== userId);
-      const entries = [...others, { user_id: userId, pc_enabled, tools, fetched_at: fetchedAt }];
+      const otherEntries = readEntries().filter(({ user_id }) => user_id !== userId);
+      const entries = [...otherEntries, { user_id: userId, pc_enabled, tools, fetched_at: fetchedAt }];
       try {
         const document = { version: 2, entries: entries.slice(-DSH_PC_CONFIG_MAX_SHARDS) };
-        writeFileWhole(filePath, `${JSON.stringify(document)}\n`);
+        replaceFile(filePath, `${JSON.stringify(document)}\n`);
         return true;
       } catch {
         return false;
@@ -127,7 +127,7 @@ export function createDshPcConfigFileStore(filePath: string): DshPcConfigFileSto
   };
 }
 
-function isOn(tools: DshPcToolsConfig, toolSwitch: ToolSwitch): boolean {
+function isToolSwitchOn(tools: DshPcToolsConfig, toolSwitch: ToolSwitch): boolean {
   if (toolSwitch === 'workspace') return WORKSPACE_TOOLS_ALWAYS_ENABLED;
   if (toolSwitch === 'cloud') return CLOUD_TOOLS_ALWAYS_ENABLED;
   return tools[toolSwitch] === true;
@@ -136,8 +136,8 @@ function isOn(tools: DshPcToolsConfig, toolSwitch: ToolSwitch): boolean {
 /** The faces as the log names them. */
 export function projectDshToolEnabled(tools: DshPcToolsConfig) {
   return {
-    workspace: isOn(tools, 'workspace'),
-    cloud: isOn(tools, 'cloud'),
+    workspace: isToolSwitchOn(tools, 'workspace'),
+    cloud: isToolSwitchOn(tools, 'cloud'),
     legalRetrieval: tools.legal_retrieval,
     webSearch: tools.web_search,
     kbSearch: tools.kb_search,
@@ -185,11 +185,11 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
     const tools = currentTools();
     for (const row of TOOL_FACES) {
       const face: ToolFace = row;
-      const enabled = isOn(tools, face.toolSwitch);
+      const enabled = isToolSwitchOn(tools, face.toolSwitch);
       const state: ToolFaceState = { enabled, sourceDir: enabled ? sourceDirOf(face) : null };
       if (row.key === 'preExecuteGuard') Object.assign(preExecuteGuard, state);
       else config[row.key] = state;
-      reportMissing(face, state);
+      reportMissingPackage(face, state);
     }
     config.fsTools = { enabled: tools.fs_tools === true };
   };
@@ -202,7 +202,7 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
     });
 
   /** Once a run for each face; the face stays on. */
-  const reportMissing = ({ auditName }: ToolFace, { sourceDir }: ToolFaceState) => {
+  const reportMissingPackage = ({ auditName }: ToolFace, { sourceDir }: ToolFaceState) => {
     if (sourceDir === null || reportedMissing.has(auditName) || existsSync(sourceDir)) return;
     reportedMissing.add(auditName);
     console.error(
@@ -219,7 +219,9 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
     /** Differs where an engine that started now would have other tools. */
     enabledTools(): string {
       const tools = currentTools();
-      const faces = TOOL_FACES.filter(({ toolSwitch }) => isOn(tools, toolSwitch)).map(({ key }) => key);
+      const faces = TOOL_FACES.filter(({ toolSwitch }) => isToolSwitchOn(tools, toolSwitch)).map(
+        ({ key }) => key,
+      );
       return [...faces, ...(tools.fs_tools === true ? ['fsTools'] : [])].join(' ');
     },
 
@@ -235,30 +237,34 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
         );
         return 'applied-fallback';
       }
-      const fetched = await fetchDshPcEffectiveConfig({ baseUrl: deps.baseUrl(), token, http: deps.http });
+      const fetchedConfig = await fetchDshPcEffectiveConfig({
+        baseUrl: deps.baseUrl(),
+        token,
+        http: deps.http,
+      });
       if (resolveVoktTokenUserId(deps.voktToken() ?? '') !== userId) return 'skipped';
-      if (fetched === null) {
-        const own = store.read(userId);
-        apply(own && { userId, config: own });
+      if (fetchedConfig === null) {
+        const ownConfig = store.read(userId);
+        apply(ownConfig && { userId, config: ownConfig });
         logger.warn(
-          own
+          ownConfig
             ? 'pc effective config fetch failed; own account shard applied (per-account offline fallback)'
             : 'pc effective config fetch failed; fail-closed tools applied (no brick, no open)',
         );
         return 'applied-fallback';
       }
-      apply({ userId, config: fetched });
-      store.write(userId, fetched, now());
-      const projection = JSON.stringify(projectDshToolEnabled(fetched.tools));
-      logger.info(`pc effective config applied: pc_enabled=${fetched.pc_enabled} tools=${projection}`);
+      apply({ userId, config: fetchedConfig });
+      store.write(userId, fetchedConfig, now());
+      const projection = JSON.stringify(projectDshToolEnabled(fetchedConfig.tools));
+      logger.info(`pc effective config applied: pc_enabled=${fetchedConfig.pc_enabled} tools=${projection}`);
       return 'applied-fresh';
     },
 
     /** The cached entry of the user who is signed in already. */
     loadCached(): void {
       const userId = resolveVoktTokenUserId(deps.voktToken() ?? '');
-      const own = userId === null ? null : store.read(userId);
-      if (userId !== null && own !== null) apply({ userId, config: own });
+      const ownConfig = userId === null ? null : store.read(userId);
+      if (userId !== null && ownConfig !== null) apply({ userId, config: ownConfig });
     },
 
     /** Closes what another user's configuration opened. */

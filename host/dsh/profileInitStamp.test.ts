@@ -11,7 +11,7 @@ import {
   stampDshProfileEngineInit,
 } from './profileInitStamp.ts';
 
-const [first, second] = ['a1'.repeat(20), 'b2'.repeat(32)];
+const [firstCommit, secondCommit] = ['a1'.repeat(20), 'b2'.repeat(32)];
 
 function folderWith(t: TestContext, files: Readonly<Record<string, string>>) {
   const folder = temporaryFolder(t);
@@ -27,21 +27,21 @@ test('a build is known by its manifest, else its commit, else its program', (t) 
   const manifest = (commit: string) =>
     JSON.stringify({ name: 'morvelin-dsh-runtime', version: '0.2.1', dshSourceCommit: commit });
   const { folder, write, remove } = folderWith(t, {
-    'engine/package.json': manifest(first),
+    'engine/package.json': manifest(firstCommit),
     'engine/.git': 'gitdir: ../repository/worktrees/engine\n',
     'repository/worktrees/engine/HEAD': 'ref: refs/heads/main\n',
     'repository/worktrees/engine/commondir': '../..\n',
-    'repository/packed-refs': `# pack-refs with: peeled\n${first} refs/tags/main\n^${first}\n${second} refs/heads/main\n`,
+    'repository/packed-refs': `# pack-refs with: peeled\n${firstCommit} refs/tags/main\n^${firstCommit}\n${secondCommit} refs/heads/main\n`,
     'engine/apps/cli/lib/bin.js': '12345',
   });
   const build = () => resolveDshEngineBuildIdentity(realFs, path.join(folder, 'engine'));
-  assert.equal(build()?.buildId, `manifest:${first}`);
-  write('engine/package.json', manifest(first.toUpperCase()));
-  assert.equal(build()?.buildId, `git:${second}`);
-  write('repository/refs/heads/main', `${first}\n`);
-  assert.equal(build()?.buildId, `git:${first}`);
-  write('repository/worktrees/engine/HEAD', second);
-  assert.equal(build()?.buildId, `git:${second}`);
+  assert.equal(build()?.buildId, `manifest:${firstCommit}`);
+  write('engine/package.json', manifest(firstCommit.toUpperCase()));
+  assert.equal(build()?.buildId, `git:${secondCommit}`);
+  write('repository/refs/heads/main', `${firstCommit}\n`);
+  assert.equal(build()?.buildId, `git:${firstCommit}`);
+  write('repository/worktrees/engine/HEAD', secondCommit);
+  assert.equal(build()?.buildId, `git:${secondCommit}`);
   remove('engine/.git');
   assert.match(build()?.buildId ?? '', /^artifact:bin\.js:5:\d+$/);
   remove('engine/apps');
@@ -56,7 +56,7 @@ test('a profile is initialised again on every doubt', (t) => {
     'cordis.patch.yml': '',
     'pnpm-workspace.yaml': '',
   });
-  const identity = { engineVersion: '0.2.1', buildId: `git:${first}`, buildIdSource: 'git' } as const;
+  const identity = { engineVersion: '0.2.1', buildId: `git:${firstCommit}`, buildIdSource: 'git' } as const;
   const verdict = () => {
     const result = evaluateDshProfileInitSkip(realFs, folder, identity);
     return result.skip ? 'skip' : `${result.reason}: ${result.detail}`;
@@ -82,6 +82,9 @@ test('a profile is initialised again on every doubt', (t) => {
   assert.equal(verdict(), 'skip');
   remove('pnpm-workspace.yaml');
   assert.equal(verdict(), 'profile-incomplete: missing pnpm-workspace.yaml');
-  const program = { engineVersion: '1.0.0', buildId: 'artifact:bin.js:12345:1700000000000' };
-  assert.equal(describeDshEngineBuildIdentity(program), '1.0.0 (build artifact:bin.js:12345:1700000000000)');
+  const programIdentity = { engineVersion: '1.0.0', buildId: 'artifact:bin.js:12345:1700000000000' };
+  assert.equal(
+    describeDshEngineBuildIdentity(programIdentity),
+    '1.0.0 (build artifact:bin.js:12345:1700000000000)',
+  );
 });

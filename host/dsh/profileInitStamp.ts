@@ -65,8 +65,8 @@ export function resolveDshEngineBuildIdentity(
   if (!engineVersion) return null;
   const commit = manifestCommit(fs, dshRoot);
   if (commit !== null) return { engineVersion, buildId: `manifest:${commit}`, buildIdSource: 'manifest' };
-  const head = gitHeadCommit(fs, dshRoot);
-  if (head !== null) return { engineVersion, buildId: `git:${head}`, buildIdSource: 'git' };
+  const headCommit = gitHeadCommit(fs, dshRoot);
+  if (headCommit !== null) return { engineVersion, buildId: `git:${headCommit}`, buildIdSource: 'git' };
   const artifact = artifactFingerprint(fs, dshRoot, platform);
   if (artifact !== null) return { engineVersion, buildId: artifact, buildIdSource: 'artifact' };
   return { engineVersion, buildId: null, buildIdSource: 'none' };
@@ -76,7 +76,7 @@ function manifestCommit(fs: StampFiles, dshRoot: string): string | null {
   const manifest = readPackageManifest(fs, path.join(dshRoot, 'package.json'));
   const commit = manifest?.[DSH_RUNTIME_MANIFEST_SOURCE_COMMIT_FIELD];
   if (manifest?.name !== DSH_RUNTIME_MANIFEST_NAME || typeof commit !== 'string') return null;
-  return asCommit(commit.trim());
+  return commitOrNull(commit.trim());
 }
 
 function gitHeadCommit(fs: StampFiles, dshRoot: string): string | null {
@@ -85,12 +85,12 @@ function gitHeadCommit(fs: StampFiles, dshRoot: string): string | null {
   if (pointer?.startsWith('gitdir:'))
     gitDir = path.resolve(dshRoot, pointer.slice('gitdir:'.length).trim() || gitDir);
   const head = readSmallFile(fs, path.join(gitDir, 'HEAD')) ?? '';
-  if (!head.startsWith('ref: ')) return asCommit(head);
+  if (!head.startsWith('ref: ')) return commitOrNull(head);
   const reference = head.slice('ref: '.length).trim();
   if (reference === '') return null;
   const refsDir = path.resolve(gitDir, readSmallFile(fs, path.join(gitDir, 'commondir')) || '.');
-  const loose = readSmallFile(fs, path.join(refsDir, ...reference.split('/')));
-  return asCommit(loose ?? '') ?? packedCommit(fs, refsDir, reference);
+  const looseCommit = readSmallFile(fs, path.join(refsDir, ...reference.split('/')));
+  return commitOrNull(looseCommit ?? '') ?? packedCommit(fs, refsDir, reference);
 }
 
 function packedCommit(fs: StampFiles, refsDir: string, reference: string): string | null {
@@ -98,7 +98,7 @@ function packedCommit(fs: StampFiles, refsDir: string, reference: string): strin
   for (const line of lines.map((raw) => raw.trim())) {
     const nameStart = line.indexOf(' ');
     if (/^[#^]/.test(line) || nameStart < 1) continue;
-    if (line.slice(nameStart).trim() === reference) return asCommit(line.slice(0, nameStart));
+    if (line.slice(nameStart).trim() === reference) return commitOrNull(line.slice(0, nameStart));
   }
   return null;
 }
@@ -116,7 +116,7 @@ function artifactFingerprint(fs: StampFiles, dshRoot: string, platform: NodeJS.P
   return null;
 }
 
-function asCommit(text: string): string | null {
+function commitOrNull(text: string): string | null {
   return COMMIT_SHA_PATTERN.test(text) ? text : null;
 }
 
@@ -144,30 +144,30 @@ export function evaluateDshProfileInitSkip(
   profileDir: string,
   identity: DshEngineBuildIdentity | null,
 ): ProfileInitVerdict {
-  const required = (reason: Exclude<ProfileInitVerdict, { skip: true }>['reason'], detail = '') =>
+  const requireInit = (reason: Exclude<ProfileInitVerdict, { skip: true }>['reason'], detail = '') =>
     ({ skip: false, reason, detail }) as const;
   if (identity === null)
-    return required('engine-version-unknown', 'engine version not detectable under dshRoot');
+    return requireInit('engine-version-unknown', 'engine version not detectable under dshRoot');
   const stampFile = path.join(profileDir, DSH_PROFILE_ENGINE_STAMP_FILE);
-  if (!fs.existsSync(stampFile)) return required('stamp-missing');
+  if (!fs.existsSync(stampFile)) return requireInit('stamp-missing');
   let stamp: StampParseResult;
   try {
     stamp = parseStampDocument(fs.readFileSync(stampFile));
   } catch (error) {
-    return required('stamp-corrupt', `stamp unreadable: ${(error as Error).message}`);
+    return requireInit('stamp-corrupt', `stamp unreadable: ${(error as Error).message}`);
   }
-  if (stamp.kind === 'corrupt') return required('stamp-corrupt', stamp.detail);
+  if (stamp.kind === 'corrupt') return requireInit('stamp-corrupt', stamp.detail);
   if (stamp.kind === 'legacy')
-    return required(
+    return requireInit(
       'stamp-legacy-format',
       `v1 version-only stamp ${stamp.version}; re-initializing once to record build identity`,
     );
   if (stamp.doc.engineVersion !== identity.engineVersion || stamp.doc.buildId !== identity.buildId) {
     const [stamped, current] = [stamp.doc, identity].map(describeDshEngineBuildIdentity);
-    return required('build-mismatch', `stamped ${stamped} vs current ${current}`);
+    return requireInit('build-mismatch', `stamped ${stamped} vs current ${current}`);
   }
-  const missing = missingDshProfileInitFiles(fs, profileDir);
-  if (missing.length > 0) return required('profile-incomplete', `missing ${missing.join(', ')}`);
+  const missingFiles = missingDshProfileInitFiles(fs, profileDir);
+  if (missingFiles.length > 0) return requireInit('profile-incomplete', `missing ${missingFiles.join(', ')}`);
   return { skip: true, identity };
 }
 

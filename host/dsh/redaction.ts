@@ -1,6 +1,6 @@
 // Masks secrets in a component's texts before they are logged: the exact values that it came to hold, and the
 // written forms in which the engine and the credential files carry tokens, cookies and secrets.
-import { textForm } from '../../src/services/dsh/text.ts';
+import { toText } from '../../src/services/dsh/text.ts';
 
 export const REDACTED_PLACEHOLDER = '<redacted>';
 export const MAX_REGISTERED_SECRETS = 256;
@@ -35,7 +35,7 @@ export function createRedactor(): Redactor {
   const secrets = new Set<string>();
   return {
     register(secret) {
-      const value = textForm(secret).trim();
+      const value = toText(secret).trim();
       if (value.length >= MIN_SECRET_LENGTH && secrets.size < MAX_REGISTERED_SECRETS) secrets.add(value);
     },
     clear: () => secrets.clear(),
@@ -44,7 +44,7 @@ export function createRedactor(): Redactor {
       const longestFirst = [...secrets].sort((one, other) => other.length - one.length);
       const masked = longestFirst.reduce(
         (current, secret) => current.replaceAll(secret, REDACTED_PLACEHOLDER),
-        textForm(text),
+        toText(text),
       );
       return FALLBACK_PATTERNS.reduce(
         (current, pattern) => current.replace(pattern, `$1${REDACTED_PLACEHOLDER}`),
@@ -59,5 +59,5 @@ export function createRedactor(): Redactor {
 
 /** Masks the launch token in the line with which the engine reports its address; other texts stay as they are. */
 export function redactReadinessLine(line: unknown): string {
-  return textForm(line).replace(/^(dsh web: https?:\/\/[^\s/?]+\/\?token=).*$/, `$1${REDACTED_PLACEHOLDER}`);
+  return toText(line).replace(/^(dsh web: https?:\/\/[^\s/?]+\/\?token=).*$/, `$1${REDACTED_PLACEHOLDER}`);
 }

@@ -140,8 +140,8 @@ export function dshRuntimeExePath(
 /** First argument of every engine process: its entry script, or "" for the single-file program. */
 export function cliBinPath(dshRoot: string, platform: NodeJS.Platform = process.platform): string {
   if (dshRuntimeExePath(dshRoot, platform) !== null) return '';
-  const [installed, sourceTree] = engineEntryScripts(dshRoot);
-  return existsSync(installed) ? installed : sourceTree;
+  const [installedScript, sourceTreeScript] = engineEntryScripts(dshRoot);
+  return existsSync(installedScript) ? installedScript : sourceTreeScript;
 }
 
 /** Where the entry script lies in an installed engine and in a source tree. */

@@ -93,8 +93,9 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   let revocation: Promise<void> = Promise.resolve();
   let toolConfiguration: PcToolConfiguration | null = null;
 
-  const setting = (name: string) => (env[name] ?? '').trim();
-  const resolveGatewayBaseUrl = () => normalizeGatewayBaseUrl(setting(GATEWAY_BASE_URL_ENV) || origins.web);
+  const readSetting = (name: string) => (env[name] ?? '').trim();
+  const resolveGatewayBaseUrl = () =>
+    normalizeGatewayBaseUrl(readSetting(GATEWAY_BASE_URL_ENV) || origins.web);
   const resolvePackagedPaths = (): PackagedResourcePaths =>
     resolvePackagedResourcePaths(host.resourcesPath, platform);
   const stateDir = () => path.join(host.userDataDir(), 'local-agent');
@@ -105,7 +106,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   }) => createDeviceAgentBridge({ ...options, baseUrl: syncApiBaseUrl(env, origins) });
 
   /** One instance, made once the user's data folder is settled. */
-  const pcTools = () => {
+  const getToolConfiguration = () => {
     toolConfiguration ??= createPcToolConfiguration({
       filePath: path.join(host.userDataDir(), 'dsh-pc-effective-config.json'),
       voktToken: () => gatewaySession?.currentVoktTokenSnapshot() ?? null,
@@ -120,8 +121,8 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   };
 
   const toolsRecheck = createToolsRecheck({
-    refresh: (logger) => pcTools().refresh(logger),
-    enabledTools: () => pcTools().enabledTools(),
+    refresh: (logger) => getToolConfiguration().refresh(logger),
+    enabledTools: () => getToolConfiguration().enabledTools(),
     restartWhenIdle: async (isStillWanted) => gatewaySession?.restartSidecarWhenIdle(isStillWanted),
     clock: realClock,
   });
@@ -140,8 +141,8 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       pathPrefix: resolvePathPrefix(paths, platform),
       modelGatewayRoute: defaultModelGatewayRoute(resolveGatewayBaseUrl()),
     };
-    pcTools().loadCached();
-    pcTools().applyToRuntimeConfig();
+    getToolConfiguration().loadCached();
+    getToolConfiguration().applyToRuntimeConfig();
     return runtimeConfig;
   };
 
@@ -149,7 +150,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     if (gatewaySession) return gatewaySession;
     const redactor = createGatewayRedactor(createRedactor());
     const logger = createBoundedLogger({ sink: consoleSink, redact: (text) => redactor.redact(text) });
-    const device = createDeviceBridge({ stateDir: stateDir(), log: (message) => logger.info(message) });
+    const deviceBridge = createDeviceBridge({ stateDir: stateDir(), log: (message) => logger.info(message) });
     // The manager and the first start's controller are made after the session, so each hook looks them up.
     gatewaySession = new GatewaySessionManager({
       client: new GatewayCredentialClient({
@@ -160,10 +161,10 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       clock: realClock,
       logger,
       redactor,
-      deviceProvider: () => device.getStableDeviceId(),
-      reregisterDevice: (voktToken) => device.reregisterDevice(voktToken),
+      deviceProvider: () => deviceBridge.getStableDeviceId(),
+      reregisterDevice: (voktToken) => deviceBridge.reregisterDevice(voktToken),
       prepareRestart: async () => void (await toolsRecheck.refreshTools(logger)),
-      restartSidecar: async () => manager?.restart({ keepSandbox: true }),
+      restartSidecar: async () => manager?.restart({ shouldKeepSandbox: true }),
       stopSidecar: async () => manager?.shutdown(),
       sidecarDeliveryProbe: () => manager?.gatewayDeliveryState() ?? null,
       deferredSidecarStart: () => deferredStart?.notifyCredentialAvailable() ?? false,
@@ -186,10 +187,10 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       logger.info(`startup timeline anchor: main-process-start=${options.timelineAnchorMs}`);
     const session = initDshGatewaySession();
     const config = buildRuntimeConfig();
-    closeEngineHome(config.resolver.dshHome, logger);
+    makeEngineHomePrivate(config.resolver.dshHome, logger);
     // No account's configuration is known yet, and a manager that is built without the guard never serves it.
     preExecuteGuard.enabled = true;
-    const built = new SidecarManager({
+    const newManager = new SidecarManager({
       config,
       spawnFn: spawnEngine,
       clock: realClock,
@@ -200,16 +201,16 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       redactor,
       gatewayTokenProvider: () => session.currentCredentialToken(),
       gatewayModelAliasesProvider: () => session.currentModelAliases(),
-      onGatewayCredentialRefused: (authorization) => session.noteCredentialRefused(authorization),
-      onCookieRefused: () => session.noteSidecarRefusal(),
+      onGatewayCredentialRefused: (authorization) => session.handleCredentialRefused(authorization),
+      onCookieRefused: () => session.handleSidecarRefusal(),
       preExecuteGuard,
     });
-    manager = built;
-    void built.endLeftoverEngine();
-    pcTools().applyToRuntimeConfig();
-    built.onStateChange((state) => {
-      if (state === 'starting') toolsRecheck.noteEngineStart();
-      if (state === 'ready') session.noteSidecarReady();
+    manager = newManager;
+    void newManager.endLeftoverEngine();
+    getToolConfiguration().applyToRuntimeConfig();
+    newManager.onStateChange((state) => {
+      if (state === 'starting') toolsRecheck.handleEngineStart();
+      if (state === 'ready') session.handleSidecarReady();
       if ((state === 'stopped' || state === 'crashed') && !session.isReissueRestartInProgress)
         revocation = session.revokeForSidecarStop();
     });
@@ -220,14 +221,14 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     });
     session.notifyCredentialAvailable();
     void runDshStartupPrecheck({
-      manager: built,
+      manager: newManager,
       session,
       baseUrl: resolveGatewayBaseUrl(),
       budgetMs: resolveDshStartupPrecheckTimeoutMs(env),
       log: (message) => logger.info(message),
       waitingForCredentialStart: deferredStart.isWaitingForCredentialStart,
     });
-    return built;
+    return newManager;
   };
 
   return {
@@ -246,7 +247,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       await revocation;
       // The user would pay for work that nobody has noted, or that he has stopped. The engine's end comes first: a stop
       // that it hasn't answered counts only then.
-      await getSharedCloudAgentToolService()?.allAnswered();
+      await getSharedCloudAgentToolService()?.waitForCloudAnswers();
     },
 
     /** What of the final stop is done when this returns. */
@@ -266,17 +267,17 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     resolveGatewayBaseUrl,
     resolveDshBackendBaseUrl: resolveGatewayBaseUrl,
     resolveDatacenterBaseUrl: (): string =>
-      withoutTrailing(setting('MORVELIN_PROXY_DATACENTER'), '/') || `${origins.web}/datacenter`,
+      withoutTrailing(readSetting('MORVELIN_PROXY_DATACENTER'), '/') || `${origins.web}/datacenter`,
 
     getDshPcEffectiveConfigSnapshot: (): DshPcEffectiveConfig | null => toolConfiguration?.snapshot() ?? null,
     /** The new user's configuration stays where it is applied already. */
     invalidateDshPcEffectiveConfigForIdentityChange: (newUserId?: string): void =>
-      pcTools().invalidateForIdentityChange(newUserId),
+      getToolConfiguration().invalidateForIdentityChange(newUserId),
   };
 }
 
 /** The engine logs whole conversations there. A home that can't be made fails the engine's start, not the host's. */
-function closeEngineHome(dshHome: string, logger: BoundedLogger): void {
+function makeEngineHomePrivate(dshHome: string, logger: BoundedLogger): void {
   try {
     makePrivateFolder(dshHome);
   } catch (error) {

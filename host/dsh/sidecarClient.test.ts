@@ -7,17 +7,17 @@ import type { MinimalWebSocket } from './minimalWebSocket.ts';
 import { defaultSidecarHttp, SidecarClient, type SidecarHttp } from './sidecarClient.ts';
 import { parseReadinessLine, parseSetCookieHeader } from './sidecarProtocol.ts';
 
-interface Sent {
+interface SentRequest {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: { rpcId: string; payload: { args: { request: Record<string, unknown> } } };
 }
 
-type Answer = (sent: Sent) => { status?: number; cookie?: string; body?: unknown };
+type Answer = (sent: SentRequest) => { status?: number; cookie?: string; body?: unknown };
 
 /** A client whose engine answers from a list; an answer may also throw, as a lost connection does. */
-function clientOf(...answers: Answer[]) {
-  const sent: Sent[] = [];
+function createClient(...answers: Answer[]) {
+  const sent: SentRequest[] = [];
   const log: string[] = [];
   const http: SidecarHttp = async (url, init) => {
     const request = { url, headers: init.headers, body: JSON.parse(init.body ?? 'null') };
@@ -33,7 +33,7 @@ function clientOf(...answers: Answer[]) {
   const client = new SidecarClient({
     http,
     wsFactory: async (url, headers) => {
-      const socket = fakeSocket(url, headers);
+      const socket = createFakeSocket(url, headers);
       sockets.push(socket);
       return socket;
     },
@@ -43,13 +43,16 @@ function clientOf(...answers: Answer[]) {
   return { client, sent, log, sockets };
 }
 
-const succeed =
+const succeedWith =
   (value: unknown): Answer =>
   ({ body }) => ({ body: { type: 'server-response', rpcId: body.rpcId, result: { ok: true, value } } });
 const loseConnection: Answer = () => {
   throw new TypeError('fetch failed');
 };
-const exchange: Answer = () => ({ status: 303, cookie: 'sid=a=b; Max-Age=60; HttpOnly; SameSite=Strict' });
+const answerTokenExchange: Answer = () => ({
+  status: 303,
+  cookie: 'sid=a=b; Max-Age=60; HttpOnly; SameSite=Strict',
+});
 
 interface FakeSocket extends MinimalWebSocket {
   readonly url: string;
@@ -59,13 +62,13 @@ interface FakeSocket extends MinimalWebSocket {
   end(): void;
 }
 
-function fakeSocket(url: string, headers: Readonly<Record<string, string>>): FakeSocket {
+function createFakeSocket(url: string, headers: Readonly<Record<string, string>>): FakeSocket {
   let onText = (_text: string) => {};
   let onClose = (_hadError: boolean) => {};
-  let open = true;
+  let isOpen = true;
   const end = () => {
-    if (open) onClose(false);
-    open = false;
+    if (isOpen) onClose(false);
+    isOpen = false;
   };
   const opened: FakeSocket['opened'] = [];
   return {
@@ -111,7 +114,11 @@ test('session cookies', () => {
 });
 
 test('the launch token is exchanged for the cookie that every later call carries', async () => {
-  const { client, sent, log } = clientOf(exchange, succeed({ accepted: true }), succeed(null));
+  const { client, sent, log } = createClient(
+    answerTokenExchange,
+    succeedWith({ accepted: true }),
+    succeedWith(null),
+  );
   await client.exchangeToken('a b');
   assert.deepEqual([sent[0].url, sent[0].headers], ['http://127.0.0.1:7000/?token=a%20b', {}]);
   assert.doesNotMatch(log.join('\n'), /a=b|a b/);
@@ -128,11 +135,14 @@ test('the launch token is exchanged for the cookie that every later call carries
     [() => ({ status: 303 }), /no set-cookie/],
     [() => ({ status: 303, cookie: '=x' }), /unparsable/],
   ] as [Answer, RegExp][])
-    await assert.rejects(clientOf(answer).client.exchangeToken('t'), { name: 'SidecarAuthError', message });
+    await assert.rejects(createClient(answer).client.exchangeToken('t'), {
+      name: 'SidecarAuthError',
+      message,
+    });
 });
 
 test('a call without a usable answer fails with its own code', async () => {
-  const result =
+  const answerWithResult =
     (value: unknown): Answer =>
     ({ body }) => ({
       body: { type: 'server-response', rpcId: body.rpcId, result: value },
@@ -148,22 +158,22 @@ test('a call without a usable answer fails with its own code', async () => {
       () => ({ body: { type: 'server-response', rpcId: 'other', result: { ok: true } } }),
       { code: 'bad-envelope' },
     ],
-    [result(undefined), { code: 'bad-envelope' }],
-    [result({ ok: false }), { code: 'bad-envelope' }],
+    [answerWithResult(undefined), { code: 'bad-envelope' }],
+    [answerWithResult({ ok: false }), { code: 'bad-envelope' }],
     [
-      result({ ok: false, error: { code: 'gone', message: 'no session' } }),
+      answerWithResult({ ok: false, error: { code: 'gone', message: 'no session' } }),
       { code: 'gone', message: 'rpc session/cancel failed: no session' },
     ],
   ] as [Answer, object][])
-    await assert.rejects(clientOf(answer).client.sessionCancel('dshs_1'), expected);
+    await assert.rejects(createClient(answer).client.sessionCancel('dshs_1'), expected);
 });
 
 test('no command is lost on a connection that the engine has given up', async (t) => {
-  const known = new Set<Socket>();
+  const knownSockets = new Set<Socket>();
   const engine = createServer(({ socket }, response) => {
-    if (known.has(socket)) socket.destroy();
+    if (knownSockets.has(socket)) socket.destroy();
     else response.end('done');
-    known.add(socket);
+    knownSockets.add(socket);
   }).listen(0, '127.0.0.1');
   t.after(() => {
     engine.closeAllConnections();
@@ -171,9 +181,9 @@ test('no command is lost on a connection that the engine has given up', async (t
   });
   await once(engine, 'listening');
   const url = `http://127.0.0.1:${(engine.address() as AddressInfo).port}/`;
-  const call = async () =>
+  const sendCommand = async () =>
     (await defaultSidecarHttp(url, { method: 'POST', headers: {}, body: '{}' })).text();
-  assert.deepEqual([await call(), await call(), await call()], ['done', 'done', 'done']);
+  assert.deepEqual([await sendCommand(), await sendCommand(), await sendCommand()], ['done', 'done', 'done']);
 });
 
 test('a prompt without an answer is sent once more under the same request id', async () => {
@@ -183,7 +193,7 @@ test('a prompt without an answer is sent once more under the same request id', a
     mode: 'queue',
     content: [{ type: 'text', text: '你好' }],
   } as const;
-  const { client, sent } = clientOf(loseConnection, succeed({ accepted: true }));
+  const { client, sent } = createClient(loseConnection, succeedWith({ accepted: true }));
   assert.deepEqual(await client.sessionPrompt(prompt), { accepted: true });
   assert.deepEqual(
     sent.map(({ body }) => body.payload.args.request.requestId),
@@ -191,24 +201,28 @@ test('a prompt without an answer is sent once more under the same request id', a
   );
   assert.notEqual(sent[0].body.rpcId, sent[1].body.rpcId);
 
-  const lost = clientOf(loseConnection, loseConnection);
-  await assert.rejects(lost.client.sessionPrompt(prompt), { code: 'transport-unreachable' });
-  const answered = clientOf(() => ({ status: 500, body: '' }));
-  await assert.rejects(answered.client.sessionPrompt(prompt), { code: 'http-error' });
-  assert.equal(answered.sent.length, 1);
+  const clientWithoutEngine = createClient(loseConnection, loseConnection);
+  await assert.rejects(clientWithoutEngine.client.sessionPrompt(prompt), { code: 'transport-unreachable' });
+  const clientWithRefusal = createClient(() => ({ status: 500, body: '' }));
+  await assert.rejects(clientWithRefusal.client.sessionPrompt(prompt), { code: 'http-error' });
+  assert.equal(clientWithRefusal.sent.length, 1);
 });
 
 test('a followed session tells its frames, its end and its cursor', async () => {
   const records = { records: [{ event: { seq: 45 } }, { event: { seq: 44 } }] };
-  const { client, sockets, sent, log } = clientOf(exchange, succeed(records), succeed({}));
+  const { client, sockets, sent, log } = createClient(
+    answerTokenExchange,
+    succeedWith(records),
+    succeedWith({}),
+  );
   await client.exchangeToken('t');
-  const heard: unknown[] = [];
+  const received: unknown[] = [];
   const opening = client.followSession('dshs_1', {
-    onSnapshot: (snapshot) => heard.push(snapshot),
-    onEvent: (event) => heard.push(event),
-    onAssistantStream: (frame) => heard.push(frame),
-    onStreamError: (error) => heard.push(error),
-    onStreamEnd: () => heard.push('end'),
+    onSnapshot: (snapshot) => received.push(snapshot),
+    onEvent: (event) => received.push(event),
+    onAssistantStream: (frame) => received.push(frame),
+    onStreamError: (error) => received.push(error),
+    onStreamEnd: () => received.push('end'),
   });
   await Promise.resolve();
   await Promise.resolve();
@@ -226,7 +240,7 @@ test('a followed session tells its frames, its end and its cursor', async () => 
   socket.receive({ type: 'error' });
   handle.close();
   handle.close();
-  assert.deepEqual(heard, [
+  assert.deepEqual(received, [
     { type: 'snapshot', cursor: 40 },
     { seq: 41, type: 'turn/start' },
     'anything',
@@ -243,33 +257,33 @@ test('a followed session tells its frames, its end and its cursor', async () => 
 });
 
 test('the events stream opens with the client id, hands on requests, and closes what the engine refuses', async () => {
-  const { client, sockets } = clientOf(exchange);
+  const { client, sockets } = createClient(answerTokenExchange);
   await client.exchangeToken('t');
-  const heard: unknown[] = [];
+  const received: unknown[] = [];
   const handlers = {
-    onReady: (clientId: string) => heard.push(clientId),
-    onApprovalWaterfall: (frame: unknown) => heard.push(frame),
-    onUserQuestionWaterfall: (frame: unknown) => heard.push(frame),
-    onOtherWaterfall: (event: string) => heard.push(event),
-    onEventCancel: (eventId: string) => heard.push(`cancel ${eventId}`),
-    onStreamEnd: () => heard.push('end'),
+    onReady: (clientId: string) => received.push(clientId),
+    onApprovalWaterfall: (frame: unknown) => received.push(frame),
+    onUserQuestionWaterfall: (frame: unknown) => received.push(frame),
+    onOtherWaterfall: (event: string) => received.push(event),
+    onEventCancel: (eventId: string) => received.push(`cancel ${eventId}`),
+    onStreamEnd: () => received.push('end'),
   };
   const opening = client.openEventsStream(handlers);
   await Promise.resolve();
   await Promise.resolve();
-  const waterfall = (event: string, request: unknown, eventId = 'e1') =>
+  const sendWaterfall = (event: string, request: unknown, eventId = 'e1') =>
     sockets[0].receive({ type: 'item', value: { type: 'waterfall', event, eventId, agentId: 's', request } });
-  waterfall('approval/request', { toolName: 'write', reason: 5 });
+  sendWaterfall('approval/request', { toolName: 'write', reason: 5 });
   sockets[0].receive({ type: 'item', value: { type: 'ready', clientId: 'c1' } });
   await opening;
   sockets[0].receive({ type: 'item', value: { type: 'ready', clientId: 'c2' } });
-  waterfall('user-questions/request', { questions: [] });
-  waterfall('user-questions/request', { questions: [{ id: 'q' }] });
-  waterfall('approval/request', {});
-  waterfall('approval/request', { toolName: 'write' }, '');
-  waterfall('sandbox/request', { toolName: 'write' });
+  sendWaterfall('user-questions/request', { questions: [] });
+  sendWaterfall('user-questions/request', { questions: [{ id: 'q' }] });
+  sendWaterfall('approval/request', {});
+  sendWaterfall('approval/request', { toolName: 'write' }, '');
+  sendWaterfall('sandbox/request', { toolName: 'write' });
   sockets[0].receive({ type: 'item', value: { type: 'cancel', eventId: 'e1' } });
-  assert.deepEqual(heard, [
+  assert.deepEqual(received, [
     { eventId: 'e1', agentId: 's', request: { toolName: 'write' } },
     'c1',
     { eventId: 'e1', agentId: 's', request: { questions: [] } },
@@ -278,11 +292,11 @@ test('the events stream opens with the client id, hands on requests, and closes 
     'cancel e1',
   ]);
 
-  heard.length = 0;
-  const refused = client.openEventsStream(handlers);
+  received.length = 0;
+  const refusedStream = client.openEventsStream(handlers);
   await Promise.resolve();
   await Promise.resolve();
   sockets[1].receive({ type: 'error', error: { code: 'busy', message: 'no room' } });
-  await assert.rejects(refused, { name: 'SidecarRpcError', code: 'busy', message: 'no room' });
-  assert.deepEqual(heard, ['end']);
+  await assert.rejects(refusedStream, { name: 'SidecarRpcError', code: 'busy', message: 'no room' });
+  assert.deepEqual(received, ['end']);
 });

@@ -26,7 +26,7 @@ import {
 } from './sidecarProtocol.ts';
 
 /** Every command but the prompt is answered at once or not at all. */
-const RPC_LIMIT_MS = 60_000;
+const RPC_TIMEOUT_MS = 60_000;
 
 export interface SidecarHttpResponse {
   readonly status: number;
@@ -75,7 +75,7 @@ export interface SidecarClientDeps {
 export interface SessionCreateOptions {
   readonly sessionId?: string;
   /** The session that has it work, where it is a sub-agent's. The engine isn't told. */
-  readonly askedBy?: string;
+  readonly askingSessionId?: string;
   readonly cwd?: string;
 }
 
@@ -194,11 +194,11 @@ export class SidecarClient {
 
   /** Reads no further than what a follow stream has told: the engine refuses a position it has not reached. */
   async sessionPage(sessionId: string, args: SessionPageArgs): Promise<SessionPage> {
-    const known = this.lastKnownCursor.get(sessionId);
-    const throughSeq = Math.min(args.throughSeq, known ?? args.throughSeq);
+    const knownCursor = this.lastKnownCursor.get(sessionId);
+    const throughSeq = Math.min(args.throughSeq, knownCursor ?? args.throughSeq);
     if (throughSeq !== args.throughSeq)
       this.logger.warn(
-        `session/page throughSeq clamped to known cursor ${known} (requested ${args.throughSeq})`,
+        `session/page throughSeq clamped to known cursor ${knownCursor} (requested ${args.throughSeq})`,
       );
     const page = await this.rpc<SessionPage>('session/page', {
       request: {
@@ -209,8 +209,8 @@ export class SidecarClient {
       },
     });
     const cursor = this.lastKnownCursor.get(sessionId) ?? Number.NEGATIVE_INFINITY;
-    const newest = (page?.records ?? []).reduce((max, record) => Math.max(max, record.event.seq), cursor);
-    if (newest > cursor) this.lastKnownCursor.set(sessionId, newest);
+    const newestSeq = (page?.records ?? []).reduce((max, record) => Math.max(max, record.event.seq), cursor);
+    if (newestSeq > cursor) this.lastKnownCursor.set(sessionId, newestSeq);
     return page;
   }
 
@@ -260,7 +260,7 @@ export class SidecarClient {
   }
 
   async followSession(sessionId: string, handlers: SidecarFollowHandlers): Promise<SidecarStreamHandle> {
-    return openSessionStream(this.streamLink(), sessionId, {
+    return openSessionStream(this.streamConnection(), sessionId, {
       ...handlers,
       onSnapshot: (snapshot) => {
         if (typeof snapshot.cursor === 'number') this.lastKnownCursor.set(sessionId, snapshot.cursor);
@@ -270,10 +270,10 @@ export class SidecarClient {
   }
 
   async openEventsStream(handlers: SidecarEventsHandlers): Promise<SidecarStreamHandle> {
-    return openEventsStream(this.streamLink(), handlers);
+    return openEventsStream(this.streamConnection(), handlers);
   }
 
-  private streamLink() {
+  private streamConnection() {
     return {
       cookie: this.requireCookie(),
       baseUrl: this.baseUrl,
@@ -283,11 +283,11 @@ export class SidecarClient {
   }
 
   async rpc<Value>(method: SidecarRpcMethod, args: unknown): Promise<Value> {
-    const call = this.sendRpc(method, args) as Promise<Value>;
-    if (method === SESSION_PROMPT_METHOD) return call;
-    const timeout = () =>
+    const answer = this.sendRpc(method, args) as Promise<Value>;
+    if (method === SESSION_PROMPT_METHOD) return answer;
+    const createTimeoutError = () =>
       new SidecarRpcError('transport-unreachable', `rpc ${method} was not answered in time`);
-    return withTimeLimit(call, RPC_LIMIT_MS, timeout, this.clock);
+    return withTimeLimit(answer, RPC_TIMEOUT_MS, createTimeoutError, this.clock);
   }
 
   private async sendRpc(method: SidecarRpcMethod, args: unknown): Promise<unknown> {

@@ -11,7 +11,7 @@ import { resolveFirstStartReadinessTimeoutMs, SidecarManager, type SidecarState 
 import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
 
 /** A manager whose engine processes start and stay silent; the profile's initialisation succeeds at once. */
-function silentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm = false } = {}) {
+function createSilentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm = false } = {}) {
   const folder = temporaryFolder(t);
   const clock = createTestClock();
   const launches: number[] = [];
@@ -52,11 +52,11 @@ function silentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm
 }
 
 test('an engine that is too slow is tried again in two bounded rounds', async (t) => {
-  const { manager, clock, launches, states } = silentEngine(t);
-  const began = clock.now();
+  const { manager, clock, launches, states } = createSilentEngine(t);
+  const startedAt = clock.now();
   void manager.start();
   await clock.advance(60 * 60_000);
-  const seconds = launches.map((at) => (at - began) / 1_000);
+  const seconds = launches.map((at) => (at - startedAt) / 1_000);
   // The first launch may take 180 s and every later one 30 s; the rounds follow after 30 s and 60 s.
   assert.deepEqual(seconds, [0, 180, 240, 270, 360, 390]);
   assert.equal(states.at(-1), 'degraded');
@@ -65,7 +65,7 @@ test('an engine that is too slow is tried again in two bounded rounds', async (t
 });
 
 test('a shutdown drops the rounds that wait', async (t) => {
-  const { manager, clock, launches } = silentEngine(t);
+  const { manager, clock, launches } = createSilentEngine(t);
   void manager.start();
   await clock.advance(215_000);
   assert.deepEqual(clock.pending(), [25_000]);
@@ -76,7 +76,7 @@ test('a shutdown drops the rounds that wait', async (t) => {
 });
 
 test('a shutdown waits for an engine that a failed start is still ending', async (t) => {
-  const { manager, clock } = silentEngine(t, { ignoresSigterm: true });
+  const { manager, clock } = createSilentEngine(t, { ignoresSigterm: true });
   void manager.start();
   await clock.advance(180_000);
   const stopped = manager.shutdown().then(() => clock.now());
@@ -87,7 +87,7 @@ test('a shutdown waits for an engine that a failed start is still ending', async
 
 test('a changed persona keeps no engine from starting, but a shell that stays does', async (t) => {
   const entries = '- id: persona\n- id: tool-bash\n- id: present\n';
-  const engines = [
+  const engineVersions = [
     {
       version: '0.1.9',
       preset: 'packages/preset/agent-presets/presets/standard/agent.cordis.yml',
@@ -101,26 +101,26 @@ test('a changed persona keeps no engine from starting, but a shell that stays do
       result: 'home/profiles/test/cordis.patch.yml',
     },
   ];
-  for (const { version, preset, content, result } of engines) {
-    const { manager, clock, launches, folder } = silentEngine(t);
-    const write = (file: string, text: string) => {
+  for (const { version, preset, content, result } of engineVersions) {
+    const { manager, clock, launches, folder } = createSilentEngine(t);
+    const writeEngineFile = (file: string, text: string) => {
       mkdirSync(path.dirname(path.join(folder, file)), { recursive: true });
       writeFileSync(path.join(folder, file), text);
     };
-    write('apps/cli/package.json', JSON.stringify({ version }));
-    write(preset, '- insert:\n    - id: tool-bash\n');
+    writeEngineFile('apps/cli/package.json', JSON.stringify({ version }));
+    writeEngineFile(preset, '- insert:\n    - id: tool-bash\n');
     void manager.start();
     await clock.advance(1_000);
     assert.equal(manager.currentState, 'degraded');
     assert.match(manager.health().detail ?? '', /would keep the engine's own shell/);
     assert.equal(launches.length, 0);
 
-    write(preset, content);
+    writeEngineFile(preset, content);
     void manager.start();
     await clock.advance(1_000);
     assert.equal(launches.length, 1);
-    const adapted = readFileSync(path.join(folder, result), 'utf8');
-    assert.match(adapted, /^- id: persona\n- id: present$/m);
+    const adaptedPreset = readFileSync(path.join(folder, result), 'utf8');
+    assert.match(adaptedPreset, /^- id: persona\n- id: present$/m);
     await manager.shutdown();
   }
 });

@@ -11,11 +11,11 @@ import type { SidecarClient, SidecarHttp } from './sidecarClient.ts';
 import {
   type CallbackServers,
   createCallbackServers,
-  type GivenCallbackServers,
+  type InjectedCallbackServers,
 } from './sidecarManager/callbackServers.ts';
 import { createEngineNote } from './sidecarManager/engineNote.ts';
 import {
-  createReadinessWindow,
+  createReadinessTimeout,
   READINESS_TIMEOUT_ERROR_MESSAGE,
   resolveFirstStartReadinessTimeoutMs,
 } from './sidecarManager/readinessWindow.ts';
@@ -24,7 +24,7 @@ import { runStartAttempt } from './sidecarManager/startAttempt.ts';
 import { createTrackedSessions, type SessionCreatedHook } from './sidecarManager/trackedSessions.ts';
 import { revokeDshCredentialFile, SidecarProcess } from './sidecarProcess.ts';
 import type { SidecarReadiness } from './sidecarProtocol.ts';
-import { createSidecarSandboxController, type GivenSandbox } from './sidecarSandbox.ts';
+import { createSidecarSandboxController, type InjectedSandbox } from './sidecarSandbox.ts';
 
 export { systemPromptPersonaPatchRow, withTimeout } from './engineProfile/engineProfile.ts';
 export * from './sidecarManager/readinessWindow.ts';
@@ -45,7 +45,7 @@ export interface SidecarDeliveryState {
   readonly deliveredToken: string | null;
 }
 
-export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, GivenCallbackServers {
+export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, InjectedCallbackServers {
   readonly http: SidecarHttp;
   readonly wsFactory: SidecarWsFactory;
   readonly logger?: BoundedLogger;
@@ -55,21 +55,21 @@ export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, G
   readonly onGatewayCredentialRefused?: (authorization: string | undefined) => void;
   /** The engine in use no longer takes the host's commands, and only a new one will. */
   readonly onCookieRefused?: () => void;
-  readonly sandbox?: GivenSandbox;
+  readonly sandbox?: InjectedSandbox;
   readonly firstStartReadinessTimeoutMs?: number;
   readonly onSandboxCleanup?: () => void;
 }
 
 export interface ShutdownOptions {
   /** The engine comes back for the same user, whose sessions work in the sandbox. */
-  readonly keepSandbox?: boolean;
+  readonly shouldKeepSandbox?: boolean;
 }
 
 /** In force from its beginning until the next start. */
 interface Shutdown {
   done: Promise<void>;
-  isAtWork: boolean;
-  keepsSandbox: boolean;
+  isRunning: boolean;
+  isSandboxKept: boolean;
 }
 
 type FailureState = 'degraded' | 'crashed';
@@ -82,10 +82,10 @@ export class SidecarManager {
   private readonly deps: SidecarManagerDeps;
   private readonly logger: BoundedLogger;
   private readonly redactor: Redactor;
-  private readonly sandbox: GivenSandbox;
+  private readonly sandbox: InjectedSandbox;
   private readonly callbackServers: CallbackServers;
   private readonly engineNote: ReturnType<typeof createEngineNote>;
-  private readonly takeReadinessWindow: ReturnType<typeof createReadinessWindow>;
+  private readonly nextReadinessTimeout: ReturnType<typeof createReadinessTimeout>;
   private readonly sessions: ReturnType<typeof createTrackedSessions>;
   private readonly selfHeal: ReturnType<typeof createSelfHeal>;
   private readonly stateListeners = new Set<StateListener>();
@@ -102,16 +102,16 @@ export class SidecarManager {
   private autoRestartUsed = false;
   private latestShutdown: Shutdown | null = null;
   /** Tells whoever has waited for a shutdown whether another was asked for meanwhile. */
-  private shutdownRequests = 0;
+  private shutdownRequestCount = 0;
   private restartPromise: Promise<void> | null = null;
-  private closed = false;
+  private isClosed = false;
 
   constructor(deps: SidecarManagerDeps) {
     this.deps = deps;
     this.redactor = deps.redactor ?? createRedactor();
     const redact = (text: string) => this.redactor.redact(text);
     this.logger = deps.logger ?? createBoundedLogger({ sink: consoleSink, redact });
-    this.takeReadinessWindow = createReadinessWindow(
+    this.nextReadinessTimeout = createReadinessTimeout(
       deps.firstStartReadinessTimeoutMs ?? resolveFirstStartReadinessTimeoutMs(),
       this.logger,
     );
@@ -154,8 +154,8 @@ export class SidecarManager {
   }
 
   health(): SidecarHealth {
-    const failed = this.state === 'degraded' || this.state === 'crashed';
-    const detail = failed && this.lastError !== null ? { detail: this.lastError } : {};
+    const hasFailed = this.state === 'degraded' || this.state === 'crashed';
+    const detail = hasFailed && this.lastError !== null ? { detail: this.lastError } : {};
     return { status: this.state, protocolVersion: PROTOCOL_VERSION, ...detail };
   }
 
@@ -164,13 +164,13 @@ export class SidecarManager {
     return () => this.stateListeners.delete(listener);
   }
 
-  private setState(next: SidecarState): void {
-    this.state = next;
+  private setState(newState: SidecarState): void {
+    this.state = newState;
     const health = this.health();
-    this.logger.info(`state -> ${next}`);
+    this.logger.info(`state -> ${newState}`);
     for (const listener of [...this.stateListeners]) {
       try {
-        listener(next, health);
+        listener(newState, health);
       } catch {
         // One listener's fault must not keep the others from hearing.
       }
@@ -204,25 +204,25 @@ export class SidecarManager {
 
   /** Never fails: its outcome is the state. */
   start(): Promise<void> {
-    return this.begin(() => {});
+    return this.startUnlessRunning(() => {});
   }
 
   /** As `start`, and the engine may once more be restarted automatically. */
   retry(): Promise<void> {
-    return this.begin(() => {
+    return this.startUnlessRunning(() => {
       this.logger.warn('manual retry requested');
       this.autoRestartUsed = false;
     });
   }
 
-  private async begin(prepare: () => void): Promise<void> {
-    if (this.latestShutdown?.isAtWork) {
+  private async startUnlessRunning(prepare: () => void): Promise<void> {
+    if (this.latestShutdown?.isRunning) {
       // A start in the middle of a shutdown would have its servers stopped under it.
-      const asked = this.shutdownRequests;
+      const requestsBefore = this.shutdownRequestCount;
       await this.latestShutdown.done;
-      if (this.shutdownRequests !== asked) return;
+      if (this.shutdownRequestCount !== requestsBefore) return;
     }
-    if (this.closed || this.state === 'starting' || this.state === 'ready') return;
+    if (this.isClosed || this.state === 'starting' || this.state === 'ready') return;
     this.latestShutdown = null;
     prepare();
     await this.startAttempt('degraded');
@@ -237,11 +237,11 @@ export class SidecarManager {
   }
 
   private async stopAndRetry(options: ShutdownOptions): Promise<void> {
-    const stopped = this.shutdown(undefined, options);
-    const asked = this.shutdownRequests;
-    await stopped;
+    const shutdownDone = this.shutdown(undefined, options);
+    const requestsBefore = this.shutdownRequestCount;
+    await shutdownDone;
     // Somebody else asked for a stop meanwhile, and means it.
-    if (this.shutdownRequests === asked) await this.retry();
+    if (this.shutdownRequestCount === requestsBefore) await this.retry();
   }
 
   /** Makes every cookie that the engine ever issued invalid. */
@@ -278,17 +278,21 @@ export class SidecarManager {
       );
       attempt.signal.throwIfAborted();
       if (this.proc?.hasExited) throw new Error('sidecar process exited unexpectedly');
-      this.client = this.sessions.track(client);
-      this.selfHeal.giveRoundsBack();
+      this.client = this.sessions.wrapClient(client);
+      this.selfHeal.resetRounds();
       this.setState('ready');
     } catch (error) {
-      await this.failAttempt(attempt, error, failureState);
+      await this.handleFailedAttempt(attempt, error, failureState);
     }
   }
 
-  private async failAttempt(attempt: Attempt, error: unknown, failureState: FailureState): Promise<void> {
-    const superseded = () => attempt.signal.aborted;
-    if (superseded()) {
+  private async handleFailedAttempt(
+    attempt: Attempt,
+    error: unknown,
+    failureState: FailureState,
+  ): Promise<void> {
+    const isSuperseded = () => attempt.signal.aborted;
+    if (isSuperseded()) {
       // It may have opened the servers again after the shutdown had closed them.
       if (this.latestAttempt === attempt) await this.callbackServers.stop();
       return;
@@ -296,7 +300,7 @@ export class SidecarManager {
     this.lastError = errorText(error);
     this.logger.error(`sidecar start failed: ${this.redactor.redact(this.lastError)}`);
     await this.killCurrentProc();
-    if (superseded()) return;
+    if (isSuperseded()) return;
     if (!this.autoRestartUsed) {
       this.autoRestartUsed = true;
       this.logger.warn('auto-restarting sidecar (single allowance)');
@@ -315,7 +319,7 @@ export class SidecarManager {
   ): Promise<SidecarReadiness> {
     const { config, spawnFn, clock, gatewayTokenProvider } = this.deps;
     const { resolver, pathPrefix, profileName, timeouts } = config;
-    const readinessTimeoutMs = this.takeReadinessWindow(timeouts.readinessTimeoutMs);
+    const readinessTimeoutMs = this.nextReadinessTimeout(timeouts.readinessTimeoutMs);
     const token = gatewayTokenProvider?.() || null;
     this.spawnedGatewayToken = token;
     if (token) this.redactor.register(token);
@@ -348,8 +352,8 @@ export class SidecarManager {
 
   /** The engine's own end while it was in use. Ends during a start fail the attempt instead. */
   private handleProcessExit(proc: SidecarProcess, attempt: Attempt): void {
-    const current = proc === this.proc && attempt === this.latestAttempt && this.latestShutdown === null;
-    if (!current || this.state !== 'ready') return;
+    const isCurrent = proc === this.proc && attempt === this.latestAttempt && this.latestShutdown === null;
+    if (!isCurrent || this.state !== 'ready') return;
     this.client = null;
     this.lastError = 'sidecar process exited unexpectedly';
     this.logger.warn(this.lastError);
@@ -377,11 +381,11 @@ export class SidecarManager {
   }
 
   /** Never fails. A second call joins the first until the next start. */
-  shutdown(timeoutMs?: number, { keepSandbox = false }: ShutdownOptions = {}): Promise<void> {
-    this.shutdownRequests += 1;
+  shutdown(timeoutMs?: number, { shouldKeepSandbox = false }: ShutdownOptions = {}): Promise<void> {
+    this.shutdownRequestCount += 1;
     const latest = this.latestShutdown;
     if (latest === null) {
-      const shutdown = { done: Promise.resolve(), isAtWork: true, keepsSandbox: keepSandbox };
+      const shutdown = { done: Promise.resolve(), isRunning: true, isSandboxKept: shouldKeepSandbox };
       this.latestShutdown = shutdown;
       this.startSequence += 1;
       this.latestAttempt?.abort(new Error('start superseded by shutdown or newer attempt'));
@@ -389,8 +393,8 @@ export class SidecarManager {
       shutdown.done = this.stopEverything(shutdown, timeoutMs ?? this.deps.config.timeouts.stopTimeoutMs);
       return shutdown.done;
     }
-    if (latest.keepsSandbox && !keepSandbox) {
-      latest.keepsSandbox = false;
+    if (latest.isSandboxKept && !shouldKeepSandbox) {
+      latest.isSandboxKept = false;
       // It meant to keep it, and may be past that step.
       latest.done = latest.done.then(() => this.emptySandbox());
     }
@@ -399,7 +403,7 @@ export class SidecarManager {
 
   /** The final shutdown: nothing starts the engine after it. */
   close(timeoutMs?: number): Promise<void> {
-    this.closed = true;
+    this.isClosed = true;
     return this.shutdown(timeoutMs);
   }
 
@@ -425,8 +429,8 @@ export class SidecarManager {
       }
     }
     await this.callbackServers.stop();
-    if (!shutdown.keepsSandbox) this.emptySandbox();
-    shutdown.isAtWork = false;
+    if (!shutdown.isSandboxKept) this.emptySandbox();
+    shutdown.isRunning = false;
     this.setState('stopped');
   }
 

@@ -6,7 +6,7 @@ import { createRedactor } from './redaction.ts';
 import { type EngineChild, prepareDshProfile, SidecarProcess } from './sidecarProcess.ts';
 
 /** A process that does only what the test says. */
-function fakeChild() {
+function createFakeChild() {
   const child = Object.assign(new EventEmitter(), {
     pid: 1 as number | undefined,
     stdout: new EventEmitter(),
@@ -20,7 +20,7 @@ function fakeChild() {
   return child;
 }
 
-const launch = (child: ReturnType<typeof fakeChild>) => ({
+const createLaunchDeps = (child: ReturnType<typeof createFakeChild>) => ({
   spawnFn: () => child as unknown as EngineChild,
   command: 'engine',
   args: [],
@@ -29,14 +29,14 @@ const launch = (child: ReturnType<typeof fakeChild>) => ({
 });
 
 function startProcess() {
-  const child = fakeChild();
+  const child = createFakeChild();
   const log: string[] = [];
   const reported: unknown[] = [];
-  const keep = (line: unknown) => log.push(String(line));
-  const deps = launch(child);
+  const addToLog = (line: unknown) => log.push(String(line));
+  const deps = createLaunchDeps(child);
   const engine = SidecarProcess.start({
     ...deps,
-    logger: { info: keep, warn: keep, error: keep },
+    logger: { info: addToLog, warn: addToLog, error: addToLog },
     redactor: createRedactor(),
     readinessTimeoutMs: 1_000,
     onReadiness: ({ port }) => reported.push(port),
@@ -102,8 +102,8 @@ test('output without a line feed is handed on in pieces', () => {
 
 test('whether the profile was created is judged by the exit and all of the output', async () => {
   const run = (code: number | null, ...output: string[]) => {
-    const child = fakeChild();
-    const result = prepareDshProfile({ ...launch(child), logger: { info() {} }, timeoutMs: 1_000 });
+    const child = createFakeChild();
+    const result = prepareDshProfile({ ...createLaunchDeps(child), logger: { info() {} }, timeoutMs: 1_000 });
     // The exit comes first, the output after it, the last line without its end.
     child.emit('exit', code, null);
     for (const text of output) child.stderr.emit('data', text);
@@ -118,10 +118,10 @@ test('whether the profile was created is judged by the exit and all of the outpu
   });
   await assert.rejects(run(null), { message: 'profile init failed with exit code null: ' });
 
-  const child = fakeChild();
-  const deps = launch(child);
-  const late = prepareDshProfile({ ...deps, logger: { info() {} }, timeoutMs: 1_000 });
-  const refused = assert.rejects(late, { message: 'profile init timed out' });
+  const child = createFakeChild();
+  const deps = createLaunchDeps(child);
+  const unfinishedInit = prepareDshProfile({ ...deps, logger: { info() {} }, timeoutMs: 1_000 });
+  const refused = assert.rejects(unfinishedInit, { message: 'profile init timed out' });
   await deps.clock.advance(1_000);
   await refused;
   assert.deepEqual(child.signals, ['SIGKILL']);

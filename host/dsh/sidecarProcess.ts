@@ -94,7 +94,7 @@ export class SidecarProcess {
     child.on('error', (error) => {
       logger.error(`sidecar process error: ${redactor.redact(error.message)}`);
       // Such a child tells of no exit.
-      if (child.pid === undefined) this.endWaiting({ code: null, signal: null });
+      if (child.pid === undefined) this.notifyExitListeners({ code: null, signal: null });
     });
     readLines(child.stdout, (line) => this.handleOutputLine(line));
     readLines(child.stderr, (line) => logger.warn(`sidecar stderr: ${redactor.redact(line)}`));
@@ -147,10 +147,10 @@ export class SidecarProcess {
     this.exit = exit;
     this.deps.logger.info(`sidecar process exited code=${exit.code} signal=${exit.signal}`);
     this.deps.onExit(exit.code, exit.signal);
-    this.endWaiting(exit);
+    this.notifyExitListeners(exit);
   }
 
-  private endWaiting(exit: SidecarExit): void {
+  private notifyExitListeners(exit: SidecarExit): void {
     this.exit = exit;
     const listeners = this.exitListeners;
     this.exitListeners = [];
@@ -199,10 +199,10 @@ export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' 
       if (settled) return;
       settled = true;
       clock.clearTimeout(timer);
-      signal?.removeEventListener('abort', abort);
+      signal?.removeEventListener('abort', handleAbort);
       outcome();
     };
-    const giveUp = (error: unknown) =>
+    const killAndReject = (error: unknown) =>
       settle(() => {
         try {
           child.kill('SIGKILL');
@@ -211,12 +211,12 @@ export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' 
         }
         reject(error);
       });
-    const abort = () => giveUp(signal?.reason);
-    const timer = clock.setTimeout(() => giveUp(new Error('profile init timed out')), deps.timeoutMs);
-    signal?.addEventListener('abort', abort);
+    const handleAbort = () => killAndReject(signal?.reason);
+    const timer = clock.setTimeout(() => killAndReject(new Error('profile init timed out')), deps.timeoutMs);
+    signal?.addEventListener('abort', handleAbort);
 
     /** The exit may overtake the last output, which tells whether the run failed. */
-    const judge = (outputEnded: boolean) => {
+    const settleIfDecided = (hasOutputEnded: boolean) => {
       if (exitCode === undefined) return;
       if (exitCode === 0) settle(() => resolve('initialized'));
       else if (output.includes(ALREADY_EXISTS_MARKER))
@@ -224,7 +224,7 @@ export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' 
           logger.info('dsh profile already initialized (idempotent marker observed)');
           resolve('already-exists');
         });
-      else if (outputEnded)
+      else if (hasOutputEnded)
         settle(() => {
           const tail = output.slice(-OUTPUT_TAIL_LENGTH).trim();
           reject(new Error(`profile init failed with exit code ${exitCode}: ${tail}`));
@@ -240,15 +240,15 @@ export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' 
         },
         () => {
           openStreams -= 1;
-          judge(openStreams === 0);
+          settleIfDecided(openStreams === 0);
         },
       );
     }
     child.on('error', (error) => settle(() => reject(error)));
     child.on('exit', (code) => {
       exitCode = code ?? null;
-      judge(openStreams === 0);
-      if (!settled) setTimeout(() => judge(true), OUTPUT_GRACE_MS);
+      settleIfDecided(openStreams === 0);
+      if (!settled) setTimeout(() => settleIfDecided(true), OUTPUT_GRACE_MS);
     });
   });
 }
@@ -279,10 +279,10 @@ const LINE_FEED = 10;
 /** Cuts one stream into lines; a rest without a line feed counts only once the stream has ended. */
 export function createLineSplitter() {
   /** The line that has not ended yet. It may be a whole document, so it is put together only once. */
-  let pieces: Buffer[] = [];
-  function takeLine(): string {
-    const line = Buffer.concat(pieces).toString();
-    pieces = [];
+  let linePieces: Buffer[] = [];
+  function finishLine(): string {
+    const line = Buffer.concat(linePieces).toString();
+    linePieces = [];
     return line.endsWith('\r') ? line.slice(0, -1) : line;
   }
   return {
@@ -291,16 +291,16 @@ export function createLineSplitter() {
       const lines = [];
       let start = 0;
       for (let end = bytes.indexOf(LINE_FEED); end !== -1; end = bytes.indexOf(LINE_FEED, start)) {
-        pieces.push(bytes.subarray(start, end));
-        lines.push(takeLine());
+        linePieces.push(bytes.subarray(start, end));
+        lines.push(finishLine());
         start = end + 1;
       }
-      pieces.push(bytes.subarray(start));
+      linePieces.push(bytes.subarray(start));
       return lines;
     },
     end(): string[] {
-      const last = takeLine();
-      return last === '' ? [] : [last];
+      const lastLine = finishLine();
+      return lastLine === '' ? [] : [lastLine];
     },
   };
 }

@@ -81,11 +81,11 @@ test('a link in place of the sandbox is neither used nor emptied', () => {
 
 test('a link that an agent has put in place of its folder goes, and what it led to stays', () => {
   const sandbox = createSidecarSandboxController(deps);
-  const own = sandbox.ensureSessionFolder('dshs_1');
-  const other = sandbox.ensureSessionFolder('dshs_2');
-  writeFileSync(path.join(other, 'file'), '');
-  rmSync(own, { recursive: true });
-  symlinkSync(other, own);
-  assert.equal(sandbox.ensureSessionFolder('dshs_1'), own);
-  assert.deepEqual([readdirSync(own), readdirSync(other)], [[], ['file']]);
+  const ownFolder = sandbox.ensureSessionFolder('dshs_1');
+  const otherFolder = sandbox.ensureSessionFolder('dshs_2');
+  writeFileSync(path.join(otherFolder, 'file'), '');
+  rmSync(ownFolder, { recursive: true });
+  symlinkSync(otherFolder, ownFolder);
+  assert.equal(sandbox.ensureSessionFolder('dshs_1'), ownFolder);
+  assert.deepEqual([readdirSync(ownFolder), readdirSync(otherFolder)], [[], ['file']]);
 });

@@ -10,7 +10,7 @@ import { removeTree } from '../common/removal.ts';
 import { createSlot } from '../common/sharedSlot.ts';
 
 export const SIDECAR_SANDBOX_DIR_NAME = 'hollarvine-dsh-sandbox';
-const OWNER_ONLY = 0o700;
+const OWNER_ONLY_MODE = 0o700;
 /** Enough to tell all sessions apart, and short: Windows limits the length of whole paths. */
 const FOLDER_NAME_LENGTH = 32;
 /** Windows has none; the temporary directory is each user's own there. */
@@ -53,22 +53,22 @@ export interface SidecarSandboxController {
 }
 
 /** One without folders for sessions has them all work in the root. */
-export type GivenSandbox = Omit<SidecarSandboxController, 'ensureSessionFolder'> &
+export type InjectedSandbox = Omit<SidecarSandboxController, 'ensureSessionFolder'> &
   Partial<SidecarSandboxController>;
 
 export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): SidecarSandboxController {
   const { fs = realSandboxFs } = deps;
-  let kept: string | null = null;
+  let cachedRoot: string | null = null;
 
   function root(): string {
-    kept ??= resolveSidecarSandboxRoot(deps);
-    return kept;
+    cachedRoot ??= resolveSidecarSandboxRoot(deps);
+    return cachedRoot;
   }
 
   function ensureRoot(): string {
-    if (fs.status(root()) === null) fs.makeDirectory(root(), OWNER_ONLY);
+    if (fs.status(root()) === null) fs.makeDirectory(root(), OWNER_ONLY_MODE);
     if (!isOwnDirectory(fs, root())) throw new Error(`the sandbox folder belongs to someone else: ${root()}`);
-    fs.setMode(root(), OWNER_ONLY);
+    fs.setMode(root(), OWNER_ONLY_MODE);
     return root();
   }
 
@@ -80,7 +80,7 @@ export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): S
       if (isOwnDirectory(fs, folder)) return folder;
       // The agent itself may have put a link in its place.
       fs.remove(folder);
-      fs.makeDirectory(folder, OWNER_ONLY);
+      fs.makeDirectory(folder, OWNER_ONLY_MODE);
       return folder;
     },
     clean: () => void cleanSidecarSandbox(deps),

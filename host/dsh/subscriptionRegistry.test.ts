@@ -3,15 +3,15 @@ import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import { createSubscriptionRegistry, type SubscriptionRegistryDeps } from './subscriptionRegistry.ts';
 
-const LEFT_READY = {
+const RUNTIME_LOST_EVENT = {
   kind: 'stream-error',
   code: 'runtime-unavailable',
   message: 'sidecar runtime left ready state',
 } as const;
-const NOTHING = { kind: 'events', events: [] } as const;
+const EMPTY_EVENT = { kind: 'events', events: [] } as const;
 
 /** A registry with a log of all that it does to pages, streams and its owner. */
-function setup(deps: SubscriptionRegistryDeps = {}) {
+function createTestRegistry(deps: SubscriptionRegistryDeps = {}) {
   const log: string[] = [];
   let ids = 0;
   const registry = createSubscriptionRegistry({
@@ -27,7 +27,7 @@ function setup(deps: SubscriptionRegistryDeps = {}) {
       if (this.broken) throw new Error('frame gone');
       log.push(`${channel} ${subscriptionId} ${event.kind}`);
     }
-    get listening() {
+    get pageListenerCount() {
       return this.listenerCount('destroyed') + this.listenerCount('did-navigate');
     }
   }
@@ -48,15 +48,15 @@ function setup(deps: SubscriptionRegistryDeps = {}) {
 }
 
 test('an ending sends its last word, closes the stream and tells the owner, once and in order', () => {
-  const { registry, log, page, otherPage, subscribe } = setup();
+  const { registry, log, page, otherPage, subscribe } = createTestRegistry();
   const first = subscribe(page);
   subscribe(otherPage);
-  registry.deliver(first, NOTHING);
-  registry.deliver('unknown', NOTHING);
+  registry.deliver(first, EMPTY_EVENT);
+  registry.deliver('unknown', EMPTY_EVENT);
   assert.equal(registry.size, 2);
-  registry.disposeAll(LEFT_READY);
-  registry.dispose(first, LEFT_READY);
-  registry.deliver(first, NOTHING);
+  registry.disposeAll(RUNTIME_LOST_EVENT);
+  registry.dispose(first, RUNTIME_LOST_EVENT);
+  registry.deliver(first, EMPTY_EVENT);
   assert.deepEqual(log, [
     'dsh-bridge:event s1 events',
     'dsh-bridge:event s1 stream-error',
@@ -67,23 +67,23 @@ test('an ending sends its last word, closes the stream and tells the owner, once
     'disposed s2',
   ]);
   assert.deepEqual(
-    [registry.size, registry.has(first), page.listening, otherPage.listening],
+    [registry.size, registry.has(first), page.pageListenerCount, otherPage.pageListenerCount],
     [0, false, 0, 0],
   );
 });
 
 test('a page that goes away or shows another document loses its subscriptions, and only its own', () => {
   for (const ending of ['destroyed', 'did-navigate']) {
-    const { registry, log, page, otherPage, subscribe } = setup();
+    const { registry, log, page, otherPage, subscribe } = createTestRegistry();
     subscribe(page);
     subscribe(otherPage);
     subscribe(page);
-    assert.equal(page.listening, 2);
+    assert.equal(page.pageListenerCount, 2);
     page.emit('did-navigate-in-page');
     assert.equal(registry.size, 3);
     page.emit(ending);
     assert.deepEqual(log, ['closed s1', 'disposed s1', 'closed s3', 'disposed s3']);
-    assert.deepEqual([registry.size, page.listening, otherPage.listening], [1, 0, 2]);
+    assert.deepEqual([registry.size, page.pageListenerCount, otherPage.pageListenerCount], [1, 0, 2]);
     subscribe(page);
     page.emit(ending);
     assert.equal(registry.size, 1);
@@ -91,15 +91,15 @@ test('a page that goes away or shows another document loses its subscriptions, a
 });
 
 test('a page that cannot be reached is found out when something is sent', () => {
-  const { registry, log, page, otherPage, subscribe } = setup();
+  const { registry, log, page, otherPage, subscribe } = createTestRegistry();
   const toDestroyed = subscribe(page);
   const alsoToDestroyed = subscribe(page);
   const toBroken = subscribe(otherPage);
   page.destroyed = true;
   otherPage.broken = true;
-  registry.deliver(toDestroyed, NOTHING);
-  registry.dispose(alsoToDestroyed, LEFT_READY);
-  registry.deliver(toBroken, NOTHING);
+  registry.deliver(toDestroyed, EMPTY_EVENT);
+  registry.dispose(alsoToDestroyed, RUNTIME_LOST_EVENT);
+  registry.deliver(toBroken, EMPTY_EVENT);
   assert.deepEqual(
     log,
     ['s1', 's2', 's3'].flatMap((id) => [`closed ${id}`, `disposed ${id}`]),
@@ -108,29 +108,29 @@ test('a page that cannot be reached is found out when something is sent', () => 
 });
 
 test('a stream that opens too late is closed, and no failure of others stops an ending', () => {
-  const failing = () => {
+  const throwError = () => {
     throw new Error('no');
   };
-  const { registry, log, page, handle } = setup({ onDispose: failing });
+  const { registry, log, page, handle } = createTestRegistry({ onDispose: throwError });
   const { subscriptionId } = registry.create({ target: page, sessionId: 'dshs_1' });
-  registry.attachHandle(subscriptionId, { close: failing });
+  registry.attachHandle(subscriptionId, { close: throwError });
   page.broken = true;
-  registry.dispose(subscriptionId, LEFT_READY);
-  assert.deepEqual([registry.size, page.listening], [0, 0]);
+  registry.dispose(subscriptionId, RUNTIME_LOST_EVENT);
+  assert.deepEqual([registry.size, page.pageListenerCount], [0, 0]);
   registry.attachHandle(subscriptionId, handle('late'));
   assert.deepEqual(log, ['closed late']);
 });
 
 test('an id that lives is drawn again, but not for ever', () => {
   let draws = 0;
-  const nextOf = (ids: string[]) => () => ids[draws++] ?? 'same';
-  const lucky = setup({ makeSubscriptionId: nextOf(['same', 'same', 'same', 'new']) });
+  const drawFrom = (ids: string[]) => () => ids[draws++] ?? 'same';
+  const lucky = createTestRegistry({ makeSubscriptionId: drawFrom(['same', 'same', 'same', 'new']) });
   lucky.subscribe(lucky.page);
   assert.equal(lucky.subscribe(lucky.page), 'new');
   assert.equal(draws, 4);
   assert.throws(() => lucky.subscribe(lucky.page), { message: 'subscription id collision' });
   assert.deepEqual([draws, lucky.registry.size], [13, 2]);
 
-  const { registry, page } = setup({ makeSubscriptionId: undefined });
+  const { registry, page } = createTestRegistry({ makeSubscriptionId: undefined });
   assert.match(registry.create({ target: page, sessionId: 'dshs_1' }).subscriptionId, /^[\w-]{22}$/);
 });

@@ -11,14 +11,14 @@ import type { SidecarStreamHandle } from './sidecarClient/sidecarStreams.ts';
 /** After the first, before a source of ids is given up as broken. */
 const MAX_ID_REDRAWS = 8;
 /** A page that is gone, or shows another document. A move within the same document ends nothing. */
-const PAGE_ENDINGS = ['destroyed', 'did-navigate'] as const;
+const PAGE_END_EVENTS = ['destroyed', 'did-navigate'] as const;
 
 /** What is needed of the shell's page. */
 export interface SubscriptionTarget {
   isDestroyed(): boolean;
   send(channel: string, envelope: DshBridgeEventEnvelope): void;
-  on(event: (typeof PAGE_ENDINGS)[number], listener: () => void): unknown;
-  removeListener(event: (typeof PAGE_ENDINGS)[number], listener: () => void): unknown;
+  on(event: (typeof PAGE_END_EVENTS)[number], listener: () => void): unknown;
+  removeListener(event: (typeof PAGE_END_EVENTS)[number], listener: () => void): unknown;
 }
 
 export interface SubscriptionRegistryDeps {
@@ -70,14 +70,14 @@ export function createSubscriptionRegistry({
     if (pageListeners.has(target)) return;
     const endAll = () => disposeAllForTarget(target);
     pageListeners.set(target, endAll);
-    for (const ending of PAGE_ENDINGS) attempt(() => target.on(ending, endAll));
+    for (const ending of PAGE_END_EVENTS) attempt(() => target.on(ending, endAll));
   }
 
   function stopListeningTo(target: SubscriptionTarget): void {
     const endAll = pageListeners.get(target);
     if (endAll === undefined) return;
     pageListeners.delete(target);
-    for (const ending of PAGE_ENDINGS) attempt(() => target.removeListener(ending, endAll));
+    for (const ending of PAGE_END_EVENTS) attempt(() => target.removeListener(ending, endAll));
   }
 
   function liveEntry(subscriptionId: string): SubscriptionEntry | null {
@@ -93,11 +93,11 @@ export function createSubscriptionRegistry({
 
   function deliver(subscriptionId: string, event: DshBridgeStreamEvent): void {
     const entry = liveEntry(subscriptionId);
-    if (entry !== null && !post(entry, event)) dispose(subscriptionId);
+    if (entry !== null && !sendEvent(entry, event)) dispose(subscriptionId);
   }
 
   /** Tells whether the page was there to take it. */
-  function post({ subscriptionId, target }: SubscriptionEntry, event: DshBridgeStreamEvent): boolean {
+  function sendEvent({ subscriptionId, target }: SubscriptionEntry, event: DshBridgeStreamEvent): boolean {
     return !target.isDestroyed() && attempt(() => target.send(eventChannel, { subscriptionId, event }));
   }
 
@@ -105,7 +105,7 @@ export function createSubscriptionRegistry({
     const entry = liveEntry(subscriptionId);
     if (entry === null) return;
     entry.closed = true;
-    if (finalEvent !== undefined) post(entry, finalEvent);
+    if (finalEvent !== undefined) sendEvent(entry, finalEvent);
     const { handle, target } = entry;
     entry.handle = null;
     attempt(() => handle?.close());

@@ -51,14 +51,14 @@ export function currentOwnerScope(): string | null {
 export async function createDefaultApprovalGrantStore(): Promise<ApprovalGrantStore | null> {
   const workspace = entryPoints.get();
   if (workspace === null) return null;
-  const store = () => {
+  const requireStore = () => {
     const access = workspace.getDshLocalWorkspaceAccess();
     if (access === null) throw new Error('workspace grant store unavailable');
     return access.store;
   };
   return {
-    hasWorkspaceApprovalGrant: (input) => store().hasWorkspaceApprovalGrant(input),
-    upsertWorkspaceApprovalGrant: (input) => store().upsertWorkspaceApprovalGrant(input),
+    hasWorkspaceApprovalGrant: (input) => requireStore().hasWorkspaceApprovalGrant(input),
+    upsertWorkspaceApprovalGrant: (input) => requireStore().upsertWorkspaceApprovalGrant(input),
   };
 }
 

@@ -1,9 +1,9 @@
 // Tells the page that the host wrote files into a workspace. It needs to know only where the workspace is synchronised
 // with a conversation workspace of the cloud.
 import { isRecord, textOrEmpty } from '../../src/services/dsh/text.ts';
-import type { WorkspaceNews } from '../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePushPayload } from '../../src/services/dsh/workspaceRequests.ts';
 
-type ArtifactsWrittenPayload = WorkspaceNews<'onArtifactsWritten'>;
+type ArtifactsWrittenPayload = WorkspacePushPayload<'onArtifactsWritten'>;
 
 /** Null where the workspace is not synchronised or no name is left. */
 export function buildArtifactsWrittenPayload({
@@ -17,10 +17,10 @@ export function buildArtifactsWrittenPayload({
 }): ArtifactsWrittenPayload | null {
   if (!isRecord(workspace) || workspace.shared === false) return null;
   const payload = {
-    localWorkspaceId: trimmed(workspace.id),
-    conversationWorkspaceId: trimmed(workspace.conversation_workspace_id),
-    ownerScope: trimmed(ownerScope),
-    names: [names].flat().map(trimmed).filter(Boolean),
+    localWorkspaceId: toTrimmedText(workspace.id),
+    conversationWorkspaceId: toTrimmedText(workspace.conversation_workspace_id),
+    ownerScope: toTrimmedText(ownerScope),
+    names: [names].flat().map(toTrimmedText).filter(Boolean),
   };
   return Object.values(payload).every((value) => value.length > 0) ? payload : null;
 }
@@ -40,7 +40,7 @@ export function notifyArtifactsWritten({
   readonly broadcast: (payload: ArtifactsWrittenPayload) => void;
 }): boolean {
   try {
-    const id = trimmed(workspaceId);
+    const id = toTrimmedText(workspaceId);
     if (id === '') return false;
     const workspace = findWorkspaceById({ ownerScope, workspaceId: id });
     const payload = buildArtifactsWrittenPayload({ workspace, ownerScope, names });
@@ -52,6 +52,6 @@ export function notifyArtifactsWritten({
   }
 }
 
-function trimmed(value: unknown): string {
+function toTrimmedText(value: unknown): string {
   return textOrEmpty(value).trim();
 }

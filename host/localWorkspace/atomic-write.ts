@@ -2,12 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync } from 'node:fs';
 import path from 'node:path';
-import { writeFileWhole } from '../common/smallDocument.ts';
+import { replaceFile } from '../common/smallDocument.ts';
 
 const TEMPORARY_NAME_PATTERN = /^\.hollarvine-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
 /** Whether a write of this module gave the name: a kill leaves such a file behind, with the content in it. */
-export function isTemporaryName(name: string): boolean {
+export function isTemporaryFileName(name: string): boolean {
   return TEMPORARY_NAME_PATTERN.test(name);
 }
 
@@ -27,7 +27,7 @@ export function writeFileAtomically(
   { temporaryName = `.hollarvine-${randomUUID()}.tmp`, lastCheck, mode = 0o600 }: AtomicWriteOptions = {},
 ): void {
   const folder = path.dirname(target);
-  writeFileWhole(target, content, mode, { temporaryPath: path.join(folder, temporaryName), lastCheck });
+  replaceFile(target, content, mode, { temporaryPath: path.join(folder, temporaryName), lastCheck });
   fsyncDirectory(folder);
 }
 

@@ -19,11 +19,15 @@ const EARLIER_TABLES = readFileSync(new URL('earlierStores.sql', import.meta.url
 
 test('a store that holds rows gets every column and index that was added since', (t) => {
   const folder = temporaryFolder(t);
-  const [before, fresh] = ['before', 'fresh'].map((name) => path.join(folder, name)) as [string, string];
-  mkdirSync(before);
-  for (const [fileName, tables] of EARLIER_TABLES) fillEarlierStore(path.join(before, fileName), tables);
+  const [upgradedFolder, newFolder] = ['before', 'fresh'].map((name) => path.join(folder, name)) as [
+    string,
+    string,
+  ];
+  mkdirSync(upgradedFolder);
+  for (const [fileName, tables] of EARLIER_TABLES)
+    createEarlierStore(path.join(upgradedFolder, fileName), tables);
 
-  for (const baseDir of [before, fresh]) {
+  for (const baseDir of [upgradedFolder, newFolder]) {
     for (const Store of STORES) {
       const store = new Store({ baseDir, keyProtector: testKeyProtector });
       store.initialize();
@@ -32,14 +36,18 @@ test('a store that holds rows gets every column and index that was added since',
   }
   assert.equal(EARLIER_TABLES.length, STORES.length);
   for (const [fileName] of EARLIER_TABLES)
-    assert.deepEqual(partsOf(path.join(before, fileName)), partsOf(path.join(fresh, fileName)), fileName);
+    assert.deepEqual(
+      describeTables(path.join(upgradedFolder, fileName)),
+      describeTables(path.join(newFolder, fileName)),
+      fileName,
+    );
 });
 
 /** With a row in each table: a column that must have a value can only be added to an empty one. */
-function fillEarlierStore(databasePath: string, tables: string): void {
+function createEarlierStore(databasePath: string, tables: string): void {
   const database = new DatabaseSync(databasePath);
   database.exec(tables);
-  for (const table of tableNames(database)) {
+  for (const table of listTableNames(database)) {
     const columns = database.prepare('SELECT name FROM pragma_table_info(?)').all(table);
     database.exec(
       `INSERT INTO ${table} (${columns.map(({ name }) => name)}) VALUES (${columns.map(() => '0')})`,
@@ -53,9 +61,9 @@ const INDEXED_COLUMNS = `
   SELECT indexes.name, indexes."unique", indexes.partial, columns.seqno, columns.name AS column
   FROM pragma_index_list(?) AS indexes, pragma_index_info(indexes.name) AS columns`;
 
-function partsOf(databasePath: string): string[] {
+function describeTables(databasePath: string): string[] {
   const database = new DatabaseSync(databasePath);
-  const parts = tableNames(database).flatMap((table) =>
+  const parts = listTableNames(database).flatMap((table) =>
     [COLUMNS, INDEXED_COLUMNS].flatMap((query) =>
       database
         .prepare(query)
@@ -67,7 +75,7 @@ function partsOf(databasePath: string): string[] {
   return parts.sort();
 }
 
-function tableNames(database: DatabaseSync): string[] {
+function listTableNames(database: DatabaseSync): string[] {
   const names = "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'";
   return database
     .prepare(names)

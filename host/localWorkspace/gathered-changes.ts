@@ -3,18 +3,18 @@
 import type { DatabaseSync } from 'node:sqlite';
 
 /** With so many the engine empties its log by itself. */
-const PAGES_IN_LOG = 1000;
+const MAX_LOG_PAGES = 1000;
 
 /** For changes that can be made again: a kill loses those that aren't saved. */
 export class GatheredChanges {
   readonly #connection: DatabaseSync;
   /** The transaction is open. */
-  #isWaiting = false;
+  #hasUnsavedChanges = false;
   #isAdding = false;
   /** The engine doesn't empty its log by itself now. */
-  #leavesLog = false;
+  #isCheckpointingOff = false;
   /** Why gathered changes were lost the last time. Each loss has an error of its own. */
-  lastLoss: unknown = null;
+  lastLossError: unknown = null;
 
   constructor(connection: DatabaseSync) {
     this.#connection = connection;
@@ -22,16 +22,16 @@ export class GatheredChanges {
 
   /** Where the work throws, all that waits is lost with it. It must not wait for anything. */
   add<T>(work: () => T): T {
-    if (!this.#isWaiting) {
-      this.#leavesLog = true;
+    if (!this.#hasUnsavedChanges) {
+      this.#isCheckpointingOff = true;
       this.#connection.exec('PRAGMA wal_autocheckpoint = 0; BEGIN IMMEDIATE');
-      this.#isWaiting = true;
+      this.#hasUnsavedChanges = true;
     }
     this.#isAdding = true;
     try {
       return work();
     } catch (error) {
-      this.#lose(error);
+      this.#discardChanges(error);
       throw error;
     } finally {
       this.#isAdding = false;
@@ -39,12 +39,12 @@ export class GatheredChanges {
   }
 
   save(): void {
-    if (!this.#isWaiting) return;
+    if (!this.#hasUnsavedChanges) return;
     try {
       this.#connection.exec('COMMIT');
-      this.#isWaiting = false;
+      this.#hasUnsavedChanges = false;
     } catch (error) {
-      this.#lose(error);
+      this.#discardChanges(error);
       throw error;
     }
   }
@@ -62,15 +62,15 @@ export class GatheredChanges {
    * it takes as long as saving them, so the two are better done apart.
    */
   emptyLog(): void {
-    if (!this.#leavesLog || !this.#connection.isOpen) return;
+    if (!this.#isCheckpointingOff || !this.#connection.isOpen) return;
     this.saveBeforeOthers();
-    this.#connection.exec(`PRAGMA wal_autocheckpoint = ${PAGES_IN_LOG}; PRAGMA wal_checkpoint(PASSIVE)`);
-    this.#leavesLog = false;
+    this.#connection.exec(`PRAGMA wal_autocheckpoint = ${MAX_LOG_PAGES}; PRAGMA wal_checkpoint(PASSIVE)`);
+    this.#isCheckpointingOff = false;
   }
 
-  #lose(error: unknown): void {
-    this.#isWaiting = false;
-    this.lastLoss = error;
+  #discardChanges(error: unknown): void {
+    this.#hasUnsavedChanges = false;
+    this.lastLossError = error;
     rollBack(this.#connection);
   }
 }

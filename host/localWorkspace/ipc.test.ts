@@ -28,7 +28,7 @@ const REQUEST = {
 };
 
 /** What answers although the workspace store is missing. */
-const WITHOUT_STORE: Record<string, unknown> = {
+const ANSWERS_WITHOUT_STORE: Record<string, unknown> = {
   'local-workspace:is-available': false,
   'local-workspace:pick-workspace-folder': { path: null },
   'local-workspace:get-bootstrap-state': {
@@ -51,7 +51,7 @@ const WITHOUT_STORE: Record<string, unknown> = {
 };
 
 /** The cloud's channels while none of its parts stands, with or without the store, signed in or not. */
-const WITHOUT_CLOUD: Record<string, unknown> = {
+const ANSWERS_WITHOUT_CLOUD: Record<string, unknown> = {
   'local-workspace:device-agent-status': { enabled: false },
   'local-workspace:task-execute-result': 'device agent unavailable',
   'local-workspace:unlink-workspace-device': { ok: false, reason: 'device_agent_unavailable' },
@@ -79,19 +79,22 @@ const WITHOUT_CLOUD: Record<string, unknown> = {
 };
 
 /** What answers although nobody is signed in. */
-const SIGNED_OUT: Record<string, unknown> = {
+const ANSWERS_WHEN_SIGNED_OUT: Record<string, unknown> = {
   'local-workspace:is-available': true,
   'local-workspace:tree-unwatch': { success: true, watched: false },
 };
 
 /** Leaves a key in the folder that no store can work with. */
-const spoil = (folder: string) => (userData: string) => {
+const writeInvalidKey = (folder: string) => (userData: string) => {
   mkdirSync(path.join(userData, folder));
   writeFileSync(path.join(userData, folder, 'key.enc'), testKeyProtector.encryptString('short'));
 };
 
 /** Asks every channel; a failure stands for itself as its message. */
-async function askAll({ channels, invoke }: Running, from?: object): Promise<Record<string, unknown>> {
+async function requestAllChannels(
+  { channels, invoke }: Running,
+  from?: object,
+): Promise<Record<string, unknown>> {
   const answers: Record<string, unknown> = {};
   for (const channel of channels()) {
     // Its answer is the end of the identity that the others need.
@@ -102,9 +105,13 @@ async function askAll({ channels, invoke }: Running, from?: object): Promise<Rec
 }
 
 /** The given answers, and for all other channels the one failure. */
-function answers(asked: object, exceptions: object, otherwise: string): Record<string, unknown> {
-  const others = Object.keys(asked).map((channel) => [channel, otherwise]);
-  return { ...Object.fromEntries(others), ...WITHOUT_CLOUD, ...exceptions };
+function buildExpectedAnswers(
+  actualAnswers: object,
+  exceptions: object,
+  otherwise: string,
+): Record<string, unknown> {
+  const others = Object.keys(actualAnswers).map((channel) => [channel, otherwise]);
+  return { ...Object.fromEntries(others), ...ANSWERS_WITHOUT_CLOUD, ...exceptions };
 }
 
 test('each method of the page has its channel, and serves nobody but the page', async (t) => {
@@ -128,7 +135,7 @@ test('each method of the page has its channel, and serves nobody but the page', 
     { sender: Object.assign(page, { mainFrame: foreign }), senderFrame: foreign },
   ];
   for (const from of callers) {
-    const refused = Object.values(await askAll(running, from));
+    const refused = Object.values(await requestAllChannels(running, from));
     assert.deepEqual(new Set(refused), new Set(['untrusted IPC caller']));
   }
   for (const method of methods) await assert.rejects(method({}), { message: 'untrusted IPC caller' });
@@ -136,15 +143,18 @@ test('each method of the page has its channel, and serves nobody but the page', 
 });
 
 test('without the workspace store every channel still answers, and the page learns why', async (t) => {
-  const lines = t.mock.method(console, 'error', () => {});
-  const running = startLocalWorkspace(t, { prepare: spoil('local-agent') });
+  const logLines = t.mock.method(console, 'error', () => {});
+  const running = startLocalWorkspace(t, { prepare: writeInvalidKey('local-agent') });
   await running.signIn('7');
-  const asked = await askAll(running);
-  assert.deepEqual(asked, answers(asked, WITHOUT_STORE, 'local workspace store unavailable'));
+  const actualAnswers = await requestAllChannels(running);
+  assert.deepEqual(
+    actualAnswers,
+    buildExpectedAnswers(actualAnswers, ANSWERS_WITHOUT_STORE, 'local workspace store unavailable'),
+  );
   assert.equal(running.workspace.getDshLocalWorkspaceAccess(), null);
 
   assert.match(
-    String(lines.mock.calls[0]?.arguments[0]),
+    String(logLines.mock.calls[0]?.arguments[0]),
     /^\[local-workspace\] 本地工作空间初始化失败，PC 端在线状态与本地工作空间不可用：Error: secure storage key invalid\n/,
   );
   const record = readFileSync(path.join(running.userData, 'startup-error.log'), 'utf8');
@@ -165,7 +175,7 @@ test('what is noted of a failing store names no folder of this machine', (t) => 
 
 test('without the resource cache only its own channels fail', async (t) => {
   t.mock.method(console, 'error', () => {});
-  const running = startLocalWorkspace(t, { prepare: spoil('resource-cache') });
+  const running = startLocalWorkspace(t, { prepare: writeInvalidKey('resource-cache') });
   await running.signIn('7');
   for (const method of Object.values(running.desktop.resourceCache)) {
     await assert.rejects(method({ key: 'a' } as never), { message: 'resource cache unavailable' });
@@ -175,7 +185,10 @@ test('without the resource cache only its own channels fail', async (t) => {
 
 test('while nobody is signed in, what belongs to a user is refused before it is looked at', async (t) => {
   const running = startLocalWorkspace(t);
-  const asked = await askAll(running);
-  assert.deepEqual(asked, answers(asked, SIGNED_OUT, 'desktop customer identity unavailable'));
+  const actualAnswers = await requestAllChannels(running);
+  assert.deepEqual(
+    actualAnswers,
+    buildExpectedAnswers(actualAnswers, ANSWERS_WHEN_SIGNED_OUT, 'desktop customer identity unavailable'),
+  );
   assert.deepEqual(running.asked, [], 'no dialog was shown');
 });

@@ -3,7 +3,7 @@ import type { IpcMain, WebContents } from 'electron';
 import { isRecord } from '../../src/services/dsh/text.ts';
 import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';
 import type { WorkspaceAnswer, WorkspaceInput } from '../../src/services/dsh/workspaceRequests.ts';
-import { livePageOf, refuseCaller } from '../common/callerCheck.ts';
+import { findCallerRefusal, livePageOf } from '../common/callerCheck.ts';
 import type { MainWindowSource } from '../common/platform.ts';
 import {
   type LocalWorkspaceAccess,
@@ -68,7 +68,7 @@ const STORE_OPERATIONS = {
 } as const satisfies { readonly [Method in WorkspaceMethod]?: OperationFor<Method> };
 
 /** They look for the folder first. What is to be written waits for nothing: the application may be about to quit. */
-const READING: readonly string[] = [
+const READING_METHODS: readonly string[] = [
   'treeList',
   'readDocumentByPath',
   'readBinaryDocumentByPath',
@@ -79,14 +79,14 @@ const READING: readonly string[] = [
 
 type OwnedInput<Method extends WorkspaceMethod> = OwnerRequest & WorkspaceInput<Method>;
 /** An operation without a result answers null. */
-type Answered<Result> = undefined extends Result ? null : Result;
+type AnswerFor<Result> = undefined extends Result ? null : Result;
 
 /** The store's operations that take the method's fields, all of them and no other, and give its answer. */
 type OperationFor<Method extends WorkspaceMethod> = {
   [Name in keyof LinkedWorkspaceStore]: LinkedWorkspaceStore[Name] extends (
     request: infer Taken,
   ) => infer Result
-    ? [OwnedInput<Method>, keyof OwnedInput<Method>, keyof Taken, Answered<Awaited<Result>>] extends [
+    ? [OwnedInput<Method>, keyof OwnedInput<Method>, keyof Taken, AnswerFor<Awaited<Result>>] extends [
         Taken,
         keyof Taken,
         keyof OwnedInput<Method>,
@@ -97,14 +97,18 @@ type OperationFor<Method extends WorkspaceMethod> = {
     : never;
 }[keyof LinkedWorkspaceStore];
 
-function createStoreChannels({ assertFolder, requireOwnerScope, requireStore }: LocalWorkspaceService) {
+function createStoreChannels({
+  assertFolderAvailable,
+  requireOwnerScope,
+  requireStore,
+}: LocalWorkspaceService) {
   const channels = Object.entries(STORE_OPERATIONS).map(([method, operation]) => [
     method,
     async (request: object) => {
-      const run = requireStore()[operation] as (request: object) => unknown;
-      const requestNow = () => ({ ...request, ownerScope: requireOwnerScope() });
-      if (READING.includes(method)) await assertFolder(requestNow() as WorkspaceRequest);
-      return run(requestNow());
+      const runOperation = requireStore()[operation] as (request: object) => unknown;
+      const createRequest = () => ({ ...request, ownerScope: requireOwnerScope() });
+      if (READING_METHODS.includes(method)) await assertFolderAvailable(createRequest() as WorkspaceRequest);
+      return runOperation(createRequest());
     },
   ]);
   return Object.fromEntries(channels) as Required<Pick<Channels, keyof typeof STORE_OPERATIONS>>;
@@ -150,20 +154,20 @@ function registerLocalWorkspaceIpc(
     ...createFileMirrorChannels(service),
   };
   const startedAt = service.clock.now();
-  let previewsAreRemoved = false;
+  let arePreviewsRemoved = false;
 
   for (const method of Object.keys(WORKSPACE_CHANNELS) as WorkspaceMethod[]) {
-    const answer = channels[method] as (request: object, page: WebContents) => unknown;
+    const handleRequest = channels[method] as (request: object, page: WebContents) => unknown;
     ipcMain.handle(WORKSPACE_CHANNELS[method], async (event, payload: unknown) => {
-      if (refuseCaller(event, livePageOf(getMainWindow()), getTrustedRendererOrigin()) !== null) {
+      if (findCallerRefusal(event, livePageOf(getMainWindow()), getTrustedRendererOrigin()) !== null) {
         throw new Error('untrusted IPC caller');
       }
-      if (!previewsAreRemoved) {
+      if (!arePreviewsRemoved) {
         // With the page's first request the window is open, and no longer waits for the disk.
-        previewsAreRemoved = true;
+        arePreviewsRemoved = true;
         void removeEarlierPreviews(service.tempDir(), startedAt);
       }
-      return (await answer(isRecord(payload) ? payload : {}, event.sender)) ?? null;
+      return (await handleRequest(isRecord(payload) ? payload : {}, event.sender)) ?? null;
     });
   }
 }

@@ -121,18 +121,18 @@ test('the audit log tells how operations ended, and nothing that could be read b
 
 test('every hundredth event drops the old ones and those above the limit', (t) => {
   const { store, clock } = openTestStore(t, { maxAuditEvents: 150 });
-  const write = (count: number) => {
+  const writeEvents = (count: number) => {
     for (let index = 0; index < count; index += 1) store.noteUserCancelled('document_import');
   };
   const countUpTo = (limit: number) => store.listAuditEvents({ ownerScope: '', limit }).length;
-  write(99);
+  writeEvents(99);
   clock.now += 91 * DAY_MS;
   assert.equal(countUpTo(1000), 99);
-  write(1);
+  writeEvents(1);
   assert.equal(countUpTo(1000), 1);
-  write(199);
+  writeEvents(199);
   assert.equal(countUpTo(1000), 200);
-  write(1);
+  writeEvents(1);
   assert.equal(countUpTo(1000), 150);
   assert.deepEqual([0, -3, 2.5, Number.NaN].map(countUpTo), [100, 1, 2, 100]);
 });

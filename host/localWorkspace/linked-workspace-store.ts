@@ -127,99 +127,99 @@ export class LinkedWorkspaceStore {
   }
 
   /** The operation as a method: the store's context is given, the rest is the caller's. */
-  #method<Args extends unknown[], Result>(
+  #createMethod<Args extends unknown[], Result>(
     operation: (context: StoreContext, ...args: Args) => Result,
   ): (...args: Args) => Result {
     return (...args) => operation(this.#context, ...args);
   }
 
-  readonly listAuditEvents = this.#method(listAuditEvents);
-  readonly noteUserCancelled = this.#method(noteUserCancelled);
+  readonly listAuditEvents = this.#createMethod(listAuditEvents);
+  readonly noteUserCancelled = this.#createMethod(noteUserCancelled);
 
-  readonly createLocalWorkspace = this.#method(createLocalWorkspace);
-  readonly createOrRestoreWorkspace = this.#method(createOrRestoreWorkspace);
-  readonly createWorkspace = this.#method(createWorkspace);
-  readonly restoreManagedWorkspaceRoot = this.#method(restoreManagedWorkspaceRoot);
-  readonly reinitializeWorkspaceDirectory = this.#method(reinitializeWorkspaceDirectory);
-  readonly deleteWorkspace = this.#method(deleteWorkspace);
+  readonly createLocalWorkspace = this.#createMethod(createLocalWorkspace);
+  readonly createOrRestoreWorkspace = this.#createMethod(createOrRestoreWorkspace);
+  readonly createWorkspace = this.#createMethod(createWorkspace);
+  readonly restoreManagedWorkspaceRoot = this.#createMethod(restoreManagedWorkspaceRoot);
+  readonly reinitializeWorkspaceDirectory = this.#createMethod(reinitializeWorkspaceDirectory);
+  readonly deleteWorkspace = this.#createMethod(deleteWorkspace);
 
-  readonly findWorkspaceById = this.#method(findWorkspaceById);
-  readonly findDefaultWorkspace = this.#method(findDefaultWorkspace);
-  readonly listWorkspaces = this.#method(listWorkspaces);
-  readonly isWorkspaceRootAvailable = this.#method(isWorkspaceRootAvailable);
-  readonly resolveWorkspaceRecordedRoot = this.#method(resolveWorkspaceRecordedRoot);
-  readonly countWorkspaceFiles = this.#method(countWorkspaceFiles);
-  readonly getLastActiveWorkspaceId = this.#method(getLastActiveWorkspaceId);
-  readonly setLastActiveWorkspaceId = this.#method(setLastActiveWorkspaceId);
-  readonly markWorkspaceDegraded = this.#method(markWorkspaceDegraded);
-  readonly markWorkspaceAvailable = this.#method(markWorkspaceAvailable);
-  readonly renameWorkspace = this.#method(renameWorkspace);
-  readonly setWorkspaceShared = this.#method(setWorkspaceShared);
-  readonly setConversationWorkspaceId = this.#method(setConversationWorkspaceId);
-  readonly unlinkWorkspaceCloudBinding = this.#method(unlinkWorkspaceCloudBinding);
+  readonly findWorkspaceById = this.#createMethod(findWorkspaceById);
+  readonly findDefaultWorkspace = this.#createMethod(findDefaultWorkspace);
+  readonly listWorkspaces = this.#createMethod(listWorkspaces);
+  readonly isWorkspaceRootAvailable = this.#createMethod(isWorkspaceRootAvailable);
+  readonly resolveWorkspaceRecordedRoot = this.#createMethod(resolveWorkspaceRecordedRoot);
+  readonly countWorkspaceFiles = this.#createMethod(countWorkspaceFiles);
+  readonly getLastActiveWorkspaceId = this.#createMethod(getLastActiveWorkspaceId);
+  readonly setLastActiveWorkspaceId = this.#createMethod(setLastActiveWorkspaceId);
+  readonly markWorkspaceDegraded = this.#createMethod(markWorkspaceDegraded);
+  readonly markWorkspaceAvailable = this.#createMethod(markWorkspaceAvailable);
+  readonly renameWorkspace = this.#createMethod(renameWorkspace);
+  readonly setWorkspaceShared = this.#createMethod(setWorkspaceShared);
+  readonly setConversationWorkspaceId = this.#createMethod(setConversationWorkspaceId);
+  readonly unlinkWorkspaceCloudBinding = this.#createMethod(unlinkWorkspaceCloudBinding);
 
-  readonly scanWorkspace = this.#method(scanWorkspace);
-  readonly scanWorkspaceInSlices = this.#method(scanWorkspaceInSlices);
-  readonly listEntries = this.#method(listEntries);
-  readonly listFiles = this.#method(listFiles);
-  readonly listWorkspaceTreeLevel = this.#method(listWorkspaceTreeLevel);
-  readonly findFileRowById = this.#method(findFileRowById);
-  readonly findFiles = this.#method(findFiles);
-  readonly findFilesByName = this.#method(findFilesByName);
-  readonly summarizeDocument = this.#method(summarizeDocument);
+  readonly scanWorkspace = this.#createMethod(scanWorkspace);
+  readonly scanWorkspaceInSlices = this.#createMethod(scanWorkspaceInSlices);
+  readonly listEntries = this.#createMethod(listEntries);
+  readonly listFiles = this.#createMethod(listFiles);
+  readonly listWorkspaceTreeLevel = this.#createMethod(listWorkspaceTreeLevel);
+  readonly findFileRowById = this.#createMethod(findFileRowById);
+  readonly findFiles = this.#createMethod(findFiles);
+  readonly findFilesByName = this.#createMethod(findFilesByName);
+  readonly summarizeDocument = this.#createMethod(summarizeDocument);
 
-  readonly readDocument = this.#method(readDocument);
-  readonly readDocumentById = this.#method(readDocumentById);
-  readonly readBinaryDocument = this.#method(readBinaryDocument);
-  readonly readBinaryDocumentById = this.#method(readBinaryDocumentById);
-  readonly readFileBytesById = this.#method(readFileBytesById);
-  readonly hasContent = this.#method(hasContent);
+  readonly readDocument = this.#createMethod(readDocument);
+  readonly readDocumentById = this.#createMethod(readDocumentById);
+  readonly readBinaryDocument = this.#createMethod(readBinaryDocument);
+  readonly readBinaryDocumentById = this.#createMethod(readBinaryDocumentById);
+  readonly readFileBytesById = this.#createMethod(readFileBytesById);
+  readonly hasContent = this.#createMethod(hasContent);
 
-  readonly createDocument = this.#method(createDocument);
-  readonly createBinaryDocument = this.#method(createBinaryDocument);
-  readonly updateDocument = this.#method(updateDocument);
-  readonly updateDocumentById = this.#method(updateDocumentById);
-  readonly overwriteDocumentBytesById = this.#method(overwriteDocumentBytesById);
-  readonly importFileFromPath = this.#method(importFileFromPath);
-  readonly importFileFromBytes = this.#method(importFileFromBytes);
-  readonly renameDocument = this.#method(renameDocument);
-  readonly deleteDocument = this.#method(deleteDocument);
-  readonly exportDocumentToPath = this.#method(exportDocumentToPath);
-  readonly resolveDocumentPathForSystemOpen = this.#method(resolveDocumentPathForSystemOpen);
-  readonly resolveWorkspacePathForSystemOpen = this.#method(resolveWorkspacePathForSystemOpen);
-  readonly resolveWorkspaceRootForSystemOpen = this.#method(resolveWorkspaceRootForSystemOpen);
+  readonly createDocument = this.#createMethod(createDocument);
+  readonly createBinaryDocument = this.#createMethod(createBinaryDocument);
+  readonly updateDocument = this.#createMethod(updateDocument);
+  readonly updateDocumentById = this.#createMethod(updateDocumentById);
+  readonly overwriteDocumentBytesById = this.#createMethod(overwriteDocumentBytesById);
+  readonly importFileFromPath = this.#createMethod(importFileFromPath);
+  readonly importFileFromBytes = this.#createMethod(importFileFromBytes);
+  readonly renameDocument = this.#createMethod(renameDocument);
+  readonly deleteDocument = this.#createMethod(deleteDocument);
+  readonly exportDocumentToPath = this.#createMethod(exportDocumentToPath);
+  readonly resolveDocumentPathForSystemOpen = this.#createMethod(resolveDocumentPathForSystemOpen);
+  readonly resolveWorkspacePathForSystemOpen = this.#createMethod(resolveWorkspacePathForSystemOpen);
+  readonly resolveWorkspaceRootForSystemOpen = this.#createMethod(resolveWorkspaceRootForSystemOpen);
 
-  readonly listDocumentBackups = this.#method(listDocumentBackups);
-  readonly restoreDocumentBackup = this.#method(restoreDocumentBackup);
-  readonly deleteDocumentBackup = this.#method(deleteDocumentBackup);
-  readonly cleanupDocumentBackups = this.#method(cleanupDocumentBackups);
+  readonly listDocumentBackups = this.#createMethod(listDocumentBackups);
+  readonly restoreDocumentBackup = this.#createMethod(restoreDocumentBackup);
+  readonly deleteDocumentBackup = this.#createMethod(deleteDocumentBackup);
+  readonly cleanupDocumentBackups = this.#createMethod(cleanupDocumentBackups);
 
-  readonly importSessionAttachment = this.#method(importSessionAttachment);
-  readonly listSessionAttachments = this.#method(listSessionAttachments);
-  readonly removeSessionAttachment = this.#method(removeSessionAttachment);
-  readonly moveSessionAttachmentToMyFile = this.#method(moveSessionAttachmentToMyFile);
-  readonly cleanupSessionAttachments = this.#method(cleanupSessionAttachments);
-  readonly enforceSessionAttachmentBudget = this.#method(enforceSessionAttachmentBudget);
+  readonly importSessionAttachment = this.#createMethod(importSessionAttachment);
+  readonly listSessionAttachments = this.#createMethod(listSessionAttachments);
+  readonly removeSessionAttachment = this.#createMethod(removeSessionAttachment);
+  readonly moveSessionAttachmentToMyFile = this.#createMethod(moveSessionAttachmentToMyFile);
+  readonly cleanupSessionAttachments = this.#createMethod(cleanupSessionAttachments);
+  readonly enforceSessionAttachmentBudget = this.#createMethod(enforceSessionAttachmentBudget);
 
-  readonly registerArtifactCandidate = this.#method(registerArtifactCandidate);
-  readonly findArtifactCandidatesForEvent = this.#method(findArtifactCandidatesForEvent);
-  readonly getArtifactCandidateRecord = this.#method(getArtifactCandidateRecord);
-  readonly listArtifactCandidateRecords = this.#method(listArtifactCandidateRecords);
-  readonly markArtifactCandidateTerminal = this.#method(markArtifactCandidateTerminal);
-  readonly expirePendingArtifactCandidates = this.#method(expirePendingArtifactCandidates);
-  readonly getArtifactOverwriteTarget = this.#method(getArtifactOverwriteTarget);
-  readonly suggestArtifactFileName = this.#method(suggestArtifactFileName);
-  readonly commitArtifactCandidate = this.#method(commitArtifactCandidate);
-  readonly reconcileArtifactCommitStaging = this.#method(reconcileArtifactCommitStaging);
-  readonly cleanupArtifactSandboxOriginals = this.#method(cleanupArtifactSandboxOriginals);
+  readonly registerArtifactCandidate = this.#createMethod(registerArtifactCandidate);
+  readonly findArtifactCandidatesForEvent = this.#createMethod(findArtifactCandidatesForEvent);
+  readonly getArtifactCandidateRecord = this.#createMethod(getArtifactCandidateRecord);
+  readonly listArtifactCandidateRecords = this.#createMethod(listArtifactCandidateRecords);
+  readonly markArtifactCandidateTerminal = this.#createMethod(markArtifactCandidateTerminal);
+  readonly expirePendingArtifactCandidates = this.#createMethod(expirePendingArtifactCandidates);
+  readonly getArtifactOverwriteTarget = this.#createMethod(getArtifactOverwriteTarget);
+  readonly suggestArtifactFileName = this.#createMethod(suggestArtifactFileName);
+  readonly commitArtifactCandidate = this.#createMethod(commitArtifactCandidate);
+  readonly reconcileArtifactCommitStaging = this.#createMethod(reconcileArtifactCommitStaging);
+  readonly cleanupArtifactSandboxOriginals = this.#createMethod(cleanupArtifactSandboxOriginals);
 
-  readonly readConversationCache = this.#method(readConversationCache);
-  readonly writeConversationCache = this.#method(writeConversationCache);
-  readonly deleteConversationCache = this.#method(deleteConversationCache);
+  readonly readConversationCache = this.#createMethod(readConversationCache);
+  readonly writeConversationCache = this.#createMethod(writeConversationCache);
+  readonly deleteConversationCache = this.#createMethod(deleteConversationCache);
 
-  readonly upsertWorkspaceApprovalGrant = this.#method(upsertWorkspaceApprovalGrant);
-  readonly hasWorkspaceApprovalGrant = this.#method(hasWorkspaceApprovalGrant);
-  readonly getWorkspaceApprovalGrantRow = this.#method(getWorkspaceApprovalGrantRow);
-  readonly listWorkspaceApprovalGrants = this.#method(listWorkspaceApprovalGrants);
-  readonly revokeWorkspaceApprovalGrant = this.#method(revokeWorkspaceApprovalGrant);
+  readonly upsertWorkspaceApprovalGrant = this.#createMethod(upsertWorkspaceApprovalGrant);
+  readonly hasWorkspaceApprovalGrant = this.#createMethod(hasWorkspaceApprovalGrant);
+  readonly getWorkspaceApprovalGrantRow = this.#createMethod(getWorkspaceApprovalGrantRow);
+  readonly listWorkspaceApprovalGrants = this.#createMethod(listWorkspaceApprovalGrants);
+  readonly revokeWorkspaceApprovalGrant = this.#createMethod(revokeWorkspaceApprovalGrant);
 }

@@ -17,13 +17,13 @@ import { testKeyProtector } from './testStore.ts';
 
 const key = Buffer.from(Array.from({ length: 32 }, (_, index) => index));
 /** Made by another implementation, as are the two digests below: what is on users' disks must stay readable. */
-const sealedElsewhere = Buffer.from(
+const sealedByOtherProgram = Buffer.from(
   '514b52316465666768696a6b6c6d6e6fbdc6220bd43e210069e77ca47df7e1e5aeba5683f45e767ca4f4b050556f8248f52aa9836ce645',
   'hex',
 );
 
 test('sealed values keep their format', () => {
-  assert.equal(decryptField(key, sealedElsewhere), '案卷 ⚖️\n起诉状');
+  assert.equal(decryptField(key, sealedByOtherProgram), '案卷 ⚖️\n起诉状');
   const indexKey = deriveIndexKey(key);
   assert.equal(indexKey.toString('hex'), '6185a4e7f2d4014d2a18f3fc6961f4b0be2a31c594169ab17ae5832da868e737');
   assert.equal(
@@ -43,13 +43,13 @@ test('what is sealed opens again, and no two sealings are alike', () => {
 });
 
 test('a changed, cut or foreign value does not open', () => {
-  for (let index = 4; index < sealedElsewhere.length; index += 1) {
-    const changed = Buffer.from(sealedElsewhere);
+  for (let index = 4; index < sealedByOtherProgram.length; index += 1) {
+    const changed = Buffer.from(sealedByOtherProgram);
     changed[index] = (changed[index] as number) ^ 1;
     assert.throws(() => decryptField(key, changed), `byte ${index}`);
   }
-  assert.throws(() => decryptField(Buffer.alloc(32), sealedElsewhere));
-  for (const foreign of [sealedElsewhere.subarray(0, 31), Buffer.alloc(40)]) {
+  assert.throws(() => decryptField(Buffer.alloc(32), sealedByOtherProgram));
+  for (const foreign of [sealedByOtherProgram.subarray(0, 31), Buffer.alloc(40)]) {
     assert.throws(() => decryptField(key, foreign), { message: 'encrypted field invalid' });
     assert.throws(() => decryptBuffer(key, foreign), { message: 'encrypted buffer invalid' });
   }
@@ -75,9 +75,9 @@ test('the first store makes the data key, the next ones read it', (t) => {
   });
   assert.equal(existsSync(baseDir), false);
 
-  const made = openDataKey(baseDir, testKeyProtector);
-  assert.equal(made.length, 32);
-  assert.ok(openDataKey(baseDir, testKeyProtector).equals(made));
+  const createdKey = openDataKey(baseDir, testKeyProtector);
+  assert.equal(createdKey.length, 32);
+  assert.ok(openDataKey(baseDir, testKeyProtector).equals(createdKey));
   assert.deepEqual(readdirSync(baseDir), ['key.enc']);
   assert.equal(statSync(baseDir).mode & 0o777, 0o700);
   assert.equal(statSync(path.join(baseDir, 'key.enc')).mode & 0o777, 0o600);

@@ -93,7 +93,7 @@ export function encryptBuffer(key: SecretKey, plain: Uint8Array): Buffer {
 }
 
 export function decryptBuffer(key: SecretKey, sealed: Uint8Array): Buffer {
-  return open(key, sealed, 'encrypted buffer invalid');
+  return decryptChecked(key, sealed, 'encrypted buffer invalid');
 }
 
 export function encryptField(key: SecretKey, text: string): Buffer {
@@ -101,11 +101,11 @@ export function encryptField(key: SecretKey, text: string): Buffer {
 }
 
 export function decryptField(key: SecretKey, sealed: Uint8Array): string {
-  return open(key, sealed, 'encrypted field invalid').toString();
+  return decryptChecked(key, sealed, 'encrypted field invalid').toString();
 }
 
 /** Fails when a single bit was changed or the key is another one. */
-function open(key: SecretKey, sealed: Uint8Array, invalidMessage: string): Buffer {
+function decryptChecked(key: SecretKey, sealed: Uint8Array, invalidMessage: string): Buffer {
   if (sealed.length < CIPHERTEXT_START || !FIELD_MAGIC.equals(sealed.subarray(0, IV_START))) {
     throw new Error(invalidMessage);
   }

@@ -47,13 +47,13 @@ test('gathered changes reach the disk before any other change, and cost it nothi
   const add = (word: string) => database.run('INSERT INTO words VALUES (?)', word);
   const gather = (word: string) => database.gathered.add(() => add(word));
 
-  const others = [
+  const savingCalls = [
     () => database.gathered.save(),
     () => database.run('INSERT INTO others VALUES (?)', 'x'),
     () => database.get('DELETE FROM others RETURNING word'),
     () => database.transaction(() => database.run('INSERT INTO others VALUES (?)', 'x')),
   ];
-  for (const [index, change] of others.entries()) {
+  for (const [index, change] of savingCalls.entries()) {
     gather(`${index}`);
     assert.equal(database.all('SELECT * FROM words').length, index + 1);
     assert.equal(onDisk().length, index);
@@ -63,7 +63,7 @@ test('gathered changes reach the disk before any other change, and cost it nothi
 
   gather('lost');
   assert.throws(() => gather('0'), /UNIQUE/);
-  assert.match(String(database.gathered.lastLoss), /UNIQUE/);
+  assert.match(String(database.gathered.lastLossError), /UNIQUE/);
   add('kept');
   assert.deepEqual(onDisk(), ['0', '1', '2', '3', 'kept']);
 });

@@ -74,28 +74,28 @@ export class SealedDatabase {
    * A table of an earlier version gets the columns that it lacks, so a new column only needs its line in the script,
    * and a default where it can't be null.
    */
-  createMissing(script: string): void {
-    const wanted = new DatabaseSync(':memory:');
+  createMissingTables(script: string): void {
+    const expectedSchema = new DatabaseSync(':memory:');
     try {
-      wanted.exec(script);
-      for (const { name: table } of wanted
+      expectedSchema.exec(script);
+      for (const { name: table } of expectedSchema
         .prepare("SELECT name FROM sqlite_schema WHERE type = 'table'")
         .all())
-        this.#addMissingColumns(String(table), wanted);
+        this.#addMissingColumns(String(table), expectedSchema);
     } finally {
-      wanted.close();
+      expectedSchema.close();
     }
     this.exec(script);
   }
 
-  #addMissingColumns(table: string, wanted: DatabaseSync): void {
-    const columns = `SELECT name, type, "notnull" AS required, dflt_value AS fallback FROM pragma_table_info(?)`;
-    const present = new Set(this.all<{ name: string }>(columns, table).map(({ name }) => name));
-    if (present.size === 0) return;
-    for (const { name, type, required, fallback } of wanted.prepare(columns).all(table)) {
-      if (present.has(String(name))) continue;
-      const rules = `${required ? ' NOT NULL' : ''}${fallback === null ? '' : ` DEFAULT ${fallback}`}`;
-      this.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}${rules}`);
+  #addMissingColumns(table: string, expectedSchema: DatabaseSync): void {
+    const columnsQuery = `SELECT name, type, "notnull" AS required, dflt_value AS fallback FROM pragma_table_info(?)`;
+    const presentColumns = new Set(this.all<{ name: string }>(columnsQuery, table).map(({ name }) => name));
+    if (presentColumns.size === 0) return;
+    for (const { name, type, required, fallback } of expectedSchema.prepare(columnsQuery).all(table)) {
+      if (presentColumns.has(String(name))) continue;
+      const constraints = `${required ? ' NOT NULL' : ''}${fallback === null ? '' : ` DEFAULT ${fallback}`}`;
+      this.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}${constraints}`);
     }
   }
 
@@ -132,21 +132,21 @@ export function openSealedDatabase(options: SealedDatabaseOptions): SealedDataba
   closeSync(openSync(options.databasePath, 'a', 0o600));
   for (const file of [dataKeyPath(baseDir), options.databasePath]) chmodSync(file, 0o600);
   try {
-    return connect(options, key);
+    return openConnection(options, key);
   } catch (error) {
     try {
       // On a full disk there is no room for the file that connections share. One that stays alone does without.
-      return connect(options, key, 'PRAGMA locking_mode = EXCLUSIVE;');
+      return openConnection(options, key, 'PRAGMA locking_mode = EXCLUSIVE;');
     } catch {
       throw error;
     }
   }
 }
 
-function connect(
+function openConnection(
   { databasePath, createSchema }: SealedDatabaseOptions,
   key: Buffer,
-  first = '',
+  initialPragma = '',
 ): SealedDatabase {
   const database = new SealedDatabase(new DatabaseSync(databasePath), key);
   try {
@@ -155,7 +155,7 @@ function connect(
     // The log never gets shorter by itself, and the first scan of a large case makes it one of a gigabyte.
     // On macOS an ordinary flush leaves data in the disk's own memory, and a power cut could damage the database.
     database.exec(`
-      ${first}
+      ${initialPragma}
       PRAGMA page_size = 16384;
       PRAGMA journal_mode = WAL;
       PRAGMA journal_size_limit = 16000000;

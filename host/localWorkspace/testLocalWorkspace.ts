@@ -8,7 +8,7 @@ import type { LocalWorkspaceMethod } from '../../src/services/dsh/workspaceChann
 import type { Clock } from '../common/clock.ts';
 import { createTestClock } from '../common/testClock.ts';
 import { temporaryFolder } from '../common/testFolder.ts';
-import { testToken } from '../common/testToken.ts';
+import { createTestToken } from '../common/testToken.ts';
 import { createHollarvineDesktopObject } from '../pageBridge/hollarvineDesktop.ts';
 import { createLocalWorkspaceHost } from './ipc.ts';
 import { openDataKey } from './local-agent-crypto.ts';
@@ -19,28 +19,28 @@ import { testKeyProtector } from './testStore.ts';
 
 const ORIGIN = 'tqxapp://bundle';
 
-export interface TestRun {
+export interface TestWorkspaceOptions {
   readonly syncParts?: Partial<SyncParts>;
   readonly clock?: Clock;
   /** Runs before the start, for example to spoil a store's folder. Without it, an earlier run has left its key. */
   readonly prepare?: (userData: string) => void;
 }
 
-const leaveDataKey = (userData: string) => void openDataKey(localAgentDir(userData), testKeyProtector);
+const createDataKeyFile = (userData: string) => void openDataKey(localAgentDir(userData), testKeyProtector);
 
-export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
+export function startLocalWorkspace(t: TestContext, options: TestWorkspaceOptions = {}) {
   const folder = temporaryFolder(t);
   const folders = { userData: path.join(folder, 'data'), temp: path.join(folder, 'temp') };
   for (const name of Object.values(folders)) mkdirSync(name);
-  const { prepare = leaveDataKey } = run;
+  const { prepare = createDataKeyFile } = options;
   prepare(folders.userData);
 
   /** What the host asked of the desktop, and of the agent's runtime. */
   const asked: unknown[][] = [];
-  const noting = (name: string) => async (value?: unknown) => void asked.push([name, value]);
+  const recordCall = (name: string) => async (value?: unknown) => void asked.push([name, value]);
   /** What the user will choose in the next dialogs; without an answer a dialog is cancelled. */
   const choices: object[] = [];
-  const dialog =
+  const createDialog =
     (name: string, cancelled: object) =>
     async (_window: unknown, { title }: { title: string }) => {
       asked.push([name, title]);
@@ -68,9 +68,9 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
       app: { isPackaged: false, getPath: (name: keyof typeof folders) => folders[name] },
       safeStorage: testKeyProtector,
       dialog: {
-        showOpenDialog: dialog('open', { canceled: true, filePaths: [] }),
-        showSaveDialog: dialog('save', { canceled: true, filePath: '' }),
-        showMessageBox: dialog('message', { response: 0 }),
+        showOpenDialog: createDialog('open', { canceled: true, filePaths: [] }),
+        showSaveDialog: createDialog('save', { canceled: true, filePath: '' }),
+        showMessageBox: createDialog('message', { response: 0 }),
       },
       shell: {
         openPath: async (target: string) => void asked.push(['openPath', target]),
@@ -78,14 +78,14 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
       },
       ipcMain: { handle: (channel: string, handler: never) => handlers.set(channel, handler) },
     } as unknown as LocalWorkspaceDeps['shell'],
-    clock: run.clock ?? createTestClock(),
+    clock: options.clock ?? createTestClock(),
     runtimeHost: {
       invalidateGrayscalePolicyCache: () => {},
-      endDshSession: noting('endDshSession'),
+      endDshSession: recordCall('endDshSession'),
       invalidateDshPcEffectiveConfigForIdentityChange: (userId) => void asked.push(['invalidate', userId]),
     },
     fileRelease: { isReadable: () => false, mask: (text) => text },
-    syncParts: run.syncParts,
+    syncParts: options.syncParts,
   });
   workspace.initLocalWorkspace({
     getMainWindow: () => mainWindow as unknown as Electron.BrowserWindow,
@@ -113,7 +113,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     /** Calls one of the page's methods for workspaces. */
     ask: async <Answer = unknown>(method: LocalWorkspaceMethod, request?: object) =>
       (await (desktop.localWorkspace[method] as (request?: object) => Promise<unknown>)(request)) as Answer,
-    signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(testToken({ userId })),
+    signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(createTestToken({ userId })),
     mainWindow,
     page,
     caller,

@@ -58,10 +58,10 @@ export function openTestWorkspace(t: TestContext, options: Partial<StoreOptions>
 /** Lets the folder lie on a disk that takes "A.txt" and "a.txt" for one file, as those of Windows and macOS do. */
 export function ignoreLetterCase(t: TestContext, folder: string): void {
   const { readdirSync, renameSync } = fs;
-  const asListed = (given: unknown) => {
+  const toListedPath = (given: unknown) => {
     if (typeof given !== 'string' || path.dirname(given) !== folder) return given;
-    const isMeant = (name: string) => name.toLowerCase() === path.basename(given).toLowerCase();
-    return path.join(folder, readdirSync(folder).find(isMeant) ?? path.basename(given));
+    const isSameName = (name: string) => name.toLowerCase() === path.basename(given).toLowerCase();
+    return path.join(folder, readdirSync(folder).find(isSameName) ?? path.basename(given));
   };
   for (const name of [
     'existsSync',
@@ -72,11 +72,11 @@ export function ignoreLetterCase(t: TestContext, folder: string): void {
     'statSync',
   ] as const) {
     const method = fs[name] as (...given: unknown[]) => unknown;
-    t.mock.method(fs, name, (given: unknown, ...others: unknown[]) => method(asListed(given), ...others));
+    t.mock.method(fs, name, (given: unknown, ...others: unknown[]) => method(toListedPath(given), ...others));
   }
   t.mock.method(fs, 'renameSync', (from: string, to: string) => {
-    const taken = asListed(to) as string;
-    renameSync(asListed(from) as string, taken === asListed(from) ? to : taken);
+    const existingPath = toListedPath(to) as string;
+    renameSync(toListedPath(from) as string, existingPath === toListedPath(from) ? to : existingPath);
   });
   syncBuiltinESMExports();
   t.after(() => {
@@ -86,26 +86,26 @@ export function ignoreLetterCase(t: TestContext, folder: string): void {
 }
 
 /** What a look for a folder comes to from now on. */
-export function answerLooks(t: TestContext, answer: () => Promise<void>) {
-  const looks = t.mock.method(fs.promises, 'access', answer);
+export function mockFolderChecks(t: TestContext, answer: () => Promise<void>) {
+  const checks = t.mock.method(fs.promises, 'access', answer);
   syncBuiltinESMExports();
   t.after(() => {
     t.mock.restoreAll();
     syncBuiltinESMExports();
   });
-  return looks;
+  return checks;
 }
 
 /** Until the given function is called, nothing new can be written below the folder. */
 export function fillDisk(t: TestContext, folder: string): () => void {
   const { openSync } = fs;
-  const full = t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
+  const openSyncMock = t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
     if (given[1] === 'wx' && `${given[0]}`.startsWith(folder)) throw new Error('ENOSPC');
     return openSync(...given);
   });
   syncBuiltinESMExports();
   return () => {
-    full.mock.restore();
+    openSyncMock.mock.restore();
     syncBuiltinESMExports();
   };
 }
@@ -113,14 +113,14 @@ export function fillDisk(t: TestContext, folder: string): () => void {
 /** Until the given function is called, the database has no room for a changed row that meets the condition. */
 export function fillDatabase(databasePath: string, table: string, condition = 'TRUE'): () => void {
   const changes = ['INSERT', 'UPDATE', 'DELETE'];
-  const run = (statement: (change: string) => string) => {
+  const changeTriggers = (createStatement: (change: string) => string) => {
     const database = new DatabaseSync(databasePath);
-    for (const change of changes) database.exec(statement(change));
+    for (const change of changes) database.exec(createStatement(change));
     database.close();
   };
-  run(
+  changeTriggers(
     (change) => `CREATE TRIGGER full_${change}_${table} BEFORE ${change} ON ${table} WHEN ${condition} BEGIN
       SELECT RAISE(ABORT, 'database or disk is full'); END`,
   );
-  return () => run((change) => `DROP TRIGGER full_${change}_${table}`);
+  return () => changeTriggers((change) => `DROP TRIGGER full_${change}_${table}`);
 }

@@ -13,22 +13,22 @@ function openLedger(t: TestContext) {
   const ledger = new WorkspaceFileMirrorStore({ baseDir, keyProtector: testKeyProtector });
   ledger.initialize();
   t.after(() => ledger.close());
-  const file = (given: object = {}) => ({
+  const createFileRecord = (overrides: object = {}) => ({
     ...WORKSPACE,
     localFileId: 'lf_1',
     workspaceFileId: 'wf_1',
     area: 'my_file',
     fileName: '合同.docx',
-    ...given,
+    ...overrides,
   });
-  return { ledger, baseDir, file };
+  return { ledger, baseDir, createFileRecord };
 }
 
 test('a file has one mapping, which the last synchronisation replaces', (t) => {
-  const { ledger, baseDir, file } = openLedger(t);
-  ledger.upsertMapping(file({ syncedDigest: 'AB12', syncedContentVersion: 1 }));
+  const { ledger, baseDir, createFileRecord } = openLedger(t);
+  ledger.upsertMapping(createFileRecord({ syncedDigest: 'AB12', syncedContentVersion: 1 }));
   ledger.upsertMapping(
-    file({
+    createFileRecord({
       workspaceFileId: ' wf_2 ',
       fileName: ' 合同二.docx',
       syncedDigest: '',
@@ -52,30 +52,30 @@ test('a file has one mapping, which the last synchronisation replaces', (t) => {
 });
 
 test('records are found and removed by name, blanks around it aside', (t) => {
-  const { ledger, file } = openLedger(t);
-  ledger.upsertMapping(file({ fileName: ' 合同.docx ' }));
-  ledger.upsertMapping(file({ localFileId: 'lf_2' }));
-  ledger.upsertMapping(file({ localFileId: 'lf_3', area: 'output_file' }));
-  ledger.upsertMapping(file({ localFileId: 'lf_4', fileName: '说明.docx' }));
-  ledger.recordCloudDeleted(file({ localFileId: 'lf_1', lastSyncedDigest: 'aa' }));
-  ledger.recordCloudDeleted(file({ localFileId: 'lf_2', lastSyncedDigest: 'bb' }));
+  const { ledger, createFileRecord } = openLedger(t);
+  ledger.upsertMapping(createFileRecord({ fileName: ' 合同.docx ' }));
+  ledger.upsertMapping(createFileRecord({ localFileId: 'lf_2' }));
+  ledger.upsertMapping(createFileRecord({ localFileId: 'lf_3', area: 'output_file' }));
+  ledger.upsertMapping(createFileRecord({ localFileId: 'lf_4', fileName: '说明.docx' }));
+  ledger.recordCloudDeleted(createFileRecord({ localFileId: 'lf_1', lastSyncedDigest: 'aa' }));
+  ledger.recordCloudDeleted(createFileRecord({ localFileId: 'lf_2', lastSyncedDigest: 'bb' }));
   const name = { area: 'my_file', fileName: '合同.docx' };
   assert.equal(ledger.findCloudDeletedByName({ ...WORKSPACE, ...name })!.lastSyncedDigest, 'bb');
   assert.equal(ledger.findCloudDeletedByName({ ...WORKSPACE, ...name, area: 'session_attachment' }), null);
   assert.equal(ledger.removeMappingsByName({ ...WORKSPACE, keys: [name, { ...name, fileName: ' ' }] }), 2);
   assert.deepEqual(ledger.listCloudDeletedByWorkspace(WORKSPACE), []);
-  const left = ledger.listMappingsByWorkspace(WORKSPACE).map(({ localFileId }) => localFileId);
-  assert.deepEqual(left.sort(), ['lf_3', 'lf_4']);
+  const leftFileIds = ledger.listMappingsByWorkspace(WORKSPACE).map(({ localFileId }) => localFileId);
+  assert.deepEqual(leftFileIds.sort(), ['lf_3', 'lf_4']);
 });
 
 test('removing a file or a workspace takes both kinds of records along', (t) => {
-  const { ledger, file } = openLedger(t);
+  const { ledger, createFileRecord } = openLedger(t);
   for (const localFileId of ['lf_1', 'lf_2']) {
-    ledger.upsertMapping(file({ localFileId }));
-    ledger.recordCloudDeleted(file({ localFileId }));
+    ledger.upsertMapping(createFileRecord({ localFileId }));
+    ledger.recordCloudDeleted(createFileRecord({ localFileId }));
   }
   const other = { ...WORKSPACE, localWorkspaceId: 'lws_2' };
-  ledger.upsertMapping(file(other));
+  ledger.upsertMapping(createFileRecord(other));
   assert.equal(ledger.removeFiles({ ...WORKSPACE, localFileIds: ['', ' lf_1 '] }), 1);
   assert.equal(ledger.clearCloudDeleted({ ...WORKSPACE, localFileIds: ['lf_1'] }), 0);
   assert.deepEqual(ledger.removeWorkspace(WORKSPACE), { removedMappings: 1, removedDeleted: 1 });
@@ -87,8 +87,8 @@ test('removing a file or a workspace takes both kinds of records along', (t) => 
 });
 
 test('what the page may not record is refused with its code', (t) => {
-  const { ledger, file } = openLedger(t);
-  ledger.upsertMapping(file({ fileName: `${'名'.repeat(341)}a`, syncedDigest: 'a'.repeat(128) }));
+  const { ledger, createFileRecord } = openLedger(t);
+  ledger.upsertMapping(createFileRecord({ fileName: `${'名'.repeat(341)}a`, syncedDigest: 'a'.repeat(128) }));
   const refused: [object, string][] = [
     [{ ownerScope: ' ' }, 'MIRROR_OWNER_SCOPE_INVALID'],
     [{ localWorkspaceId: 5 }, 'MIRROR_LOCAL_WORKSPACE_INVALID'],
@@ -100,6 +100,9 @@ test('what the page may not record is refused with its code', (t) => {
     [{ syncedDigest: 'a'.repeat(129) }, 'MIRROR_DIGEST_INVALID'],
     [{ syncedDigest: 'xyz' }, 'MIRROR_DIGEST_INVALID'],
   ];
-  for (const [given, message] of refused) assert.throws(() => ledger.upsertMapping(file(given)), { message });
-  assert.throws(() => ledger.recordCloudDeleted(file({ area: '' })), { message: 'MIRROR_AREA_INVALID' });
+  for (const [given, message] of refused)
+    assert.throws(() => ledger.upsertMapping(createFileRecord(given)), { message });
+  assert.throws(() => ledger.recordCloudDeleted(createFileRecord({ area: '' })), {
+    message: 'MIRROR_AREA_INVALID',
+  });
 });

@@ -1,7 +1,7 @@
 // The sealed ledger of cloud copies: which one belongs to which local file, what was last synchronised, and which of
 // them have disappeared in the cloud. The page does the synchronising; nothing here reaches the cloud.
 import { createHash } from 'node:crypto';
-import { isBlank, isRecord, isWholeNumber, textForm, textOrEmpty } from '../../src/services/dsh/text.ts';
+import { isBlank, isRecord, isWholeNumber, textOrEmpty, toText } from '../../src/services/dsh/text.ts';
 import type { CloudDeletedRecord, FileMirrorMapping } from '../../src/services/dsh/workspaceCopies.ts';
 import { USER_FILE_AREAS, type UserFileArea } from '../../src/services/dsh/workspaceRecords.ts';
 import type { PageRequest } from '../../src/services/dsh/workspaceRequests.ts';
@@ -12,7 +12,7 @@ import type { OwnerRequest } from './store/records.ts';
 
 const MAX_ID_LENGTH = 200;
 const MAX_FILE_NAME_BYTES = 1024;
-const DIGEST = /^[0-9a-f]{0,128}$/;
+const DIGEST_PATTERN = /^[0-9a-f]{0,128}$/;
 
 const COMMON_COLUMNS = `
   owner_scope_hash TEXT NOT NULL,
@@ -52,29 +52,29 @@ CREATE INDEX IF NOT EXISTS idx_wfm_deleted_name
   ON workspace_file_cloud_deleted (owner_scope_hash, local_workspace_id, area, file_name_hmac);
 `;
 
-type InWorkspace = OwnerRequest & { readonly localWorkspaceId: string };
-type FileRequest = InWorkspace & { readonly localFileId: string };
-type FilesRequest = InWorkspace & { readonly localFileIds: readonly string[] };
+type LocalWorkspaceRequest = OwnerRequest & { readonly localWorkspaceId: string };
+type FileRequest = LocalWorkspaceRequest & { readonly localFileId: string };
+type FilesRequest = LocalWorkspaceRequest & { readonly localFileIds: readonly string[] };
 interface NameKey {
   readonly area: string;
   readonly fileName: string;
 }
 
-const OF_WORKSPACE = 'WHERE owner_scope_hash = ? AND local_workspace_id = ?';
-const OF_FILE = `${OF_WORKSPACE} AND local_file_id = ?`;
-const OF_NAME = `${OF_WORKSPACE} AND area = ? AND file_name_hmac = ?`;
+const WHERE_WORKSPACE = 'WHERE owner_scope_hash = ? AND local_workspace_id = ?';
+const WHERE_FILE = `${WHERE_WORKSPACE} AND local_file_id = ?`;
+const WHERE_NAME = `${WHERE_WORKSPACE} AND area = ? AND file_name_hmac = ?`;
 
 export class WorkspaceFileMirrorStore {
   readonly #database: SyncDatabase;
 
   /** Touches no file; `initialize` does. */
   constructor(options: SyncDatabaseOptions) {
-    const closed = 'workspace file mirror store unavailable';
-    this.#database = new SyncDatabase(options, 'workspace-file-mirror.sqlite', closed);
+    const closedMessage = 'workspace file mirror store unavailable';
+    this.#database = new SyncDatabase(options, 'workspace-file-mirror.sqlite', closedMessage);
   }
 
   initialize(): void {
-    this.#database.open((database) => database.createMissing(TABLES));
+    this.#database.open((database) => database.createMissingTables(TABLES));
   }
 
   close(): void {
@@ -83,10 +83,10 @@ export class WorkspaceFileMirrorStore {
 
   /** Checks the mapping, which comes from the page. */
   upsertMapping(mapping: OwnerRequest & PageRequest<'workspaceFileMirrorUpsert'>): true {
-    const file = checkedFile(mapping, { needsCloudFile: true });
-    const digest = checkedDigest(mapping.syncedDigest);
+    const file = validateFile(mapping, { needsCloudFile: true });
+    const digest = validateDigest(mapping.syncedDigest);
     const version = Number(mapping.syncedContentVersion);
-    this.#write('workspace_file_mirror_map', file, {
+    this.#upsertRecord('workspace_file_mirror_map', file, {
       workspace_file_id: textOrEmpty(mapping.workspaceFileId).trim(),
       synced_digest: digest,
       synced_content_version: isWholeNumber(version, 1) ? version : null,
@@ -95,33 +95,33 @@ export class WorkspaceFileMirrorStore {
   }
 
   getMapping({ ownerScope, localWorkspaceId, localFileId }: FileRequest): FileMirrorMapping | null {
-    const [mapping] = this.#mappings(OF_FILE, hashIdentity(ownerScope), localWorkspaceId, localFileId);
+    const [mapping] = this.#readMappings(WHERE_FILE, hashIdentity(ownerScope), localWorkspaceId, localFileId);
     return mapping ?? null;
   }
 
-  listMappingsByWorkspace({ ownerScope, localWorkspaceId }: InWorkspace): FileMirrorMapping[] {
-    return this.#mappings(OF_WORKSPACE, hashIdentity(ownerScope), localWorkspaceId);
+  listMappingsByWorkspace({ ownerScope, localWorkspaceId }: LocalWorkspaceRequest): FileMirrorMapping[] {
+    return this.#readMappings(WHERE_WORKSPACE, hashIdentity(ownerScope), localWorkspaceId);
   }
 
   listMappingsByServerWorkspace(
     request: OwnerRequest & { readonly conversationWorkspaceId: string },
   ): FileMirrorMapping[] {
     const where = 'WHERE owner_scope_hash = ? AND conversation_workspace_id = ?';
-    return this.#mappings(where, hashIdentity(request.ownerScope), request.conversationWorkspaceId);
+    return this.#readMappings(where, hashIdentity(request.ownerScope), request.conversationWorkspaceId);
   }
 
   /** Removes all records under these names, and answers how many mappings there were. */
-  removeMappingsByName(request: InWorkspace & { readonly keys: readonly NameKey[] }): number {
+  removeMappingsByName(request: LocalWorkspaceRequest & { readonly keys: readonly NameKey[] }): number {
     if (!Array.isArray(request.keys)) return 0;
     const database = this.#database.current;
     return database.transaction(() => {
       let removed = 0;
       for (const key of request.keys) {
-        const name = nameColumns(key);
+        const name = toNameColumns(key);
         if (!name) continue;
         const values = [hashIdentity(request.ownerScope), request.localWorkspaceId, ...name];
-        removed += database.run(`DELETE FROM workspace_file_mirror_map ${OF_NAME}`, ...values);
-        database.run(`DELETE FROM workspace_file_cloud_deleted ${OF_NAME}`, ...values);
+        removed += database.run(`DELETE FROM workspace_file_mirror_map ${WHERE_NAME}`, ...values);
+        database.run(`DELETE FROM workspace_file_cloud_deleted ${WHERE_NAME}`, ...values);
       }
       return removed;
     });
@@ -129,27 +129,27 @@ export class WorkspaceFileMirrorStore {
 
   /** Checks the record, which comes from the page. The mapping stays. */
   recordCloudDeleted(record: OwnerRequest & PageRequest<'workspaceFileMirrorRecordCloudDeleted'>): true {
-    const file = checkedFile(record, { needsCloudFile: false });
-    this.#write('workspace_file_cloud_deleted', file, {
+    const file = validateFile(record, { needsCloudFile: false });
+    this.#upsertRecord('workspace_file_cloud_deleted', file, {
       cloud_workspace_file_id: textOrEmpty(record.cloudWorkspaceFileId).trim(),
-      last_synced_digest: checkedDigest(record.lastSyncedDigest),
+      last_synced_digest: validateDigest(record.lastSyncedDigest),
       cloud_deleted_at_ms: Date.now(),
     });
     return true;
   }
 
-  listCloudDeletedByWorkspace({ ownerScope, localWorkspaceId }: InWorkspace): CloudDeletedRecord[] {
-    return this.#deleted(OF_WORKSPACE, hashIdentity(ownerScope), localWorkspaceId);
+  listCloudDeletedByWorkspace({ ownerScope, localWorkspaceId }: LocalWorkspaceRequest): CloudDeletedRecord[] {
+    return this.#readCloudDeleted(WHERE_WORKSPACE, hashIdentity(ownerScope), localWorkspaceId);
   }
 
   findCloudDeletedByName({
     ownerScope,
     localWorkspaceId,
     ...key
-  }: InWorkspace & NameKey): CloudDeletedRecord | null {
-    const name = nameColumns(key);
+  }: LocalWorkspaceRequest & NameKey): CloudDeletedRecord | null {
+    const name = toNameColumns(key);
     if (!name) return null;
-    const [latest] = this.#deleted(OF_NAME, hashIdentity(ownerScope), localWorkspaceId, ...name);
+    const [latest] = this.#readCloudDeleted(WHERE_NAME, hashIdentity(ownerScope), localWorkspaceId, ...name);
     return latest ?? null;
   }
 
@@ -164,13 +164,13 @@ export class WorkspaceFileMirrorStore {
     return removed;
   }
 
-  removeWorkspace({ ownerScope, localWorkspaceId }: InWorkspace): {
+  removeWorkspace({ ownerScope, localWorkspaceId }: LocalWorkspaceRequest): {
     removedMappings: number;
     removedDeleted: number;
   } {
     const database = this.#database.current;
     const remove = (table: string) =>
-      database.run(`DELETE FROM ${table} ${OF_WORKSPACE}`, hashIdentity(ownerScope), localWorkspaceId);
+      database.run(`DELETE FROM ${table} ${WHERE_WORKSPACE}`, hashIdentity(ownerScope), localWorkspaceId);
     return database.transaction(() => ({
       removedMappings: remove('workspace_file_mirror_map'),
       removedDeleted: remove('workspace_file_cloud_deleted'),
@@ -178,47 +178,47 @@ export class WorkspaceFileMirrorStore {
   }
 
   /** Writes the record of a file in place of an earlier one, whose time of creation stays. */
-  #write(
+  #upsertRecord(
     table: 'workspace_file_mirror_map' | 'workspace_file_cloud_deleted',
     file: CheckedFile,
-    more: Readonly<Record<string, string | number | null>>,
+    otherColumns: Readonly<Record<string, string | number | null>>,
   ): void {
     const database = this.#database.current;
     const { fileName, ...columns } = file;
     const now = Date.now();
     const row = {
       ...columns,
-      ...more,
+      ...otherColumns,
       file_name_enc: database.seal(fileName),
       file_name_hmac: fileNameHmac(file.area, fileName),
       created_at_ms: now,
       updated_at_ms: now,
     };
     const names = Object.keys(row);
-    const replaced = names
+    const updatedColumns = names
       .filter((name) => name !== 'created_at_ms')
       .map((name) => `${name} = excluded.${name}`);
     database.run(
       `INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})
-       ON CONFLICT DO UPDATE SET ${replaced.join(', ')}`,
+       ON CONFLICT DO UPDATE SET ${updatedColumns.join(', ')}`,
       ...Object.values(row),
     );
   }
 
   #removeFiles(table: string, { ownerScope, localWorkspaceId, localFileIds }: FilesRequest): number {
     const ids = (Array.isArray(localFileIds) ? localFileIds : [])
-      .map((id) => textForm(id).trim())
+      .map((id) => toText(id).trim())
       .filter(Boolean);
     if (ids.length === 0) return 0;
     const owner = hashIdentity(ownerScope);
     const database = this.#database.current;
     const remove = (id: string) =>
-      database.run(`DELETE FROM ${table} ${OF_FILE}`, owner, localWorkspaceId, id);
+      database.run(`DELETE FROM ${table} ${WHERE_FILE}`, owner, localWorkspaceId, id);
     return database.transaction(() => ids.reduce((removed, id) => removed + remove(id), 0));
   }
 
-  #mappings(where: string, ...values: string[]): FileMirrorMapping[] {
-    return this.#records<FileMirrorMapping>(
+  #readMappings(where: string, ...values: string[]): FileMirrorMapping[] {
+    return this.#readRecords<FileMirrorMapping>(
       `SELECT local_file_id AS localFileId, conversation_workspace_id AS conversationWorkspaceId,
          workspace_file_id AS workspaceFileId, area, file_name_enc AS fileName, synced_digest AS syncedDigest,
          synced_content_version AS syncedContentVersion, updated_at_ms AS updatedAtMs
@@ -227,8 +227,8 @@ export class WorkspaceFileMirrorStore {
     );
   }
 
-  #deleted(where: string, ...values: string[]): CloudDeletedRecord[] {
-    return this.#records<CloudDeletedRecord>(
+  #readCloudDeleted(where: string, ...values: string[]): CloudDeletedRecord[] {
+    return this.#readRecords<CloudDeletedRecord>(
       `SELECT local_file_id AS localFileId, conversation_workspace_id AS conversationWorkspaceId,
          cloud_workspace_file_id AS cloudWorkspaceFileId, area, file_name_enc AS fileName,
          last_synced_digest AS lastSyncedDigest, cloud_deleted_at_ms AS cloudDeletedAtMs, updated_at_ms AS updatedAtMs
@@ -237,14 +237,14 @@ export class WorkspaceFileMirrorStore {
     );
   }
 
-  #records<Public extends { readonly fileName: string }>(sql: string, values: string[]): Public[] {
+  #readRecords<Public extends { readonly fileName: string }>(sql: string, values: string[]): Public[] {
     const database = this.#database.current;
     const rows = database.all<Public & { readonly fileName: Uint8Array }>(sql, ...values);
-    return rows.map((row) => ({ ...row, fileName: openedName(row.fileName, database) }));
+    return rows.map((row) => ({ ...row, fileName: unsealName(row.fileName, database) }));
   }
 }
 
-function openedName(sealed: Uint8Array | null, database: SealedDatabase): string {
+function unsealName(sealed: Uint8Array | null, database: SealedDatabase): string {
   return sealed === null ? '' : database.unseal(sealed);
 }
 
@@ -257,17 +257,17 @@ interface CheckedFile {
   readonly fileName: string;
 }
 
-function checkedFile(
+function validateFile(
   given: OwnerRequest & PageRequest<'workspaceFileMirrorUpsert'>,
   { needsCloudFile }: { needsCloudFile: boolean },
 ): CheckedFile {
-  const ownerScope = checkedId(given.ownerScope, 'MIRROR_OWNER_SCOPE_INVALID');
-  const localWorkspaceId = checkedId(given.localWorkspaceId, 'MIRROR_LOCAL_WORKSPACE_INVALID');
-  const localFileId = checkedId(given.localFileId, 'MIRROR_LOCAL_FILE_INVALID');
-  if (needsCloudFile) checkedId(given.workspaceFileId, 'MIRROR_SERVER_FILE_INVALID');
-  const area = fileArea(given.area);
+  const ownerScope = validateId(given.ownerScope, 'MIRROR_OWNER_SCOPE_INVALID');
+  const localWorkspaceId = validateId(given.localWorkspaceId, 'MIRROR_LOCAL_WORKSPACE_INVALID');
+  const localFileId = validateId(given.localFileId, 'MIRROR_LOCAL_FILE_INVALID');
+  if (needsCloudFile) validateId(given.workspaceFileId, 'MIRROR_SERVER_FILE_INVALID');
+  const area = toFileArea(given.area);
   if (!area) throw new Error('MIRROR_AREA_INVALID');
-  const fileName = textForm(given.fileName);
+  const fileName = toText(given.fileName);
   if (isBlank(fileName) || Buffer.byteLength(fileName) > MAX_FILE_NAME_BYTES)
     throw new Error('MIRROR_FILE_NAME_INVALID');
   return {
@@ -280,27 +280,27 @@ function checkedFile(
   };
 }
 
-function checkedId(value: unknown, code: string): string {
+function validateId(value: unknown, code: string): string {
   const id = textOrEmpty(value).trim();
   if (id.length < 1 || id.length > MAX_ID_LENGTH) throw new Error(code);
   return id;
 }
 
-function checkedDigest(value: unknown): string {
-  const digest = textForm(value).trim().toLowerCase();
-  if (!DIGEST.test(digest)) throw new Error('MIRROR_DIGEST_INVALID');
+function validateDigest(value: unknown): string {
+  const digest = toText(value).trim().toLowerCase();
+  if (!DIGEST_PATTERN.test(digest)) throw new Error('MIRROR_DIGEST_INVALID');
   return digest;
 }
 
-function fileArea(value: unknown): UserFileArea | undefined {
+function toFileArea(value: unknown): UserFileArea | undefined {
   return USER_FILE_AREAS.find((area) => area === textOrEmpty(value).trim());
 }
 
 /** Area and name key; null for a key that can match nothing. */
-function nameColumns(key: unknown): [UserFileArea, string] | null {
+function toNameColumns(key: unknown): [UserFileArea, string] | null {
   if (!isRecord(key)) return null;
-  const area = fileArea(key.area);
-  const fileName = textForm(key.fileName);
+  const area = toFileArea(key.area);
+  const fileName = toText(key.fileName);
   return area && !isBlank(fileName) ? [area, fileNameHmac(area, fileName)] : null;
 }
 

@@ -25,7 +25,7 @@ function createBootstrap(
     getEnvironment: () => 'development',
     ...more,
   });
-  const link = (name: string, owner = ownerScope) => {
+  const linkFolder = (name: string, owner = ownerScope) => {
     const rootPath = path.join(folder, name);
     mkdirSync(rootPath);
     return { rootPath, id: store.createWorkspace({ ownerScope: owner, name, rootPath }).id };
@@ -34,7 +34,7 @@ function createBootstrap(
     store,
     deps,
     service,
-    link,
+    linkFolder,
     run: () => service.ensureBootstrapped({ ownerScope }),
     rootOf: (workspaceId: string) => path.join(deps.userData, 'workspaces', workspaceId),
   };
@@ -70,8 +70,8 @@ test('a new owner gets the default workspace, and only one, however often the ru
 });
 
 test('the last active workspace stays active on its device while its folder is there', async (t) => {
-  const { store, deps, service, link, run } = createBootstrap(t);
-  const { id, rootPath } = link('案件');
+  const { store, deps, service, linkFolder, run } = createBootstrap(t);
+  const { id, rootPath } = linkFolder('案件');
   await service.setActiveWorkspace({ ownerScope, workspaceId: id });
   assert.equal((await run()).activeWorkspaceId, id);
   assert.equal(store.findDefaultWorkspace({ ownerScope }), null);
@@ -88,43 +88,43 @@ test('the last active workspace stays active on its device while its folder is t
 });
 
 test('while a file server is looked for, the store waits for none, and what the user chose last holds', async (t) => {
-  let look = Promise.withResolvers<boolean>();
-  look.resolve(true);
+  let folderCheck = Promise.withResolvers<boolean>();
+  folderCheck.resolve(true);
   let signIn = 1;
-  const { store, service, link, run } = createBootstrap(t, {
-    isFolderThere: (folder) => (folder.endsWith('案件甲') ? look.promise : Promise.resolve(true)),
+  const { store, service, linkFolder, run } = createBootstrap(t, {
+    isFolderThere: (folder) => (folder.endsWith('案件甲') ? folderCheck.promise : Promise.resolve(true)),
     getSignIn: () => signIn,
   });
-  const [slow, other] = [link('案件甲'), link('案件乙')];
-  const choose = ({ id: workspaceId }: typeof slow) =>
+  const [slow, other] = [linkFolder('案件甲'), linkFolder('案件乙')];
+  const chooseWorkspace = ({ id: workspaceId }: typeof slow) =>
     service.setActiveWorkspace({ ownerScope, workspaceId });
-  const active = () => service.getBootstrapState({ ownerScope }).activeWorkspaceId;
-  await choose(slow);
-  look = Promise.withResolvers();
-  const looks = t.mock.method(store, 'isWorkspaceRootAvailable');
+  const activeWorkspaceId = () => service.getBootstrapState({ ownerScope }).activeWorkspaceId;
+  await chooseWorkspace(slow);
+  folderCheck = Promise.withResolvers();
+  const availabilityCalls = t.mock.method(store, 'isWorkspaceRootAvailable');
   const running = run();
-  await choose(other);
-  look.resolve(false);
+  await chooseWorkspace(other);
+  folderCheck.resolve(false);
   assert.equal((await running).activeWorkspaceId, other.id);
-  await assert.rejects(choose(slow), { message: 'WORKSPACE_NOT_ACTIVE_CANDIDATE' });
-  assert.ok(!looks.mock.calls.some(({ arguments: [asked] }) => asked.workspaceId === slow.id));
+  await assert.rejects(chooseWorkspace(slow), { message: 'WORKSPACE_NOT_ACTIVE_CANDIDATE' });
+  assert.ok(!availabilityCalls.mock.calls.some(({ arguments: [asked] }) => asked.workspaceId === slow.id));
 
-  look = Promise.withResolvers();
-  const choosing = choose(slow);
-  await choose(other);
-  look.resolve(true);
+  folderCheck = Promise.withResolvers();
+  const choosing = chooseWorkspace(slow);
+  await chooseWorkspace(other);
+  folderCheck.resolve(true);
   await choosing;
-  assert.equal(active(), other.id);
+  assert.equal(activeWorkspaceId(), other.id);
 
-  look = Promise.withResolvers();
-  const chosenBefore = choose(slow);
+  folderCheck = Promise.withResolvers();
+  const chosenBefore = chooseWorkspace(slow);
   signIn = 2;
   await run();
-  look.resolve(true);
+  folderCheck.resolve(true);
   await assert.rejects(chosenBefore, { message: 'desktop customer identity unavailable' });
-  assert.equal(active(), other.id, 'a new sign-in knows nothing of the choice');
-  await choose(slow);
-  assert.equal(active(), slow.id);
+  assert.equal(activeWorkspaceId(), other.id, 'a new sign-in knows nothing of the choice');
+  await chooseWorkspace(slow);
+  assert.equal(activeWorkspaceId(), slow.id);
 });
 
 test('a missing default folder is made again while it is empty, else it waits for the user', async (t) => {
@@ -154,7 +154,7 @@ test('a missing default folder is made again while it is empty, else it waits fo
 });
 
 test('the default workspace goes along with the user data, and its files stay the same ones', async (t) => {
-  const { store, deps, link, run, rootOf } = createBootstrap(t);
+  const { store, deps, linkFolder, run, rootOf } = createBootstrap(t);
   const { activeWorkspaceId } = await run();
   const scope = { ownerScope, workspaceId: activeWorkspaceId! };
   const first = deps.userData;
@@ -171,10 +171,10 @@ test('the default workspace goes along with the user data, and its files stay th
 
   const document = { ...scope, relativePath: '合同.md', content: '甲方' };
   const { file_id: fileId } = await store.createDocument(document);
-  const former = rootOf(scope.workspaceId);
+  const formerRoot = rootOf(scope.workspaceId);
   moveTo('renamed');
   mkdirSync(rootOf(scope.workspaceId), { recursive: true });
-  renameSync(former, `${former}.away`);
+  renameSync(formerRoot, `${formerRoot}.away`);
   assert.deepEqual(
     (await run()).degradedWorkspaceIds,
     [scope.workspaceId],
@@ -182,8 +182,8 @@ test('the default workspace goes along with the user data, and its files stay th
   );
 
   rmSync(rootOf(scope.workspaceId), { recursive: true });
-  renameSync(`${former}.away`, rootOf(scope.workspaceId));
-  const other = link('案件');
+  renameSync(`${formerRoot}.away`, rootOf(scope.workspaceId));
+  const other = linkFolder('案件');
   store.setLastActiveWorkspaceId({
     ownerScope,
     deviceId: deps.deviceId,
@@ -195,13 +195,13 @@ test('the default workspace goes along with the user data, and its files stay th
 });
 
 test('only a usable workspace of the owner becomes active', async (t) => {
-  const { store, service, link, run } = createBootstrap(t);
+  const { store, service, linkFolder, run } = createBootstrap(t);
   const ready = await run();
-  const missing = link('missing');
+  const missing = linkFolder('missing');
   rmSync(missing.rootPath, { recursive: true });
-  const degraded = link('degraded').id;
+  const degraded = linkFolder('degraded').id;
   store.markWorkspaceDegraded({ ownerScope, workspaceId: degraded });
-  const foreign = link('foreign', 'vokt-customer:8').id;
+  const foreign = linkFolder('foreign', 'vokt-customer:8').id;
   for (const workspaceId of [missing.id, degraded, foreign, 'lws_1', `lws_${'0'.repeat(32)}`]) {
     await assert.rejects(service.setActiveWorkspace({ ownerScope, workspaceId }), {
       message: 'WORKSPACE_NOT_ACTIVE_CANDIDATE',
@@ -211,7 +211,7 @@ test('only a usable workspace of the owner becomes active', async (t) => {
 });
 
 test('a full disk keeps nobody from his workspace', async (t) => {
-  const lines = t.mock.method(console, 'warn', () => {});
+  const logLines = t.mock.method(console, 'warn', () => {});
   const { store, deps, run } = createBootstrap(t);
   const ready = await run();
   deps.store = Object.assign(Object.create(store), {
@@ -220,16 +220,16 @@ test('a full disk keeps nobody from his workspace', async (t) => {
     },
   });
   assert.deepEqual(await run(), ready);
-  assert.equal(lines.mock.callCount(), 1);
+  assert.equal(logLines.mock.callCount(), 1);
 });
 
 test('a run that fails is reported by its code and leaves the record of the run before', async (t) => {
-  const lines = t.mock.method(console, 'error', () => {});
+  const logLines = t.mock.method(console, 'error', () => {});
   const { store, deps, service, run } = createBootstrap(t);
   const ready = await run();
   store.close();
   assert.equal((await run()).state, 'unavailable');
-  assert.deepEqual(lines.mock.calls[0]?.arguments, ['[workspace-bootstrap] failed: BOOTSTRAP_FAILED']);
+  assert.deepEqual(logLines.mock.calls[0]?.arguments, ['[workspace-bootstrap] failed: BOOTSTRAP_FAILED']);
   assert.deepEqual(service.getBootstrapState({ ownerScope }), ready);
 
   deps.store = null;

@@ -37,14 +37,14 @@ export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope
 }
 
 export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
-  const runs = new Map<string, Promise<BootstrapState>>();
-  const recorded = new Map<string, BootstrapState>();
+  const runsByOwner = new Map<string, Promise<BootstrapState>>();
+  const statesByOwner = new Map<string, BootstrapState>();
   /** The user's choices of a workspace are numbered: one may take long, and a later one be in force by then. */
-  let lastChoice = 0;
-  let choiceInForce = 0;
+  let lastChoiceNumber = 0;
+  let appliedChoiceNumber = 0;
 
   const getBootstrapState = ({ ownerScope }: OwnerRequest): BootstrapState =>
-    recorded.get(ownerScope) ?? emptyBootstrapState('pending', ownerScope);
+    statesByOwner.get(ownerScope) ?? emptyBootstrapState('pending', ownerScope);
 
   const runtimeScope = (ownerScope: string): RuntimeScope => ({
     ownerScope,
@@ -52,17 +52,19 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     environment: deps.getEnvironment(),
   });
 
-  async function decide(ownerScope: string): Promise<BootstrapState> {
+  async function decideActiveWorkspace(ownerScope: string): Promise<BootstrapState> {
     const store = deps.getStore();
     if (store === null) return emptyBootstrapState('unavailable', ownerScope);
-    await followUserData(store, ownerScope);
+    await followMovedUserData(store, ownerScope);
     const scope = runtimeScope(ownerScope);
     const workspaceId = store.getLastActiveWorkspaceId(scope);
-    const awayId = (await isAway(store, { ownerScope, workspaceId })) ? workspaceId : null;
-    const { workspace, degradedIds } = chooseWorkspace(store, scope, awayId);
+    const missingWorkspaceId = (await isFolderMissing(store, { ownerScope, workspaceId }))
+      ? workspaceId
+      : null;
+    const { workspace, degradedIds } = chooseWorkspace(store, scope, missingWorkspaceId);
     const isAvailable = workspace?.status === 'available';
     if (isAvailable && store.isWorkspaceRootAvailable({ ownerScope, workspaceId: workspace.id })) {
-      remember(store, scope, workspace.id);
+      saveActiveWorkspace(store, scope, workspace.id);
     }
     return {
       state: 'ready',
@@ -77,26 +79,27 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
    * The default workspace has gone along where a folder above the user data was renamed. An empty folder is no place for
    * files that are indexed: the next scan would forget them.
    */
-  async function followUserData(store: LinkedWorkspaceStore, ownerScope: string): Promise<void> {
+  async function followMovedUserData(store: LinkedWorkspaceStore, ownerScope: string): Promise<void> {
     try {
       const workspace = store.findDefaultWorkspace({ ownerScope });
       if (workspace === null) return;
       const request = { ownerScope, workspaceId: workspace.id };
-      const rootPath = defaultRoot(workspace.id);
+      const rootPath = defaultWorkspacePath(workspace.id);
       // Somebody may have put a link to a file server there.
       const isEmpty = (await readdir(rootPath)).length === 0;
       if (isEmpty && store.countWorkspaceFiles(request) > 0) return;
-      if ((await isAway(store, request)) || !store.isWorkspaceRootAvailable(request))
+      if ((await isFolderMissing(store, request)) || !store.isWorkspaceRootAvailable(request))
         store.restoreManagedWorkspaceRoot({ ...request, rootPath });
     } catch {
       // It isn't there either, or the disk is full: another workspace may be the active one all the same.
     }
   }
 
-  const defaultRoot = (workspaceId: string) => path.join(deps.getUserDataPath(), 'workspaces', workspaceId);
+  const defaultWorkspacePath = (workspaceId: string) =>
+    path.join(deps.getUserDataPath(), 'workspaces', workspaceId);
 
   /** On a full disk the files can still be read, and the next start chooses anew. */
-  function remember(store: LinkedWorkspaceStore, scope: RuntimeScope, workspaceId: string): void {
+  function saveActiveWorkspace(store: LinkedWorkspaceStore, scope: RuntimeScope, workspaceId: string): void {
     try {
       store.setLastActiveWorkspaceId({ ...scope, workspaceId });
     } catch (error) {
@@ -104,7 +107,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     }
   }
 
-  async function isAway(store: LinkedWorkspaceStore, request: WorkspaceRequest): Promise<boolean> {
+  async function isFolderMissing(store: LinkedWorkspaceStore, request: WorkspaceRequest): Promise<boolean> {
     if (!isMatch(request.workspaceId, WORKSPACE_ID_PATTERN) || !store.findWorkspaceById(request))
       return false;
     const isThere = await deps.isFolderThere?.(store.resolveWorkspaceRecordedRoot(request));
@@ -115,27 +118,28 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   function chooseWorkspace(
     store: LinkedWorkspaceStore,
     scope: RuntimeScope,
-    awayId: string | null,
+    missingWorkspaceId: string | null,
   ): { readonly workspace: PublicWorkspace | null; readonly degradedIds: string[] } {
     const { ownerScope } = scope;
     const lastActiveWorkspaceId = store.getLastActiveWorkspaceId(scope);
     const lastActive =
-      lastActiveWorkspaceId === awayId
+      lastActiveWorkspaceId === missingWorkspaceId
         ? null
         : resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId });
     if (lastActive) return { workspace: lastActive, degradedIds: [] };
-    const defaultWorkspace = store.findDefaultWorkspace({ ownerScope }) ?? createDefault(store, ownerScope);
+    const defaultWorkspace =
+      store.findDefaultWorkspace({ ownerScope }) ?? createDefaultWorkspace(store, ownerScope);
     const { workspace, degraded } = resolveDefaultWorkspaceHealth(store, { ownerScope, defaultWorkspace });
     return { workspace, degradedIds: degraded ? [defaultWorkspace.id] : [] };
   }
 
-  function createDefault(store: LinkedWorkspaceStore, ownerScope: string): PublicWorkspace {
+  function createDefaultWorkspace(store: LinkedWorkspaceStore, ownerScope: string): PublicWorkspace {
     const workspaceId = createLocalId('lws');
     return store.createLocalWorkspace({
       ownerScope,
       workspaceId,
       name: DEFAULT_WORKSPACE_NAME,
-      rootPath: defaultRoot(workspaceId),
+      rootPath: defaultWorkspacePath(workspaceId),
       type: 'managed-local',
       source: 'system',
       isDefault: true,
@@ -143,10 +147,10 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   }
 
   /** A failed run leaves the record of the run before. */
-  async function run(ownerScope: string): Promise<BootstrapState> {
+  async function runBootstrap(ownerScope: string): Promise<BootstrapState> {
     try {
-      const state = await decide(ownerScope);
-      recorded.set(ownerScope, state);
+      const state = await decideActiveWorkspace(ownerScope);
+      statesByOwner.set(ownerScope, state);
       return state;
     } catch (error) {
       console.error(`[workspace-bootstrap] failed: ${sanitizeErrorCode(error, 'BOOTSTRAP_FAILED')}`);
@@ -158,12 +162,12 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     /** Never fails. Calls that overlap share one run. */
     async ensureBootstrapped({ ownerScope }: OwnerRequest): Promise<BootstrapState> {
       if (ownerScope === '') return emptyBootstrapState('unavailable', '');
-      const pending = runs.get(ownerScope);
+      const pending = runsByOwner.get(ownerScope);
       if (pending) return pending;
-      const started = run(ownerScope);
-      runs.set(ownerScope, started);
+      const started = runBootstrap(ownerScope);
+      runsByOwner.set(ownerScope, started);
       const state = await started;
-      runs.delete(ownerScope);
+      runsByOwner.delete(ownerScope);
       return state;
     },
 
@@ -177,19 +181,19 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if (isBlank(ownerScope)) throw new Error('desktop customer identity unavailable');
       const store = deps.getStore();
       if (store === null) throw new Error('local workspace store unavailable');
-      lastChoice += 1;
-      const choice = lastChoice;
+      lastChoiceNumber += 1;
+      const choiceNumber = lastChoiceNumber;
       const signIn = deps.getSignIn?.();
-      const wasAway = await isAway(store, { ownerScope, workspaceId });
+      const wasFolderMissing = await isFolderMissing(store, { ownerScope, workspaceId });
       // Whoever has signed in since was told of another one, and asks his questions there.
       if (deps.getSignIn?.() !== signIn) throw new Error('desktop customer identity unavailable');
-      if (wasAway) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
-      if (choice < choiceInForce) return true;
+      if (wasFolderMissing) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
+      if (choiceNumber < appliedChoiceNumber) return true;
       const workspace = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId: workspaceId });
       if (workspace === null) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
       store.setLastActiveWorkspaceId({ ...runtimeScope(ownerScope), workspaceId });
-      choiceInForce = choice;
-      recorded.set(ownerScope, {
+      appliedChoiceNumber = choiceNumber;
+      statesByOwner.set(ownerScope, {
         ...getBootstrapState({ ownerScope }),
         state: 'ready',
         activeWorkspaceId: workspace.id,
@@ -219,15 +223,16 @@ export function resolveDefaultWorkspaceHealth(
   store: LinkedWorkspaceStore,
   { ownerScope, defaultWorkspace }: OwnerRequest & { readonly defaultWorkspace: PublicWorkspace },
 ): { readonly workspace: PublicWorkspace | null; readonly degraded: boolean } {
-  const healthy = (workspace: PublicWorkspace) => ({ workspace, degraded: false });
+  const createHealthyResult = (workspace: PublicWorkspace) => ({ workspace, degraded: false });
   if (defaultWorkspace.type !== 'managed-local' || !defaultWorkspace.is_default)
-    return healthy(defaultWorkspace);
+    return createHealthyResult(defaultWorkspace);
   const request = { ownerScope, workspaceId: defaultWorkspace.id };
   if (store.isWorkspaceRootAvailable(request)) {
     if (defaultWorkspace.status === 'degraded') store.markWorkspaceAvailable(request);
-    return healthy({ ...defaultWorkspace, status: 'available' });
+    return createHealthyResult({ ...defaultWorkspace, status: 'available' });
   }
-  if (store.countWorkspaceFiles(request) === 0) return healthy(store.restoreManagedWorkspaceRoot(request));
+  if (store.countWorkspaceFiles(request) === 0)
+    return createHealthyResult(store.restoreManagedWorkspaceRoot(request));
   store.markWorkspaceDegraded(request);
   return { workspace: null, degraded: true };
 }

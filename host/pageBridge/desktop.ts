@@ -5,31 +5,31 @@ import { createShellCalls } from './shellCalls.ts';
 import type { PageTransport } from './transport.ts';
 
 export function createDesktopObject(transport: PageTransport) {
-  const { asks, sends, hears } = createShellCalls(transport);
-  const onOpenInWindow = hears('onOpenInWindow');
-  const onUpdateState = hears('updates.onState');
+  const { methodFor, methodWithInputFor, pushHookFor } = createShellCalls(transport);
+  const onOpenInWindow = pushHookFor('onOpenInWindow');
+  const onUpdateState = pushHookFor('updates.onState');
 
   return Object.freeze({
     runtime: 'desktop',
-    getVersion: asks('getVersion'),
-    getWindowChrome: asks('getWindowChrome'),
-    setWindowAppearance: sends('setWindowAppearance'),
+    getVersion: methodFor('getVersion'),
+    getWindowChrome: methodFor('getWindowChrome'),
+    setWindowAppearance: methodWithInputFor('setWindowAppearance'),
     closeBehavior: Object.freeze({
-      get: asks('closeBehavior.get'),
-      set: sends('closeBehavior.set'),
+      get: methodFor('closeBehavior.get'),
+      set: methodWithInputFor('closeBehavior.set'),
     }),
-    onWindowChrome: hears('onWindowChrome'),
-    openExternal: sends('openExternal'),
+    onWindowChrome: pushHookFor('onWindowChrome'),
+    openExternal: methodWithInputFor('openExternal'),
     onOpenInWindow(callback: (url: string) => void): void {
       onOpenInWindow((url) => {
         if (isFilled(url)) callback(url);
       });
     },
     updates: Object.freeze({
-      getState: asks('updates.getState'),
-      check: asks('updates.check'),
-      download: asks('updates.download'),
-      install: asks('updates.install'),
+      getState: methodFor('updates.getState'),
+      check: methodFor('updates.check'),
+      download: methodFor('updates.download'),
+      install: methodFor('updates.install'),
       onState(callback: (state: DesktopUpdaterState) => void): void {
         onUpdateState(callback);
       },

@@ -7,9 +7,9 @@ import {
   type WorkspaceMethod,
   type WorkspacePush,
 } from '../../src/services/dsh/workspaceChannels.ts';
-import type { WorkspaceCall, WorkspaceNews } from '../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspaceCall, WorkspacePushPayload } from '../../src/services/dsh/workspaceRequests.ts';
 import { createShellCalls } from './shellCalls.ts';
-import { asks, listens, type PageTransport, sends } from './transport.ts';
+import { createMethod, createMethodWithInput, createPushHook, type PageTransport } from './transport.ts';
 
 const METHODS_WITHOUT_ARGUMENT: ReadonlySet<WorkspaceMethod> = new Set<WorkspaceMethod>([
   'isAvailable',
@@ -31,56 +31,59 @@ export interface PagePlatform {
 }
 
 export function createHollarvineDesktopObject(transport: PageTransport, platform: PagePlatform) {
-  const pushed = <Push extends WorkspacePush>(push: Push) =>
-    listens<WorkspaceNews<Push>>(transport, WORKSPACE_PUSH_CHANNELS[push]);
-  const request = <Method extends WorkspaceMethod>(method: Method) => requests(transport, method);
+  const pushHookFor = <Push extends WorkspacePush>(push: Push) =>
+    createPushHook<WorkspacePushPayload<Push>>(transport, WORKSPACE_PUSH_CHANNELS[push]);
+  const methodFor = <Method extends WorkspaceMethod>(method: Method) =>
+    createWorkspaceMethod(transport, method);
   const shell = createShellCalls(transport);
 
   return Object.freeze({
     platform: platform.name,
     isDesktop: true,
-    onDshFileWritten: pushed('onDshFileWritten'),
-    onLocalWorkspaceTreeChanged: pushed('onLocalWorkspaceTreeChanged'),
-    onArtifactsWritten: pushed('onArtifactsWritten'),
-    onTaskClaimedExecute: pushed('onTaskClaimedExecute'),
-    onMirrorConversationRecreated: pushed('onMirrorConversationRecreated'),
-    onMirrorConversationDeleted: pushed('onMirrorConversationDeleted'),
-    onMirrorInboxUpdated: pushed('onMirrorInboxUpdated'),
-    onMirrorInboxDeleted: pushed('onMirrorInboxDeleted'),
-    onDownloadSaved: shell.hears('onDownloadSaved'),
-    reportTaskExecuteResult: request('reportTaskExecuteResult'),
+    onDshFileWritten: pushHookFor('onDshFileWritten'),
+    onLocalWorkspaceTreeChanged: pushHookFor('onLocalWorkspaceTreeChanged'),
+    onArtifactsWritten: pushHookFor('onArtifactsWritten'),
+    onTaskClaimedExecute: pushHookFor('onTaskClaimedExecute'),
+    onMirrorConversationRecreated: pushHookFor('onMirrorConversationRecreated'),
+    onMirrorConversationDeleted: pushHookFor('onMirrorConversationDeleted'),
+    onMirrorInboxUpdated: pushHookFor('onMirrorInboxUpdated'),
+    onMirrorInboxDeleted: pushHookFor('onMirrorInboxDeleted'),
+    onDownloadSaved: shell.pushHookFor('onDownloadSaved'),
+    reportTaskExecuteResult: methodFor('reportTaskExecuteResult'),
     localWorkspace: createLocalWorkspace(transport, platform),
     conversationCache: Object.freeze({
-      read: request('conversationCache.read'),
-      write: request('conversationCache.write'),
-      delete: request('conversationCache.delete'),
+      read: methodFor('conversationCache.read'),
+      write: methodFor('conversationCache.write'),
+      delete: methodFor('conversationCache.delete'),
     }),
     resourceCache: Object.freeze({
-      read: request('resourceCache.read'),
-      write: request('resourceCache.write'),
-      invalidate: request('resourceCache.invalidate'),
-      invalidatePrefix: request('resourceCache.invalidatePrefix'),
-      stats: request('resourceCache.stats'),
+      read: methodFor('resourceCache.read'),
+      write: methodFor('resourceCache.write'),
+      invalidate: methodFor('resourceCache.invalidate'),
+      invalidatePrefix: methodFor('resourceCache.invalidatePrefix'),
+      stats: methodFor('resourceCache.stats'),
     }),
     browserGuest: Object.freeze({
-      acquire: shell.sends('browserGuest.acquire'),
-      release: shell.sends('browserGuest.release'),
-      onOpenRequested: shell.hears('browserGuest.onOpenRequested'),
+      acquire: shell.methodWithInputFor('browserGuest.acquire'),
+      release: shell.methodWithInputFor('browserGuest.release'),
+      onOpenRequested: shell.pushHookFor('browserGuest.onOpenRequested'),
     }),
   });
 }
 
-function requests<Method extends WorkspaceMethod>(
+function createWorkspaceMethod<Method extends WorkspaceMethod>(
   transport: PageTransport,
   method: Method,
 ): WorkspaceCall<Method> {
-  const create = METHODS_WITHOUT_ARGUMENT.has(method) ? asks : sends;
+  const create = METHODS_WITHOUT_ARGUMENT.has(method) ? createMethod : createMethodWithInput;
   return create(transport, WORKSPACE_CHANNELS[method]) as WorkspaceCall<Method>;
 }
 
 function createLocalWorkspace(transport: PageTransport, platform: PagePlatform) {
   const names = Object.keys(LOCAL_WORKSPACE_CHANNELS) as LocalWorkspaceMethod[];
-  const methods = Object.fromEntries(names.map((method) => [method, requests(transport, method)])) as {
+  const methods = Object.fromEntries(
+    names.map((method) => [method, createWorkspaceMethod(transport, method)]),
+  ) as {
     readonly [Method in LocalWorkspaceMethod]: WorkspaceCall<Method>;
   };
 

@@ -20,7 +20,8 @@ function createRecordingTransport(answer: (payload: unknown) => unknown = () => 
     removeListener: (_channel, listener) => void listeners.delete(listener),
   };
   const push = (channel: string, payload: unknown) => {
-    for (const [listener, listened] of listeners) if (listened === channel) listener({}, payload);
+    for (const [listener, listenedChannel] of listeners)
+      if (listenedChannel === channel) listener({}, payload);
   };
   return { transport, sent, listeners, push };
 }
@@ -79,10 +80,10 @@ test('every channel of the shell and of the workspaces has its method on the pag
   };
   callAll(createDesktopObject(transport));
   callAll(createHollarvineDesktopObject(transport, { name: 'linux', getPathForFile: () => '' }));
-  const reached = new Set([...sent.map(([channel]) => channel), ...listeners.values()]);
+  const reachedChannels = new Set([...sent.map(([channel]) => channel), ...listeners.values()]);
   const tables = [SHELL_CHANNELS, SHELL_PUSH_CHANNELS, WORKSPACE_CHANNELS, WORKSPACE_PUSH_CHANNELS];
   assert.deepEqual(
-    tables.flatMap((table) => Object.values(table)).filter((channel) => !reached.has(channel)),
+    tables.flatMap((table) => Object.values(table)).filter((channel) => !reachedChannels.has(channel)),
     [],
   );
 });
@@ -94,8 +95,14 @@ test('only a file object has a local path', () => {
     throw new TypeError('no file');
   };
   const { localWorkspace } = createHollarvineDesktopObject(transport, { name: 'linux', getPathForFile });
-  const given = [new File([], '判决书.pdf'), new Blob([]), { path: '/etc/passwd' }, '/etc/passwd', undefined];
-  assert.deepEqual(given.map(localWorkspace.getPathForFile), ['/home/li/判决书.pdf', '', '', '', '']);
+  const candidates = [
+    new File([], '判决书.pdf'),
+    new Blob([]),
+    { path: '/etc/passwd' },
+    '/etc/passwd',
+    undefined,
+  ];
+  assert.deepEqual(candidates.map(localWorkspace.getPathForFile), ['/home/li/判决书.pdf', '', '', '', '']);
 });
 
 test('a push hook passes payloads on until it is removed', () => {
@@ -131,9 +138,9 @@ test('a subscription hears its own events until it is ended', async () => {
     ok: true,
     value: { subscriptionId: 's1' },
   }));
-  const heard: unknown[] = [];
+  const receivedKinds: unknown[] = [];
   const subscription = await bridge.subscribe(SUBSCRIPTION, (event: { kind: string }) => {
-    heard.push(event.kind);
+    receivedKinds.push(event.kind);
     throw new Error('a fault of the page');
   });
   assert.ok(subscription.ok);
@@ -145,7 +152,7 @@ test('a subscription hears its own events until it is ended', async () => {
   subscription.unsubscribe();
   push({ subscriptionId: 's1', event: { kind: 'late' } });
 
-  assert.deepEqual(heard, ['events', 'stream-error']);
+  assert.deepEqual(receivedKinds, ['events', 'stream-error']);
   assert.equal(listeners.size, 0);
   assert.deepEqual(sent.slice(1), [
     ['dsh.subscribe', { protocolVersion: 0, op: 'unsubscribe', subscriptionId: 's1' }],

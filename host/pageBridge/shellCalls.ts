@@ -4,10 +4,10 @@ import type {
   ShellAnswer,
   ShellInput,
   ShellMethod,
-  ShellNews,
   ShellPush,
+  ShellPushPayload,
 } from '../../src/services/dsh/shellRequests.ts';
-import { asks, listens, type PageTransport, sends } from './transport.ts';
+import { createMethod, createMethodWithInput, createPushHook, type PageTransport } from './transport.ts';
 
 type MethodWithoutInput = {
   [Method in ShellMethod]: ShellInput<Method> extends undefined ? Method : never;
@@ -15,11 +15,13 @@ type MethodWithoutInput = {
 
 export function createShellCalls(transport: PageTransport) {
   return {
-    asks: <Method extends MethodWithoutInput>(method: Method) =>
-      asks(transport, SHELL_CHANNELS[method]) as () => Promise<ShellAnswer<Method>>,
-    sends: <Method extends Exclude<ShellMethod, MethodWithoutInput>>(method: Method) =>
-      sends(transport, SHELL_CHANNELS[method]) as (input: ShellInput<Method>) => Promise<ShellAnswer<Method>>,
-    hears: <Push extends ShellPush>(push: Push) =>
-      listens<ShellNews<Push>>(transport, SHELL_PUSH_CHANNELS[push]),
+    methodFor: <Method extends MethodWithoutInput>(method: Method) =>
+      createMethod(transport, SHELL_CHANNELS[method]) as () => Promise<ShellAnswer<Method>>,
+    methodWithInputFor: <Method extends Exclude<ShellMethod, MethodWithoutInput>>(method: Method) =>
+      createMethodWithInput(transport, SHELL_CHANNELS[method]) as (
+        input: ShellInput<Method>,
+      ) => Promise<ShellAnswer<Method>>,
+    pushHookFor: <Push extends ShellPush>(push: Push) =>
+      createPushHook<ShellPushPayload<Push>>(transport, SHELL_PUSH_CHANNELS[push]),
   };
 }

@@ -10,22 +10,25 @@ export interface PageTransport {
 export type PushListener = (event: unknown, payload: unknown) => void;
 
 /** A method that sends its one argument on the channel. */
-export function sends(transport: PageTransport, channel: string): (payload?: unknown) => Promise<unknown> {
+export function createMethodWithInput(
+  transport: PageTransport,
+  channel: string,
+): (payload?: unknown) => Promise<unknown> {
   return (payload) => transport.invoke(channel, payload);
 }
 
 /** A method that sends nothing, whatever the page passes. */
-export function asks(transport: PageTransport, channel: string): () => Promise<unknown> {
+export function createMethod(transport: PageTransport, channel: string): () => Promise<unknown> {
   return () => transport.invoke(channel);
 }
 
 /** A method that hands each pushed payload to the page's callback and gives the function that ends it. */
-export function listens<News = unknown>(
+export function createPushHook<Payload = unknown>(
   transport: PageTransport,
   channel: string,
-): (callback: (payload: News) => void) => () => void {
+): (callback: (payload: Payload) => void) => () => void {
   return (callback) => {
-    const listener: PushListener = (_event, payload) => callback(payload as News);
+    const listener: PushListener = (_event, payload) => callback(payload as Payload);
     transport.addListener(channel, listener);
     return () => transport.removeListener(channel, listener);
   };

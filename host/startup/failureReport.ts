@@ -5,7 +5,7 @@ import { appendFileSync } from 'node:fs';
 import path from 'node:path';
 import type { MessageBoxOptions } from 'electron';
 import { APP_DISPLAY_NAME } from '../common/application.ts';
-import { failureText } from '../common/errorText.ts';
+import { stackOrMessage } from '../common/errorText.ts';
 import type { Shell } from '../common/platform.ts';
 import { sanitizeLogText } from '../dsh/logSanitizer.ts';
 import type { ShellState } from '../shellState.ts';
@@ -46,7 +46,7 @@ export class StartupError extends Error {
   }
 }
 
-export function createFailureReport(deps: FailureReportDeps): (failure: unknown) => Promise<void> {
+export function createFailureReporter(deps: FailureReportDeps): (failure: unknown) => Promise<void> {
   let startupFailureReported = false;
 
   return async function reportStartupFailure(failure) {
@@ -54,17 +54,17 @@ export function createFailureReport(deps: FailureReportDeps): (failure: unknown)
     startupFailureReported = true;
     // Whatever goes wrong here would come back as the next uncaught failure.
     try {
-      const text = sanitizeLogText(failureText(failure)) ?? '';
+      const text = sanitizeLogText(stackOrMessage(failure)) ?? '';
       if (isFirst) {
-        record(text);
+        appendToErrorLog(text);
         await deps.showFailure(`${APP_DISPLAY_NAME} 无法启动`, text);
       } else {
-        console.error(`[startup] ${inOneLine(text)}`);
+        console.error(`[startup] ${joinLines(text)}`);
       }
     } catch {}
   };
 
-  function record(text: string): void {
+  function appendToErrorLog(text: string): void {
     const time = new Date((deps.now ?? Date.now)()).toISOString();
     try {
       appendFileSync(path.join(deps.userDataDir(), 'startup-error.log'), `${time}\n${text}\n\n`);
@@ -72,7 +72,7 @@ export function createFailureReport(deps: FailureReportDeps): (failure: unknown)
   }
 }
 
-function inOneLine(text: string): string {
+function joinLines(text: string): string {
   const lines = text.split('\n').map((line) => line.trim());
   return lines.join(' | ');
 }

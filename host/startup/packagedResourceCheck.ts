@@ -17,9 +17,11 @@ export function extendSearchPath(
   platform: NodeJS.Platform,
 ): string {
   const delimiter = platform === 'win32' ? path.win32.delimiter : path.posix.delimiter;
-  const present = searchPath.split(delimiter);
-  const missing = (packagedPathPrefix(resources) ?? []).filter((directory) => !present.includes(directory));
-  return missing.map((directory) => directory + delimiter).join('') + searchPath;
+  const currentFolders = searchPath.split(delimiter);
+  const missingFolders = (packagedPathPrefix(resources) ?? []).filter(
+    (directory) => !currentFolders.includes(directory),
+  );
+  return missingFolders.map((directory) => directory + delimiter).join('') + searchPath;
 }
 
 /** Throws when the manifest is damaged or a file differs from it. */

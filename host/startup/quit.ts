@@ -9,7 +9,7 @@ import { windowStateFilePath, writeWindowStateFromFile } from '../windowState.ts
 
 const DOCUMENT_WORKER_STOP_MS = 4000;
 
-export function holdBackQuit(
+export function handleBeforeQuit(
   { shell, state, subsystems }: DesktopHost,
   coordinator: ExitCoordinator,
   event: { preventDefault(): void },

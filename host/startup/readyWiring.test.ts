@@ -64,9 +64,9 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
 
 test('no other account can read the logs, also where their folder was open', (t) => {
   const folder = temporaryFolder(t);
-  for (const open of [true, false]) {
-    const userDataDir = path.join(folder, String(open));
-    if (open) mkdirSync(path.join(userDataDir, 'logs'), { recursive: true, mode: 0o755 });
+  for (const isReadableByOthers of [true, false]) {
+    const userDataDir = path.join(folder, String(isReadableByOthers));
+    if (isReadableByOthers) mkdirSync(path.join(userDataDir, 'logs'), { recursive: true, mode: 0o755 });
     assert.equal(statSync(path.dirname(dshSidecarLogFilePath(userDataDir))).mode & 0o777, 0o700);
   }
 });
@@ -77,8 +77,8 @@ test('only the page of the main window gets permissions, and only those that the
   using host = startRecorded();
   await host.becomeReady();
   const page = host.windows[0].webContents;
-  const decide = (asking: unknown, permission: string, requestingUrl: string) =>
-    new Promise((resolve) => host.permission.request(asking, permission, resolve, { requestingUrl }));
+  const requestPermission = (askingPage: unknown, permission: string, requestingUrl: string) =>
+    new Promise((resolve) => host.permission.request(askingPage, permission, resolve, { requestingUrl }));
   const cases = [
     [page, 'notifications', 'http://localhost:5173/cases', true],
     [page, 'clipboard-sanitized-write', 'http://localhost:5173/', true],
@@ -86,9 +86,9 @@ test('only the page of the main window gets permissions, and only those that the
     [page, 'notifications', 'http://localhost:51730/', false],
     [{}, 'notifications', 'http://localhost:5173/', false],
   ] as const;
-  for (const [asking, permission, url, expected] of cases) {
-    assert.equal(await decide(asking, permission, url), expected, `${permission} at ${url}`);
-    assert.equal(host.permission.check(asking, permission, url), expected, `${permission} at ${url}`);
+  for (const [askingPage, permission, url, expected] of cases) {
+    assert.equal(await requestPermission(askingPage, permission, url), expected, `${permission} at ${url}`);
+    assert.equal(host.permission.check(askingPage, permission, url), expected, `${permission} at ${url}`);
   }
   const isNoticeAllowed = (origin: string) => host.permission.check(null, 'notifications', origin);
   assert.deepEqual(['http://localhost:5173/', 'http://localhost:51730/'].map(isNoticeAllowed), [true, false]);

@@ -37,7 +37,7 @@ export async function runReadyStep(
     stateDir: path.join(userDataDir(), 'local-agent'),
     log: () => {},
   });
-  subsystems.createDshIpcBridge(agentBridgeDeps(host, resources, userDataDir, device));
+  subsystems.createDshIpcBridge(createAgentBridgeDeps(host, resources, userDataDir, device));
   subsystems.startGrayscalePolicySync({
     baseUrl: subsystems.resolveDshBackendBaseUrl(),
     tokenProvider: () => subsystems.getDshGatewaySession()?.currentVoktTokenSnapshot() ?? null,
@@ -68,7 +68,7 @@ function createDshSidecarFileLogSink(userDataDir: string): LogSink | null {
   }
 }
 
-function agentBridgeDeps(
+function createAgentBridgeDeps(
   { shell, state, subsystems }: DesktopHost,
   resources: PackagedResourcePaths,
   userDataDir: () => string,
@@ -76,7 +76,7 @@ function agentBridgeDeps(
 ): ShellBridgeDeps {
   const inUserData = (name: string) => () => path.join(userDataDir(), name);
   const documentWorkerRootDir = inUserData('doc-worker');
-  const toolIsOn = (tool: string) => subsystems.getDshPcEffectiveConfigSnapshot()?.tools[tool] === true;
+  const isToolOn = (tool: string) => subsystems.getDshPcEffectiveConfigSnapshot()?.tools[tool] === true;
 
   return {
     handle: (channel, listener) =>
@@ -107,8 +107,8 @@ function agentBridgeDeps(
           ? null
           : (subsystems.getDshGatewaySession()?.currentVoktTokenSnapshot() ?? null),
     },
-    legalRetrievalToolFaceEnabled: () => toolIsOn('legal_retrieval'),
-    dshFsToolsAssembled: () => toolIsOn('fs_tools'),
+    legalRetrievalToolFaceEnabled: () => isToolOn('legal_retrieval'),
+    dshFsToolsAssembled: () => isToolOn('fs_tools'),
     documentWorkerRootDir,
     getPdfOcrCacheFilePath: inUserData('dsh-pdf-ocr-cache.json'),
     documentWorkerLaunch() {

@@ -8,21 +8,21 @@ import { resolveRendererDistDir } from './rendererDist.ts';
 test('the page is found wherever the packaging put it, unpacked files first', (t) => {
   const folder = temporaryFolder(t);
   const resources = path.join(folder, 'resources');
-  const inArchive = path.join(resources, 'app.asar/build/host');
-  const inTree = path.join(folder, 'tree/build/host');
-  const find = (scriptDir: string, resourcesPath = resources) =>
+  const archivedScriptDir = path.join(resources, 'app.asar/build/host');
+  const developmentScriptDir = path.join(folder, 'tree/build/host');
+  const findDist = (scriptDir: string, resourcesPath = resources) =>
     path.relative(folder, resolveRendererDistDir(scriptDir, resourcesPath)).replaceAll(path.sep, '/');
 
-  assert.equal(find(inArchive), 'resources/app.asar.unpacked/dist');
-  assert.equal(find(inTree, ''), 'tree/dist');
-  for (const place of [
+  assert.equal(findDist(archivedScriptDir), 'resources/app.asar.unpacked/dist');
+  assert.equal(findDist(developmentScriptDir, ''), 'tree/dist');
+  for (const distDir of [
     'resources/dist',
     'tree/dist',
     'resources/app.asar/dist',
     'resources/app.asar.unpacked/dist',
   ]) {
-    mkdirSync(path.join(folder, place), { recursive: true });
-    writeFileSync(path.join(folder, place, 'index.html'), '');
-    assert.equal(find(inTree), place);
+    mkdirSync(path.join(folder, distDir), { recursive: true });
+    writeFileSync(path.join(folder, distDir, 'index.html'), '');
+    assert.equal(findDist(developmentScriptDir), distDir);
   }
 });

@@ -13,7 +13,7 @@ export function resolveRendererDistDir(scriptDir: string, resourcesPath: string)
     resourcesPath ? path.join(resourcesPath, ...segments) : null;
   const candidates = [
     inResources(UNPACKED_ARCHIVE, 'dist'),
-    unpackedTwin(developmentDist),
+    unpackedPathOf(developmentDist),
     inResources(ARCHIVE, 'dist'),
     developmentDist,
     inResources('dist'),
@@ -22,7 +22,7 @@ export function resolveRendererDistDir(scriptDir: string, resourcesPath: string)
 }
 
 /** Where a path inside the archive lies when the packaging left it outside; null for any other path. */
-function unpackedTwin(filePath: string): string | null {
+function unpackedPathOf(filePath: string): string | null {
   const segments = filePath.split(path.sep);
   const archiveIndex = segments.lastIndexOf(ARCHIVE);
   if (archiveIndex < 0) return null;

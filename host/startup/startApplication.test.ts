@@ -13,8 +13,8 @@ beforeEach((t) => {
 
 test('services are made in the order in which they rely on each other', async () => {
   using host = startRecorded();
-  const loaded = host.calls.filter((call) => !call.startsWith('switch'));
-  assert.deepEqual(loaded, [
+  const callsOnLoad = host.calls.filter((call) => !call.startsWith('switch'));
+  assert.deepEqual(callsOnLoad, [
     'app scheme',
     'createBrowserGuestHost',
     'lock',
@@ -24,8 +24,8 @@ test('services are made in the order in which they rely on each other', async ()
   ]);
   host.calls.length = 0;
   await host.becomeReady();
-  const made = host.calls.filter((call) => !call.startsWith('resolve') && !call.startsWith('get'));
-  assert.deepEqual(made.slice(0, 10), [
+  const callsOnReady = host.calls.filter((call) => !call.startsWith('resolve') && !call.startsWith('get'));
+  assert.deepEqual(callsOnReady.slice(0, 10), [
     'initLocalWorkspace',
     'initDshSidecar',
     'createDeviceAgentBridge',
@@ -40,25 +40,25 @@ test('services are made in the order in which they rely on each other', async ()
 });
 
 test('only Windows gives up hardware acceleration, proxies and, off the system drive, the sandbox', () => {
-  const ownPage: NodeJS.ProcessEnv = { MORVELIN_RENDERER_URL: '', MORVELIN_ELECTRON_DEV: '1' };
-  const windows = {
+  const ownPageEnv: NodeJS.ProcessEnv = { MORVELIN_RENDERER_URL: '', MORVELIN_ELECTRON_DEV: '1' };
+  const windowsRun = {
     platform: 'win32',
-    env: { ...ownPage, SystemDrive: 'c:' },
+    env: { ...ownPageEnv, SystemDrive: 'c:' },
     execPath: 'C:\\H\\h.exe',
   } as const;
   const cases: [RecordedRun, string[]][] = [
-    [{ env: ownPage }, []],
-    [windows, ['no hardware acceleration', 'switch no-proxy-server']],
-    [{ ...windows, argv: ['h.exe', '--enable-gpu'] }, ['switch no-proxy-server']],
-    [{ ...windows, env: {} }, ['no hardware acceleration']],
+    [{ env: ownPageEnv }, []],
+    [windowsRun, ['no hardware acceleration', 'switch no-proxy-server']],
+    [{ ...windowsRun, argv: ['h.exe', '--enable-gpu'] }, ['switch no-proxy-server']],
+    [{ ...windowsRun, env: {} }, ['no hardware acceleration']],
     [
-      { ...windows, execPath: 'D:\\H\\h.exe' },
+      { ...windowsRun, execPath: 'D:\\H\\h.exe' },
       ['no hardware acceleration', 'switch no-proxy-server', 'switch no-sandbox'],
     ],
   ];
   for (const [run, expected] of cases) {
     using host = startRecorded(run);
-    const [lang, bypass, features, ...others] = host.calls.slice(
+    const [lang, bypass, features, ...otherCalls] = host.calls.slice(
       1,
       host.calls.indexOf('createBrowserGuestHost'),
     );
@@ -68,23 +68,23 @@ test('only Windows gives up hardware acceleration, proxies and, off the system d
       features!,
       /^switch disable-features=LocalNetworkAccessChecks,(\w+,){4}NetworkServiceSandbox$/,
     );
-    assert.deepEqual(others, expected);
+    assert.deepEqual(otherCalls, expected);
   }
 });
 
 test('a development run keeps away from the data of the installed application', (t) => {
-  const complaint = t.mock.method(console, 'error', () => {});
-  using apart = startRecorded();
-  assert.equal(apart.userData(), path.join(apart.folder, 'Hollarvine-Dev'));
+  const errorLog = t.mock.method(console, 'error', () => {});
+  using developmentHost = startRecorded();
+  assert.equal(developmentHost.userData(), path.join(developmentHost.folder, 'Hollarvine-Dev'));
 
-  using refused = startRecorded({
+  using refusedHost = startRecorded({
     prepare(folder, env) {
       env['MORVELIN_USER_DATA_DIR'] = path.join(folder, 'HOLLARVINE');
     },
   });
-  assert.deepEqual(refused.calls, ['app scheme', 'exit 1']);
+  assert.deepEqual(refusedHost.calls, ['app scheme', 'exit 1']);
   assert.match(
-    String(complaint.mock.calls[0]?.arguments[0]),
+    String(errorLog.mock.calls[0]?.arguments[0]),
     /^\[startup\] MORVELIN_USER_DATA_DIR 配置指向正式应用数据目录，已拒绝启动以保护正式数据\n {2}configured: .+\n {2}resolved: .+$/,
   );
 });
@@ -114,22 +114,26 @@ test('a packaged run puts its runtimes on the search path and refuses damaged fi
     });
   }
 
-  using sound = startPackaged('test');
-  assert.equal(sound.process.env.PATH, `${sound.folder}/node/bin:/usr/bin:${sound.folder}/python/bin`);
-  assert.ok(!sound.calls.includes('exit 1'));
-
-  using damaged = startPackaged('changed');
-  const message = '安装包关键资源完整性校验失败（共 2 项）：\nhash-mismatch: engine.js\nmissing: gone.js';
-  assert.deepEqual(damaged.calls.slice(-2), [`box Hollarvine 无法启动 ${message}`, 'exit 1']);
-  const [time, ...record] = readFileSync(path.join(damaged.userData(), 'startup-error.log'), 'utf8').split(
-    '\n',
+  using intactHost = startPackaged('test');
+  assert.equal(
+    intactHost.process.env.PATH,
+    `${intactHost.folder}/node/bin:/usr/bin:${intactHost.folder}/python/bin`,
   );
+  assert.ok(!intactHost.calls.includes('exit 1'));
+
+  using damagedHost = startPackaged('changed');
+  const message = '安装包关键资源完整性校验失败（共 2 项）：\nhash-mismatch: engine.js\nmissing: gone.js';
+  assert.deepEqual(damagedHost.calls.slice(-2), [`box Hollarvine 无法启动 ${message}`, 'exit 1']);
+  const [time, ...record] = readFileSync(
+    path.join(damagedHost.userData(), 'startup-error.log'),
+    'utf8',
+  ).split('\n');
   assert.match(time!, /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/);
   assert.equal(record.join('\n'), `${message}\n\n`);
 });
 
 test('the first failure is recorded and shown, each later one leaves a line on the console', (t) => {
-  const lines = t.mock.method(console, 'error', () => {});
+  const errorLog = t.mock.method(console, 'error', () => {});
   using host = startRecorded();
   host.process.emit('uncaughtException', new Error('first'));
   host.process.emit('unhandledRejection', 'second\n  of two lines');
@@ -140,15 +144,16 @@ test('the first failure is recorded and shown, each later one leaves a line on t
   assert.equal(boxes.length, 1);
   assert.match(boxes[0], /^box Hollarvine 无法启动 Error: first\n/);
   assert.deepEqual(
-    lines.mock.calls.map((call) => call.arguments),
+    errorLog.mock.calls.map((call) => call.arguments),
     [['[startup] second | of two lines']],
   );
 });
 
 test('another start brings the window back, or ends a process that cannot show one', async (t) => {
   t.mock.method(console, 'error', () => {});
-  let works = true;
-  const loadURL = () => (works ? Promise.resolve() : Promise.reject(new Error('ERR_CONNECTION_REFUSED')));
+  let isPageLoadable = true;
+  const loadURL = () =>
+    isPageLoadable ? Promise.resolve() : Promise.reject(new Error('ERR_CONNECTION_REFUSED'));
   using host = startRecorded({ platform: 'darwin', loadURL });
   async function startAgain(): Promise<string[]> {
     host.calls.length = 0;
@@ -164,7 +169,7 @@ test('another start brings the window back, or ends a process that cannot show o
   host.windows[0].close();
   assert.deepEqual(await startAgain(), ['window']);
   host.windows[1].close();
-  works = false;
+  isPageLoadable = false;
   assert.deepEqual(await startAgain(), ['window', 'quit']);
   host.windows[2].close();
   assert.deepEqual(await startAgain(), [], 'quitting');
@@ -172,12 +177,13 @@ test('another start brings the window back, or ends a process that cannot show o
 
 test('a process that cannot show its window again ends once the user has read why', async () => {
   const box = Promise.withResolvers<void>();
-  let works = true;
-  const loadURL = () => (works ? Promise.resolve() : Promise.reject(new Error('ERR_CONNECTION_REFUSED')));
+  let isPageLoadable = true;
+  const loadURL = () =>
+    isPageLoadable ? Promise.resolve() : Promise.reject(new Error('ERR_CONNECTION_REFUSED'));
   using host = startRecorded({ platform: 'darwin', loadURL, boxClosed: box.promise });
   await host.becomeReady();
   host.windows[0].close();
-  works = false;
+  isPageLoadable = false;
   host.app.emit('activate');
   await settled();
   assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动/);

@@ -17,9 +17,9 @@ import { createSubsystems, type Subsystems } from '../subsystems.ts';
 import { resolveUserDataPath } from '../userDataPath.ts';
 import { shouldDisableWindowsSandbox } from '../winSandbox.ts';
 import { LOOPBACK_PROXY_BYPASS } from './defaultSession.ts';
-import { createFailureReport, showFailure } from './failureReport.ts';
+import { createFailureReporter, showFailure } from './failureReport.ts';
 import { checkPackagedResources, extendSearchPath } from './packagedResourceCheck.ts';
-import { endProcess, holdBackQuit, programPathOf, type SecondStart } from './quit.ts';
+import { endProcess, handleBeforeQuit, programPathOf, type SecondStart } from './quit.ts';
 import { dshSidecarLogFilePath, runReadyStep } from './readyWiring.ts';
 import { createWindowStarter, type WindowStarter } from './windowStarter.ts';
 
@@ -45,7 +45,7 @@ export function startApplication(
   const runMode = resolveRunMode(process.env, process.platform);
   app.setName(APP_DISPLAY_NAME);
   if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
-  if (!settleUserData(platform, runMode)) {
+  if (!chooseUserDataFolder(platform, runMode)) {
     app.exit(1);
     return;
   }
@@ -62,8 +62,8 @@ export function startApplication(
   restoreSystemKey(userDataDir, localAgentDir(userDataDir));
 
   const windowStarter = createWindowStarter(host);
-  app.on('second-instance', (_event, _args, _folder, start) =>
-    windowStarter.bringBackWindow((start as SecondStart | null)?.programPath),
+  app.on('second-instance', (_event, _args, _folder, secondStart) =>
+    windowStarter.bringBackWindow((secondStart as SecondStart | null)?.programPath),
   );
   app.on('activate', () => windowStarter.bringBackWindow());
   registerIpc(host);
@@ -76,7 +76,7 @@ export function startApplication(
   }
 
   void runWhenReady(host, resources, windowStarter);
-  catchFailures(host);
+  reportUncaughtFailures(host);
 
   const exitCoordinator = createExitCoordinator({
     exit: () => endProcess(platform, state),
@@ -92,14 +92,14 @@ export function startApplication(
       log: subsystems.createTrayLogger(() => dshSidecarLogFilePath(app.getPath('userData'))),
     }),
   );
-  app.on('before-quit', (event) => holdBackQuit(host, exitCoordinator, event));
+  app.on('before-quit', (event) => handleBeforeQuit(host, exitCoordinator, event));
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit();
   });
 }
 
 /** Chooses the per-user data folder. False when the run would touch the data of the installed application. */
-function settleUserData({ shell, process }: HostPlatform, { isDev }: RunMode): boolean {
+function chooseUserDataFolder({ shell, process }: HostPlatform, { isDev }: RunMode): boolean {
   const { app } = shell;
   const configured = process.env['MORVELIN_USER_DATA_DIR'];
   const userData = resolveUserDataPath({
@@ -144,7 +144,7 @@ function createDesktopHost(platform: HostPlatform, runMode: RunMode, subsystems:
     state,
     subsystems,
     bindBrowserGuests: subsystems.createBrowserGuestHost(() => state.currentRendererOrigin || null),
-    reportStartupFailure: createFailureReport({
+    reportStartupFailure: createFailureReporter({
       userDataDir: () => shell.app.getPath('userData'),
       showFailure: (title, content) => showFailure(shell, state, title, content),
       now: clock.now,
@@ -174,15 +174,15 @@ async function runWhenReady(
   try {
     await host.shell.app.whenReady();
     await runReadyStep(host, resources, windowStarter);
-    windowStarter.readyStepEnded(true);
+    windowStarter.markReadyStepEnded(true);
   } catch (error) {
-    windowStarter.readyStepEnded(false);
+    windowStarter.markReadyStepEnded(false);
     host.reportStartupFailure(error);
   }
 }
 
 /** An uncaught failure never ends the process. */
-function catchFailures({ process, reportStartupFailure }: DesktopHost): void {
+function reportUncaughtFailures({ process, reportStartupFailure }: DesktopHost): void {
   process.on('uncaughtException', reportStartupFailure);
   process.on('unhandledRejection', reportStartupFailure);
   // A terminal that went away fails every console line; reporting that would write the next one.

@@ -38,51 +38,51 @@ const NO_SERVICES = {
 export function startRecorded(run: RecordedRun = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'host-start-'));
   const calls: string[] = [];
-  const note = (name: string, ...details: unknown[]) => void calls.push([name, ...details].join(' '));
+  const recordCall = (name: string, ...details: unknown[]) => void calls.push([name, ...details].join(' '));
   const windows: RecordedWindow[] = [];
   const requests = new Map<string, (event: unknown, payload?: unknown) => unknown>();
   const ready = Promise.withResolvers<void>();
   let isReady = false;
   let trayMenu: MenuEntry[] = [];
-  let isKnownToSystem = run.platform !== 'win32';
-  const folders: Record<string, string> = { appData: folder, userData: path.join(folder, 'Hollarvine') };
+  let canNotify = run.platform !== 'win32';
+  const pathsByName: Record<string, string> = { appData: folder, userData: path.join(folder, 'Hollarvine') };
 
   const app = Object.assign(new EventEmitter(), {
     isPackaged: run.isPackaged ?? false,
     commandLine: {
       appendSwitch: (name: string, value?: string) =>
-        note('switch', value === undefined ? name : `${name}=${value}`),
+        recordCall('switch', value === undefined ? name : `${name}=${value}`),
     },
     setName: () => {},
     getName: () => 'Hollarvine',
     getVersion: () => '1.2.3',
-    getPath: (name: string) => folders[name],
+    getPath: (name: string) => pathsByName[name],
     getAppPath: () => folder,
     getFileIcon: async () => createIcon(run.icon === 'executable'),
     setAboutPanelOptions: () => {},
     setAppUserModelId() {
-      isKnownToSystem = true;
+      canNotify = true;
     },
     setPath(name: string, value: string) {
-      folders[name] = value;
+      pathsByName[name] = value;
     },
-    disableHardwareAcceleration: () => note('no hardware acceleration'),
+    disableHardwareAcceleration: () => recordCall('no hardware acceleration'),
     requestSingleInstanceLock() {
-      note('lock');
+      recordCall('lock');
       return run.hasLock ?? true;
     },
     isReady: () => isReady,
     whenReady: () => ready.promise,
-    relaunch: ({ execPath }: { execPath: string }) => note('relaunch', execPath),
-    exit: (code = 0) => note('exit', code),
+    relaunch: ({ execPath }: { execPath: string }) => recordCall('relaunch', execPath),
+    exit: (code = 0) => recordCall('exit', code),
     quit() {
-      note('quit');
-      app.emit('before-quit', { preventDefault: () => note('quit held back') });
+      recordCall('quit');
+      app.emit('before-quit', { preventDefault: () => recordCall('quit held back') });
     },
   });
 
   const defaultSession = Object.assign(new EventEmitter(), {
-    setProxy: async (proxy: { mode: string }) => note('proxy', proxy.mode),
+    setProxy: async (proxy: { mode: string }) => recordCall('proxy', proxy.mode),
     setPermissionRequestHandler(handler: typeof permission.request) {
       permission.request = handler;
     },
@@ -90,7 +90,7 @@ export function startRecorded(run: RecordedRun = {}) {
       permission.check = handler;
     },
   });
-  defaultSession.on('newListener', (event) => event === 'will-download' && note('downloads'));
+  defaultSession.on('newListener', (event) => event === 'will-download' && recordCall('downloads'));
   const permission = {
     request: (_page: unknown, _name: string, _decide: (granted: boolean) => void, _details: object) => {},
     check: (_page: unknown, _name: string, _origin: string): boolean => false,
@@ -100,16 +100,16 @@ export function startRecorded(run: RecordedRun = {}) {
     app,
     session: { defaultSession },
     protocol: {
-      registerSchemesAsPrivileged: () => note('app scheme'),
+      registerSchemesAsPrivileged: () => recordCall('app scheme'),
       isProtocolHandled: () => false,
       handle: () => {},
     },
     dialog: {
       showErrorBox: (title: string, content: string) =>
-        note(isReady ? 'everything waits for the box' : 'box', title, content),
+        recordCall(isReady ? 'everything waits for the box' : 'box', title, content),
       async showMessageBox(...args: unknown[]) {
         const { title, detail } = args.at(-1) as { title: string; detail: string };
-        note('box', title, detail);
+        recordCall('box', title, detail);
         await run.boxClosed;
       },
     },
@@ -117,10 +117,13 @@ export function startRecorded(run: RecordedRun = {}) {
       handle: (channel: string, listener: (event: unknown, payload?: unknown) => unknown) =>
         requests.set(channel, listener),
     },
-    shell: { openExternal: async (url: string) => note('browser', url) },
+    shell: { openExternal: async (url: string) => recordCall('browser', url) },
     screen: { getPrimaryDisplay: () => ({ workArea: { x: 0, y: 0, width: 1920, height: 1040 } }) },
     nativeImage: { createFromPath: () => createIcon((run.icon ?? 'file') === 'file') },
-    Menu: { buildFromTemplate: (entries: MenuEntry[]) => entries, setApplicationMenu: () => note('menu') },
+    Menu: {
+      buildFromTemplate: (entries: MenuEntry[]) => entries,
+      setApplicationMenu: () => recordCall('menu'),
+    },
     Tray: class extends EventEmitter {
       setToolTip() {}
       setContextMenu(entries: MenuEntry[]) {
@@ -134,12 +137,12 @@ export function startRecorded(run: RecordedRun = {}) {
         super();
         this.title = title;
       }
-      show = () => isKnownToSystem && note('notice', this.title);
+      show = () => canNotify && recordCall('notice', this.title);
     },
     BrowserWindow: class extends RecordedWindow {
       constructor() {
-        super(note, run.loadURL ?? (async () => {}));
-        note('window');
+        super(recordCall, run.loadURL ?? (async () => {}));
+        recordCall('window');
         windows.push(this);
       }
     },
@@ -162,7 +165,7 @@ export function startRecorded(run: RecordedRun = {}) {
   } as unknown as HostPlatform;
   run.prepare?.(folder, process.env);
   const subsystems = {
-    ...noting({ ...createSubsystems(platform), ...NO_SERVICES }, note),
+    ...recordSubsystemCalls({ ...createSubsystems(platform), ...NO_SERVICES }, recordCall),
     ...run.subsystems,
   };
   startApplication(platform, subsystems);
@@ -175,7 +178,7 @@ export function startRecorded(run: RecordedRun = {}) {
     windows,
     requests,
     permission,
-    userData: () => folders['userData'] as string,
+    userData: () => pathsByName['userData'] as string,
     chooseInTray: (label: string) => trayMenu.find((entry) => entry.label === label)?.click?.(),
     /** Lets the platform become ready and the ready step run to its end. */
     async becomeReady() {
@@ -192,9 +195,9 @@ interface MenuEntry {
   click?: () => void;
 }
 
-function createIcon(isThere: boolean) {
+function createIcon(isFound: boolean) {
   const icon = {
-    isEmpty: () => !isThere,
+    isEmpty: () => !isFound,
     getSize: () => ({ width: 256, height: 256 }),
     resize: () => icon,
   };
@@ -206,11 +209,11 @@ export function settled(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }
 
-function noting(subsystems: Subsystems, note: (name: string) => void): Subsystems {
+function recordSubsystemCalls(subsystems: Subsystems, recordCall: (name: string) => void): Subsystems {
   const wrapped = Object.entries(subsystems).map(([name, call]) => [
     name,
     (...given: never[]) => {
-      note(name);
+      recordCall(name);
       return (call as (...given: never[]) => unknown)(...given);
     },
   ]);
@@ -234,24 +237,24 @@ class RecordedWindow extends EventEmitter {
     setWindowOpenHandler: (handler: (request: { url: string }) => unknown) => {
       this.webContents.openWindow = handler;
     },
-    send: (channel: string, payload: unknown) => this.note('push', channel, payload),
-    reload: () => this.note('reload'),
+    send: (channel: string, payload: unknown) => this.recordCall('push', channel, payload),
+    reload: () => this.recordCall('reload'),
   });
 
-  readonly note: (name: string, ...details: unknown[]) => void;
+  readonly recordCall: (name: string, ...details: unknown[]) => void;
   readonly loadURL: (url: string) => Promise<void>;
-  constructor(note: RecordedWindow['note'], loadURL: RecordedWindow['loadURL']) {
+  constructor(recordCall: RecordedWindow['recordCall'], loadURL: RecordedWindow['loadURL']) {
     super();
-    this.note = note;
+    this.recordCall = recordCall;
     this.loadURL = loadURL;
   }
   isDestroyed = () => this.isGone;
   isMinimized = () => this.minimized;
-  restore = () => this.note('restore');
-  show = () => this.note('show');
-  maximize = () => this.note('maximize');
-  focus = () => this.note('focus');
-  hide = () => this.note('hide');
+  restore = () => this.recordCall('restore');
+  show = () => this.recordCall('show');
+  maximize = () => this.recordCall('maximize');
+  focus = () => this.recordCall('focus');
+  hide = () => this.recordCall('hide');
   isVisible = () => true;
   isMaximized = () => false;
   getBounds = () => ({ x: 240, y: 70, width: 1440, height: 900 });

@@ -11,19 +11,19 @@ export interface WindowStarter {
   /** The user asked for the application while it runs; a second start says by which program. */
   bringBackWindow(programPath?: string): void;
   /** Says how the ready step ended: only then is there something to show in a new window. */
-  readyStepEnded(succeeded: boolean): void;
+  markReadyStepEnded(succeeded: boolean): void;
 }
 
 export function createWindowStarter(host: DesktopHost): WindowStarter {
   const { shell, state, reportStartupFailure } = host;
   let readyStep: 'running' | 'succeeded' | 'failed' = 'running';
-  let isBeingMade = false;
+  let isWindowOpening = false;
 
-  async function tryWindow(): Promise<boolean> {
-    isBeingMade = true;
+  async function tryOpenWindow(): Promise<boolean> {
+    isWindowOpening = true;
     try {
       await createMainWindow(host).finally(() => {
-        isBeingMade = false;
+        isWindowOpening = false;
       });
       return true;
     } catch (error) {
@@ -34,14 +34,14 @@ export function createWindowStarter(host: DesktopHost): WindowStarter {
   }
 
   return {
-    startWindow: () => void tryWindow(),
+    startWindow: () => void tryOpenWindow(),
     async bringBackWindow(programPath = programPathOf(host.process)) {
       if (revealMainWindow(state)) return;
       if (state.isQuittingApplication) return state.setNextProgramPath(programPath);
-      if (isBeingMade || readyStep === 'running') return;
-      if (readyStep === 'failed' || !(await tryWindow())) shell.app.quit();
+      if (isWindowOpening || readyStep === 'running') return;
+      if (readyStep === 'failed' || !(await tryOpenWindow())) shell.app.quit();
     },
-    readyStepEnded(succeeded) {
+    markReadyStepEnded(succeeded) {
       readyStep = succeeded ? 'succeeded' : 'failed';
     },
   };

@@ -7,7 +7,7 @@ interface Searchable {
 }
 
 /** What fits much worse than the best is left out. */
-const WORST_SHARE = 0.5;
+const MIN_SHARE_OF_BEST = 0.5;
 
 /** The best first; nothing where no word of the query occurs. */
 export function bestMatches<Text extends Searchable>(
@@ -15,27 +15,28 @@ export function bestMatches<Text extends Searchable>(
   texts: readonly Text[],
   limit: number,
 ): readonly Text[] {
-  const pairs = pairsOf(query);
-  const weights = pairs.map((pair) => {
-    const holders = texts.filter(({ title, text }) => (title + text).includes(pair)).length;
-    return Math.log(1 + (texts.length - holders + 0.5) / (holders + 0.5));
+  const characterPairs = characterPairsOf(query);
+  const weights = characterPairs.map((pair) => {
+    const textsWithPair = texts.filter(({ title, text }) => (title + text).includes(pair)).length;
+    return Math.log(1 + (texts.length - textsWithPair + 0.5) / (textsWithPair + 0.5));
   });
-  const scored = texts.map((found) => {
-    const scores = pairs.map((pair, index) => {
-      const times = found.text.split(pair).length - 1 + 2 * (found.title.split(pair).length - 1);
-      return (weights[index] * times) / (times + 1);
+  const scored = texts.map((candidate) => {
+    const scores = characterPairs.map((pair, index) => {
+      const occurrences =
+        candidate.text.split(pair).length - 1 + 2 * (candidate.title.split(pair).length - 1);
+      return (weights[index] * occurrences) / (occurrences + 1);
     });
-    return { found, score: scores.reduce((sum, score) => sum + score, 0) };
+    return { candidate, score: scores.reduce((sum, score) => sum + score, 0) };
   });
   const best = Math.max(...scored.map(({ score }) => score));
   return scored
-    .filter(({ score }) => score > 0 && score >= best * WORST_SHARE)
+    .filter(({ score }) => score > 0 && score >= best * MIN_SHARE_OF_BEST)
     .sort((one, other) => other.score - one.score)
     .slice(0, limit)
-    .map(({ found }) => found);
+    .map(({ candidate }) => candidate);
 }
 
-function pairsOf(query: string): string[] {
+function characterPairsOf(query: string): string[] {
   const runs = query.match(/[\p{L}\p{N}]+/gu) ?? [];
   return [
     ...new Set(runs.flatMap((run) => [...run].slice(1).map((letter, index) => [...run][index] + letter))),

@@ -16,7 +16,7 @@ export interface Skill {
 }
 
 /** By user id. */
-export const KNOWLEDGE_BASES: Readonly<Record<string, readonly KnowledgeBase[]>> = {
+export const KNOWLEDGE_BASES_BY_USER: Readonly<Record<string, readonly KnowledgeBase[]>> = {
   'lawyer-lin': [
     {
       id: 'kb-contracts',
@@ -53,7 +53,7 @@ export const KNOWLEDGE_BASES: Readonly<Record<string, readonly KnowledgeBase[]>>
   ],
 };
 
-export const SKILLS: Readonly<Record<string, readonly Skill[]>> = {
+export const SKILLS_BY_USER: Readonly<Record<string, readonly Skill[]>> = {
   'lawyer-lin': [
     {
       skill_id: 'demand-letter',

@@ -37,7 +37,7 @@ function readLaw(name: string, file: string): Law {
 }
 
 /** What the library has articles on. The more special comes first. */
-const SUBJECTS = {
+const ARTICLES_BY_SUBJECT = {
   违约金: '民法典第585条',
   定金: '民法典第587条',
   违约责任: '民法典第577条',
@@ -56,20 +56,21 @@ const OTHER_LAW = /(?<![违依合非无方])法(?![律条院])|条例|解释/;
 
 /** By number from the law that is named, else on the subjects; nothing where another law is named. */
 export function findArticles(query: string, limit: number): readonly LibraryArticle[] {
-  const named = LAWS.filter(({ name }) => query.includes(name));
+  const namedLaws = LAWS.filter(({ name }) => query.includes(name));
   if (OTHER_LAW.test(query.replace(/民法典|劳动合同法/g, ''))) return [];
-  const numbers = [...query.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
-  if (numbers.length === 0)
-    return Object.entries(SUBJECTS)
+  const requestedArticles = [...query.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
+  if (requestedArticles.length === 0)
+    return Object.entries(ARTICLES_BY_SUBJECT)
       .filter(
-        ([subject, article]) => query.includes(subject) && named.every(({ name }) => article.includes(name)),
+        ([subject, article]) =>
+          query.includes(subject) && namedLaws.every(({ name }) => article.includes(name)),
       )
       .flatMap(([, article]) => findArticles(article, limit))
       .slice(0, limit);
-  const isAskedFor = (article: LibraryArticle) =>
-    numbers.some(
+  const isRequested = (article: LibraryArticle) =>
+    requestedArticles.some(
       ({ articleNo, articleBranch }) =>
         article.articleNo === articleNo && article.articleBranch === articleBranch,
     );
-  return named.flatMap((law) => law.articles.filter(isAskedFor)).slice(0, limit);
+  return namedLaws.flatMap((law) => law.articles.filter(isRequested)).slice(0, limit);
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { readNamedFile } from './caseFiles.ts';
 
 test('the file with exactly the asked name is read, and its last words are quoted', () => {
-  const turnAfter = (fileNames: readonly string[], ...read: readonly string[]) => ({
+  const createTurn = (fileNames: readonly string[], ...readTexts: readonly string[]) => ({
     task: '《合同 (2).txt》写了什么？',
     question: '',
     files: [],
@@ -12,14 +12,14 @@ test('the file with exactly the asked name is read, and its last words are quote
         tool: 'workspace_search',
         text: JSON.stringify({ candidates: fileNames.map((fileName) => ({ fileName, fileId: fileName })) }),
       },
-      ...read.map((text) => ({ tool: 'workspace_read', text })),
+      ...readTexts.map((text) => ({ tool: 'workspace_read', text })),
     ],
   });
   // Names are told without brackets.
-  assert.deepEqual(readNamedFile.next(turnAfter(['补充合同 2 .txt', '合同 2 .txt'])), [
+  assert.deepEqual(readNamedFile.next(createTurn(['补充合同 2 .txt', '合同 2 .txt'])), [
     { call: { name: 'workspace_read', args: { fileId: '合同 2 .txt' } } },
   ]);
   const frame = ['一', '二', '三'];
   const text = [...frame, '甲方付款', ' ', '', ...frame.slice(1)].join('\n');
-  assert.equal(readNamedFile.answer?.(turnAfter(['合同 2 .txt'], text)).at(-1), '> 甲方付款\n\n');
+  assert.equal(readNamedFile.answer?.(createTurn(['合同 2 .txt'], text)).at(-1), '> 甲方付款\n\n');
 });

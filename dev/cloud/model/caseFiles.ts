@@ -1,16 +1,16 @@
 // How the scripted model reads a file of the case, and the row for a question about what stands in one.
-import { filesOfKind, KIND_OF_FILE, NAME_WITH_ENDING, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
+import { filesOfKind, KIND_OF_FILE, NAME_WITH_EXTENSION, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
-import { call, type ModelStep, type NamedFile, type Row, type ToolResult } from './row.ts';
+import { type ModelStep, type NamedFile, type Row, type ToolResult, toolCallSteps } from './row.ts';
 
-const SHOWN_LENGTH = 300;
-const ABOUT_FILE = new RegExp(
+const MAX_EXCERPT_LENGTH = 300;
+const ASKS_ABOUT_FILE = new RegExp(
   `(?:${KIND_OF_FILE.source}).{0,12}(?:怎么[约写]|[写说]了什么)|(?:看看|总结).{0,12}(?:${KIND_OF_FILE.source})|总结一下$`,
 );
 
 /** A long text in segments, to its end. */
-export function readWhole(fileId: string, read: readonly ToolResult[]): readonly ModelStep[] {
-  if (read.length === 0) return call('workspace_read', { fileId });
+export function stepsToReadFile(fileId: string, read: readonly ToolResult[]): readonly ModelStep[] {
+  if (read.length === 0) return toolCallSteps('workspace_read', { fileId });
   if (read.length > 1) return [];
   const segments = Number(/，共 (\d+) 段（/.exec(read[0].text)?.[1] ?? 0);
   return Array.from({ length: segments }, (_, index) => ({
@@ -19,44 +19,51 @@ export function readWhole(fileId: string, read: readonly ToolResult[]): readonly
 }
 
 /** Before the text stand three lines of its frame, after it two. */
-export const linesRead = ({ text }: Pick<ToolResult, 'text'>): readonly string[] =>
+export const linesWithoutFrame = ({ text }: Pick<ToolResult, 'text'>): readonly string[] =>
   text.split('\n').slice(3, -2);
 
 export const readNamedFile: Row = withCaseFiles(
   {
-    words: new RegExp([QUOTED_NAME, NAME_WITH_ENDING, ABOUT_FILE].map(({ source }) => source).join('|'), 'i'),
+    words: new RegExp(
+      [QUOTED_NAME, NAME_WITH_EXTENSION, ASKS_ABOUT_FILE].map(({ source }) => source).join('|'),
+      'i',
+    ),
     tool: 'workspace_search',
     next({ question, files: [file], results }) {
       if (!file) return [];
       // Of a long text, what goes with the question tells only where to read it.
       const [, fileId] = /workspace_read\(fileId="(\w+)"/.exec(attachedText(file, question)) ?? [];
-      return isAttached(file) && !fileId ? [] : readWhole(fileId ?? file.id, results);
+      return isAttached(file) && !fileId ? [] : stepsToReadFile(fileId ?? file.id, results);
     },
     answer({ task, question, files: [file], results }) {
       if (!file) return ['没有找到您说的文件。请把文件名写全，或者把文件附上。'];
       const segments = results.slice(1);
-      const read = segments.length > 0 ? segments : results;
-      const text = results.length > 0 ? read.flatMap(linesRead) : attachedText(file, question).split('\n');
+      const readResults = segments.length > 0 ? segments : results;
+      const text =
+        results.length > 0
+          ? readResults.flatMap(linesWithoutFrame)
+          : attachedText(file, question).split('\n');
       const lines = text.filter((line) => line.trim() !== '' && !line.startsWith('【分段 '));
       if (lines.length === 0) return [`《${file.name}》的正文没有读到。`];
       const passages = passagesOn(pointsNamedIn(task.replace(file.name, '')), lines);
       if (passages.length > 0) return [`《${file.name}》里写的是：\n\n`, ...passages];
-      const extent = segments.length > 0 ? `，一共 ${segments.length} 段` : '';
+      const segmentNote = segments.length > 0 ? `，一共 ${segments.length} 段` : '';
       if (/最后|结尾|末尾/.test(task))
         return [
-          `已读《${file.name}》${extent}。最后写的是：\n\n`,
-          `> ${lines.at(-1)!.slice(-SHOWN_LENGTH)}\n\n`,
+          `已读《${file.name}》${segmentNote}。最后写的是：\n\n`,
+          `> ${lines.at(-1)!.slice(-MAX_EXCERPT_LENGTH)}\n\n`,
         ];
-      const whole = lines.join('\n> ');
-      if (whole.length <= SHOWN_LENGTH) return [`《${file.name}》里写的是：\n\n`, `> ${whole}\n\n`];
+      const fullText = lines.join('\n> ');
+      if (fullText.length <= MAX_EXCERPT_LENGTH)
+        return [`《${file.name}》里写的是：\n\n`, `> ${fullText}\n\n`];
       return [
-        `已读《${file.name}》${extent}。开头写的是：\n\n`,
-        `> ${whole.slice(0, SHOWN_LENGTH)}`,
+        `已读《${file.name}》${segmentNote}。开头写的是：\n\n`,
+        `> ${fullText.slice(0, MAX_EXCERPT_LENGTH)}`,
         '\n\n（下略）',
       ];
     },
   },
-  { isForOne: true, otherwise: filesOfKind },
+  { isForOne: true, guessFiles: filesOfKind },
 );
 
 const isAttached = ({ id }: NamedFile) => /^r\d+$/.test(id);

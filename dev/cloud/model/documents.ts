@@ -1,11 +1,11 @@
 // Rows for documents on the user's computer: attached files become PDF files, and a letter is written as a Word file.
-import { LETTER_KINDS, type Letter, letterFor, wordsAskingFor } from './letters.ts';
+import { LETTER_KINDS, type Letter, letterFor, letterRequestPattern } from './letters.ts';
 import type { Row, Turn } from './row.ts';
 
 const TOOL = 'document_capability';
 
 /** The words of the answer once the tool has left a file. */
-function filesMade({ results }: Turn): string[] {
+function describeCreatedFiles({ results }: Turn): string[] {
   const names = results.flatMap(({ text }) => /<<<morvelin-doc-\w+ name="([^"]*)"/.exec(text)?.[1] ?? []);
   if (results.some(({ text }) => text.startsWith('（用户未授权')))
     return ['已处理完。您没有允许我读取工作空间，所以我不知道文件名；请在文件列表里查看。'];
@@ -23,17 +23,17 @@ export const convertToPdf: Row = {
       : files.map(({ id }) => ({
           call: { name: TOOL, args: { action: 'convert_to_pdf', resourceId: id } },
         })),
-  answer: (turn) => (turn.files.length > 0 ? filesMade(turn) : ['请先附上要转换的文件。']),
+  answer: (turn) => (turn.files.length > 0 ? describeCreatedFiles(turn) : ['请先附上要转换的文件。']),
 };
 
 /** The last draft of the kind that is named, or of any, unless a new letter is asked for. */
-function letterInWord(turn: Turn): Letter | null {
-  const asked = letterFor({ ...turn, earlier: [] });
-  if (wordsAskingFor().test(turn.task)) return asked;
-  const content = turn.drafts?.find((text) => text.startsWith(`# ${asked?.name ?? ''}`));
+function letterForWordFile(turn: Turn): Letter | null {
+  const requestedLetter = letterFor({ ...turn, earlierQuestions: [] });
+  if (letterRequestPattern().test(turn.task)) return requestedLetter;
+  const content = turn.drafts?.find((text) => text.startsWith(`# ${requestedLetter?.name ?? ''}`));
   if (content) return { name: content.split('\n', 1)[0].slice(2), content };
   // Another's letter, which this model can't turn into a Word file.
-  return /改成|把[^成，。；：\n]{0,20}(?:函|[诉辩]状)/.test(turn.task) ? null : asked;
+  return /改成|把[^成，。；：\n]{0,20}(?:函|[诉辩]状)/.test(turn.task) ? null : requestedLetter;
 }
 
 export const writeWord: Row = {
@@ -41,11 +41,13 @@ export const writeWord: Row = {
   words: /[写改]成\s*Word(?!.*(?:怎么|了))/i,
   tool: TOOL,
   next(turn) {
-    const letter = letterInWord(turn);
+    const letter = letterForWordFile(turn);
     if (!letter || turn.results.length > 0) return [];
     const { name, content } = letter;
     return [{ call: { name: TOOL, args: { action: 'generate', content, fileName: `${name}.docx` } } }];
   },
   answer: (turn) =>
-    letterInWord(turn) ? filesMade(turn) : [`我只会把自己起草的写成 Word。我会写这几种：${LETTER_KINDS}。`],
+    letterForWordFile(turn)
+      ? describeCreatedFiles(turn)
+      : [`我只会把自己起草的写成 Word。我会写这几种：${LETTER_KINDS}。`],
 };

@@ -2,13 +2,13 @@
 // answer.
 import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import { parseJson } from '../../../src/services/dsh/text.ts';
-import { linesRead, readWhole } from './caseFiles.ts';
-import { LETTER_KINDS, letterFor, wordsAskingFor } from './letters.ts';
-import { filesFound, searchFor, withCaseFiles } from './meantFiles.ts';
-import { isPresented, writeAndPresent } from './presentedFiles.ts';
-import { call, type Row, type ToolResult, type Turn } from './row.ts';
+import { linesWithoutFrame, stepsToReadFile } from './caseFiles.ts';
+import { LETTER_KINDS, letterFor, letterRequestPattern } from './letters.ts';
+import { filesInResult, stepsToSearch, withCaseFiles } from './meantFiles.ts';
+import { isPresented, stepsToWriteAndPresent } from './presentedFiles.ts';
+import { type Row, type ToolResult, type Turn, toolCallSteps } from './row.ts';
 
-const DRAFT = '草稿.md';
+const DRAFT_PATH = '草稿.md';
 
 const QUESTIONS = [
   {
@@ -22,18 +22,18 @@ const QUESTIONS = [
   { id: 'goal', question: '您最看重什么结果？' },
 ];
 
-export function writeLetter(turn: Turn, results = turn.results) {
+export function stepsToWriteLetter(turn: Turn, results = turn.results) {
   const letter = letterFor(turn);
   if (!letter) return [];
   const { name, content } = letter;
-  return writeAndPresent({ results }, [{ path: DRAFT, description: `${name}草稿`, content }]);
+  return stepsToWriteAndPresent({ results }, [{ path: DRAFT_PATH, description: `${name}草稿`, content }]);
 }
 
 export const draftLetter = {
   name: `起草${LETTER_KINDS}`,
-  words: new RegExp(`${wordsAskingFor().source}|起草(?:一次)?$`),
+  words: new RegExp(`${letterRequestPattern().source}|起草(?:一次)?$`),
   tool: 'write',
-  next: (turn: Turn) => writeLetter(turn),
+  next: (turn: Turn) => stepsToWriteLetter(turn),
   answer(turn: Turn) {
     const letter = letterFor(turn);
     if (!letter) return [`要起草哪一种？我会写这几种：${LETTER_KINDS}。`];
@@ -50,16 +50,16 @@ export const readDraft: Row = {
   words: /看看?草稿|草稿.{0,3}(?:看|写了什么)/,
   tool: 'read',
   /** Once handed over, it lies with the files of the case. */
-  next({ results: [own, found, ...read] }) {
-    if (!own) return call('read', { path: DRAFT });
-    if (isDraft(own)) return [];
-    if (!found) return searchFor('草稿');
+  next({ results: [workingCopy, searchResult, ...read] }) {
+    if (!workingCopy) return toolCallSteps('read', { path: DRAFT_PATH });
+    if (isDraft(workingCopy)) return [];
+    if (!searchResult) return stepsToSearch('草稿');
     // The newest comes first.
-    const last = filesFound(found).find(({ name }) => /^草稿(?: \d+ )?\.md$/.test(name));
-    return last ? readWhole(last.id, read) : [];
+    const latestDraft = filesInResult(searchResult).find(({ name }) => /^草稿(?: \d+ )?\.md$/.test(name));
+    return latestDraft ? stepsToReadFile(latestDraft.id, read) : [];
   },
-  answer({ results: [own, , read] }) {
-    const lines = isDraft(own) ? [own.text] : read ? linesRead(read) : [];
+  answer({ results: [workingCopy, , read] }) {
+    const lines = isDraft(workingCopy) ? [workingCopy.text] : read ? linesWithoutFrame(read) : [];
     if (lines.length === 0) return ['现在读不到草稿，请先让我起草。'];
     return [`草稿的内容是：\n\n${lines.join('\n')}\n\n`];
   },
@@ -74,7 +74,7 @@ export const askFirst: Row = {
     const { answers = [] } = (parseJson(text) ?? {}) as {
       answers?: { selected: readonly string[]; custom?: string }[];
     };
-    const said = answers.map(({ selected, custom }) => [...selected, custom].filter(Boolean).join('，'));
-    return [said.length > 0 ? `明白了：${said.join('；')}。` : '没有得到答复。'];
+    const decisions = answers.map(({ selected, custom }) => [...selected, custom].filter(Boolean).join('，'));
+    return [decisions.length > 0 ? `明白了：${decisions.join('；')}。` : '没有得到答复。'];
   },
 };

@@ -1,6 +1,6 @@
 // The letters and pleadings that the scripted model drafts: plain frames, filled with what the question says in so many
 // words, and blanks for all else. It understands nothing, so the facts are the user's own words, marked to be rewritten.
-import { saidIn, type Turn } from './row.ts';
+import { ownWordsIn, type Turn } from './row.ts';
 
 export interface Letter {
   readonly name: string;
@@ -8,23 +8,23 @@ export interface Letter {
   readonly content: string;
 }
 
-interface Frame {
+interface LetterTemplate {
   /** The words before the names of who has it written, and of whom it is against. */
-  readonly own: string;
-  readonly other: string;
+  readonly clientLabels: string;
+  readonly opponentLabels: string;
   readonly paragraphs: (own: string, other: string, facts: string) => readonly string[];
 }
 
 const BLANK = '＿＿＿＿';
-const DATE = `${BLANK}年＿＿月＿＿日`;
-const COURT = `此致\n\n${BLANK}人民法院`;
-const CLIENT = '委托人|客户|我方';
+const DATE_LINE = `${BLANK}年＿＿月＿＿日`;
+const COURT_LINES = `此致\n\n${BLANK}人民法院`;
+const CLIENT_LABELS = '委托人|客户|我方';
 /** Either party to a lawsuit may have a letter written: 原告 and 被告 tell nothing here. */
-const SIDES_OF_LETTER = { own: `债权人|${CLIENT}`, other: '债务人|对方' };
+const LETTER_LABELS = { clientLabels: `债权人|${CLIENT_LABELS}`, opponentLabels: '债务人|对方' };
 
-const FRAMES: Readonly<Record<string, Frame>> = {
+const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
   律师函: {
-    ...SIDES_OF_LETTER,
+    ...LETTER_LABELS,
     paragraphs: (own, other, facts) => [
       `致：${other}`,
       `${BLANK}律师事务所受${own}委托，就以下事项致函：`,
@@ -34,7 +34,7 @@ const FRAMES: Readonly<Record<string, Frame>> = {
     ],
   },
   催款函: {
-    ...SIDES_OF_LETTER,
+    ...LETTER_LABELS,
     paragraphs: (own, other, facts) => [
       `致：${other}`,
       facts,
@@ -44,58 +44,65 @@ const FRAMES: Readonly<Record<string, Frame>> = {
     ],
   },
   起诉状: {
-    own: `原告|${CLIENT}`,
-    other: '被告|对方',
+    clientLabels: `原告|${CLIENT_LABELS}`,
+    opponentLabels: '被告|对方',
     paragraphs: (own, other, facts) => [
       `原告：${own}`,
       `被告：${other}`,
       `诉讼请求：${BLANK}`,
       `事实与理由：\n\n${facts}`,
-      COURT,
+      COURT_LINES,
       `具状人：${own}`,
     ],
   },
   答辩状: {
-    own: `被告|答辩人|${CLIENT}`,
-    other: '原告|被答辩人|对方',
+    clientLabels: `被告|答辩人|${CLIENT_LABELS}`,
+    opponentLabels: '原告|被答辩人|对方',
     paragraphs: (own, other, facts) => [
       `答辩人：${own}`,
       `被答辩人：${other}`,
       `就${BLANK}一案，答辩如下：\n\n${facts}`,
       `综上，请求法院${BLANK}。`,
-      COURT,
+      COURT_LINES,
       `答辩人：${own}`,
     ],
   },
 };
 
-const ALL_KINDS = Object.keys(FRAMES).join('|');
+const ALL_KINDS = Object.keys(LETTER_TEMPLATES).join('|');
 /** But not 催款函的回函, or its 书面答复, which answer one. */
-const kindIn = (kinds: string) => `(?:${kinds})(?!的[^，。；：\\n]{0,3}(?:[函状]|[答回]复)|[答回复]{1,2}函)`;
-const KIND = new RegExp(kindIn(ALL_KINDS));
+const kindPattern = (kinds: string) =>
+  `(?:${kinds})(?!的[^，。；：\\n]{0,3}(?:[函状]|[答回]复)|[答回复]{1,2}函)`;
+const ANY_KIND = new RegExp(kindPattern(ALL_KINDS));
 export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
 
 /** Finds where one of these is asked for, and not where it is only spoken of. */
-export const wordsAskingFor = (kinds = ALL_KINDS): RegExp =>
+export const letterRequestPattern = (kinds = ALL_KINDS): RegExp =>
   new RegExp(
-    `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?${kindIn(kinds)}|` +
-      `(?<=^|[，。：我])给[^，。；：\\n]{2,12}发${kindIn(kinds)}|(?<=^|：)(?:${kinds})(?=$|[，。：\\n])`,
+    `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?${kindPattern(kinds)}|` +
+      `(?<=^|[，。：我])给[^，。；：\\n]{2,12}发${kindPattern(kinds)}|(?<=^|：)(?:${kinds})(?=$|[，。：\\n])`,
   );
-const ASKED_FOR = wordsAskingFor();
+const LETTER_REQUEST = letterRequestPattern();
 
 /** Whoever wants a 律师函 written doesn't mean the file 律师函.docx by that. */
-export const withoutLetterAskedFor = (task: string): string => task.replace(ASKED_FOR, ' ');
+export const withoutLetterRequest = (task: string): string => task.replace(LETTER_REQUEST, ' ');
 
 /** The one that the question asks for, or else the one last spoken of. */
-export function letterFor({ task, question, files, earlier = [] }: Turn): Letter | null {
-  const [name] = [ASKED_FOR.exec(task)?.[0] ?? task, ...earlier].flatMap((text) => KIND.exec(text) ?? []);
+export function letterFor({ task, question, files, earlierQuestions = [] }: Turn): Letter | null {
+  const [name] = [LETTER_REQUEST.exec(task)?.[0] ?? task, ...earlierQuestions].flatMap(
+    (text) => ANY_KIND.exec(text) ?? [],
+  );
   if (!name) return null;
-  const { own, other, paragraphs } = FRAMES[name];
-  const said = saidIn(question);
+  const { clientLabels, opponentLabels, paragraphs } = LETTER_TEMPLATES[name];
+  const ownWords = ownWordsIn(question);
   const names = files.map((file) => `《${file.name}》`).join('、');
-  const facts = `【您的原话，请改写】${said}${names && `\n\n依据${names}。`}`;
-  const told = paragraphs(partyBehind(own, said), partyBehind(other, said), facts);
-  return { name, content: `${[`# ${name}`, ...told, DATE].join('\n\n')}\n` };
+  const facts = `【您的原话，请改写】${ownWords}${names && `\n\n依据${names}。`}`;
+  const letterParagraphs = paragraphs(
+    partyAfterLabel(clientLabels, ownWords),
+    partyAfterLabel(opponentLabels, ownWords),
+    facts,
+  );
+  return { name, content: `${[`# ${name}`, ...letterParagraphs, DATE_LINE].join('\n\n')}\n` };
 }
 
 const SURNAMES =
@@ -106,8 +113,8 @@ const COMPANY = '[^\\s，。；：、欠诉给向和与要的在从到于入我�
 const PARTY = `(?:${PERSON}|${COMPANY})`;
 
 /** Only where a clause is nothing but the label and the name, and names one party: 委托人张三，对方李四. */
-function partyBehind(labels: string, said: string): string {
+function partyAfterLabel(labels: string, ownWords: string): string {
   const clause = `(?<=^|[\\s，。；：,;:])(?:${labels})[是为：]?(${PARTY}(?:、${PARTY})*)(?=$|[\\s，。；,;])`;
-  const names = new Set(Array.from(said.matchAll(new RegExp(clause, 'gu')), ([, name]) => name));
+  const names = new Set(Array.from(ownWords.matchAll(new RegExp(clause, 'gu')), ([, name]) => name));
   return names.size === 1 ? [...names][0] : BLANK;
 }

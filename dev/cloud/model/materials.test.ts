@@ -1,19 +1,19 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { formatCaseRetrospectiveInjection } from '../../../host/dsh/documentReading/materialTexts.ts';
-import { REVIEWED } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { REVIEWED_NOTICE } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { orderEvidence, reviewContract } from './materials.ts';
 import { filesNamedIn } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
 import type { ToolResult } from './row.ts';
 
-const turn = (task: string, ...results: readonly ToolResult[]) => ({
+const createTurn = (task: string, ...results: readonly ToolResult[]) => ({
   task,
   question: task,
   files: [],
   results,
 });
-const found = (tool: string, ...names: readonly string[]) => {
+const createFilesResult = (tool: string, ...names: readonly string[]) => {
   const files = names.map((fileName) => ({ fileId: fileName, fileName }));
   return { tool, text: JSON.stringify(tool === 'workspace_list' ? { files } : { candidates: files }) };
 };
@@ -31,20 +31,22 @@ test('of the files in the case the one that is meant is reviewed, and where that
     ['审核《合同》', [contract, lease], null],
     ['审核《合同》', [contract, '合同.docx'], '合同.docx'],
   ] as const) {
-    const [search] = reviewContract.next(turn(task));
+    const [search] = reviewContract.next(createTurn(task));
     const { call } = search as { call: { name: string } };
-    const steps = reviewContract.next(turn(task, found(call.name, ...names)));
+    const steps = reviewContract.next(createTurn(task, createFilesResult(call.name, ...names)));
     const resources = steps.map(
       (step) => 'call' in step && (step.call.args as { resources: unknown }).resources,
     );
     assert.deepEqual(resources, reviewed ? [[reviewed]] : [], `${task}: ${names}`);
   }
   assert.deepEqual(
-    reviewContract.next(turn(`审核合同：${'甲方按期付款。'.repeat(150)}`)),
+    reviewContract.next(createTurn(`审核合同：${'甲方按期付款。'.repeat(150)}`)),
     [],
     'it was pasted',
   );
-  const [question] = reviewContract.answer!(turn('审核合同', found('workspace_list', contract, lease)));
+  const [question] = reviewContract.answer!(
+    createTurn('审核合同', createFilesResult('workspace_list', contract, lease)),
+  );
   assert.equal(question, `这里有《${contract}》、《${lease}》。您指的是哪一份？请写出文件名。`);
 });
 
@@ -59,12 +61,14 @@ test('a review quotes what the contract says on each point', () => {
 第四条 违约责任
 甲方迟延付款的，每日支付万分之五。
 甲方（盖章）：`;
-  const answerTo = (read: string) => {
+  const reviewOf = (read: string) => {
     const framed = `<<<morvelin-document-reading name="合同.docx">>>\n${read}\n<<</morvelin-document-reading>>>`;
     const review = { tool: 'contract_review', text: framed };
-    return reviewContract.answer!(turn('审核合同', found('workspace_list', '合同.docx'), review));
+    return reviewContract.answer!(
+      createTurn('审核合同', createFilesResult('workspace_list', '合同.docx'), review),
+    );
   };
-  assert.deepEqual(answerTo(text).slice(1, -1), [
+  assert.deepEqual(reviewOf(text).slice(1, -1), [
     '**付款**：“总价一百万元。”“甲方于验收合格后三十日内付清。”\n\n',
     '**验收**：“甲方于验收合格后三十日内付清。”\n\n',
     '**违约**：“甲方迟延付款的，每日支付万分之五。”\n\n',
@@ -73,7 +77,7 @@ test('a review quotes what the contract says on each point', () => {
   assert.deepEqual(passagesOn(pointsNamedIn('采购合同第三条写的什么'), text.split('\n')), [
     '**第三条**：“乙方送货上门。”\n\n',
   ]);
-  assert.equal(answerTo(`${REVIEWED}\n保密协议`).at(-1), '它的开头是：“保密协议”\n\n');
+  assert.equal(reviewOf(`${REVIEWED_NOTICE}\n保密协议`).at(-1), '它的开头是：“保密协议”\n\n');
 });
 
 test('a file is found by two letters, and not by the kind of letter that is to be written', () => {
@@ -95,12 +99,12 @@ test('a file is found by two letters, and not by the kind of letter that is to b
 
 test('a list of evidence that holds only some of the files says so', () => {
   const answerFor = (count: number) => {
-    const listed = found(
+    const listed = createFilesResult(
       'workspace_list',
       ...Array.from({ length: count }, (_, index) => `${index}号收据.txt`),
     );
     const text = '<<<morvelin-document-reading >>>\n【材料1：0号收据.txt】\n<<</morvelin-document-reading>>>';
-    const asked = turn('梳理证据', listed, { tool: 'evidence_organization', text });
+    const asked = createTurn('梳理证据', listed, { tool: 'evidence_organization', text });
     return orderEvidence.answer!(asked).join('');
   };
   assert.doesNotMatch(answerFor(8), /不止/);
@@ -113,7 +117,7 @@ test('a list of evidence names all files in their order, and tells which were no
   const { injection: text } = formatCaseRetrospectiveInjection({
     materials: Object.entries(texts).map(([name, text]) => ({ name, parser: '', text })),
   });
-  const asked = turn('梳理证据', found('workspace_list', ...Object.keys(texts)), {
+  const asked = createTurn('梳理证据', createFilesResult('workspace_list', ...Object.keys(texts)), {
     tool: 'evidence_organization',
     text,
   });

@@ -8,8 +8,8 @@ interface MadeFile {
   readonly content: string;
 }
 
-const SUBJECTS = ['催款要点', '证据清单', '时间线', '诉讼请求', '下一步安排'];
-const WORDS = /整理成(?:(\d)份)?文件/;
+const FILE_SUBJECTS = ['催款要点', '证据清单', '时间线', '诉讼请求', '下一步安排'];
+const REQUEST_WORDS = /整理成(?:(\d)份)?文件/;
 
 const fileAbout = (subject: string): MadeFile => ({
   path: `${subject}.md`,
@@ -18,7 +18,7 @@ const fileAbout = (subject: string): MadeFile => ({
 });
 
 /** First written, where the user allows it. Only what is handed over then gets into the workspace. */
-export function writeAndPresent(
+export function stepsToWriteAndPresent(
   { results }: Pick<Turn, 'results'>,
   files: readonly MadeFile[],
 ): readonly ModelStep[] {
@@ -32,11 +32,11 @@ export function writeAndPresent(
 export const isPresented = ({ results }: Turn): boolean => results.at(-1)?.tool === ENGINE_PRESENT_TOOL;
 
 export const writeFiles: Row = {
-  words: WORDS,
+  words: REQUEST_WORDS,
   tool: 'write',
   next(turn) {
-    const [, count = '1'] = WORDS.exec(turn.task) ?? [];
-    return writeAndPresent(turn, SUBJECTS.slice(0, Number(count)).map(fileAbout));
+    const [, count = '1'] = REQUEST_WORDS.exec(turn.task) ?? [];
+    return stepsToWriteAndPresent(turn, FILE_SUBJECTS.slice(0, Number(count)).map(fileAbout));
   },
   answer: (turn) => [isPresented(turn) ? '文件已写好，见下方。' : '文件没有写成。需要时请再告诉我。'],
 };

@@ -42,8 +42,8 @@ export const followSkill: Row = {
     const [{ text }, delegated] = turn.results;
     if (delegated) return relayed(turn, delegated);
     const [, name] = /^技能名称：(.+)$/m.exec(text) ?? [];
-    const [, steps] = /^执行步骤：\n([\s\S]+?)\n\n/m.exec(text) ?? [];
-    if (!name || !steps) return ['没有取到这项技能，请稍后再试。'];
-    return [`“${name}”的步骤是：\n\n`, ...steps.split('\n').map((step) => `${step}。\n\n`)];
+    const [, stepsText] = /^执行步骤：\n([\s\S]+?)\n\n/m.exec(text) ?? [];
+    if (!name || !stepsText) return ['没有取到这项技能，请稍后再试。'];
+    return [`“${name}”的步骤是：\n\n`, ...stepsText.split('\n').map((step) => `${step}。\n\n`)];
   },
 };

@@ -14,7 +14,7 @@ export interface Turn {
   readonly task: string;
   readonly question: string;
   /** What the user has asked in this conversation before, the newest first. */
-  readonly earlier?: readonly string[];
+  readonly earlierQuestions?: readonly string[];
   /** The attached files, or those of the case that the question means. */
   readonly files: readonly NamedFile[];
   /** What the model has written in this conversation before, in Markdown, the newest first. */
@@ -48,10 +48,10 @@ export interface Row {
   answer?(turn: Turn): readonly string[];
 }
 
-export const call = (name: string, args: object): readonly ModelStep[] => [{ call: { name, args } }];
+export const toolCallSteps = (name: string, args: object): readonly ModelStep[] => [{ call: { name, args } }];
 
 /** The user's own words: what page and host add for the model comes after them. */
-export function saidIn(question: string): string {
+export function ownWordsIn(question: string): string {
   const [said] = question.split(
     /\n(?=【用户提供的文件资料开始】|\[morvelin-|附件名字里的编号|可以检索的知识库：)/,
     1,
@@ -60,11 +60,12 @@ export function saidIn(question: string): string {
 }
 
 /** A row that asks one tool, once, for what the task says. */
-export function search(tool: string, words: RegExp, name?: string): Row {
+export function createSearchRow(tool: string, words: RegExp, name?: string): Row {
   return {
     name,
     words,
     tool,
-    next: ({ task, results }) => (results.length > 0 ? [] : call(tool, { query: task.slice(0, 100) })),
+    next: ({ task, results }) =>
+      results.length > 0 ? [] : toolCallSteps(tool, { query: task.slice(0, 100) }),
   };
 }

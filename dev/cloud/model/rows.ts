@@ -7,7 +7,7 @@ import { askFirst, readDraft, writeDraft } from './drafts.ts';
 import { fillPleading, maskFiles, orderEvidence, reviewContract } from './materials.ts';
 import { writeFiles } from './presentedFiles.ts';
 import { askKnowledgeBases, followSkill, fromMemory } from './research.ts';
-import { type Row, search } from './row.ts';
+import { createSearchRow, type Row } from './row.ts';
 import { divideWork } from './subAgents.ts';
 
 export const ROWS: readonly Row[] = [
@@ -25,9 +25,9 @@ export const ROWS: readonly Row[] = [
   writeDraft,
   readDraft,
   askFirst,
-  search('web_search', /(?<!物)联网|最新消息/, '联网查资料'),
-  search('case_search', /类案|判例/, '查类案'),
+  createSearchRow('web_search', /(?<!物)联网|最新消息/, '联网查资料'),
+  createSearchRow('case_search', /类案|判例/, '查类案'),
   askKnowledgeBases,
   readNamedFile,
-  search('legal_retrieval', /法条|法.{0,10}规定|(?<!合同|协议)第.{1,6}条/, '查法条'),
+  createSearchRow('legal_retrieval', /法条|法.{0,10}规定|(?<!合同|协议)第.{1,6}条/, '查法条'),
 ];

@@ -1,17 +1,17 @@
 // The scripted model has the parts of a question looked into by sub-agents, and takes their conclusions over as they are.
-import { findsInWords } from './finds.ts';
-import { type Row, search } from './row.ts';
+import { describeSearchResults } from './finds.ts';
+import { createSearchRow, type Row } from './row.ts';
 
-const PARTS = /分头查[：:](.+)/;
+const PARTS_REQUEST = /分头查[：:](.+)/;
 /** The host runs no more of them at a time. */
-const SIDE_BY_SIDE = 3;
+const MAX_PARALLEL_AGENTS = 3;
 
 export const divideWork: Row = {
-  words: PARTS,
+  words: PARTS_REQUEST,
   tool: 'spawn_agent',
   next: ({ task, results }) =>
     partsOf(task)
-      .slice(results.length, results.length + SIDE_BY_SIDE)
+      .slice(results.length, results.length + MAX_PARALLEL_AGENTS)
       .map((part) => ({ call: { name: 'spawn_agent', args: { task: part } } })),
   answer: ({ task, results }) =>
     partsOf(task).map((part, index) => `## ${part}\n\n${conclusionIn(results[index].text)}\n\n`),
@@ -22,20 +22,20 @@ function conclusionIn(result: string): string {
 }
 
 function partsOf(task: string): string[] {
-  return (PARTS.exec(task)?.[1] ?? '')
+  return (PARTS_REQUEST.exec(task)?.[1] ?? '')
     .split(/[；;]/)
     .map((part) => part.trim())
     .filter(Boolean);
 }
 
 /** How every sub-agent is addressed. */
-export const IS_SUB_AGENT = /^你是一个独立的后台子任务执行者/;
+export const SUB_AGENT_PROMPT = /^你是一个独立的后台子任务执行者/;
 
 /** What a sub-agent itself does, whatever its task: it searches, and concludes in the form that it was told. */
-export const concludeForOthers: Row = {
-  ...search('legal_retrieval', /^/),
+export const answerAsSubAgent: Row = {
+  ...createSearchRow('legal_retrieval', /^/),
   answer({ results }) {
-    const [found] = findsInWords(results);
+    const [found] = describeSearchResults(results);
     const [, law, article] = /^《(.+?)》(.+?)规定：/.exec(found) ?? [];
     return law ? [found, `【引用清单】\n[1] 《${law}》${article}`] : [found];
   },

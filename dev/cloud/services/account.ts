@@ -1,8 +1,8 @@
 // Who signs in, and what the account may do on a PC.
 import { ACCOUNTS, type Account, tokenOf } from '../accounts.ts';
-import type { Subject } from '../service.ts';
+import type { ServiceGroup } from '../service.ts';
 
-export const signIn: Subject = {
+export const signIn: ServiceGroup = {
   token: 'none',
   services: {
     'GET /': () => ({}),
@@ -14,7 +14,7 @@ export const signIn: Subject = {
   },
 };
 
-export const account: Subject = {
+export const account: ServiceGroup = {
   token: 'bearer',
   services: {
     'GET /morvelin/api/cloud-agent/effective-config': ({ account }) => ({

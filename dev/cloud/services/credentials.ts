@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { GATEWAY_TOKEN_STEM } from '../../../host/dsh/gatewaySession/contract.ts';
 import type { Account } from '../accounts.ts';
-import { refusal, type Subject } from '../service.ts';
+import { refusal, type ServiceGroup } from '../service.ts';
 
 const LIFETIME_MS = 2 * 60 * 60 * 1_000;
 
@@ -51,7 +51,7 @@ export function createCredentials() {
 
 export type Credentials = ReturnType<typeof createCredentials>;
 
-export const credentialServices = (credentials: Credentials): Subject => ({
+export const credentialServices = (credentials: Credentials): ServiceGroup => ({
   token: 'bearer',
   services: {
     'POST /morvelin/api/models/gateway/credentials/issue': ({ account, body }) =>

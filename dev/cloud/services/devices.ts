@@ -1,9 +1,9 @@
 // The user's devices: each registration begins a session, and leaves an earlier one of the device as it is.
-import { refusal, type Subject } from '../service.ts';
+import { refusal, type ServiceGroup } from '../service.ts';
 import { workspacesOf } from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
 
-const SESSION_MS = 12 * 60 * 60 * 1000;
+const SESSION_LIFETIME_MS = 12 * 60 * 60 * 1000;
 
 interface Device {
   readonly name: string;
@@ -17,21 +17,21 @@ export function hasSession(state: UserState, { device_id, session_id }: Record<s
   return (devicesOf(state)[String(device_id)]?.sessions[String(session_id)] ?? 0) > Date.now();
 }
 
-export const devices: Subject = {
+export const devices: ServiceGroup = {
   token: 'bearer',
   services: {
     'POST /morvelin/api/devices/register'({ state, body }) {
       const id = String(body.device_id);
       const sessionId = crypto.randomUUID();
-      const sessions = { ...devicesOf(state)[id]?.sessions, [sessionId]: Date.now() + SESSION_MS };
+      const sessions = { ...devicesOf(state)[id]?.sessions, [sessionId]: Date.now() + SESSION_LIFETIME_MS };
       devicesOf(state)[id] = { name: String(body.device_name), sessions };
       return { device_id: id, session_id: sessionId };
     },
     'POST /morvelin/api/devices/heartbeat'({ state, body }) {
       if (!hasSession(state, body)) return refusal(401);
-      const shared = [body.local_workspace_ids].flat();
+      const sharedIds = [body.local_workspace_ids].flat();
       for (const workspace of Object.values(workspacesOf(state)))
-        if (workspace.deviceId === body.device_id) workspace.isShared = shared.includes(workspace.localId);
+        if (workspace.deviceId === body.device_id) workspace.isShared = sharedIds.includes(workspace.localId);
       return {};
     },
     'POST /morvelin/api/devices/revoke'({ state, body }) {

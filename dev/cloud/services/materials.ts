@@ -1,7 +1,7 @@
 // Reads scanned documents. As nothing here can see, every one of them says the same.
-import { refusal, type Subject } from '../service.ts';
+import { refusal, type ServiceGroup } from '../service.ts';
 
-export const materials: Subject = {
+export const materials: ServiceGroup = {
   token: 'bearer',
   services: {
     async 'POST /morvelin/api/bank/agents/element-documents/materials/extract'({ form }) {

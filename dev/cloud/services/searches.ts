@@ -4,19 +4,19 @@ import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { Account } from '../accounts.ts';
 import { bestMatches } from '../library/find.ts';
 import { JUDGMENTS } from '../library/judgments.ts';
-import { KNOWLEDGE_BASES, SKILLS } from '../library/ownTexts.ts';
+import { KNOWLEDGE_BASES_BY_USER, SKILLS_BY_USER } from '../library/ownTexts.ts';
 import { findArticles } from '../library/statutes.ts';
 import { WEB_PAGES } from '../library/webPages.ts';
-import { plainJson, type Reply, type Subject } from '../service.ts';
+import { plainJson, type Reply, type ServiceGroup } from '../service.ts';
 
 const TOP_K = 5;
-const TOOLS = '/morvelin/api/bank/agents/dsh-tools';
+const TOOLS_PATH = '/morvelin/api/bank/agents/dsh-tools';
 
-export const searches: Subject = {
+export const searches: ServiceGroup = {
   token: 'bare',
   services: {
-    [`POST ${TOOLS}/legal-retrieval`]: ({ body }) =>
-      found(
+    [`POST ${TOOLS_PATH}/legal-retrieval`]: ({ body }) =>
+      searchReply(
         findArticles(textOrEmpty(body.query), TOP_K).map(({ title, text }) => ({
           document_title: title,
           chunk_text: text,
@@ -25,8 +25,8 @@ export const searches: Subject = {
         })),
       ),
 
-    [`POST ${TOOLS}/web-search`]: ({ body }) =>
-      found(
+    [`POST ${TOOLS_PATH}/web-search`]: ({ body }) =>
+      searchReply(
         bestMatches(textOrEmpty(body.query), WEB_PAGES, TOP_K).map(({ title, text, url, publishDate }) => ({
           document_title: title,
           chunk_text: text,
@@ -35,33 +35,33 @@ export const searches: Subject = {
         })),
       ),
 
-    [`POST ${TOOLS}/kb-search`]({ account, body }) {
-      const base = knowledgeBasesOf(account).find(({ id }) => id === body.knowledge_base_id);
-      if (!base) return failed(404, 'dsh_kb_unavailable');
-      const documents = bestMatches(textOrEmpty(body.query), base.documents, TOP_K);
-      return found(
+    [`POST ${TOOLS_PATH}/kb-search`]({ account, body }) {
+      const knowledgeBase = knowledgeBasesOf(account).find(({ id }) => id === body.knowledge_base_id);
+      if (!knowledgeBase) return errorReply(404, 'dsh_kb_unavailable');
+      const documents = bestMatches(textOrEmpty(body.query), knowledgeBase.documents, TOP_K);
+      return searchReply(
         documents.map(({ title, text }) => ({
           document_title: title,
           chunk_text: text,
-          category: base.name,
+          category: knowledgeBase.name,
         })),
       );
     },
 
-    [`POST ${TOOLS}/skill-load`]({ account, body }) {
-      const skill = SKILLS[account.userId]?.find(({ skill_id }) => skill_id === body.skill_id);
-      return skill ? plainJson({ status: 'ok', skill }) : failed(404, 'SKILL_NOT_FOUND');
+    [`POST ${TOOLS_PATH}/skill-load`]({ account, body }) {
+      const skill = SKILLS_BY_USER[account.userId]?.find(({ skill_id }) => skill_id === body.skill_id);
+      return skill ? plainJson({ status: 'ok', skill }) : errorReply(404, 'SKILL_NOT_FOUND');
     },
   },
 };
 
-export const judgments: Subject = {
+export const judgments: ServiceGroup = {
   token: 'bearer',
   services: {
     'POST /datacenter/data-center/api/v1/cases/search'({ body }) {
       const keyword = textOrEmpty(body.keyword);
       const start = (Number(body.page) - 1) * Number(body.page_size);
-      const fitting = JUDGMENTS.filter(
+      const matching = JUDGMENTS.filter(
         (judgment) =>
           contains(judgment.case_no, body.case_no) &&
           contains(judgment.court, body.court) &&
@@ -70,14 +70,14 @@ export const judgments: Subject = {
           judgment.judgment_date >= textOrEmpty(body.judgment_date_start) &&
           judgment.judgment_date <= (textOrEmpty(body.judgment_date_end) || '9999'),
       );
-      const cases = keyword === '' ? fitting : bestMatches(keyword, fitting, fitting.length);
+      const cases = keyword === '' ? matching : bestMatches(keyword, matching, matching.length);
       return plainJson({ total: cases.length, cases: cases.slice(start, start + Number(body.page_size)) });
     },
   },
 };
 
 /** For the page, where the user chooses among them. */
-export const knowledgeBases: Subject = {
+export const knowledgeBases: ServiceGroup = {
   token: 'bearer',
   services: {
     'GET /morvelin/api/knowledge-bases': ({ account }) =>
@@ -85,25 +85,25 @@ export const knowledgeBases: Subject = {
   },
 };
 
-interface Find {
+interface SearchResult {
   readonly document_title: string;
   readonly chunk_text: string;
   readonly [member: string]: string;
 }
 
-function found(citations: readonly Find[]): Reply {
+function searchReply(citations: readonly SearchResult[]): Reply {
   const texts = citations.map(
     ({ document_title, chunk_text }, index) => `[${index + 1}] ${document_title}\n${chunk_text}`,
   );
   return plainJson({ context_text: texts.join('\n\n'), citations, top_k: TOP_K });
 }
 
-function failed(status: number, code: string): Reply {
+function errorReply(status: number, code: string): Reply {
   return plainJson({ error: { code } }, status);
 }
 
 function knowledgeBasesOf({ userId }: Account) {
-  return KNOWLEDGE_BASES[userId] ?? [];
+  return KNOWLEDGE_BASES_BY_USER[userId] ?? [];
 }
 
 function contains(text: string, part: unknown): boolean {

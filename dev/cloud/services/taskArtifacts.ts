@@ -1,7 +1,7 @@
 // The files that cloud tasks have made. Whoever tests what becomes of them puts them in, with whatever is to be wrong.
 import { hash } from 'node:crypto';
 import { mimeForExtension } from '../../../host/localWorkspace/store/file-kinds.ts';
-import { Reply, refusal, type Subject } from '../service.ts';
+import { Reply, refusal, type ServiceGroup } from '../service.ts';
 import type { UserState } from '../userStates.ts';
 
 interface TaskArtifact {
@@ -46,7 +46,7 @@ export function putTaskArtifact(
   };
 }
 
-export const taskArtifacts: Subject = {
+export const taskArtifacts: ServiceGroup = {
   token: 'bearer',
   services: {
     'GET /morvelin/api/cloud-agent/tasks/{task}/artifacts/{artifact}/download'({ state, places }) {

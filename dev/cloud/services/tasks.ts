@@ -2,34 +2,39 @@
 // conversation's assistant here.
 import { docx } from '../../../host/common/testDocuments.ts';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { bytes, refusal, type SignedInCall, type Subject } from '../service.ts';
+import { bytesReply, refusal, type ServiceGroup, type SignedInCall } from '../service.ts';
 import { addMessage, changeMessage, findConversation } from '../sync/conversations.ts';
 import { type Task, tasksOf } from '../sync/tasks.ts';
 import { isHosted, workspacesOf } from '../sync/workspaces.ts';
 import { hasSession } from './devices.ts';
 
-export const tasks: Subject = {
+export const tasks: ServiceGroup = {
   token: 'bearer',
   services: {
     'POST /morvelin/api/local-workspace-tasks/claim'({ state, body }) {
       if (!hasSession(state, body)) return refusal(401);
-      const isHere = ({ workspaceId }: Task) => {
+      const isForThisDevice = ({ workspaceId }: Task) => {
         const workspace = workspacesOf(state)[workspaceId];
         return workspace && isHosted(workspace) && workspace.deviceId === body.device_id;
       };
-      const next = Object.values(tasksOf(state)).find((task) => task.state === 'queued' && isHere(task));
-      if (!next) return null;
-      next.state = 'claimed';
+      const nextTask = Object.values(tasksOf(state)).find(
+        (task) => task.state === 'queued' && isForThisDevice(task),
+      );
+      if (!nextTask) return null;
+      nextTask.state = 'claimed';
       return [
         {
-          task_id: next.id,
-          claim_token: next.claimToken,
-          conversation_id: next.conversationId,
-          conversation_workspace_id: next.workspaceId,
-          local_workspace_id: next.localWorkspaceId,
-          instruction: { type: 'chat', text: next.text },
+          task_id: nextTask.id,
+          claim_token: nextTask.claimToken,
+          conversation_id: nextTask.conversationId,
+          conversation_workspace_id: nextTask.workspaceId,
+          local_workspace_id: nextTask.localWorkspaceId,
+          instruction: { type: 'chat', text: nextTask.text },
           required_file_refs: [],
-          server_file_refs: next.files.map(({ id, name }) => ({ workspace_file_id: id, file_name: name })),
+          server_file_refs: nextTask.files.map(({ id, name }) => ({
+            workspace_file_id: id,
+            file_name: name,
+          })),
           conversation_selection: {},
         },
       ];
@@ -49,10 +54,12 @@ export const tasks: Subject = {
         const conversation = findConversation(call.state, task.conversationId);
         if (!conversation) return refusal(410);
         const text = textOrEmpty(assistant_message);
-        const linked = conversation.messages.find(({ message_id }) => message_id === assistant_message_id);
-        if (assistant_message_id && !linked) return refusal(422);
-        if (!linked) addMessage(conversation, 'assistant', text);
-        else if (text !== '') changeMessage(conversation, linked, { content: text });
+        const linkedMessage = conversation.messages.find(
+          ({ message_id }) => message_id === assistant_message_id,
+        );
+        if (assistant_message_id && !linkedMessage) return refusal(422);
+        if (!linkedMessage) addMessage(conversation, 'assistant', text);
+        else if (text !== '') changeMessage(conversation, linkedMessage, { content: text });
         task.state = 'done';
         return {};
       }),
@@ -86,14 +93,14 @@ export const tasks: Subject = {
     },
 
     'POST /morvelin/api/document-writing/export/word': ({ body }) =>
-      bytes(docx(textOrEmpty(body.markdown).split(/\n+/))),
+      bytesReply(docx(textOrEmpty(body.markdown).split(/\n+/))),
   },
 };
 
 /** Only whoever has claimed a task may speak of it, and not after its end. */
-function withOpenTask(call: SignedInCall, answer: (task: Task) => unknown): unknown {
+function withOpenTask(call: SignedInCall, handleTask: (task: Task) => unknown): unknown {
   const task = tasksOf(call.state)[call.places.task];
   if (!task) return refusal(404);
   if (task.claimToken !== call.body.claim_token) return refusal(403);
-  return task.state === 'claimed' ? answer(task) : refusal(409);
+  return task.state === 'claimed' ? handleTask(task) : refusal(409);
 }

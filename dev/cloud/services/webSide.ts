@@ -1,7 +1,7 @@
 // The web side of an account, as somebody sees it who is away from his PC: plain lists and forms, without sign-in or
 // script. It stands for the other half of what is synchronised.
 import { ACCOUNTS, type Account } from '../accounts.ts';
-import { type Call, Reply, refusal, type Service, type Subject } from '../service.ts';
+import { Reply, refusal, type Service, type ServiceCall, type ServiceGroup } from '../service.ts';
 import {
   addMessage,
   type CloudConversation,
@@ -22,12 +22,12 @@ import {
 } from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
 
-interface Visit extends Call {
+interface Visit extends ServiceCall {
   readonly account: Account;
   readonly state: UserState;
 }
 
-const found = (show: (visit: Visit) => unknown): Service<Call> => {
+const withAccount = (show: (visit: Visit) => unknown): Service<ServiceCall> => {
   return (call) => {
     const account = ACCOUNTS.find(({ userId }) => userId === call.places.user);
     return account ? show({ ...call, account, state: call.stateOf(account) }) : refusal(404);
@@ -35,54 +35,63 @@ const found = (show: (visit: Visit) => unknown): Service<Call> => {
 };
 
 /** Does what a form asks for, and shows the account again. */
-const changing = (change: (visit: Visit, form: FormData) => void | Promise<void>): Service<Call> =>
-  found(async (visit) => {
+const createFormHandler = (
+  change: (visit: Visit, form: FormData) => void | Promise<void>,
+): Service<ServiceCall> =>
+  withAccount(async (visit) => {
     await change(visit, await visit.form());
     return new Reply(303, { location: `/web/${visit.account.userId}` }, '');
   });
 
-const inConversation = (change: (conversation: CloudConversation, form: FormData, visit: Visit) => void) =>
-  changing((visit, form) => {
+const createConversationHandler = (
+  change: (conversation: CloudConversation, form: FormData, visit: Visit) => void,
+) =>
+  createFormHandler((visit, form) => {
     const conversation = findConversation(visit.state, visit.places.conversation);
     if (conversation) change(conversation, form, visit);
   });
 
-export const webSide: Subject = {
+export const webSide: ServiceGroup = {
   token: 'none',
   services: {
     'GET /web': () =>
-      page('网页端', ACCOUNTS.map(({ userId, name }) => `<p><a href="/web/${userId}">${name}</a>`).join('')),
-    'GET /web/{user}': found(({ account, state }) =>
-      page(`${account.name}的网页端`, overview(account, state)),
+      htmlPage(
+        '网页端',
+        ACCOUNTS.map(({ userId, name }) => `<p><a href="/web/${userId}">${name}</a>`).join(''),
+      ),
+    'GET /web/{user}': withAccount(({ account, state }) =>
+      htmlPage(`${account.name}的网页端`, accountOverview(account, state)),
     ),
 
-    'POST /web/{user}/conversations/{conversation}/delete': inConversation((conversation) => {
+    'POST /web/{user}/conversations/{conversation}/delete': createConversationHandler((conversation) => {
       conversation.isDeleted = true;
     }),
-    'POST /web/{user}/conversations/{conversation}/rebuild': inConversation(renumber),
-    'POST /web/{user}/conversations/{conversation}/messages': inConversation((conversation, form) => {
-      const text = String(form.get('text') ?? '').trim();
-      if (text) addMessage(conversation, 'user', text);
-    }),
-    'POST /web/{user}/conversations/{conversation}/messages/{message}/delete': inConversation(
+    'POST /web/{user}/conversations/{conversation}/rebuild': createConversationHandler(renumber),
+    'POST /web/{user}/conversations/{conversation}/messages': createConversationHandler(
+      (conversation, form) => {
+        const text = String(form.get('text') ?? '').trim();
+        if (text) addMessage(conversation, 'user', text);
+      },
+    ),
+    'POST /web/{user}/conversations/{conversation}/messages/{message}/delete': createConversationHandler(
       (conversation, _form, { places }) => {
         const message = conversation.messages.find(({ message_id }) => message_id === places.message);
         if (message) changeMessage(conversation, message, { isDeleted: true });
       },
     ),
 
-    'POST /web/{user}/workspaces/{workspace}/files/{file}/delete': changing(({ state, places }) => {
+    'POST /web/{user}/workspaces/{workspace}/files/{file}/delete': createFormHandler(({ state, places }) => {
       const workspace = workspacesOf(state)[places.workspace];
       if (workspace) removeFile(state, workspace, places.file);
     }),
-    'POST /web/{user}/workspaces/{workspace}/delete': changing(({ state, places }) => {
+    'POST /web/{user}/workspaces/{workspace}/delete': createFormHandler(({ state, places }) => {
       const workspace = findWorkspace(state, places.workspace);
       if (!workspace) return;
       deleteWorkspace(state, workspace);
       for (const conversation of Object.values(conversationsOf(state)))
         if (conversation.workspaceId === workspace.id) conversation.isDeleted = true;
     }),
-    'POST /web/{user}/workspaces/{workspace}/tasks': changing(async ({ state, places }, form) => {
+    'POST /web/{user}/workspaces/{workspace}/tasks': createFormHandler(async ({ state, places }, form) => {
       const workspace = workspacesOf(state)[places.workspace];
       const text = String(form.get('text') ?? '').trim();
       if (!workspace || !text) return;
@@ -96,7 +105,7 @@ export const webSide: Subject = {
   },
 };
 
-function overview({ userId }: Account, state: UserState): string {
+function accountOverview({ userId }: Account, state: UserState): string {
   const base = `/web/${userId}`;
   const workspaces = Object.values(workspacesOf(state)).filter(({ isDeleted }) => !isDeleted);
   const conversations = Object.values(conversationsOf(state)).filter(({ isDeleted }) => !isDeleted);
@@ -118,13 +127,13 @@ function workspaceSection(base: string, workspace: CloudWorkspace): string {
   const isOnPc = isHosted(workspace);
   const rows = files.map(
     (file) =>
-      `<li>${asText(file.name)} · ${file.size} B${form(`${base}/${id}/files/${file.id}/delete`, '', '删除')}`,
+      `<li>${escapeHtml(file.name)} · ${file.size} B${htmlForm(`${base}/${id}/files/${file.id}/delete`, '', '删除')}`,
   );
   const instruction =
     '<input name="text" required placeholder="请电脑处理：整理一份证据清单"><input type="file" name="file">';
-  return `<section><h3>${asText(name)}</h3><p>${isOnPc ? '在电脑上' : '没有电脑提供它'}</p><ul>${rows.join('')}</ul>
-    ${isOnPc ? form(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}
-    ${form(`${base}/${id}/delete`, '', '删除工作空间')}</section>`;
+  return `<section><h3>${escapeHtml(name)}</h3><p>${isOnPc ? '在电脑上' : '没有电脑提供它'}</p><ul>${rows.join('')}</ul>
+    ${isOnPc ? htmlForm(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}
+    ${htmlForm(`${base}/${id}/delete`, '', '删除工作空间')}</section>`;
 }
 
 function conversationSection(base: string, conversation: CloudConversation, state: UserState): string {
@@ -133,22 +142,22 @@ function conversationSection(base: string, conversation: CloudConversation, stat
     .filter(({ isDeleted }) => !isDeleted)
     .map(
       ({ message_id, role, content }) =>
-        `<li class="${role}"><pre>${asText(content)}</pre>${form(`${path}/messages/${message_id}/delete`, '', '删除')}`,
+        `<li class="${role}"><pre>${escapeHtml(content)}</pre>${htmlForm(`${path}/messages/${message_id}/delete`, '', '删除')}`,
     );
   const steps = Object.values(tasksOf(state))
     .filter(({ conversationId }) => conversationId === conversation.id)
     .flatMap((task) => task.steps)
-    .map((step) => `<li class="step">${asText(step)}`);
-  return `<section><h3>${asText(conversation.title || '未命名对话')}</h3><ul>${messages.join('')}${steps.join('')}</ul>
-    ${form(`${path}/messages`, '<input name="text" required placeholder="写一条消息">', '发送')}
-    ${form(`${path}/rebuild`, '', '让电脑重新读取')}${form(`${path}/delete`, '', '删除对话')}</section>`;
+    .map((step) => `<li class="step">${escapeHtml(step)}`);
+  return `<section><h3>${escapeHtml(conversation.title || '未命名对话')}</h3><ul>${messages.join('')}${steps.join('')}</ul>
+    ${htmlForm(`${path}/messages`, '<input name="text" required placeholder="写一条消息">', '发送')}
+    ${htmlForm(`${path}/rebuild`, '', '让电脑重新读取')}${htmlForm(`${path}/delete`, '', '删除对话')}</section>`;
 }
 
-function form(action: string, fields: string, button: string): string {
+function htmlForm(action: string, fields: string, button: string): string {
   return `<form method="post" enctype="multipart/form-data" action="${action}">${fields}<button>${button}</button></form>`;
 }
 
-function page(title: string, body: string): Reply {
+function htmlPage(title: string, body: string): Reply {
   const style =
     'body{font:16px/1.6 sans-serif;max-width:46rem;margin:2rem auto;padding:0 1rem}section{border-top:1px solid #ccc}' +
     'form{display:inline;margin-left:.5rem}pre{white-space:pre-wrap;font:inherit;margin:0}.user{font-weight:600}' +
@@ -157,6 +166,6 @@ function page(title: string, body: string): Reply {
   return new Reply(200, { 'content-type': 'text/html; charset=utf-8' }, html);
 }
 
-function asText(text: string): string {
+function escapeHtml(text: string): string {
   return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 }

@@ -1,12 +1,12 @@
 // Workspaces that a PC shares with the cloud, and the copies of their files. Listing and uploading are for the page
 // alone, which keeps the copies up to date.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { bytes, refusal, type Subject } from '../service.ts';
+import { bytesReply, refusal, type ServiceGroup } from '../service.ts';
 import { findWorkspace, putFile, registerWorkspace } from '../sync/workspaces.ts';
 
-const WORKSPACE = '/morvelin/api/bank/agents/conversation-workspaces/{workspace}';
+const WORKSPACE_PATH = '/morvelin/api/bank/agents/conversation-workspaces/{workspace}';
 
-export const workspaces: Subject = {
+export const workspaces: ServiceGroup = {
   token: 'bearer',
   services: {
     'POST /morvelin/api/bank/agents/conversation-workspaces/local/register'({ state, body }) {
@@ -19,7 +19,7 @@ export const workspaces: Subject = {
       return registered ? { conversation_workspace_id: registered.id } : refusal(410);
     },
 
-    [`POST ${WORKSPACE}/unlink-device`]({ state, places, body }) {
+    [`POST ${WORKSPACE_PATH}/unlink-device`]({ state, places, body }) {
       const workspace = findWorkspace(state, places.workspace);
       if (!workspace) return refusal(404);
       if (workspace.deviceId !== body.device_id) return refusal(409);
@@ -27,25 +27,25 @@ export const workspaces: Subject = {
       return {};
     },
 
-    [`GET ${WORKSPACE}/files`]({ state, places }) {
+    [`GET ${WORKSPACE_PATH}/files`]({ state, places }) {
       const workspace = findWorkspace(state, places.workspace);
       return workspace ? { files: workspace.files } : refusal(404);
     },
 
-    async [`POST ${WORKSPACE}/files`]({ state, places, form }) {
-      const sent = await form();
-      const file = sent.get('file');
+    async [`POST ${WORKSPACE_PATH}/files`]({ state, places, form }) {
+      const fields = await form();
+      const file = fields.get('file');
       const workspace = findWorkspace(state, places.workspace);
       if (!workspace) return refusal(404);
       if (!(file instanceof File)) return refusal(422);
       const content = new Uint8Array(await file.arrayBuffer());
-      const replacedId = String(sent.get('replaces') ?? '');
+      const replacedId = String(fields.get('replaces') ?? '');
       return putFile(state, workspace, file.name, content, replacedId);
     },
 
-    [`GET ${WORKSPACE}/files/{file}/download`]({ state, places }) {
+    [`GET ${WORKSPACE_PATH}/files/{file}/download`]({ state, places }) {
       const content = state.files.get(places.file);
-      return content ? bytes(content) : refusal(404);
+      return content ? bytesReply(content) : refusal(404);
     },
   },
 };

@@ -26,7 +26,7 @@ export interface CloudConversation {
 }
 
 /** Every so often a number is left out, as in a cloud that counts other things, too. */
-const GAP_EVERY = 5;
+const GAP_INTERVAL = 5;
 
 export function conversationsOf(state: UserState): Record<string, CloudConversation> {
   return state.document('conversations', (): Record<string, CloudConversation> => ({}));
@@ -38,7 +38,7 @@ export function findConversation(state: UserState, id: string): CloudConversatio
   return conversation?.isDeleted ? undefined : conversation;
 }
 
-export function openConversation(state: UserState, title: string, workspaceId: string): CloudConversation {
+export function createConversation(state: UserState, title: string, workspaceId: string): CloudConversation {
   const id = crypto.randomUUID();
   const conversation = { id, title, workspaceId, isDeleted: false, lastSeq: 0, rebuildFrom: 0, messages: [] };
   conversationsOf(state)[id] = conversation;
@@ -49,7 +49,7 @@ export function addMessage(
   conversation: CloudConversation,
   role: CloudMessage['role'],
   content: string,
-  more: Partial<Pick<CloudMessage, 'metadata' | 'citations'>> = {},
+  extraFields: Partial<Pick<CloudMessage, 'metadata' | 'citations'>> = {},
 ): CloudMessage {
   const message: CloudMessage = {
     message_id: crypto.randomUUID(),
@@ -58,7 +58,7 @@ export function addMessage(
     content,
     created_at: new Date().toISOString(),
     metadata: {},
-    ...more,
+    ...extraFields,
   };
   conversation.messages.push(message);
   return message;
@@ -79,7 +79,7 @@ export function renumber(conversation: CloudConversation): void {
 }
 
 function nextSeq(conversation: CloudConversation): number {
-  conversation.lastSeq += (conversation.lastSeq + 1) % GAP_EVERY === 0 ? 2 : 1;
+  conversation.lastSeq += (conversation.lastSeq + 1) % GAP_INTERVAL === 0 ? 2 : 1;
   return conversation.lastSeq;
 }
 
@@ -89,47 +89,53 @@ export interface RecordedTurn {
   readonly requestId: string;
   readonly resultVersion: number;
   readonly digest: string;
-  readonly more: Partial<Pick<CloudMessage, 'citations'>> & { readonly metadata: Record<string, unknown> };
+  readonly extraFields: Partial<Pick<CloudMessage, 'citations'>> & {
+    readonly metadata: Record<string, unknown>;
+  };
 }
 
 /** Takes a turn once, and a newer version of it in its place. */
 export function recordTurn(conversation: CloudConversation, turn: RecordedTurn) {
-  const { requestId, resultVersion, digest, more } = turn;
+  const { requestId, resultVersion, digest, extraFields } = turn;
   const metadata = {
-    ...more.metadata,
+    ...extraFields.metadata,
     request_id: requestId,
     result_version: resultVersion,
     content_digest: digest,
   };
-  const known = conversation.messages.find(
+  const recordedAnswer = conversation.messages.find(
     (message) => message.role === 'assistant' && message.metadata.request_id === requestId,
   );
-  if (!known) {
+  if (!recordedAnswer) {
     // What was written on the web and is answered by this turn stands there already.
-    const asked = conversation.messages.findLast(
-      ({ role, content, metadata: of }) => role === 'user' && content === turn.question && !of.request_id,
+    const recordedQuestion = conversation.messages.findLast(
+      ({ role, content, metadata: messageMetadata }) =>
+        role === 'user' && content === turn.question && !messageMetadata.request_id,
     );
-    if (asked) changeMessage(conversation, asked, { metadata: { ...asked.metadata, request_id: requestId } });
+    if (recordedQuestion)
+      changeMessage(conversation, recordedQuestion, {
+        metadata: { ...recordedQuestion.metadata, request_id: requestId },
+      });
     else addMessage(conversation, 'user', turn.question, { metadata: { request_id: requestId } });
-    const answer = addMessage(conversation, 'assistant', turn.answer, { ...more, metadata });
+    const answer = addMessage(conversation, 'assistant', turn.answer, { ...extraFields, metadata });
     return { ack: 'accepted', assistant_message_id: answer.message_id };
   }
-  const held = {
-    version: Number(known.metadata.result_version),
-    digest: String(known.metadata.content_digest),
+  const stored = {
+    version: Number(recordedAnswer.metadata.result_version),
+    digest: String(recordedAnswer.metadata.content_digest),
   };
-  const kept = {
-    assistant_message_id: known.message_id,
-    server_result_version: held.version,
-    server_content_digest: held.digest,
+  const serverVersion = {
+    assistant_message_id: recordedAnswer.message_id,
+    server_result_version: stored.version,
+    server_content_digest: stored.digest,
   };
-  if (resultVersion < held.version) return { ack: 'stale_version', ...kept };
-  if (resultVersion === held.version)
-    return digest === held.digest
-      ? { ack: 'duplicate', replayed: true, ...kept }
-      : { ack: 'content_conflict', ...kept };
-  changeMessage(conversation, known, { ...more, content: turn.answer, metadata });
-  return { ack: 'accepted', assistant_message_id: known.message_id };
+  if (resultVersion < stored.version) return { ack: 'stale_version', ...serverVersion };
+  if (resultVersion === stored.version)
+    return digest === stored.digest
+      ? { ack: 'duplicate', replayed: true, ...serverVersion }
+      : { ack: 'content_conflict', ...serverVersion };
+  changeMessage(conversation, recordedAnswer, { ...extraFields, content: turn.answer, metadata });
+  return { ack: 'accepted', assistant_message_id: recordedAnswer.message_id };
 }
 
 /** What has changed after the number, the oldest change first. */

@@ -1,7 +1,7 @@
 // What the user asks of his PC on the web, from the instruction to the answer.
 import { randomUUID } from 'node:crypto';
 import type { UserState } from '../userStates.ts';
-import { addMessage, findConversation, openConversation } from './conversations.ts';
+import { addMessage, createConversation, findConversation } from './conversations.ts';
 import type { CloudFile, CloudWorkspace } from './workspaces.ts';
 
 export interface Task {
@@ -28,7 +28,7 @@ export function queueTask(
 ): Task {
   const conversation =
     (conversationId && findConversation(state, conversationId)) ||
-    openConversation(state, text.slice(0, 30), workspace.id);
+    createConversation(state, text.slice(0, 30), workspace.id);
   addMessage(conversation, 'user', text);
   const task: Task = {
     id: randomUUID(),

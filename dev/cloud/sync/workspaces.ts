@@ -37,16 +37,16 @@ export function findWorkspace(state: UserState, id: string): CloudWorkspace | un
 /** Null for one that the user has deleted here. The PC is told so once; shared again, it is another workspace. */
 export function registerWorkspace(
   state: UserState,
-  given: Pick<CloudWorkspace, 'localId' | 'name' | 'status' | 'deviceId'>,
+  registration: Pick<CloudWorkspace, 'localId' | 'name' | 'status' | 'deviceId'>,
 ): CloudWorkspace | null {
   const all = workspacesOf(state);
-  const known = Object.values(all).find(({ localId }) => localId === given.localId);
+  const known = Object.values(all).find(({ localId }) => localId === registration.localId);
   if (known?.isDeleted) {
     delete all[known.id];
     return null;
   }
   const { id, files } = known ?? { id: randomUUID(), files: [] };
-  all[id] = { ...given, id, files, isShared: true, isDeleted: false };
+  all[id] = { ...registration, id, files, isShared: true, isDeleted: false };
   return all[id];
 }
 
@@ -68,19 +68,19 @@ export function putFile(
   bytes: Uint8Array,
   replacedId = '',
 ): CloudFile {
-  const namesake = workspace.files.find((file) => file.name === name);
-  const former = workspace.files.find(({ id }) => id === replacedId) ?? namesake;
-  if (namesake && namesake !== former) removeFile(state, workspace, namesake.id);
+  const sameNameFile = workspace.files.find((file) => file.name === name);
+  const replacedFile = workspace.files.find(({ id }) => id === replacedId) ?? sameNameFile;
+  if (sameNameFile && sameNameFile !== replacedFile) removeFile(state, workspace, sameNameFile.id);
   const file: CloudFile = {
-    id: former?.id ?? `wf_${randomUUID().replaceAll('-', '')}`,
+    id: replacedFile?.id ?? `wf_${randomUUID().replaceAll('-', '')}`,
     name,
     size: bytes.length,
     digest: createHash('sha256').update(bytes).digest('hex'),
-    version: (former?.version ?? 0) + 1,
+    version: (replacedFile?.version ?? 0) + 1,
     updatedAt: new Date().toISOString(),
   };
   state.files.set(file.id, bytes);
-  workspace.files = [...workspace.files.filter((one) => one !== former), file];
+  workspace.files = [...workspace.files.filter((one) => one !== replacedFile), file];
   return file;
 }
 

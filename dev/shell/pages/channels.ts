@@ -6,10 +6,10 @@ import { pause } from '../../../host/common/clock.ts';
 import { offerBytes, withdrawBytes } from '../schemes.ts';
 import { type Packed, pack, unpack } from './replacing.ts';
 
-type Listener = Parameters<IpcMain['handle']>[1];
+type ChannelHandler = Parameters<IpcMain['handle']>[1];
 
-export type Request = { id: string; channel: string } & Packed;
-export type ToPage =
+export type PageRequest = { id: string; channel: string } & Packed;
+export type MessageToPage =
   | ({ kind: 'push'; channel: string } & Packed)
   | ({ kind: 'answer'; id: string } & Packed)
   | { kind: 'answer'; id: string; error: string }
@@ -18,64 +18,65 @@ export type ToPage =
 /** The page stands still while it unpacks them. */
 const MAX_BATCH = 100;
 
-const listeners = new Map<string, Listener>();
+const handlersByChannel = new Map<string, ChannelHandler>();
 /** For tests: by channel, how many milliseconds an answer takes to the page. */
 export const lateAnswers = new Map<string, number>();
 
 export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
   handle(channel, listener) {
-    if (listeners.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
-    listeners.set(channel, listener);
+    if (handlersByChannel.has(channel))
+      throw new Error(`Attempted to register a second handler for '${channel}'`);
+    handlersByChannel.set(channel, listener);
   },
-  removeHandler: (channel) => void listeners.delete(channel),
+  removeHandler: (channel) => void handlersByChannel.delete(channel),
 };
 
 /** Answers one request of a page, worded like the real shell's answers. */
-export async function answerRequest(event: IpcMainInvokeEvent, request: Request): Promise<ToPage> {
+export async function answerRequest(event: IpcMainInvokeEvent, request: PageRequest): Promise<MessageToPage> {
   const { id, channel } = request;
   try {
-    const listener = listeners.get(channel);
+    const listener = handlersByChannel.get(channel);
     if (!listener) throw new Error(`No handler registered for '${channel}'`);
     return { kind: 'answer', id, ...pack(await listener(event, ...(unpack(request) as unknown[]))) };
   } catch (error) {
     return { kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` };
   } finally {
-    const lateMs = lateAnswers.get(channel);
-    if (lateMs) await pause(lateMs);
+    const delayMs = lateAnswers.get(channel);
+    if (delayMs) await pause(delayMs);
   }
 }
 
 /** The line to one page. While a message is on its way, those that follow gather and then travel together. */
-export function createOutbox(): (frame: Frame, message: ToPage) => void {
-  const waiting: { frame: Frame; message: ToPage }[] = [];
-  let sending = false;
+export function createOutbox(): (frame: Frame, message: MessageToPage) => void {
+  const pendingMessages: { frame: Frame; message: MessageToPage }[] = [];
+  let isSending = false;
 
   async function sendAll(): Promise<void> {
-    sending = true;
-    while (waiting.length > 0) {
-      const { frame } = waiting[0];
-      const next = waiting.slice(0, MAX_BATCH);
+    isSending = true;
+    while (pendingMessages.length > 0) {
+      const { frame } = pendingMessages[0];
+      const next = pendingMessages.slice(0, MAX_BATCH);
       const end = next.findIndex((entry) => entry.frame !== frame);
-      const sent = waiting.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);
+      const sent = pendingMessages.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);
       // The page fetches the bytes itself: each MB takes the driver a quarter of a second, in which all stands still.
       const batch = sent.map((message) =>
         'bytes' in message ? { ...message, bytes: message.bytes.map(offerBytes) } : message,
       );
       // A document that has gone in the meantime misses its messages, as it would in the real shell.
       await frame
-        .evaluate((messages) => (globalThis as never as PageSide).shellSide.receive(messages), batch)
+        .evaluate((messages) => (globalThis as never as PageGlobals).shellSide.receive(messages), batch)
         .catch(() => {});
       for (const message of batch) if ('bytes' in message) message.bytes.forEach(withdrawBytes);
     }
-    sending = false;
+    isSending = false;
   }
 
   return (frame, message) => {
-    waiting.push({ frame, message });
-    if (!sending) void sendAll();
+    pendingMessages.push({ frame, message });
+    if (!isSending) void sendAll();
   };
 }
 
-interface PageSide {
+interface PageGlobals {
   shellSide: { receive(messages: object[]): Promise<void> };
 }

@@ -7,7 +7,7 @@ import { heldBack } from '../events.ts';
 import type { StandInPage } from '../pages.ts';
 import { fromBrowserUrl } from '../schemes.ts';
 
-type Used =
+type UsedMember =
   | 'getFilename'
   | 'getURL'
   | 'getState'
@@ -18,7 +18,7 @@ type Used =
   | 'getSaveDialogOptions'
   | 'cancel';
 
-class StandInDownload extends EventEmitter implements Pick<DownloadItem, Used> {
+class StandInDownload extends EventEmitter implements Pick<DownloadItem, UsedMember> {
   savePath = '';
   #download: Download;
   #dialogOptions: SaveDialogOptions = {};
@@ -60,7 +60,7 @@ class StandInDownload extends EventEmitter implements Pick<DownloadItem, Used> {
   }
 }
 
-export function receiveDownload(page: StandInPage, download: Download): void {
+export function handleDownload(page: StandInPage, download: Download): void {
   const item = new StandInDownload(download);
   if (heldBack(page.session, 'will-download', {}, item, page)) item.cancel();
   else void item.save();

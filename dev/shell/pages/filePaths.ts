@@ -4,23 +4,26 @@ import type { CDPSession } from 'playwright-core';
 import { replaceIn } from './replacing.ts';
 
 export function createFilePaths(cdp: CDPSession) {
-  const paths = new Map<unknown, string>();
-  let learnt: Promise<unknown> = Promise.resolve();
+  const pathsByPlaceholder = new Map<unknown, string>();
+  let pathsKnown: Promise<unknown> = Promise.resolve();
 
-  async function learn(word: string): Promise<void> {
-    const expression = `shellSide.files.get(${JSON.stringify(word)})`;
+  async function requestPath(placeholder: string): Promise<void> {
+    const expression = `shellSide.files.get(${JSON.stringify(placeholder)})`;
     const { result } = await cdp.send('Runtime.evaluate', { expression });
-    paths.set(word, (await cdp.send('DOM.getFileInfo', { objectId: result.objectId! })).path);
+    pathsByPlaceholder.set(
+      placeholder,
+      (await cdp.send('DOM.getFileInfo', { objectId: result.objectId! })).path,
+    );
   }
 
   return {
     /** What is asked of the host from then on waits for them. */
-    learn(words: readonly string[]): void {
-      learnt = Promise.allSettled([learnt, ...words.map(learn)]);
+    requestPaths(placeholders: readonly string[]): void {
+      pathsKnown = Promise.allSettled([pathsKnown, ...placeholders.map(requestPath)]);
     },
-    async putIn(args: unknown): Promise<unknown> {
-      await learnt;
-      return replaceIn(args, (member) => paths.get(member) ?? member);
+    async insertPaths(args: unknown): Promise<unknown> {
+      await pathsKnown;
+      return replaceIn(args, (member) => pathsByPlaceholder.get(member) ?? member);
     },
   };
 }

@@ -8,14 +8,14 @@ type StandInFrame = Pick<
   'url' | 'origin' | 'parent' | 'top' | 'name' | 'isDestroyed' | 'detached'
 >;
 
-const known = new WeakMap<Frame, WebFrameMain>();
+const hostFrames = new WeakMap<Frame, WebFrameMain>();
 
 export function frameOf(frame: Frame): WebFrameMain {
-  const before = known.get(frame);
-  if (before) return before;
-  const made = createFrame(frame) as WebFrameMain;
-  known.set(frame, made);
-  return made;
+  const knownFrame = hostFrames.get(frame);
+  if (knownFrame) return knownFrame;
+  const newFrame = createFrame(frame) as WebFrameMain;
+  hostFrames.set(frame, newFrame);
+  return newFrame;
 }
 
 function createFrame(frame: Frame): StandInFrame {

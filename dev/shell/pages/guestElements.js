@@ -3,10 +3,10 @@
 // biome-ignore lint/correctness/noUnusedVariables: used by the script that follows this one.
 function watchGuestElements(toShell) {
   const elements = new Map();
-  let elementsSeen = 0;
+  let elementCount = 0;
 
-  function adopt(element) {
-    const id = ++elementsSeen;
+  function trackElement(element) {
+    const id = ++elementCount;
     const tell = (action, url) => toShell({ kind: 'guest', id, action, url });
     const address = element.src ?? element.getAttribute('src') ?? '';
     const attributes = {
@@ -23,9 +23,9 @@ function watchGuestElements(toShell) {
     toShell({ kind: 'guest', id, action: 'attach', attributes, size: { width, height } });
   }
 
-  function lookAround() {
+  function updateElements() {
     for (const element of document.querySelectorAll('webview')) {
-      if (![...elements.values()].includes(element)) adopt(element);
+      if (![...elements.values()].includes(element)) trackElement(element);
     }
     for (const [id, element] of elements) {
       if (element.isConnected) continue;
@@ -33,7 +33,7 @@ function watchGuestElements(toShell) {
       toShell({ kind: 'guest', id, action: 'detach' });
     }
   }
-  new MutationObserver(lookAround).observe(document, { childList: true, subtree: true });
+  new MutationObserver(updateElements).observe(document, { childList: true, subtree: true });
 
   /** Takes what the shell tells about an element's page. */
   return ({ id, event, detail, picture }) => {

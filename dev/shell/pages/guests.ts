@@ -5,21 +5,21 @@ import { heldBack } from '../events.ts';
 import { StandInPage } from '../pages.ts';
 import { session } from '../sessions.ts';
 
-export type FromGuestElement = { kind: 'guest'; id: number } & (
+export type GuestElementMessage = { kind: 'guest'; id: number } & (
   | { action: 'attach'; attributes: Record<string, string>; size: Size }
   | { action: 'load'; url: string }
   | { action: 'reload' | 'back' | 'forward' | 'detach' }
 );
 
 /** By the number that the owner's document has given the element. */
-const guestsOf = new WeakMap<StandInPage, Map<number, StandInPage>>();
+const guestsByOwner = new WeakMap<StandInPage, Map<number, StandInPage>>();
 
-export function handleGuestElement(owner: StandInPage, message: FromGuestElement): void {
+export function handleGuestElement(owner: StandInPage, message: GuestElementMessage): void {
   if (message.action === 'attach') {
-    attach(owner, message.id, message.attributes, message.size);
+    attachGuest(owner, message.id, message.attributes, message.size);
     return;
   }
-  const guest = guestsOf.get(owner)?.get(message.id);
+  const guest = guestsByOwner.get(owner)?.get(message.id);
   if (message.action === 'load') guest?.loadURL(message.url).catch(() => {});
   else if (message.action === 'reload') guest?.reload();
   else if (message.action === 'back') guest?.browserPage?.goBack().catch(() => {});
@@ -27,7 +27,7 @@ export function handleGuestElement(owner: StandInPage, message: FromGuestElement
   else guest?.close();
 }
 
-function attach(owner: StandInPage, id: number, attributes: Record<string, string>, size: Size): void {
+function attachGuest(owner: StandInPage, id: number, attributes: Record<string, string>, size: Size): void {
   const preferences: WebPreferences = { partition: attributes['partition'] ?? '' };
   if (heldBack(owner, 'will-attach-webview', {}, preferences, attributes)) return;
 
@@ -35,24 +35,24 @@ function attach(owner: StandInPage, id: number, attributes: Record<string, strin
     bounds: { x: 0, y: 0, ...size },
     guestSession: session.fromPartition(preferences.partition ?? ''),
   });
-  const guests = guestsOf.get(owner) ?? new Map<number, StandInPage>();
-  guestsOf.set(owner, guests.set(id, guest));
-  const tell = (content: object) => {
-    if (owner.browserPage) owner.post(owner.browserPage.mainFrame(), { kind: 'guest', id, ...content });
+  const guests = guestsByOwner.get(owner) ?? new Map<number, StandInPage>();
+  guestsByOwner.set(owner, guests.set(id, guest));
+  const notifyElement = (content: object) => {
+    if (owner.browserPage) owner.sendToPage(owner.browserPage.mainFrame(), { kind: 'guest', id, ...content });
   };
-  guest.on('dom-ready', () => tell({ event: 'dom-ready' }));
-  guest.on('did-navigate', (_event, url) => tell({ event: 'did-navigate', detail: { url } }));
+  guest.on('dom-ready', () => notifyElement({ event: 'dom-ready' }));
+  guest.on('did-navigate', (_event, url) => notifyElement({ event: 'did-navigate', detail: { url } }));
   guest.on('did-fail-load', (_event, errorCode, _description, _url, isMainFrame) =>
-    tell({ event: 'did-fail-load', detail: { errorCode, isMainFrame } }),
+    notifyElement({ event: 'did-fail-load', detail: { errorCode, isMainFrame } }),
   );
   guest.on('did-finish-load', async () => {
     const picture = await guest.browserPage?.screenshot({ type: 'jpeg' }).catch(() => null);
-    if (picture) tell({ picture: `data:image/jpeg;base64,${picture.toString('base64')}` });
-    tell({ event: 'did-stop-loading' });
+    if (picture) notifyElement({ picture: `data:image/jpeg;base64,${picture.toString('base64')}` });
+    notifyElement({ event: 'did-stop-loading' });
   });
   guest.once('destroyed', () => {
     guests.delete(id);
-    tell({ event: 'close' });
+    notifyElement({ event: 'close' });
   });
   owner.emit('did-attach-webview', {}, guest);
   const address = attributes['src'] || 'about:blank';

@@ -4,11 +4,11 @@ import type { HandlerDetails } from 'electron';
 import type { CDPSession, Page } from 'playwright-core';
 import { heldBack } from '../events.ts';
 import type { StandInPage } from '../pages.ts';
-import { say } from '../say.ts';
+import { printFromShell } from '../say.ts';
 import { fromBrowserUrl } from '../schemes.ts';
 
 /** Codes of the failures that tests and developers meet; the others count as the general one. */
-const LOAD_ERRORS: Record<string, number> = {
+const LOAD_ERROR_CODES: Record<string, number> = {
   ERR_ABORTED: -3,
   ERR_CONNECTION_REFUSED: -102,
   ERR_NAME_NOT_RESOLVED: -105,
@@ -17,9 +17,9 @@ const LOAD_ERRORS: Record<string, number> = {
 const GENERAL_LOAD_ERROR = -2;
 
 /** The name and code in the browser's own words for a failure. */
-export function loadError(text: string): { name: string; code: number } {
+export function parseLoadError(text: string): { name: string; code: number } {
   const name = /ERR_[A-Z_]+/.exec(text)?.[0] ?? 'ERR_FAILED';
-  return { name, code: LOAD_ERRORS[name] ?? GENERAL_LOAD_ERROR };
+  return { name, code: LOAD_ERROR_CODES[name] ?? GENERAL_LOAD_ERROR };
 }
 
 export async function watchNavigation(page: StandInPage, browserPage: Page, cdp: CDPSession): Promise<void> {
@@ -29,16 +29,20 @@ export async function watchNavigation(page: StandInPage, browserPage: Page, cdp:
   cdp.on('Fetch.requestPaused', ({ requestId, request, frameId, redirectedRequestId }) => {
     const url = fromBrowserUrl(request.url);
     const isMainFrame = frameId === mainFrameId;
-    const refused = isMainFrame && refuses(page, url, redirectedRequestId !== undefined);
-    if (!refused) tellStart(page, { url, isMainFrame, isSameDocument: false });
+    const isRefused = isMainFrame && isRefusedByHost(page, url, redirectedRequestId !== undefined);
+    if (!isRefused) emitNavigationStart(page, { url, isMainFrame, isSameDocument: false });
     // An aborted navigation would leave an error page behind; this answer leaves the old page as it is.
-    const reply = refused
+    const reply = isRefused
       ? cdp.send('Fetch.fulfillRequest', { requestId, responseCode: 204 })
       : cdp.send('Fetch.continueRequest', { requestId });
     reply.catch(() => {});
   });
   cdp.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
-    tellStart(page, { url: fromBrowserUrl(url), isMainFrame: frameId === mainFrameId, isSameDocument: true }),
+    emitNavigationStart(page, {
+      url: fromBrowserUrl(url),
+      isMainFrame: frameId === mainFrameId,
+      isSameDocument: true,
+    }),
   );
   cdp.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id === mainFrameId) page.emit('did-navigate', {}, fromBrowserUrl(frame.url), 200, 'OK');
@@ -50,7 +54,7 @@ export async function watchNavigation(page: StandInPage, browserPage: Page, cdp:
   browserPage.on('domcontentloaded', () => page.emit('dom-ready', {}));
   browserPage.on('requestfailed', (request) => {
     if (!request.isNavigationRequest()) return;
-    const { name, code } = loadError(request.failure()?.errorText ?? '');
+    const { name, code } = parseLoadError(request.failure()?.errorText ?? '');
     const isMainFrame = request.frame() === browserPage.mainFrame();
     page.emit('did-fail-load', {}, code, name, fromBrowserUrl(request.url()), isMainFrame, 0, 0);
   });
@@ -59,7 +63,7 @@ export async function watchNavigation(page: StandInPage, browserPage: Page, cdp:
   await cdp.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] });
 }
 
-function refuses(page: StandInPage, url: string, isRedirect: boolean): boolean {
+function isRefusedByHost(page: StandInPage, url: string, isRedirect: boolean): boolean {
   const details = { url, isMainFrame: true, isSameDocument: false };
   if (isRedirect) return heldBack(page, 'will-redirect', details, url, false, true, 0, 0);
   const { isLoadedByHost } = page;
@@ -73,7 +77,7 @@ interface NavigationStart {
   isSameDocument: boolean;
 }
 
-function tellStart(page: StandInPage, details: NavigationStart): void {
+function emitNavigationStart(page: StandInPage, details: NavigationStart): void {
   const { url, isMainFrame, isSameDocument } = details;
   page.emit('did-start-navigation', details, url, isSameDocument, isMainFrame, 0, 0);
 }
@@ -86,5 +90,5 @@ function askForWindow(page: StandInPage, url: string, frameName: string): void {
     disposition: 'foreground-tab',
     referrer: { url: '', policy: 'default' },
   };
-  if (page.openHandler(details).action === 'allow') say(`no second window for ${url}`);
+  if (page.openHandler(details).action === 'allow') printFromShell(`no second window for ${url}`);
 }

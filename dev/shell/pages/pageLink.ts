@@ -6,24 +6,28 @@ import type { IpcMainInvokeEvent, Rectangle } from 'electron';
 import type { CDPSession, Frame, Page } from 'playwright-core';
 import type { StandInPage } from '../pages.ts';
 import { settings } from '../settings.ts';
-import { answerRequest, type Request } from './channels.ts';
+import { answerRequest, type PageRequest } from './channels.ts';
 import { createFilePaths } from './filePaths.ts';
 import { frameOf } from './frames.ts';
-import { type FromGuestElement, handleGuestElement } from './guests.ts';
+import { type GuestElementMessage, handleGuestElement } from './guests.ts';
 import { pack, replaceIn, unpack } from './replacing.ts';
 
-type FromPage =
-  | ({ kind: 'request' } & Request)
+type PageMessage =
+  | ({ kind: 'request' } & PageRequest)
   | { kind: 'context-menu'; params: object }
   | { kind: 'files'; words: string[] }
   | { kind: 'painted' }
   | { kind: 'resized'; bounds: Rectangle }
-  | FromGuestElement;
+  | GuestElementMessage;
 
-const scriptText = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8');
-const PAGE_SIDE = [replaceIn, pack, unpack, scriptText('guestElements.js'), scriptText('pageSide.js')].join(
-  '\n',
-);
+const readScript = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8');
+const PAGE_SIDE_SOURCE = [
+  replaceIn,
+  pack,
+  unpack,
+  readScript('guestElements.js'),
+  readScript('pageSide.js'),
+].join('\n');
 
 export async function connectToHost(
   page: StandInPage,
@@ -33,27 +37,27 @@ export async function connectToHost(
 ): Promise<void> {
   const pageScript = preload ? readFileSync(preload, 'utf8') : '';
   const runPageScript = `(require, module, exports, process) => {\n${pageScript}\n}`;
-  const start = `pageSide(${JSON.stringify(process.platform)}, ${runPageScript});`;
+  const startCall = `pageSide(${JSON.stringify(process.platform)}, ${runPageScript});`;
   const filePaths = createFilePaths(cdp);
-  await browserPage.exposeBinding('toShell', ({ frame }, message: FromPage) =>
-    hear(page, filePaths, frame, message),
+  await browserPage.exposeBinding('toShell', ({ frame }, message: PageMessage) =>
+    handleMessage(page, filePaths, frame, message),
   );
-  await browserPage.addInitScript({ content: `(() => {\n${PAGE_SIDE}\n${start}\n})();` });
+  await browserPage.addInitScript({ content: `(() => {\n${PAGE_SIDE_SOURCE}\n${startCall}\n})();` });
 }
 
-function hear(
+function handleMessage(
   page: StandInPage,
   filePaths: ReturnType<typeof createFilePaths>,
   frame: Frame,
-  message: FromPage,
+  message: PageMessage,
 ): unknown {
   switch (message.kind) {
     case 'request': {
       const event = { type: 'frame', sender: page, senderFrame: frameOf(frame), frameId: 0, processId: 0 };
       const answer = filePaths
-        .putIn(message.value)
+        .insertPaths(message.value)
         .then((value) => answerRequest(event as unknown as IpcMainInvokeEvent, { ...message, value }));
-      return void answer.then((sent) => page.post(frame, sent));
+      return void answer.then((sent) => page.sendToPage(frame, sent));
     }
     case 'context-menu':
       return void page.emit('context-menu', {}, message.params);
@@ -61,10 +65,10 @@ function hear(
       return void page.emit('painted');
     case 'resized':
       // Without a screen there is nobody who could.
-      if (!settings.headless) page.emit('moved-by-user', message.bounds);
+      if (!settings.isHeadless) page.emit('moved-by-user', message.bounds);
       return;
     case 'files':
-      return filePaths.learn(message.words);
+      return filePaths.requestPaths(message.words);
     case 'guest':
       return handleGuestElement(page, message);
   }

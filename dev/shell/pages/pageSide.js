@@ -4,18 +4,18 @@
 function pageSide(platform, runPageScript) {
   const toShell = window.toShell;
   const documentId = Math.random();
-  let requestsMade = 0;
+  let requestCount = 0;
   const requests = new Map();
   const listeners = new Map();
   /** By file, the word in whose place the shell puts its path. */
-  const fileWords = new WeakMap();
+  const placeholdersByFile = new WeakMap();
   // Each message gets a turn of its own: what awaits an answer has gone on before the next message is heard.
   const inbox = new MessageChannel();
-  inbox.port1.onmessage = ({ data }) => take(data);
+  inbox.port1.onmessage = ({ data }) => handleMessage(data);
 
   const ipcRenderer = { invoke, on: addListener, off: removeListener, removeListener };
   const contextBridge = { exposeInMainWorld };
-  const webUtils = { getPathForFile: (file) => fileWords.get(file) ?? '' };
+  const webUtils = { getPathForFile: (file) => placeholdersByFile.get(file) ?? '' };
 
   // The shell's way in, and that of tests that call a channel past the page script.
   const shellSide = { invoke, receive, files: new Map() };
@@ -25,16 +25,16 @@ function pageSide(platform, runPageScript) {
   if (window === window.top) {
     tellGuestElement = watchGuestElements(toShell);
     window.addEventListener('contextmenu', reportContextMenu);
-    window.addEventListener('change', notePickedFiles, true);
-    window.addEventListener('drop', noteDroppedFiles, true);
-    window.addEventListener('DOMContentLoaded', reportFirstPicture);
+    window.addEventListener('change', handlePickedFiles, true);
+    window.addEventListener('drop', handleDroppedFiles, true);
+    window.addEventListener('DOMContentLoaded', reportFirstPaint);
     window.addEventListener('resize', reportSize);
     const module = { exports: {} };
     runPageScript(() => ({ ipcRenderer, contextBridge, webUtils }), module, module.exports, { platform });
   }
 
   function invoke(channel, ...args) {
-    const id = `${documentId}:${requestsMade++}`;
+    const id = `${documentId}:${requestCount++}`;
     return new Promise((resolve, reject) => {
       const message = { kind: 'request', id, channel, ...pack(args) };
       requests.set(id, { resolve, reject });
@@ -54,11 +54,11 @@ function pageSide(platform, runPageScript) {
   /** Settles once all are there. */
   async function receive(messages) {
     for (const message of messages)
-      inbox.port2.postMessage(message.bytes?.length ? await complete(message) : message);
+      inbox.port2.postMessage(message.bytes?.length ? await fetchBytes(message) : message);
   }
 
   /** Where its bytes don't come, whoever has asked is told that, and a push is lost. */
-  function complete(message) {
+  function fetchBytes(message) {
     const read = async (address) => new Uint8Array(await (await fetch(address)).arrayBuffer());
     return Promise.all(message.bytes.map(read)).then(
       (bytes) => ({ ...message, bytes }),
@@ -66,7 +66,7 @@ function pageSide(platform, runPageScript) {
     );
   }
 
-  function take(message) {
+  function handleMessage(message) {
     if (message.kind === 'guest') {
       tellGuestElement?.(message);
       return;
@@ -94,7 +94,7 @@ function pageSide(platform, runPageScript) {
     );
   }
 
-  function reportFirstPicture() {
+  function reportFirstPaint() {
     requestAnimationFrame(() => setTimeout(() => toShell({ kind: 'painted' })));
   }
 
@@ -105,14 +105,14 @@ function pageSide(platform, runPageScript) {
 
   function reportContextMenu(event) {
     const { target, clientX, clientY } = event;
-    const can = (command) => document.queryCommandEnabled(command);
+    const isEnabled = (command) => document.queryCommandEnabled(command);
     const editFlags = {
-      canUndo: can('undo'),
-      canRedo: can('redo'),
-      canCut: can('cut'),
-      canCopy: can('copy'),
+      canUndo: isEnabled('undo'),
+      canRedo: isEnabled('redo'),
+      canCut: isEnabled('cut'),
+      canCopy: isEnabled('copy'),
       canPaste: true,
-      canDelete: can('delete'),
+      canDelete: isEnabled('delete'),
       canSelectAll: true,
     };
     const isEditable = target.isContentEditable || target.matches('input, textarea');
@@ -123,22 +123,22 @@ function pageSide(platform, runPageScript) {
     });
   }
 
-  function notePickedFiles({ isTrusted, target }) {
-    if (isTrusted && target.type === 'file') noteFiles([...target.files]);
+  function handlePickedFiles({ isTrusted, target }) {
+    if (isTrusted && target.type === 'file') registerFiles([...target.files]);
   }
 
   /** What else is dropped, such as a folder or a picture from a web page, has no path here. */
-  function noteDroppedFiles({ dataTransfer }) {
+  function handleDroppedFiles({ dataTransfer }) {
     const files = [...dataTransfer.items].filter((item) => item.webkitGetAsEntry()?.isFile);
-    noteFiles(files.map((item) => item.getAsFile()));
+    registerFiles(files.map((item) => item.getAsFile()));
   }
 
-  function noteFiles(files) {
+  function registerFiles(files) {
     const words = files.map((file) => {
-      const word = `file ${documentId}:${shellSide.files.size}`;
-      shellSide.files.set(word, file);
-      fileWords.set(file, word);
-      return word;
+      const placeholder = `file ${documentId}:${shellSide.files.size}`;
+      shellSide.files.set(placeholder, file);
+      placeholdersByFile.set(file, placeholder);
+      return placeholder;
     });
     toShell({ kind: 'files', words });
   }

@@ -9,11 +9,11 @@ export interface User {
 }
 
 /** Until the sign-out. A stand-in account has no secret. */
-interface SignedIn extends User {
+interface SignedInUser extends User {
   readonly token: string;
 }
 
-const REMEMBERED_USER = 'signed-in-user';
+const USER_STORAGE_KEY = 'signed-in-user';
 const BACKEND_LIMIT_MS = 8000;
 
 /** Undefined until it is known whether the user of the last run can be signed in again. */
@@ -28,18 +28,18 @@ export async function listUsers(): Promise<User[]> {
 }
 
 export async function signIn(userId: string): Promise<User> {
-  const account = await askBackend<SignedIn>('sign-in', { userId });
-  localStorage.setItem(REMEMBERED_USER, JSON.stringify(account));
-  return takeUp(account);
+  const account = await askBackend<SignedInUser>('sign-in', { userId });
+  localStorage.setItem(USER_STORAGE_KEY, JSON.stringify(account));
+  return activateAccount(account);
 }
 
 /** The user of the last run, also without a network; null when there is none. */
 export async function signInAgain(): Promise<User | null> {
-  const remembered = localStorage.getItem(REMEMBERED_USER);
-  return remembered ? takeUp(JSON.parse(remembered)) : null;
+  const remembered = localStorage.getItem(USER_STORAGE_KEY);
+  return remembered ? activateAccount(JSON.parse(remembered)) : null;
 }
 
-async function takeUp(account: SignedIn): Promise<User> {
+async function activateAccount(account: SignedInUser): Promise<User> {
   token = account.token;
   await askWorkspace('setIdentityToken', token);
   return account;
@@ -47,7 +47,7 @@ async function takeUp(account: SignedIn): Promise<User> {
 
 /** What the page holds of the user goes with its document. */
 export async function signOut(): Promise<void> {
-  localStorage.removeItem(REMEMBERED_USER);
+  localStorage.removeItem(USER_STORAGE_KEY);
   await askWorkspace('setIdentityToken', '');
   location.reload();
 }
@@ -69,13 +69,13 @@ export async function isAgentSwitchedOff(): Promise<boolean> {
 /** In the user's name, once he has signed in. */
 export async function askBackend<Data>(
   path: string,
-  question?: object,
+  payload?: object,
   limitMs = BACKEND_LIMIT_MS,
 ): Promise<Data> {
   const signal = AbortSignal.timeout(limitMs);
-  const body = question instanceof FormData ? question : JSON.stringify(question);
-  const sent = question && { method: 'POST', body };
-  const request = { ...sent, headers: { 'vokt-auth': `bearer ${token}` }, signal };
+  const body = payload instanceof FormData ? payload : JSON.stringify(payload);
+  const postOptions = payload && { method: 'POST', body };
+  const request = { ...postOptions, headers: { 'vokt-auth': `bearer ${token}` }, signal };
   const response = await fetch(`/morvelin/api/${path}`, request).catch(() => null);
   const answer = response?.ok ? await response.json().catch(() => null) : null;
   if (!answer?.data) throw new Error('暂时连不上服务，请检查网络后重试');

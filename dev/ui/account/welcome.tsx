@@ -1,7 +1,7 @@
 // The first page of somebody who isn't signed in.
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
-import { signedIn } from '../desk.ts';
+import { handleSignIn } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { notifyFailure } from '../notices.ts';
 import { ClosingTheWindow } from '../settings/closingTheWindow.tsx';
@@ -12,30 +12,34 @@ import { listUsers, signIn, type User } from './account.ts';
 export function Welcome() {
   /** Empty while the service is asked, null where it couldn't be reached. */
   const users = useSignal<readonly User[] | null>([]);
-  const reach = async (ask: () => Promise<unknown>) => {
+  const connect = async (request: () => Promise<unknown>) => {
     users.value = [];
     try {
-      await ask();
+      await request();
     } catch (error) {
       users.value = null;
       notifyFailure(error);
     }
   };
-  const read = () =>
-    reach(async () => {
+  const readUsers = () =>
+    connect(async () => {
       users.value = await listUsers();
     });
-  useEffect(() => void read(), []);
+  useEffect(() => void readUsers(), []);
   return (
     <section class="overview">
       <h1>案头已备好</h1>
       <p class="lead">卷宗留在本机，由您掌握；检索、阅读与起草，交给助手。</p>
       <div class="users">
         {users.value?.map(({ userId, name }) => (
-          <Action key={userId} class="primary" run={() => reach(async () => signedIn(await signIn(userId)))}>
+          <Action
+            key={userId}
+            class="primary"
+            run={() => connect(async () => handleSignIn(await signIn(userId)))}
+          >
             以{name}登录
           </Action>
-        )) ?? <Action run={read}>重新连接</Action>}
+        )) ?? <Action run={readUsers}>重新连接</Action>}
       </div>
       <dl class="states">
         <ThisComputer />

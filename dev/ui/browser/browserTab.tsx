@@ -19,30 +19,30 @@ const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
 
 /** Each case has web sites of its own, and so has each user. */
 export function BrowserTab() {
-  const place = desk.value.workspaces.active?.id ?? 'overview';
-  const owner = user.value?.userId;
+  const browsingScope = desk.value.workspaces.active?.id ?? 'overview';
+  const userId = user.value?.userId;
   const [lease, setLease] = useState<BrowserGuestLease | null>(null);
-  const first = useRef<BrowserGuestLease | null>(null);
+  const firstLease = useRef<BrowserGuestLease | null>(null);
   useEffect(() => {
-    const acquired = acquire(place);
+    const acquired = acquire(browsingScope);
     acquired.then(setLease, notifyFailure);
     return () => {
       setLease(null);
       acquired.then((given) => release(given.lease)).catch(() => {});
     };
-  }, [place, owner]);
-  first.current ??= lease;
-  return lease && <Browser key={lease.lease} lease={lease} wasOpened={lease === first.current} />;
+  }, [browsingScope, userId]);
+  firstLease.current ??= lease;
+  return lease && <Browser key={lease.lease} lease={lease} isOpenedByUser={lease === firstLease.current} />;
 }
 
 interface BrowserProps {
   readonly lease: BrowserGuestLease;
   /** By the user, who wants to type an address. Another case only brings a new page along. */
-  readonly wasOpened: boolean;
+  readonly isOpenedByUser: boolean;
 }
 
-function Browser({ lease, wasOpened }: BrowserProps) {
-  const place = useRef<HTMLElement>(null);
+function Browser({ lease, isOpenedByUser }: BrowserProps) {
+  const container = useRef<HTMLElement>(null);
   const address = useRef<HTMLInputElement>(null);
   const view = useRef<WebView>(null);
 
@@ -61,13 +61,13 @@ function Browser({ lease, wasOpened }: BrowserProps) {
       const { errorCode, isMainFrame } = event as Event & { errorCode: number; isMainFrame: boolean };
       if (isMainFrame && errorCode !== LOAD_ABORTED) notify('打不开这个网页，请检查网址和网络');
     });
-    place.current!.append(view.current);
-    if (wasOpened) address.current!.focus();
+    container.current!.append(view.current);
+    if (isOpenedByUser) address.current!.focus();
     // A link that asks for a window of its own opens in the same place.
-    return onOpenRequested((asked) => {
-      if (asked.lease === lease.lease) view.current!.loadURL(asked.url);
+    return onOpenRequested((request) => {
+      if (request.lease === lease.lease) view.current!.loadURL(request.url);
     });
-  }, [lease, wasOpened]);
+  }, [lease, isOpenedByUser]);
 
   const visit = (event: Event) => {
     event.preventDefault();
@@ -77,7 +77,7 @@ function Browser({ lease, wasOpened }: BrowserProps) {
     view.current!.loadURL(/^https?:/i.test(typed) ? typed : `https://${typed}`);
   };
   return (
-    <aside class="browser" aria-label="浏览器" ref={place}>
+    <aside class="browser" aria-label="浏览器" ref={container}>
       <form onSubmit={visit}>
         <input
           ref={address}

@@ -4,7 +4,7 @@ import { questionBox } from '../conversation/questionField.ts';
 import { Action } from '../frame/action.tsx';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { CardAlert } from './cardAlert.tsx';
-import { type Approval, approvals, decide } from './openCards.ts';
+import { type Approval, approvals, sendDecision } from './openCards.ts';
 
 export function ApprovalCards({ conversation }: { readonly conversation: Conversation }) {
   return approvals.value
@@ -14,8 +14,8 @@ export function ApprovalCards({ conversation }: { readonly conversation: Convers
 
 function ApprovalCard({ card }: { readonly card: Approval }) {
   const { operation, target, summary, risk, rememberable } = card;
-  const settle = async (decided: Promise<void>) => {
-    await decided;
+  const focusQuestionBoxAfter = async (decision: Promise<void>) => {
+    await decision;
     focusWhenDrawn(questionBox);
   };
   return (
@@ -29,14 +29,18 @@ function ApprovalCard({ card }: { readonly card: Approval }) {
         <p>{summary}</p>
       </CardAlert>
       <footer>
-        <Action class="primary" run={() => settle(decide(card, 'allow-once'))}>
+        <Action class="primary" run={() => focusQuestionBoxAfter(sendDecision(card, 'allow-once'))}>
           允许
         </Action>
-        <Action run={() => settle(decide(card, 'reject'))}>拒绝</Action>
+        <Action run={() => focusQuestionBoxAfter(sendDecision(card, 'reject'))}>拒绝</Action>
         {rememberable && (
           <span class="end">
-            <Action run={() => settle(decide(card, 'allow-once', 'session'))}>本次对话都允许</Action>
-            <Action run={() => settle(decide(card, 'allow-once', 'workspace'))}>本工作空间都允许</Action>
+            <Action run={() => focusQuestionBoxAfter(sendDecision(card, 'allow-once', 'session'))}>
+              本次对话都允许
+            </Action>
+            <Action run={() => focusQuestionBoxAfter(sendDecision(card, 'allow-once', 'workspace'))}>
+              本工作空间都允许
+            </Action>
           </span>
         )}
       </footer>

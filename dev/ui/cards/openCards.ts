@@ -10,12 +10,12 @@ import {
   type DshBridgeErrorCode,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
-import { tellOfAnswer } from '../conversation/answerNews.tsx';
+import { announce } from '../conversation/answerNews.tsx';
 import type { Conversation } from '../conversation/conversation.ts';
-import { endCard, noteOnCard } from '../conversation/draft.ts';
+import { releaseCardText, saveCardText } from '../conversation/draft.ts';
 import { questionBox } from '../conversation/questionField.ts';
 import { desk } from '../desk.ts';
-import { afterWord } from '../frame/word.ts';
+import { runAfterComposition } from '../frame/word.ts';
 import { askAgent } from '../host.ts';
 import type { AgentNews } from '../occasions.ts';
 
@@ -33,7 +33,7 @@ type GivenAnswer = Required<Omit<UserQuestionAnswer, 'id'>>;
 type Card = Approval | AgentQuestion;
 
 /** The host knows nothing more of such a card. */
-const OVER: readonly (DshBridgeErrorCode | undefined)[] = [
+const CARD_GONE_CODES: readonly (DshBridgeErrorCode | undefined)[] = [
   'approval-settled',
   'approval-not-found',
   'question-settled',
@@ -43,49 +43,49 @@ const OVER: readonly (DshBridgeErrorCode | undefined)[] = [
 export const approvals = signal<readonly Approval[]>([]);
 export const questions = signal<readonly AgentQuestion[]>([]);
 
-export function waitsForUser(sessionId: string): boolean {
-  return waitingSessions().includes(sessionId);
+export function isWaitingForUser(sessionId: string): boolean {
+  return sessionsWaitingForUser().includes(sessionId);
 }
 
 /** Each once, in which something waits. */
-export const waitingSessions = (): readonly string[] => [
+export const sessionsWaitingForUser = (): readonly string[] => [
   ...new Set([...approvals.value, ...questions.value].map(({ sessionId }) => sessionId)),
 ];
 
 /** Whoever follows the session again is told again of what is still open. */
-export function noteAgentNews({ conversation, news }: AgentNews): void {
-  if (news.kind === 'events') for (const event of news.events) noteEvent(conversation, event);
-  else removeAll(conversation.id);
+export function handleAgentNews({ conversation, news }: AgentNews): void {
+  if (news.kind === 'events') for (const event of news.events) handleEvent(conversation, event);
+  else removeCardsOf(conversation.id);
 }
 
-function noteEvent(conversation: Conversation, event: DshProjectedEventDto): void {
+function handleEvent(conversation: Conversation, event: DshProjectedEventDto): void {
   if (event.type === 'approval.requested') {
     approvals.value = [...approvals.value, event];
-    tellElsewhere(conversation);
-    if (event.expiresAt !== undefined) setTimeout(() => remove(event), event.expiresAt - Date.now());
+    announceIfNotOpen(conversation);
+    if (event.expiresAt !== undefined) setTimeout(() => removeCard(event), event.expiresAt - Date.now());
   } else if (event.type === 'question.requested') {
     questions.value = [
       ...questions.value,
       { ...event, conversation, answers: signal({}), form: createRef() },
     ];
-    tellElsewhere(conversation);
-  } else if (isTurnEnd(event)) removeAll(event.sessionId);
+    announceIfNotOpen(conversation);
+  } else if (isTurnEnd(event)) removeCardsOf(event.sessionId);
 }
 
 /** A card that is shown speaks for itself. */
-function tellElsewhere(conversation: Conversation): void {
-  if (conversation !== desk.value.conversation) tellOfAnswer(conversation, '等您处理');
+function announceIfNotOpen(conversation: Conversation): void {
+  if (conversation !== desk.value.conversation) announce(conversation, '等您处理');
 }
 
 /** Whoever is writing there goes on in the question box, where his text is then. */
-function remove(card: Card, isAnswered = false): void {
+function removeCard(card: Card, isAnswered = false): void {
   const form = 'form' in card ? card.form.current : null;
-  afterWord(form, () => {
+  runAfterComposition(form, () => {
     const cursor = cursorIn(form);
-    endCard(card, isAnswered);
+    releaseCardText(card, isAnswered);
     approvals.value = approvals.value.filter((other) => other !== card);
     questions.value = questions.value.filter((other) => other !== card);
-    if (cursor !== null && !isAnswered) queueMicrotask(() => writeOn(cursor));
+    if (cursor !== null && !isAnswered) queueMicrotask(() => focusQuestionBoxAt(cursor));
   });
 }
 
@@ -96,27 +96,28 @@ function cursorIn(form: HTMLFormElement | null): number | null {
   if (index < 0) return null;
   const { value, selectionStart } = fields[index];
   const before = fields.slice(0, index).map((field) => field.value);
-  return writtenIn([...before, value.slice(0, selectionStart!)]).length;
+  return joinAnswers([...before, value.slice(0, selectionStart!)]).length;
 }
 
 /** The text of a card stands first. */
-function writeOn(cursor: number): void {
+function focusQuestionBoxAt(cursor: number): void {
   const { current: box } = questionBox;
   box?.focus();
   if (cursor > 0) box?.setSelectionRange(cursor, cursor);
 }
 
-function removeAll(sessionId: string | null): void {
-  for (const card of [...approvals.value, ...questions.value]) if (card.sessionId === sessionId) remove(card);
+function removeCardsOf(sessionId: string | null): void {
+  for (const card of [...approvals.value, ...questions.value])
+    if (card.sessionId === sessionId) removeCard(card);
 }
 
-export function decide(
+export function sendDecision(
   card: Approval,
   decision: 'allow-once' | 'reject',
   grant?: (typeof DSH_APPROVAL_GRANTS)[number],
 ): Promise<void> {
   const { approvalId } = card;
-  return settle(card, askAgent('decideApproval', { approvalId, decision, grant }));
+  return removeWhenAnswered(card, askAgent('decideApproval', { approvalId, decision, grant }));
 }
 
 export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswer {
@@ -125,27 +126,32 @@ export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswe
 
 export function changeAnswer(card: AgentQuestion, itemId: string, changes: Partial<GivenAnswer>): void {
   card.answers.value = { ...card.answers.value, [itemId]: { ...answerOf(card, itemId), ...changes } };
-  noteOnCard(card, card.conversation, writtenIn(card.questions.map(({ id }) => answerOf(card, id).custom)));
+  saveCardText(
+    card,
+    card.conversation,
+    joinAnswers(card.questions.map(({ id }) => answerOf(card, id).custom)),
+  );
 }
 
-const writtenIn = (fields: readonly string[]): string => fields.filter(Boolean).join('\n');
+const joinAnswers = (fields: readonly string[]): string => fields.filter(Boolean).join('\n');
 
 export async function sendAnswers(card: AgentQuestion): Promise<void> {
   const { questionId, questions: items } = card;
   const answers = items.map(({ id }) => ({ id, ...answerOf(card, id) }));
   const longest = Math.max(...answers.map(({ custom }) => custom.length));
-  const { maxQuestionAnswerTextLength: most } = DSH_BRIDGE_LIMITS;
-  if (longest > most) throw new Error(`每个回答最多 ${most} 字，这里有 ${longest} 字`);
-  return settle(card, askAgent('answerUserQuestion', { questionId, answers }));
+  const { maxQuestionAnswerTextLength: maxLength } = DSH_BRIDGE_LIMITS;
+  if (longest > maxLength) throw new Error(`每个回答最多 ${maxLength} 字，这里有 ${longest} 字`);
+  return removeWhenAnswered(card, askAgent('answerUserQuestion', { questionId, answers }));
 }
 
 /** A card stays while its answer hasn't arrived. */
-async function settle(card: Card, answer: Promise<unknown>): Promise<void> {
+async function removeWhenAnswered(card: Card, request: Promise<unknown>): Promise<void> {
   try {
-    await answer;
-    remove(card, true);
+    await request;
+    removeCard(card, true);
   } catch (error) {
-    if (OVER.includes(((error as Error).cause as DshBridgeError | undefined)?.code)) remove(card);
+    if (CARD_GONE_CODES.includes(((error as Error).cause as DshBridgeError | undefined)?.code))
+      removeCard(card);
     throw error;
   }
 }

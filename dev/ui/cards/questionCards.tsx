@@ -15,7 +15,7 @@ export function QuestionCards({ conversation }: { readonly conversation: Convers
 }
 
 function QuestionCard({ card }: { readonly card: AgentQuestion }) {
-  const saysSomething = card.questions.some(({ id }) => {
+  const hasAnswer = card.questions.some(({ id }) => {
     const { selected, custom } = answerOf(card, id);
     return selected.length > 0 || !isBlank(custom);
   });
@@ -35,7 +35,7 @@ function QuestionCard({ card }: { readonly card: AgentQuestion }) {
         <QuestionItem key={item.id} card={card} item={item} />
       ))}
       <footer>
-        <button type="submit" class="primary" disabled={!saysSomething}>
+        <button type="submit" class="primary" disabled={!hasAnswer}>
           回答
         </button>
       </footer>
@@ -50,8 +50,8 @@ function QuestionItem({ card, item }: { readonly card: AgentQuestion; readonly i
   const toggle = (label: string) => {
     const before = answerOf(card, id).selected;
     const others = before.filter((other) => other !== label);
-    const kept = multiSelect ? others : [];
-    changeAnswer(card, id, { selected: others.length < before.length ? others : [...kept, label] });
+    const keptLabels = multiSelect ? others : [];
+    changeAnswer(card, id, { selected: others.length < before.length ? others : [...keptLabels, label] });
   };
   return (
     <fieldset>

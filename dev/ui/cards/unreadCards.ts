@@ -1,33 +1,34 @@
 // What has only just come under the mouse was read by nobody: a click there was meant for what lay there before.
 
-const READ_AFTER_MS = 500;
+const IGNORE_CLICKS_MS = 500;
 
 /** Each card that comes to another place takes no clicks at first. Gives the function that ends this. */
-export function watchCards(list: HTMLElement): () => void {
-  let places: ReadonlyMap<Element, string> = new Map();
-  const look = () => {
-    const before = places;
-    places = placesIn(list);
-    for (const [card, place] of places)
-      if (before.get(card) !== place) card.animate({ pointerEvents: ['none', 'none'] }, READ_AFTER_MS);
+export function ignoreClicksOnMovedCards(list: HTMLElement): () => void {
+  let positions: ReadonlyMap<Element, string> = new Map();
+  const checkPositions = () => {
+    const previousPositions = positions;
+    positions = positionsIn(list);
+    for (const [card, position] of positions)
+      if (previousPositions.get(card) !== position)
+        card.animate({ pointerEvents: ['none', 'none'] }, IGNORE_CLICKS_MS);
   };
   // Whoever scrolls the cards himself sees them come.
   list.addEventListener('scroll', () => {
-    places = placesIn(list);
+    positions = positionsIn(list);
   });
-  const comingAndGoing = new MutationObserver(look);
-  comingAndGoing.observe(list, { childList: true });
+  const cardObserver = new MutationObserver(checkPositions);
+  cardObserver.observe(list, { childList: true });
   // The question box takes its room from below the cards, and the window from all.
-  const sizes = new ResizeObserver(look);
-  for (const part of [list, list.nextElementSibling!, list.parentElement!]) sizes.observe(part);
+  const sizeObserver = new ResizeObserver(checkPositions);
+  for (const part of [list, list.nextElementSibling!, list.parentElement!]) sizeObserver.observe(part);
   return () => {
-    comingAndGoing.disconnect();
-    sizes.disconnect();
+    cardObserver.disconnect();
+    sizeObserver.disconnect();
   };
 }
 
 /** As they are seen: where one goes from the end of a scrolled list, those above it come down. */
-function placesIn(list: HTMLElement): ReadonlyMap<Element, string> {
-  const placeOf = ({ x, y }: DOMRect) => `${x} ${y}`;
-  return new Map(Array.from(list.children, (card) => [card, placeOf(card.getBoundingClientRect())]));
+function positionsIn(list: HTMLElement): ReadonlyMap<Element, string> {
+  const positionOf = ({ x, y }: DOMRect) => `${x} ${y}`;
+  return new Map(Array.from(list.children, (card) => [card, positionOf(card.getBoundingClientRect())]));
 }

@@ -3,11 +3,11 @@ import type { SendStatus, SyncLoopState } from '../../../src/services/dsh/worksp
 import { Action } from '../frame/action.tsx';
 import { askWorkspace } from '../host.ts';
 import { notify } from '../notices.ts';
-import { NOT_THERE, type State, StateRow } from '../settings/stateRow.tsx';
+import { NOT_CONNECTED, type State, StateRow } from '../settings/stateRow.tsx';
 
-const FAILED: readonly SendStatus[] = ['conflicted', 'exhausted', 'terminal_error'];
+const FAILED_STATUSES: readonly SendStatus[] = ['conflicted', 'exhausted', 'terminal_error'];
 /** By the beginning of the code that the host has noted. */
-const REASONS: Readonly<Record<string, string>> = {
+const REASON_BY_CODE: Readonly<Record<string, string>> = {
   CONVERSATION_GONE_TWICE: '网页端的对话已不存在',
   WORKSPACE_DELETED: '网页端的工作空间已删除',
   ROW_UNREADABLE: '本机的记录打不开',
@@ -16,63 +16,64 @@ const REASONS: Readonly<Record<string, string>> = {
   content_conflict: '网页端已有不同的内容',
 };
 const OTHER_REASON = '多次发送没有成功';
-const REFUSED = '登录已失效，请重新登录';
+const SIGN_IN_EXPIRED = '登录已失效，请重新登录';
 
 export function CloudStates() {
   return (
     <>
-      <StateRow label="网页端的问答副本" read={outboxState} />
-      <StateRow label="网页端的消息" read={inboxState}>
+      <StateRow label="网页端的问答副本" read={readOutboxState} />
+      <StateRow label="网页端的消息" read={readInboxState}>
         <p class="row">
-          <Action run={pull}>立即同步</Action>
-          <Action run={clear}>清除缓存</Action>
+          <Action run={pullInbox}>立即同步</Action>
+          <Action run={clearInbox}>清除缓存</Action>
         </p>
       </StateRow>
-      <StateRow label="从网页端交办" read={deviceState} />
+      <StateRow label="从网页端交办" read={readDeviceState} />
     </>
   );
 }
 
-async function outboxState(): Promise<State> {
+async function readOutboxState(): Promise<State> {
   const outbox = await askWorkspace('mirrorOutboxStatus');
-  if (!('counts' in outbox) || outbox.counts === null) return NOT_THERE;
+  if (!('counts' in outbox) || outbox.counts === null) return NOT_CONNECTED;
   const { state, counts, terminalRows } = outbox;
-  const failed = FAILED.reduce((sum, status) => sum + counts[status], 0);
-  const last = terminalRows.find(({ send_status }) => FAILED.includes(send_status));
+  const failedCount = FAILED_STATUSES.reduce((sum, status) => sum + counts[status], 0);
+  const lastFailure = terminalRows.find(({ send_status }) => FAILED_STATUSES.includes(send_status));
   const text = [
     `已送达 ${counts.synced}`,
     counts.pending > 0 && `等待 ${counts.pending}`,
-    failed > 0 && `失败 ${failed}${last ? `（${reasonOf(last.last_error_code ?? '')}）` : ''}`,
-    state === 'paused_auth' && REFUSED,
+    failedCount > 0 &&
+      `失败 ${failedCount}${lastFailure ? `（${reasonOf(lastFailure.last_error_code ?? '')}）` : ''}`,
+    state === 'paused_auth' && SIGN_IN_EXPIRED,
   ];
   return {
     text: text.filter(Boolean).join('，'),
-    mood: failed > 0 ? 'off' : moodOf(state, counts.pending > 0),
+    mood: failedCount > 0 ? 'off' : moodOf(state, counts.pending > 0),
   };
 }
 
 function reasonOf(code: string): string {
-  const known = Object.keys(REASONS).find((beginning) => code.startsWith(beginning));
-  return known ? REASONS[known] : OTHER_REASON;
+  const known = Object.keys(REASON_BY_CODE).find((beginning) => code.startsWith(beginning));
+  return known ? REASON_BY_CODE[known] : OTHER_REASON;
 }
 
-async function inboxState(): Promise<State> {
+async function readInboxState(): Promise<State> {
   const inbox = await askWorkspace('mirrorInboxStatus');
-  if (!('targets' in inbox)) return NOT_THERE;
+  if (!('targets' in inbox)) return NOT_CONNECTED;
   const { state, targets } = inbox;
   const followed = targets.filter(({ shared, stopped }) => shared && !stopped);
   if (followed.length === 0) return { text: '没有同步的对话', mood: 'off' };
   // A message that can't be kept is left out, and the conversation goes on.
-  const troubled = followed.filter(({ lastError }) => lastError && lastError !== 'EVENTS_SKIPPED').length;
+  const failingCount = followed.filter(({ lastError }) => lastError && lastError !== 'EVENTS_SKIPPED').length;
   const text = [
     `${followed.length} 个对话`,
-    troubled > 0 && `其中 ${troubled} 个暂时读不到`,
-    state === 'paused_auth' && REFUSED,
+    failingCount > 0 && `其中 ${failingCount} 个暂时读不到`,
+    state === 'paused_auth' && SIGN_IN_EXPIRED,
   ];
-  return { text: text.filter(Boolean).join('，'), mood: moodOf(state, troubled > 0) };
+  return { text: text.filter(Boolean).join('，'), mood: moodOf(state, failingCount > 0) };
 }
 
-async function deviceState(): Promise<State> {
+async function readDeviceState(): Promise<State> {
   const device = await askWorkspace('deviceAgentStatus');
   if (!('registered' in device) || !device.registered) return { text: '云端还没有登记这台电脑', mood: 'off' };
   return device.pending_reports > 0
@@ -85,12 +86,12 @@ function moodOf(state: SyncLoopState, isBehind: boolean): State['mood'] {
   return isBehind ? 'busy' : 'good';
 }
 
-async function pull(): Promise<void> {
+async function pullInbox(): Promise<void> {
   await askWorkspace('mirrorInboxPull', {});
   notify('正在读取网页端的消息');
 }
 
-async function clear(): Promise<void> {
+async function clearInbox(): Promise<void> {
   await askWorkspace('mirrorInboxClear', {});
   notify('缓存已清除，正在重新读取');
 }

@@ -4,21 +4,21 @@ import type { TurnProps } from '../conversation/turn.tsx';
 import { Action } from '../frame/action.tsx';
 import { messagesAfter } from './webMessages.ts';
 
-const SHOWN_AT_FIRST = 50;
+const INITIAL_COUNT = 50;
 
 /** The newest first of all: drawing thousands would keep the page from answering. */
 export function MessagesFromWeb({ turn }: TurnProps) {
-  const [limit, setLimit] = useState(SHOWN_AT_FIRST);
+  const [limit, setLimit] = useState(INITIAL_COUNT);
   const messages = messagesAfter(turn);
-  const earlier = Math.max(messages.length - limit, 0);
+  const hiddenCount = Math.max(messages.length - limit, 0);
   return (
     <>
-      {earlier > 0 && (
+      {hiddenCount > 0 && (
         <p class="remark">
-          <Action run={async () => setLimit(4 * limit)}>更早的 {earlier} 条来自网页端的消息</Action>
+          <Action run={async () => setLimit(4 * limit)}>更早的 {hiddenCount} 条来自网页端的消息</Action>
         </p>
       )}
-      {messages.slice(earlier).map(({ messageId, role, content }) => (
+      {messages.slice(hiddenCount).map(({ messageId, role, content }) => (
         <section key={messageId} class="from-web">
           <small>{role === 'user' ? '来自网页端' : '来自网页端的回答'}</small>
           {role === 'user' ? <p>{content}</p> : <Answer text={content} />}

@@ -1,19 +1,19 @@
 // Which workspaces are shared with the user's cloud account, for everything that goes there.
 import { desk } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
-import { newWish } from '../wishes.ts';
+import { startRequest } from '../wishes.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 
 /** What the user has chosen last, of which the desk hears a moment later. */
-const chosen = new Map<string, boolean>();
+const choiceByWorkspace = new Map<string, boolean>();
 
 export function chooseSharing(workspaceId: string, shared: boolean): () => boolean {
-  chosen.set(workspaceId, shared);
-  return newWish(`sharing of ${workspaceId}`);
+  choiceByWorkspace.set(workspaceId, shared);
+  return startRequest(`sharing of ${workspaceId}`);
 }
 
 /** Undefined for a workspace that the user keeps to this computer, by now. */
-export function findShared(workspaceId: string): Workspace | undefined {
+export function findSharedWorkspace(workspaceId: string): Workspace | undefined {
   return desk.value.workspaces.all.find(({ id, shared }) => id === workspaceId && shared);
 }
 
@@ -22,5 +22,5 @@ export const setShared = (workspaceId: string, shared: boolean) =>
 
 /** Has the host tell the cloud once more of a shared workspace. Where that has failed, it doesn't try again by itself. */
 export async function registerAgain(workspaceId: string): Promise<void> {
-  if (chosen.get(workspaceId) !== false) await setShared(workspaceId, true);
+  if (choiceByWorkspace.get(workspaceId) !== false) await setShared(workspaceId, true);
 }

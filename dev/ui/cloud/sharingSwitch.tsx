@@ -1,10 +1,10 @@
 import { attempt } from '../notices.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
-import { offerSharing, stopSharing } from './sharing.ts';
+import { confirmSharing, stopSharing } from './sharing.ts';
 
 export function SharingSwitch({ subject: workspace }: { readonly subject: Workspace }) {
   const choose = ({ currentTarget: box }: { currentTarget: HTMLInputElement }) => {
-    const change = box.checked ? offerSharing : stopSharing;
+    const change = box.checked ? confirmSharing : stopSharing;
     // As it is until the user has answered.
     box.checked = workspace.shared;
     box.closest<HTMLElement>('[popover]')?.hidePopover();

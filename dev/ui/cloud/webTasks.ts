@@ -4,50 +4,50 @@ import { effect } from '@preact/signals';
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, TaskReceipt, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import { provideModelAccess, user } from '../account/account.ts';
-import { waitsForUser } from '../cards/openCards.ts';
-import { attachedFile } from '../conversation/attaching.ts';
+import { isWaitingForUser } from '../cards/openCards.ts';
+import { toAttachedFile } from '../conversation/attaching.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
-import { unlist } from '../conversation/draft.ts';
+import { unlistConversation } from '../conversation/draft.ts';
 import { endingOf } from '../conversation/ending.ts';
 import { answerWithFindings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
-import { desk, openAside } from '../desk.ts';
-import { takeAsItIs } from '../files/ownVersions.ts';
+import { desk, openInBackground } from '../desk.ts';
+import { adoptCurrentVersion } from '../files/ownVersions.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
-import type { TurnNews } from '../occasions.ts';
+import type { EndedTurn } from '../occasions.ts';
 import { pause } from '../pause.ts';
-import { copiesOf, enqueueTurn, placeOf } from './copiedTurns.ts';
-import { findShared } from './sharedWorkspaces.ts';
-import { DELAYS, followCopy } from './webMessages.ts';
+import { copiesOf, enqueueTurn, turnNumberOf } from './copiedTurns.ts';
+import { findSharedWorkspace } from './sharedWorkspaces.ts';
+import { DELAY_MESSAGES, trackCopy } from './webMessages.ts';
 
-const COPIED_WITHIN_MS = 20_000;
-const LOOK_AGAIN_MS = 500;
+const COPY_LIMIT_MS = 20_000;
+const POLL_MS = 500;
 /** A little less than the host waits, after which the cloud would answer by itself. */
-const TOLD_AFTER_MS = 285_000;
+const DELAY_REPORT_MS = 285_000;
 
-interface TaskAtWork {
+interface RunningTask {
   /** Runs until the end is told. */
   readonly timer: number;
   conversationId?: string;
 }
 
 /** Those for which the host waits. Of one that was taken on before the page was loaded it may know nothing any more. */
-const takenOn = new Map<string, TaskAtWork>();
+const runningTasks = new Map<string, RunningTask>();
 /** Conversations that are being begun, by their ids on the web. */
-const beginning = new Map<string, Promise<Conversation>>();
+const startingConversations = new Map<string, Promise<Conversation>>();
 
 // The first may come before the page has opened the workspace.
-hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task).catch(notifyFailure));
+hollarvineDesktop.onTaskClaimedExecute((task) => void runTask(task).catch(notifyFailure));
 
-async function carryOut(task: ClaimedTask): Promise<void> {
+async function runTask(task: ClaimedTask): Promise<void> {
   const { task_id } = task;
-  takenOn.set(task_id, { timer: setTimeout(() => tellOfDelay(task_id), TOLD_AFTER_MS) });
-  await opened();
+  runningTasks.set(task_id, { timer: setTimeout(() => reportDelay(task_id), DELAY_REPORT_MS) });
+  await waitForWorkspace();
   // Where the question can't be asked here, the host has a way of its own.
-  const isAsked = await ask(task).catch(() => false);
-  if (isAsked || (await report(task_id, { status: 'not-here' })) || takenOn.has(task_id)) return;
+  const isAsked = await askHere(task).catch(() => false);
+  if (isAsked || (await reportResult(task_id, { status: 'not-here' })) || runningTasks.has(task_id)) return;
   // The web has been told that an answer follows.
   await askWorkspace('mirrorOutboxEnqueue', {
     turnId: task_id,
@@ -62,34 +62,34 @@ async function carryOut(task: ClaimedTask): Promise<void> {
 }
 
 /** The answer follows as the copy of its turn. */
-async function tellOfDelay(taskId: string): Promise<void> {
-  const isWaiting = waitsForUser(takenOn.get(taskId)?.conversationId ?? '');
-  const assistant_message = isWaiting ? DELAYS.waiting : DELAYS.working;
-  if (await report(taskId, { status: 'local-done', assistant_message })) takenOn.delete(taskId);
+async function reportDelay(taskId: string): Promise<void> {
+  const isWaiting = isWaitingForUser(runningTasks.get(taskId)?.conversationId ?? '');
+  const assistant_message = isWaiting ? DELAY_MESSAGES.waiting : DELAY_MESSAGES.working;
+  if (await reportResult(taskId, { status: 'local-done', assistant_message })) runningTasks.delete(taskId);
 }
 
 /** False for a task that another workspace has to do, or whose files aren't here. */
-async function ask(task: ClaimedTask): Promise<boolean> {
+async function askHere(task: ClaimedTask): Promise<boolean> {
   const { workspaces, files, conversations } = desk.value;
   const text = textOrEmpty(task.instruction.text);
   if (!files || workspaces.active?.id !== task.local_workspace_id || isBlank(text)) return false;
   await files.refresh();
-  const named = task.required_file_refs.flatMap(({ local_file_id, file_name }) => {
+  const taskFiles = task.required_file_refs.flatMap(({ local_file_id, file_name }) => {
     const file = files.listed.value.find(({ id }) => id === local_file_id);
-    return file ? { ...attachedFile(file), isNumbered: file_name !== undefined } : [];
+    return file ? { ...toAttachedFile(file), isNumbered: file_name !== undefined } : [];
   });
-  if (named.length < task.required_file_refs.length) return false;
+  if (taskFiles.length < task.required_file_refs.length) return false;
 
   await provideModelAccess();
   // While the engine started, the user may have opened another case, in which this mustn't be asked.
   if (desk.value.conversations !== conversations) return false;
   const { conversation_id: cloudId } = task;
-  const opening = beginning.get(cloudId) ?? conversationFor(cloudId, conversations, text);
-  beginning.set(cloudId, opening);
-  const conversation = await opening.finally(() => beginning.delete(cloudId));
+  const opening = startingConversations.get(cloudId) ?? findOrStartConversation(cloudId, conversations, text);
+  startingConversations.set(cloudId, opening);
+  const conversation = await opening.finally(() => startingConversations.delete(cloudId));
   const id = conversation.id!;
-  const atWork = takenOn.get(task.task_id);
-  if (atWork) atWork.conversationId = id;
+  const runningTask = runningTasks.get(task.task_id);
+  if (runningTask) runningTask.conversationId = id;
   await askWorkspace('mirrorOutboxWatchConversation', {
     dshcConversationId: id,
     serverConversationId: task.conversation_id,
@@ -98,44 +98,44 @@ async function ask(task: ClaimedTask): Promise<boolean> {
     taskId: task.task_id,
   });
   try {
-    const files = await Promise.all(named.map(takeAsItIs));
+    const files = await Promise.all(taskFiles.map(adoptCurrentVersion));
     await conversation.ask({ text, files, taskId: task.task_id });
   } catch (error) {
     // It is answered elsewhere, and a conversation that was begun for it would stay empty.
-    if (conversation.turns.length === 0) await unlist(conversation);
+    if (conversation.turns.length === 0) await unlistConversation(conversation);
     throw error;
   }
   return true;
 }
 
 /** Of several instructions that come while the agent starts, the first begins the conversation. */
-async function conversationFor(cloudId: string, conversations: Conversations, text: string) {
+async function findOrStartConversation(cloudId: string, conversations: Conversations, text: string) {
   const known = conversations.entries.value.find((entry) => entry.cloudId === cloudId);
-  const conversation = await openAside(known?.id ?? null);
+  const conversation = await openInBackground(known?.id ?? null);
   const id = conversation.id!;
   // The answer may be there before the question counts as asked, and has to find its way back by then.
-  await conversations.note(id, text);
-  await conversations.change(id, { cloudId, isFromWeb: known?.isFromWeb ?? !known });
-  await followCopy(conversations, id);
+  await conversations.addOrMoveToTop(id, text);
+  await conversations.changeEntry(id, { cloudId, isFromWeb: known?.isFromWeb ?? !known });
+  await trackCopy(conversations, id);
   return conversation;
 }
 
 /** Its copy is the answer on the web. Where that doesn't get through in time, the text is. */
-export async function answerTask({ conversation, turn }: TurnNews): Promise<void> {
+export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<void> {
   const { taskId, view } = turn;
   const { id, conversations } = conversation;
   if (!taskId || !view || !id) return;
-  const isCopied = findShared(conversations.workspaceId) !== undefined;
+  const isCopied = findSharedWorkspace(conversations.workspaceId) !== undefined;
   if (view.status !== 'completed') {
     const words = endingOf(turn);
-    const isTold = await report(taskId, { status: 'local-failed', error_message: words });
-    if (isTold || takenOn.has(taskId) || !isCopied) return;
+    const isReported = await reportResult(taskId, { status: 'local-failed', error_message: words });
+    if (isReported || runningTasks.has(taskId) || !isCopied) return;
     // After a restart the web can't be told otherwise, and would wait for ever.
-    const told: ShownTurn = { ...turn, view: { ...view, status: 'completed', answerText: words } };
-    await enqueueTurn(conversations, id, told, placeOf(conversation, turn));
+    const failedTurn: ShownTurn = { ...turn, view: { ...view, status: 'completed', answerText: words } };
+    await enqueueTurn(conversations, id, failedTurn, turnNumberOf(conversation, turn));
     return;
   }
-  const copy = await settledCopy({ conversation, turn }, isCopied ? COPIED_WITHIN_MS : 0);
+  const copy = await waitForCopy({ conversation, turn }, isCopied ? COPY_LIMIT_MS : 0);
   const messageId = copy?.assistantMessageId;
   const artifacts = (turn.agentFiles ?? []).map(({ artifactId, displayName }) => ({
     artifact_id: artifactId,
@@ -144,27 +144,27 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
   const answer = messageId
     ? { assistant_message_id: messageId }
     : { assistant_message: answerWithFindings(turn) };
-  const isTaken = await report(taskId, { status: 'local-done', ...answer, artifacts });
+  const isAccepted = await reportResult(taskId, { status: 'local-done', ...answer, artifacts });
   // After a restart nobody waits for the text any more. Only a newer version takes the place of a cancelled copy.
-  if (!isTaken && !messageId && isCopied)
-    await enqueueTurn(conversations, id, turn, placeOf(conversation, turn), 2);
+  if (!isAccepted && !messageId && isCopied)
+    await enqueueTurn(conversations, id, turn, turnNumberOf(conversation, turn), 2);
 }
 
 /** One that doesn't arrive in time is cancelled: the web must not get the answer twice. */
-async function settledCopy(news: TurnNews, withinMs: number): Promise<TurnDigest | undefined> {
-  const read = async () =>
+async function waitForCopy(news: EndedTurn, withinMs: number): Promise<TurnDigest | undefined> {
+  const readCopy = async () =>
     (await copiesOf(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
   let copy: TurnDigest | undefined;
-  for (let waited = 0; isOnItsWay(copy) && waited < withinMs; waited += LOOK_AGAIN_MS) {
-    await pause(LOOK_AGAIN_MS);
-    copy = await read();
+  for (let waited = 0; isPending(copy) && waited < withinMs; waited += POLL_MS) {
+    await pause(POLL_MS);
+    copy = await readCopy();
   }
-  if (!isOnItsWay(copy)) return copy;
+  if (!isPending(copy)) return copy;
   await askWorkspace('mirrorOutboxCancelPending', { turnId: news.turn.turnId ?? '' });
-  return read();
+  return readCopy();
 }
 
-const isOnItsWay = (copy: TurnDigest | undefined) => !copy || copy.sendStatus === 'pending';
+const isPending = (copy: TurnDigest | undefined) => !copy || copy.sendStatus === 'pending';
 
 /** Answers that were there when the application ended, and hadn't been handed over. */
 export async function copyMissedTurns(): Promise<void> {
@@ -172,11 +172,11 @@ export async function copyMissedTurns(): Promise<void> {
   const watched = await askWorkspace('mirrorOutboxListWatchedConversations');
   for (const { dshcConversationId: id } of watched.conversations) {
     const entry = conversations.find(id);
-    if (!entry || !findShared(conversations.workspaceId)) continue;
+    if (!entry || !findSharedWorkspace(conversations.workspaceId)) continue;
     const turns = await conversations.readTurns(id);
     // Its end is told once the engine is asked, and then it is copied like any other.
     if (desk.value.conversations !== conversations) return;
-    if (turns.some(isUnfinished)) openAside(id).catch(notifyFailure);
+    if (turns.some(isUnfinished)) openInBackground(id).catch(notifyFailure);
     const copied = new Set((await copiesOf(id)).map(({ turnId }) => turnId));
     for (const [index, turn] of turns.entries())
       if (index >= (entry.keptTurns ?? 0) && !copied.has(turn.turnId ?? ''))
@@ -187,8 +187,8 @@ export async function copyMissedTurns(): Promise<void> {
 const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === 'streaming';
 
 /** False where the task has ended without it. */
-async function report(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {
-  clearTimeout(takenOn.get(task_id)?.timer);
+async function reportResult(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {
+  clearTimeout(runningTasks.get(task_id)?.timer);
   const answer = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
   return answer.then(
     ({ accepted }) => accepted,
@@ -197,7 +197,7 @@ async function report(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): P
 }
 
 /** Settles once the signed-in user's workspace is open. */
-function opened(): Promise<void> {
+function waitForWorkspace(): Promise<void> {
   return new Promise((resolve) => {
     const stop = effect(() => {
       if (user.value) queueMicrotask(() => stop());

@@ -4,27 +4,27 @@ import { desk } from '../desk.ts';
 import type { Conversation } from './conversation.ts';
 
 /** Told apart also where two have the same words. */
-interface News {
+interface Announcement {
   readonly text: string;
 }
 
 /** One may come so soon after the other that both have to be there for either to be heard. */
-const KEPT = 3;
+const MAX_ANNOUNCEMENTS = 3;
 
-const news = signal<readonly News[]>([]);
+const announcements = signal<readonly Announcement[]>([]);
 
-export function tellOfAnswer(conversation: Conversation, words: string): void {
+export function announce(conversation: Conversation, words: string): void {
   const { id, conversations } = conversation;
   const isOpen = conversation === desk.value.conversation;
   const text = isOpen ? words : `“${conversations.find(id)?.title ?? '另一个对话'}”：${words}`;
-  news.value = [...news.value, { text }].slice(-KEPT);
+  announcements.value = [...announcements.value, { text }].slice(-MAX_ANNOUNCEMENTS);
 }
 
 export function AnswerNews() {
   return (
     <div class="unseen" role="status" aria-atomic="false">
-      {news.value.map((one) => (
-        <p key={one}>{one.text}</p>
+      {announcements.value.map((announcement) => (
+        <p key={announcement}>{announcement.text}</p>
       ))}
     </div>
   );

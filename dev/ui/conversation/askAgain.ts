@@ -1,81 +1,84 @@
 // Asks a question once more whose answer has failed. What the cloud has done for it would be paid for twice, and others may
 // have written in its files since.
-import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
-import { WORKSPACE_ATTACH_ANEW } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { followedConversation, openAside, toldIn } from '../desk.ts';
+import { workIdOfTurn } from '../../../src/services/dsh/cloudTaskStages.ts';
+import { ATTACH_AGAIN_ADVICE } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { followedConversation, openInBackground, textForWorkspace } from '../desk.ts';
 import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
-import { takeAsItIs } from '../files/ownVersions.ts';
-import { isPromptOnWay, workUnderWay } from '../host.ts';
-import { askFirst } from '../notices.ts';
+import { adoptCurrentVersion } from '../files/ownVersions.ts';
+import { isPromptOnWay, listRunningWork } from '../host.ts';
+import { askToConfirm } from '../notices.ts';
 import { pause } from '../pause.ts';
 import type { Draft } from './joinedDrafts.ts';
 import type { TurnProps } from './turn.tsx';
 
-const LOOK_AGAIN_MS = 100;
+const POLL_MS = 100;
 
 export async function askAgain({ turn, conversation }: TurnProps): Promise<void> {
   if (hasCloudResult({ turn, conversation }))
-    askFirst(
+    askToConfirm(
       '云端已为这个问题生成文件，就在回答下面。重新生成会再做一次，并再次扣除积分。',
       '仍要重新生成',
       () => askWithFiles({ turn, conversation }),
     );
-  else await askWithFiles({ turn, conversation }, refuseWhatGoesOn);
+  else await askWithFiles({ turn, conversation }, refuseIfUnderWay);
 }
 
 /** There is nothing here that could be attached anew, so the user is asked whether the present files will do. */
 async function askWithFiles(
   { turn, conversation }: TurnProps,
-  mayAsk: typeof refuseWhatGoesOn = async () => {},
-  readFiles: typeof takePresentFiles = async () => ({}),
+  refuseIfNotAllowed: typeof refuseIfUnderWay = async () => {},
+  readFiles: typeof readCurrentFiles = async () => ({}),
 ): Promise<void> {
   // Until it is sent, it stands there with the files of before.
-  const asked = { ...turn };
-  const hasFiles = readFiles(turn).then((present) => Object.assign(asked, present));
-  const isReady = Promise.all([mayAsk({ turn, conversation }), hasFiles]);
-  await conversation.ask(asked, isReady).catch((error: Error) => {
-    if (!error.message.endsWith(WORKSPACE_ATTACH_ANEW)) throw error;
-    const change = error.message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
-    const usesPresent = '重新生成会使用现在的内容。';
-    const told = toldIn(
+  const question = { ...turn };
+  const filesRead = readFiles(turn).then((present) => Object.assign(question, present));
+  const allowedAndRead = Promise.all([refuseIfNotAllowed({ turn, conversation }), filesRead]);
+  await conversation.ask(question, allowedAndRead).catch((error: Error) => {
+    if (!error.message.endsWith(ATTACH_AGAIN_ADVICE)) throw error;
+    const change = error.message.slice(0, -ATTACH_AGAIN_ADVICE.length);
+    const explanation = '重新生成会使用现在的内容。';
+    const warning = textForWorkspace(
       conversation.conversations.workspaceId,
-      `${change}。${usesPresent}`,
-      `另一个工作空间里，要重新生成的问题附有已变化的文件。${usesPresent}`,
+      `${change}。${explanation}`,
+      `另一个工作空间里，要重新生成的问题附有已变化的文件。${explanation}`,
     );
-    askFirst(told, '仍要重新生成', async () => {
+    askToConfirm(warning, '仍要重新生成', async () => {
       // He may have left it since. Whoever comes back to it finds the question there, however late the engine is.
       const { isDeleted, id, conversations } = conversation;
-      const opening = isDeleted ? null : openAside(id, conversations);
+      const opening = isDeleted ? null : openInBackground(id, conversations);
       const followed = followedConversation(id) ?? conversation;
-      await Promise.all([opening, askWithFiles({ turn, conversation: followed }, mayAsk, takePresentFiles)]);
+      await Promise.all([
+        opening,
+        askWithFiles({ turn, conversation: followed }, refuseIfNotAllowed, readCurrentFiles),
+      ]);
     });
   });
 }
 
-async function takePresentFiles({ files }: Draft): Promise<Partial<Draft>> {
+async function readCurrentFiles({ files }: Draft): Promise<Partial<Draft>> {
   const goneFiles: string[] = [];
-  const taken = files.map((file) =>
-    takeAsItIs(file).catch((error) => {
+  const readings = files.map((file) =>
+    adoptCurrentVersion(file).catch((error) => {
       if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
       goneFiles.push(file.name);
       return [];
     }),
   );
-  const present = (await Promise.all(taken)).flat();
+  const currentFiles = (await Promise.all(readings)).flat();
   // The cloud would be paid for an opinion on nothing.
-  if (present.length === 0) throw new Error('附上的文件都已不在原处，请重新附上再问');
-  return { files: present, goneFiles };
+  if (currentFiles.length === 0) throw new Error('附上的文件都已不在原处，请重新附上再问');
+  return { files: currentFiles, goneFiles };
 }
 
 /** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */
-async function refuseWhatGoesOn({ turn: { turnId }, conversation }: TurnProps): Promise<void> {
+async function refuseIfUnderWay({ turn: { turnId }, conversation }: TurnProps): Promise<void> {
   // Until the engine runs again and has told its turns, the host may not know what they have left to the cloud.
-  const sessionId = await conversation.session();
-  while (await isPromptOnWay(sessionId)) await pause(LOOK_AGAIN_MS);
-  const works = await workUnderWay();
+  const sessionId = await conversation.ensureSession();
+  while (await isPromptOnWay(sessionId)) await pause(POLL_MS);
+  const runningWork = await listRunningWork();
   const isNewest = turnId === (conversation.newestTurnId ?? null);
-  if (works.includes(chosenWorkId(turnId ?? '')) || (isNewest && works.includes(sessionId)))
+  if (runningWork.includes(workIdOfTurn(turnId ?? '')) || (isNewest && runningWork.includes(sessionId)))
     throw new Error('这个问题已经在处理，所以没有再问一次。结果会出现在原来的回答下面');
 }
 

@@ -2,84 +2,84 @@
 // the drive is slow. Whoever sends his question meanwhile means them, too.
 import { signal } from '@preact/signals';
 import type { CaseFile } from '../files/caseFiles.ts';
-import { idOf, noteOwn } from '../files/ownVersions.ts';
+import { idOf, rememberOwnVersion } from '../files/ownVersions.ts';
 import { pause } from '../pause.ts';
 import type { Conversation } from './conversation.ts';
-import { isOnWay, isSameBox, putInBox } from './draft.ts';
+import { attachToDraft, haveSameBox, isBeingSent } from './draft.ts';
 import type { Draft } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
-import { turnToQuestion } from './questionField.ts';
+import { focusQuestionBox } from './questionField.ts';
 
 type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
 
-const READ_AFTER_MS = 1000;
+const REFUSAL_READ_MS = 1000;
 
 interface Arrival {
   readonly conversation: Conversation;
   /** Settles once all its files are there. */
-  end: Promise<unknown>;
+  finished: Promise<unknown>;
   /** Sent meanwhile. Where it comes back, the box takes what is still to come. */
   question?: Draft;
 }
 
 const arrivals = signal<readonly Arrival[]>([]);
 
-function forget(arrival: Arrival): void {
+function forgetArrival(arrival: Arrival): void {
   arrivals.value = arrivals.value.filter((other) => other !== arrival);
 }
 
-const isSent = ({ question }: Arrival): boolean => question !== undefined && isOnWay(question);
+const isSent = ({ question }: Arrival): boolean => question !== undefined && isBeingSent(question);
 
 /** The work gives its files one by one, with their session where they belong to that alone. */
-export async function attachOnceThere(
+export async function attachWhenReady(
   conversation: Conversation,
-  work: (attach: (file: AttachableFile, sessionId?: string) => Promise<void>) => Promise<unknown>,
+  provideFiles: (attach: (file: AttachableFile, sessionId?: string) => Promise<void>) => Promise<unknown>,
 ): Promise<void> {
   // Until the files are there, he may have turned to something else.
-  turnToQuestion();
-  const arrival: Arrival = { conversation, end: Promise.resolve() };
+  focusQuestionBox();
+  const arrival: Arrival = { conversation, finished: Promise.resolve() };
   arrivals.value = [...arrivals.value, arrival];
-  arrival.end = work((file, sessionId) => attach(arrival, file, sessionId));
-  arrival.end.catch(refusalRead).finally(() => forget(arrival));
-  await arrival.end.catch((error) => {
+  arrival.finished = provideFiles((file, sessionId) => attach(arrival, file, sessionId));
+  arrival.finished.catch(waitUntilRefusalRead).finally(() => forgetArrival(arrival));
+  await arrival.finished.catch((error) => {
     // Else the question comes back with it.
     if (!isSent(arrival)) throw error;
   });
 }
 
 /** Whoever sends his question before that, without having written on, gets it back with the reason. */
-const refusalRead = () =>
+const waitUntilRefusalRead = () =>
   Promise.race([
-    pause(READ_AFTER_MS),
+    pause(REFUSAL_READ_MS),
     new Promise((resolve) => addEventListener('input', resolve, { once: true })),
   ]);
 
 async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string): Promise<void> {
   const { conversation, question } = arrival;
   const attached = sendableFile(file);
-  noteOwn(attached);
+  rememberOwnVersion(attached);
   if (question && isSent(arrival))
     Object.assign(question, {
       files: withFile(question.files, attached),
       sessionId: sessionId ?? question.sessionId,
     });
-  else await putInBox(conversation, attached, sessionId);
+  else await attachToDraft(conversation, attached, sessionId);
 }
 
 /** On their way to the question that is being written there. */
-export const filesOnWayTo = (conversation: Conversation): readonly Arrival[] =>
+export const arrivalsFor = (conversation: Conversation): readonly Arrival[] =>
   arrivals.value.filter((arrival) => !isSent(arrival) && isForBoxOf(conversation, arrival.conversation));
 
 /** Settles once they are with the question. */
 export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
-  const own = filesOnWayTo(conversation);
-  for (const arrival of own) arrival.question = question;
-  await Promise.all(own.map((arrival) => arrival.end.finally(() => forget(arrival))));
+  const ownArrivals = arrivalsFor(conversation);
+  for (const arrival of ownArrivals) arrival.question = question;
+  await Promise.all(ownArrivals.map((arrival) => arrival.finished.finally(() => forgetArrival(arrival))));
 }
 
 /** Whoever has given a file to an empty conversation finds it in the next new one. */
-const isForBoxOf = (conversation: Conversation, given: Conversation): boolean =>
-  given === conversation || (given.turns.length === 0 && isSameBox(given, conversation));
+const isForBoxOf = (conversation: Conversation, attachedTo: Conversation): boolean =>
+  attachedTo === conversation || (attachedTo.turns.length === 0 && haveSameBox(attachedTo, conversation));
 
 /** In place of the same one attached before, which may have been another version. */
 const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly AttachedFile[] => [
@@ -91,11 +91,11 @@ const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly 
 function sendableFile(file: AttachableFile): AttachedFile {
   if (file.capability.preview_kind === 'image')
     throw new Error('图片不能附在问题上。在问题里写上文件名，助手就会去读');
-  return attachedFile(file);
+  return toAttachedFile(file);
 }
 
 /** What is kept of a file with its question. */
-export function attachedFile(file: AttachedFile): AttachedFile {
+export function toAttachedFile(file: AttachedFile): AttachedFile {
   const { id, workspace_id, name, area, relative_path, content_hash, truncationLimit } = file;
   return { id, workspace_id, name, area, relative_path, content_hash, truncationLimit };
 }

@@ -1,33 +1,38 @@
 // The open conversation: its turns, and below them the agent's cards and the place for the next question.
 import { useEffect, useRef } from 'preact/hooks';
-import { watchCards } from '../cards/unreadCards.ts';
+import { ignoreClicksOnMovedCards } from '../cards/unreadCards.ts';
 import { desk } from '../desk.ts';
-import { type DroppedItem, tryEach } from '../files/droppedFiles.ts';
-import { takesFiles } from '../frame/dropTarget.ts';
+import { type DroppedItem, processDroppedFiles } from '../files/droppedFiles.ts';
+import { createDropHandlers } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
-import { attachOnceThere } from './attaching.ts';
+import { attachWhenReady } from './attaching.ts';
 import { Composer } from './composer.tsx';
 import { Paper } from './paper.tsx';
 
 export function Chat() {
   const { conversation, files } = desk.value;
   const cards = useRef<HTMLDivElement>(null);
-  useEffect(() => watchCards(cards.current!), []);
+  useEffect(() => ignoreClicksOnMovedCards(cards.current!), []);
   const stopOnEscape = ({ key, isComposing }: KeyboardEvent) => {
     // While a word is being put together, the key belongs to the input method; with a menu or a list open, to that.
     if (key !== 'Escape' || isComposing || document.querySelector(':popover-open, select:open')) return;
     if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };
   const attach = (dropped: readonly DroppedItem[]) =>
-    attachOnceThere(conversation, (attachFile) =>
-      tryEach(files!.workspaceId, dropped, async (file) => {
-        const sessionId = await conversation.session();
-        await attachFile(await files!.attachTo(sessionId, file), sessionId);
+    attachWhenReady(conversation, (attachFile) =>
+      processDroppedFiles(files!.workspaceId, dropped, async (file) => {
+        const sessionId = await conversation.ensureSession();
+        await attachFile(await files!.attachToSession(sessionId, file), sessionId);
       }),
     );
   return (
-    <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attach))}>
+    <section
+      class="chat"
+      aria-label="对话"
+      onKeyDown={stopOnEscape}
+      {...(files && createDropHandlers(attach))}
+    >
       <Paper key={conversation} conversation={conversation} />
       <div class="cards" ref={cards}>
         {agentCards.map((Card) => (

@@ -1,12 +1,12 @@
 // Where questions are written, with the files that go with them and what the agent may do.
-import { nameAmong } from '../files/sameNames.ts';
+import { distinctName } from '../files/sameNames.ts';
 import { Action } from '../frame/action.tsx';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { questionChips, questionMenu } from '../places.ts';
 import type { Conversation } from './conversation.ts';
-import { changeDraft, detachFile, draft, isDraftRead, sendDraft } from './draft.ts';
+import { changeDraft, detachFile, draft, isDraftLoaded, sendDraft } from './draft.ts';
 import { PermissionControls } from './permissionControls.tsx';
 import { questionBox } from './questionField.ts';
 
@@ -30,7 +30,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
       {/* biome-ignore lint/a11y: Each of its buttons goes when it is pressed. */}
       <div class="chips" onClick={() => focusWhenDrawn(questionBox)}>
         {files.map((file) => {
-          const name = nameAmong(file, files);
+          const name = distinctName(file, files);
           const label = `不附上 ${name}`;
           return (
             <button
@@ -59,7 +59,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
         placeholder="写下问题，按 Enter 发送，Shift+Enter 换行"
         rows={1}
         value={text}
-        readOnly={!isDraftRead.value}
+        readOnly={!isDraftLoaded.value}
         onInput={({ currentTarget }) => changeDraft({ text: currentTarget.value, refusal: undefined })}
         onKeyDown={sendOnEnter}
       />
@@ -69,7 +69,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
         <Menu key={conversation} items={questionMenu} subject={conversation} />
         <span class="end">
           {conversation.isAnswering.value && (
-            <Action title="Esc" run={stop} everyPressCounts>
+            <Action title="Esc" run={stop} isRepeatable>
               停止
             </Action>
           )}

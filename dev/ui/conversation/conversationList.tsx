@@ -13,7 +13,7 @@ export function ConversationList() {
         <div class="entry" key={entry.id}>
           <Action
             run={() => openConversation(entry.id)}
-            everyPressCounts
+            isRepeatable
             aria-current={entry.id === conversation.id || undefined}
             title={entry.title}
           >

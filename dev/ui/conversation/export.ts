@@ -1,6 +1,6 @@
 // A conversation as a document, put where the user's downloads go.
 import type { ExportedConversation } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { desk, openAside, toldIn, turnsOf } from '../desk.ts';
+import { desk, openInBackground, textForWorkspace, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
 import { notify } from '../notices.ts';
 import { pause } from '../pause.ts';
@@ -9,17 +9,19 @@ import { documentsOf } from './exportedMessages.ts';
 import type { ShownTurn } from './question.ts';
 
 /** By the document's name, the workspace from which it came last. */
-const origins = new Map<string, string>();
+const workspaceByFilename = new Map<string, string>();
 
 hollarvineDesktop.onDownloadSaved(({ filename, path, state }) => {
   // The user may have chosen another name than the one that was proposed.
   const name = path.split(/[/\\]/).at(-1) || filename;
   const outcome = state ? '没有存好，请再试一次' : '已存好';
-  notify(toldIn(origins.get(filename) ?? '', `《${name}》${outcome}`, `文件${outcome}`));
+  notify(
+    textForWorkspace(workspaceByFilename.get(filename) ?? '', `《${name}》${outcome}`, `文件${outcome}`),
+  );
 });
 
-const TOLD_WITHIN_MS = 15_000;
-const LOOK_AGAIN_MS = 200;
+const LOADING_LIMIT_MS = 15_000;
+const POLL_MS = 200;
 
 export async function exportConversation(
   { id, title }: ConversationEntry,
@@ -27,31 +29,31 @@ export async function exportConversation(
 ): Promise<void> {
   notify('正在生成文档…');
   const { conversations } = desk.value;
-  const turns = await wholeTurnsOf(id, conversations);
+  const turns = await loadCompleteTurns(id, conversations);
   const documents = documentsOf(turns);
   if (documents.length === 0) throw new Error('这个对话还没有内容');
   for (const [index, messages] of documents.entries()) {
     const name = documents.length > 1 ? `${title}（${index + 1}）` : title;
     const exported = await askAgent('exportConversation', { title: name, format, messages });
-    origins.set(exported.filename, conversations.workspaceId);
+    workspaceByFilename.set(exported.filename, conversations.workspaceId);
     download(exported);
   }
-  const missing = turns.filter(isUntold).length;
-  if (missing > 0) notify(`有 ${missing} 个回答没有读到，文档里缺少它们的文字`);
+  const missingCount = turns.filter(isTextMissing).length;
+  if (missingCount > 0) notify(`有 ${missingCount} 个回答没有读到，文档里缺少它们的文字`);
 }
 
 /** Of a long conversation the page keeps only the newest answers. The engine tells the others when it is followed. */
-async function wholeTurnsOf(id: string, conversations: Conversations): Promise<readonly ShownTurn[]> {
+async function loadCompleteTurns(id: string, conversations: Conversations): Promise<readonly ShownTurn[]> {
   const turns = await turnsOf(conversations, id);
-  if (!turns.some(isUntold)) return turns;
-  const conversation = await openAside(id, conversations);
-  for (let waited = 0; waited < TOLD_WITHIN_MS && conversation.turns.some(isUntold); waited += LOOK_AGAIN_MS)
-    await pause(LOOK_AGAIN_MS);
+  if (!turns.some(isTextMissing)) return turns;
+  const conversation = await openInBackground(id, conversations);
+  for (let waited = 0; waited < LOADING_LIMIT_MS && conversation.turns.some(isTextMissing); waited += POLL_MS)
+    await pause(POLL_MS);
   return conversation.turns;
 }
 
 /** Also while it is being told: later turns are there already then. */
-function isUntold({ view }: ShownTurn, index: number, turns: readonly ShownTurn[]): boolean {
+function isTextMissing({ view }: ShownTurn, index: number, turns: readonly ShownTurn[]): boolean {
   if (view?.status === 'streaming') return turns.slice(index + 1).some((later) => later.view);
   return view?.status === 'completed' && view.answerText === '';
 }

@@ -13,22 +13,22 @@ type Message = ConversationToExport['messages'][number];
 
 const { maxExportConversationBytes, maxExportMessages, maxExportMessageContentLength } = DSH_BRIDGE_LIMITS;
 /** Leaves room for the title and the rest of the request. */
-const DOCUMENT_BYTES = maxExportConversationBytes - 10_000;
+const MAX_DOCUMENT_BYTES = maxExportConversationBytes - 10_000;
 
 /** One document, or several where it is too long for that. An answer stands in the same one as its question. */
 export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Message[][] {
   const documents: Message[][] = [];
-  let left = 0;
+  let bytesLeft = 0;
   for (const turn of turns) {
     const messages = [...messagesOf('user', turn.text), ...messagesOf('assistant', answerOf(turn))];
     if (messages.length === 0) continue;
     const size = new TextEncoder().encode(JSON.stringify(messages)).length;
-    if (size > left || documents.at(-1)!.length + messages.length > maxExportMessages) {
+    if (size > bytesLeft || documents.at(-1)!.length + messages.length > maxExportMessages) {
       documents.push([]);
-      left = DOCUMENT_BYTES;
+      bytesLeft = MAX_DOCUMENT_BYTES;
     }
     documents.at(-1)!.push(...messages);
-    left -= size;
+    bytesLeft -= size;
   }
   return documents;
 }

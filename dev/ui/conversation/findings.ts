@@ -11,8 +11,8 @@ export interface CheckedTurn {
 
 export function findingsOf({ view, files, unsentFiles = [] }: CheckedTurn): readonly string[] {
   // The agent had no need to open what came with the question.
-  const isWithFiles = files.length > unsentFiles.length;
-  return [view?.citationGateNotice, isWithFiles ? null : view?.noEvidenceNotice].filter(isFilled);
+  const hasSentFiles = files.length > unsentFiles.length;
+  return [view?.citationGateNotice, hasSentFiles ? null : view?.noEvidenceNotice].filter(isFilled);
 }
 
 /** The answer for who reads it outside the window. */

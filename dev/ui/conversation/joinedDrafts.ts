@@ -19,34 +19,34 @@ export interface Draft {
   readonly refusal?: string;
 }
 
-export const EMPTY: Draft = { text: '', files: [], choices: {} };
+export const EMPTY_DRAFT: Draft = { text: '', files: [], choices: {} };
 
 /** Of the questions that came back: which they were of all that were sent, and their texts. */
-const cameBack = new Map<number, string>();
+const returnedTextBySendOrder = new Map<number, string>();
 
 /** For what was written after all questions that may come back. */
-export const BEHIND_ALL = Number.POSITIVE_INFINITY;
+export const AFTER_ALL_QUESTIONS = Number.POSITIVE_INFINITY;
 
 /** Behind those that were sent before it and stand there already, and before all else. */
-export function inOrder(asked: Draft, place: number, inBox: Draft): Draft {
+export function insertInOrder(asked: Draft, sendOrder: number, inBox: Draft): Draft {
   const { text } = inBox;
-  const earlier = [...cameBack].filter(([other]) => other < place);
-  const end = Math.max(0, ...earlier.map(([, written]) => endIn(text, written)));
-  if (asked.text) cameBack.set(place, asked.text);
-  if (end === 0) return joined(asked, inBox);
-  const first = { ...EMPTY, text: text.slice(0, end) };
-  return joined(joined(first, asked), { ...inBox, text: text.slice(end).trimStart() });
+  const earlier = [...returnedTextBySendOrder].filter(([other]) => other < sendOrder);
+  const end = Math.max(0, ...earlier.map(([, written]) => endOfQuestionIn(text, written)));
+  if (asked.text) returnedTextBySendOrder.set(sendOrder, asked.text);
+  if (end === 0) return joinDrafts(asked, inBox);
+  const first = { ...EMPTY_DRAFT, text: text.slice(0, end) };
+  return joinDrafts(joinDrafts(first, asked), { ...inBox, text: text.slice(end).trimStart() });
 }
 
 /** 0 where it doesn't stand there by itself: its words may well be part of another question. */
-function endIn(text: string, question: string): number {
+function endOfQuestionIn(text: string, question: string): number {
   const start = `\n\n${text}\n\n`.indexOf(`\n\n${question}\n\n`);
   return start < 0 ? 0 : start + question.length;
 }
 
 /** Nothing that was written is lost where two drafts meet. */
-export function joined(first: Draft, second: Draft): Draft {
-  if (second === EMPTY) return first;
+export function joinDrafts(first: Draft, second: Draft): Draft {
+  if (second === EMPTY_DRAFT) return first;
   const others = second.files.filter(({ id }) => !first.files.some((file) => file.id === id));
   return {
     text: [first.text, second.text].filter(Boolean).join('\n\n'),
@@ -59,5 +59,5 @@ export function joined(first: Draft, second: Draft): Draft {
 }
 
 /** It was being sent when the page or the host ended, and the host never had it. */
-export const standsIn = (inBox: Draft, { text, sentAs }: Draft): boolean =>
-  inBox.sentAs === sentAs && endIn(inBox.text, text) > 0;
+export const hasQuestion = (inBox: Draft, { text, sentAs }: Draft): boolean =>
+  inBox.sentAs === sentAs && endOfQuestionIn(inBox.text, text) > 0;

@@ -2,7 +2,7 @@
 // with one of those, the host forgets all that is kept for it, what was never shared included.
 
 /** The digits of the workspace's own id, marked as made from them. The host takes only the kind "files" there. */
-export function keptPlaceOf(workspaceId: string) {
+export function cachePlaceOf(workspaceId: string) {
   const digits = workspaceId.replace(/^\w+_/, '');
   return {
     conversationWorkspaceId: digits.replace(/^(.{8})(.{4}).(.{3})(.{4})/, '$1-$2-5$3-$4-'),
@@ -11,4 +11,4 @@ export function keptPlaceOf(workspaceId: string) {
 }
 
 /** For what was kept by kinds: documents of several kinds may have one key. */
-export const keptKey = (kind: string, key: string): string => `${kind}:${key}`;
+export const cacheKeyOf = (kind: string, key: string): string => `${kind}:${key}`;

@@ -8,31 +8,31 @@ interface AnsweredTurn {
 }
 
 /** The cache takes 5 MB, and a character has up to 3 bytes. */
-const KEPT_LENGTH = 1_700_000;
+const MAX_KEPT_LENGTH = 1_700_000;
 /** However long the answers are. */
-const PASSAGES_LENGTH = 400_000;
+const MAX_PASSAGES_LENGTH = 400_000;
 
 export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): readonly Turn[] {
   const whole = turns.map(withoutSteps);
-  if (lengthOf(whole) <= KEPT_LENGTH) return whole;
+  if (lengthOf(whole) <= MAX_KEPT_LENGTH) return whole;
   const answered = whole.map(withoutPassages);
   const kept = answered.map(withoutAnswer);
-  let left = KEPT_LENGTH - PASSAGES_LENGTH - lengthOf(kept);
+  let lengthLeft = MAX_KEPT_LENGTH - MAX_PASSAGES_LENGTH - lengthOf(kept);
   for (const richer of [answered, whole]) {
     for (let index = turns.length - 1; index >= 0; index -= 1) {
       const added = lengthOf(richer[index]) - lengthOf(kept[index]);
-      if (added > left) continue;
-      left -= added;
+      if (added > lengthLeft) continue;
+      lengthLeft -= added;
       kept[index] = richer[index];
     }
-    left += PASSAGES_LENGTH;
+    lengthLeft += MAX_PASSAGES_LENGTH;
   }
   return kept;
 }
 
 const lengthOf = (value: object): number => JSON.stringify(value).length;
 
-function withView<Turn extends AnsweredTurn>(
+function changeView<Turn extends AnsweredTurn>(
   turn: Turn,
   change: (view: DshTurnView) => Partial<DshTurnView>,
 ): Turn {
@@ -41,7 +41,7 @@ function withView<Turn extends AnsweredTurn>(
 
 /** Of the tools, one of each kind tells whether the answer has looked at files. */
 const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
-  withView(turn, ({ tools }) => {
+  changeView(turn, ({ tools }) => {
     const completed = tools.filter(({ phase }) => phase === 'completed');
     return {
       tools: [...new Map(completed.map((tool) => [tool.toolId, tool])).values()],
@@ -52,10 +52,10 @@ const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
   });
 
 const withoutPassages = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
-  withView(turn, ({ citations }) => ({
+  changeView(turn, ({ citations }) => ({
     citations: citations.map(({ chunk_text: _, metadata: __, ...citation }) => citation),
     thinkingText: '',
   }));
 
 const withoutAnswer = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
-  withView(turn, () => ({ answerText: '' }));
+  changeView(turn, () => ({ answerText: '' }));

@@ -6,43 +6,44 @@ import type { Conversation } from './conversation.ts';
 import { sendQuestion } from './draft.ts';
 import { TurnArticle } from './turn.tsx';
 
-const STARTERS = ['民法典对违约金过高怎么规定？', '查一查逾期付款的类案'];
+const EXAMPLE_QUESTIONS = ['民法典对违约金过高怎么规定？', '查一查逾期付款的类案'];
 /** So near to its end, the conversation follows the answer. */
 const NEAR_END_PX = 80;
 
 export function Paper({ conversation }: { readonly conversation: Conversation }) {
   const paper = useRef<HTMLDivElement>(null);
-  const drawnTurns = useRef(0);
+  const drawnTurnCount = useRef(0);
   const isFollowing = useRef(true);
   /** By a pressed mouse, while more was written. */
-  const isHeldBack = useRef(false);
+  const isPausedByMouse = useRef(false);
   /** How far down the text stood, and how far it could. */
-  const last = useRef({ top: 0, lowest: 0 });
+  const lastPosition = useRef({ top: 0, lowest: 0 });
   const { turns } = conversation;
-  const noteScroll = () => {
+  const handleScroll = () => {
     // The last scrolling is told after another conversation has taken the place.
     if (!paper.current) return;
-    const { top, lowest } = last.current;
-    last.current = placeOf(paper.current);
+    const { top, lowest } = lastPosition.current;
+    lastPosition.current = scrollPositionOf(paper.current);
     // The smallest step up turns back. A text that has got shorter, or more room for it, also moves it up.
-    if (last.current.top < top && last.current.lowest >= lowest) isFollowing.current = false;
+    if (lastPosition.current.top < top && lastPosition.current.lowest >= lowest) isFollowing.current = false;
     // Whoever selects words down to the end has the mouse pressed outside. On the scroll bar it counts as inside.
     const isSelecting = paper.current.matches(':active:not(:hover)');
-    if (last.current.top > top && isNearEnd(paper.current) && !isSelecting) isFollowing.current = true;
-    keepPlace(paper.current);
+    if (lastPosition.current.top > top && isNearEnd(paper.current) && !isSelecting)
+      isFollowing.current = true;
+    updateScrollAnchoring(paper.current);
   };
   const followEnd = () => {
-    isHeldBack.current = isFollowing.current && paper.current!.matches(':active');
-    if (isFollowing.current && !isHeldBack.current) {
+    isPausedByMouse.current = isFollowing.current && paper.current!.matches(':active');
+    if (isFollowing.current && !isPausedByMouse.current) {
       paper.current!.scrollTop = paper.current!.scrollHeight;
-      last.current = placeOf(paper.current!);
+      lastPosition.current = scrollPositionOf(paper.current!);
     }
-    keepPlace(paper.current!);
+    updateScrollAnchoring(paper.current!);
   };
   useLayoutEffect(() => {
     // A new question is shown wherever the user was reading.
-    if (turns.length > drawnTurns.current) isFollowing.current = true;
-    drawnTurns.current = turns.length;
+    if (turns.length > drawnTurnCount.current) isFollowing.current = true;
+    drawnTurnCount.current = turns.length;
     followEnd();
   });
   useLayoutEffect(() => {
@@ -50,17 +51,17 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     const observer = new ResizeObserver(followEnd);
     observer.observe(paper.current!);
     // Files and sources come below an answer that has ended, too. What the user opens in the text stays in its place.
-    const growth = new ResizeObserver(() => {
+    const contentObserver = new ResizeObserver(() => {
       if (!paper.current!.matches(':focus-within')) followEnd();
     });
-    growth.observe(paper.current!.lastElementChild!);
+    contentObserver.observe(paper.current!.lastElementChild!);
     // The mouse may be released beside the text, which still counts as pressed at that moment.
-    const noteRelease = () =>
+    const handleRelease = () =>
       requestAnimationFrame(() => {
-        if (paper.current && isHeldBack.current) followEnd();
+        if (paper.current && isPausedByMouse.current) followEnd();
       });
-    const noteSelection = () => {
-      const { top, lowest } = last.current;
+    const handleSelection = () => {
+      const { top, lowest } = lastPosition.current;
       if (hasSelectedWords(paper.current!)) isFollowing.current = false;
       // Nothing is selected any more, and he hasn't turned back.
       else if (lowest - top < 1 && isNearEnd(paper.current!)) {
@@ -69,18 +70,18 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
         if (!paper.current!.matches(':hover')) followEnd();
       }
     };
-    addEventListener('pointerup', noteRelease);
-    document.addEventListener('selectionchange', noteSelection);
+    addEventListener('pointerup', handleRelease);
+    document.addEventListener('selectionchange', handleSelection);
     return () => {
       observer.disconnect();
-      growth.disconnect();
-      removeEventListener('pointerup', noteRelease);
-      document.removeEventListener('selectionchange', noteSelection);
+      contentObserver.disconnect();
+      removeEventListener('pointerup', handleRelease);
+      document.removeEventListener('selectionchange', handleSelection);
     };
   }, []);
   return (
-    <div class="paper" ref={paper} onScroll={noteScroll}>
-      {turns.length === 0 && <Beginning conversation={conversation} />}
+    <div class="paper" ref={paper} onScroll={handleScroll}>
+      {turns.length === 0 && <ExampleQuestions conversation={conversation} />}
       <div class="turns">
         {turns.map((turn, index) => (
           <TurnArticle key={index} turn={turn} conversation={conversation} />
@@ -90,11 +91,11 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
   );
 }
 
-function Beginning({ conversation }: { readonly conversation: Conversation }) {
+function ExampleQuestions({ conversation }: { readonly conversation: Conversation }) {
   return (
     <div class="welcome">
       <h1>从哪里开始？</h1>
-      {STARTERS.map((text) => (
+      {EXAMPLE_QUESTIONS.map((text) => (
         <Action key={text} run={() => sendQuestion(conversation, { text, files: [] })}>
           {text}
         </Action>
@@ -103,17 +104,17 @@ function Beginning({ conversation }: { readonly conversation: Conversation }) {
   );
 }
 
-function placeOf({ scrollTop, scrollHeight, clientHeight }: HTMLElement) {
+function scrollPositionOf({ scrollTop, scrollHeight, clientHeight }: HTMLElement) {
   return { top: scrollTop, lowest: scrollHeight - clientHeight };
 }
 
 function isNearEnd(paper: HTMLElement): boolean {
-  const { top, lowest } = placeOf(paper);
+  const { top, lowest } = scrollPositionOf(paper);
   return lowest - top < NEAR_END_PX;
 }
 
 /** The browser does so where the text above a reader changes. Near the end that would seem to be a step of his. */
-function keepPlace(paper: HTMLElement): void {
+function updateScrollAnchoring(paper: HTMLElement): void {
   paper.style.overflowAnchor = isNearEnd(paper) ? 'none' : 'auto';
 }
 

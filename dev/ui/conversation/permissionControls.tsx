@@ -6,7 +6,7 @@ import type { AccessModeAnswer } from '../../../src/services/dsh/protocol/agentR
 import { askAgent } from '../host.ts';
 import { attempt, notify } from '../notices.ts';
 
-const TIERS: Record<DshAccessMode, string> = {
+const TIER_LABELS: Record<DshAccessMode, string> = {
   'view-only': '仅查看',
   'workspace-write': '可改工作空间',
   full: '完全访问',
@@ -26,21 +26,21 @@ export function PermissionControls() {
     );
   }, []);
 
-  async function change(wanted: Partial<Permissions>): Promise<void> {
+  async function changePermissions(changes: Partial<Permissions>): Promise<void> {
     const before = permissions.value;
-    permissions.value = { ...before, ...wanted };
+    permissions.value = { ...before, ...changes };
     try {
       permissions.value = await askAgent('accessMode', {
         op: 'set',
-        mode: wanted.mode,
-        aiRead: wanted.aiRead,
+        mode: changes.mode,
+        aiRead: changes.aiRead,
       });
     } catch (error) {
       permissions.value = before;
       throw error;
     }
     const { mode } = permissions.value;
-    if (wanted.mode && wanted.mode !== mode) notify(`目前只能用“${TIERS[mode]}”`);
+    if (changes.mode && changes.mode !== mode) notify(`目前只能用“${TIER_LABELS[mode]}”`);
   }
 
   const { mode, aiRead } = permissions.value;
@@ -50,10 +50,10 @@ export function PermissionControls() {
         aria-label="权限"
         value={mode}
         onChange={({ currentTarget }) =>
-          attempt(() => change({ mode: currentTarget.value as DshAccessMode }))
+          attempt(() => changePermissions({ mode: currentTarget.value as DshAccessMode }))
         }
       >
-        {Object.entries(TIERS).map(([value, label]) => (
+        {Object.entries(TIER_LABELS).map(([value, label]) => (
           <option key={value} value={value}>
             {label}
           </option>
@@ -63,7 +63,9 @@ export function PermissionControls() {
         <input
           type="checkbox"
           checked={aiRead}
-          onChange={({ currentTarget }) => attempt(() => change({ aiRead: currentTarget.checked }))}
+          onChange={({ currentTarget }) =>
+            attempt(() => changePermissions({ aiRead: currentTarget.checked }))
+          }
         />
         可读文件
       </label>

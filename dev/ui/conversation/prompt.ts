@@ -10,7 +10,7 @@ import type { Draft } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
 
 /** Otherwise the model would look for the file, and find the other one. */
-const ABOUT_NUMBERS = '\n\n附件名字里的编号是这台电脑加的：问题里说的是附件，不是没有编号的同名文件。';
+const NUMBERED_NAMES_HINT = '\n\n附件名字里的编号是这台电脑加的：问题里说的是附件，不是没有编号的同名文件。';
 
 /** What goes with a question besides text and files. */
 export interface PromptChoices {
@@ -24,8 +24,8 @@ export interface PromptChoices {
 
 export function promptOf({ text: question, files, choices = {} }: Draft): Omit<PromptRequest, 'sessionId'> {
   const { knowledgeBases = [], capabilityId, masking } = choices;
-  const aboutNumbers = files.some(({ isNumbered }) => isNumbered) ? ABOUT_NUMBERS : '';
-  const text = question + aboutNumbers + linesFor(knowledgeBases);
+  const numberedNamesHint = files.some(({ isNumbered }) => isNumbered) ? NUMBERED_NAMES_HINT : '';
+  const text = question + numberedNamesHint + describeKnowledgeBases(knowledgeBases);
   const mountedKnowledgeBaseIds = knowledgeBases.map(({ id }) => id);
   const selectionSnapshot = JSON.stringify({ knowledge_base_ids: mountedKnowledgeBaseIds });
   const { maxTextLength, maxWorkspaceResourceFilesPerTurn: maxFiles } = DSH_BRIDGE_LIMITS;
@@ -70,7 +70,7 @@ function attachmentsOf(files: readonly AttachedFile[]) {
 }
 
 /** The model learns from nowhere else what there is to search. */
-function linesFor(knowledgeBases: readonly KnowledgeBase[]): string {
+function describeKnowledgeBases(knowledgeBases: readonly KnowledgeBase[]): string {
   if (knowledgeBases.length === 0) return '';
   const lines = knowledgeBases.map(({ id, name }) => `${name}，knowledge_base_id：${id}`);
   return ['\n\n可以检索的知识库：', ...lines].join('\n');

@@ -2,24 +2,24 @@
 import {
   type DshTurnView,
   isRestoredTurnId,
-  DSH_RESTORED_TURN_ID_PREFIX as KEPT,
+  DSH_RESTORED_TURN_ID_PREFIX as RESTORED_PREFIX,
 } from '../../../src/services/dsh/messageProjection.ts';
 import type { Question, ShownTurn } from './question.ts';
 
 /** In the order of the turns; a question without one keeps its place among the others. */
-export function putTogether(
+export function buildShownTurns(
   questions: readonly Question[],
   views: readonly DshTurnView[],
-  before: readonly ShownTurn[],
+  shownBefore: readonly ShownTurn[],
 ): readonly ShownTurn[] {
-  const drawn = new Map(before.map(({ turnId, view }) => [turnId, view]));
+  const shownViewByTurn = new Map(shownBefore.map(({ turnId, view }) => [turnId, view]));
   const viewOf = new Map(
     views.map((view) => {
-      const turnId = view.turnId.replace(KEPT, '');
-      return [turnId, furtherOf(view, drawn.get(turnId))];
+      const turnId = view.turnId.replace(RESTORED_PREFIX, '');
+      return [turnId, moreCompleteView(view, shownViewByTurn.get(turnId))];
     }),
   );
-  const placeOf = new Map(questions.map(({ turnId }, place) => [turnId, place]));
+  const indexByTurn = new Map(questions.map(({ turnId }, place) => [turnId, place]));
   const shown: ShownTurn[] = [];
   let next = 0;
   const showUnanswered = (end: number) => {
@@ -29,7 +29,7 @@ export function putTogether(
     }
   };
   for (const [turnId, view] of viewOf) {
-    const place = placeOf.get(turnId) ?? -1;
+    const place = indexByTurn.get(turnId) ?? -1;
     showUnanswered(place);
     const question = questions[place] ?? { text: '', files: [], isWaiting: false };
     shown.push({ ...question, turnId, view });
@@ -37,13 +37,13 @@ export function putTogether(
   showUnanswered(questions.length);
   return shown.map((turn, index) => {
     const isAskedAgain =
-      hasFailed(turn) && shown.some((later, place) => place > index && asksTheSame(later, turn));
-    return asBefore({ ...turn, isAskedAgain }, before[index]);
+      hasFailed(turn) && shown.some((later, place) => place > index && isSameQuestion(later, turn));
+    return reuseIfUnchanged({ ...turn, isAskedAgain }, shownBefore[index]);
   });
 }
 
 /** The engine may tell a turn again from its beginning. Where it had ended, it stays drawn meanwhile for who reads it. */
-function furtherOf(view: DshTurnView, drawn: DshTurnView | null | undefined): DshTurnView {
+function moreCompleteView(view: DshTurnView, drawn: DshTurnView | null | undefined): DshTurnView {
   if (!drawn || drawn.status === 'streaming') return view;
   // Only one that was given up may still go on.
   const isBehind =
@@ -56,16 +56,16 @@ function furtherOf(view: DshTurnView, drawn: DshTurnView | null | undefined): Ds
 const hasFailed = ({ view, isWaiting }: ShownTurn): boolean =>
   view ? view.status === 'failed' || view.status === 'cancelled' : !isWaiting;
 
-function asksTheSame(one: ShownTurn, other: ShownTurn): boolean {
-  const whatElse = ({ files, choices }: ShownTurn) =>
+function isSameQuestion(one: ShownTurn, other: ShownTurn): boolean {
+  const filesAndChoices = ({ files, choices }: ShownTurn) =>
     JSON.stringify([files.map(({ id }) => id), { ...choices }]);
   // Asked once more from its own button, it may have other files by now.
   if (one.sentAs && one.sentAs === other.sentAs) return true;
-  return one.text !== '' && one.text === other.text && whatElse(one) === whatElse(other);
+  return one.text !== '' && one.text === other.text && filesAndChoices(one) === filesAndChoices(other);
 }
 
 /** A turn that hasn't changed stays the same object, and isn't drawn again. */
-function asBefore(turn: ShownTurn, before: ShownTurn | undefined): ShownTurn {
+function reuseIfUnchanged(turn: ShownTurn, before: ShownTurn | undefined): ShownTurn {
   if (!before) return turn;
   const fields = Object.entries(before);
   const isSame =

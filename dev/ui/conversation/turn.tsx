@@ -3,9 +3,9 @@
 import { useMemo, useState } from 'preact/hooks';
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { ownValue } from '../../../src/services/dsh/text.ts';
-import { fileCalled, nameAmong } from '../files/sameNames.ts';
+import { distinctName, fileCalled } from '../files/sameNames.ts';
 import { Action } from '../frame/action.tsx';
-import { underAnswer } from '../places.ts';
+import { answerExtras } from '../places.ts';
 import { Answer } from './answer.tsx';
 import { askAgain } from './askAgain.ts';
 import type { Conversation } from './conversation.ts';
@@ -32,11 +32,11 @@ function Article({ turn, conversation }: TurnProps) {
       {files.length > 0 && <QuestionFiles turn={turn} />}
       <AgentWork turn={turn} conversation={conversation} />
       {view?.answerText && <Answer text={view.answerText} turn={turn} />}
-      {underAnswer.map((Piece) => (
+      {answerExtras.map((Piece) => (
         <Piece key={Piece} turn={turn} conversation={conversation} />
       ))}
       {/* To make it anew would cost the user a second time. */}
-      {ending && !conversation.isAtWorkFor(turn) && (
+      {ending && !conversation.hasRunningTaskFor(turn) && (
         <p class="ending">
           {ending}
           {!turn.isAskedAgain && <Action run={() => askAgain({ turn, conversation })}>重新生成</Action>}
@@ -60,7 +60,7 @@ function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
   return (
     <>
       {sent.length > 0 && (
-        <p class="remark">{sent.map((file) => `《${nameAmong(file, files)}》`).join(' ')}</p>
+        <p class="remark">{sent.map((file) => `《${distinctName(file, files)}》`).join(' ')}</p>
       )}
       {unsent.length > 0 && <p class="remark">{unsent.join('\n')}</p>}
     </>
@@ -69,18 +69,20 @@ function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
 
 /** Open until the answer begins. Once the user has opened or closed it, it stays that way. */
 function AgentWork({ turn, conversation }: TurnProps) {
-  const [chosen, choose] = useState<boolean | null>(null);
+  const [openChoice, setOpenChoice] = useState<boolean | null>(null);
   const { view, isWaiting } = turn;
   const isStreaming = view?.status === 'streaming';
   const isBusy = isStreaming || isWaiting;
-  const progress = isBusy ? (view?.phaseSummary ?? preparationOf({ turn, conversation })) : summaryOf(view);
+  const progress = isBusy
+    ? (view?.phaseSummary ?? describePreparation({ turn, conversation }))
+    : describeThinking(view);
   if (!progress) return null;
-  const isOpen = chosen ?? (isStreaming && !view.answerStarted);
-  const noteChoice = ({ currentTarget: { open } }: { currentTarget: HTMLDetailsElement }) => {
-    if (open !== isOpen) choose(open);
+  const isOpen = openChoice ?? (isStreaming && !view.answerStarted);
+  const handleToggle = ({ currentTarget: { open } }: { currentTarget: HTMLDetailsElement }) => {
+    if (open !== isOpen) setOpenChoice(open);
   };
   return (
-    <details class="work" open={isOpen} onToggle={noteChoice}>
+    <details class="work" open={isOpen} onToggle={handleToggle}>
       <summary data-mood={isBusy ? 'busy' : undefined}>{progress}</summary>
       {view?.thinkingText && <p>{view.thinkingText}</p>}
       <Steps steps={view?.traceTimeline ?? []} turn={turn} conversation={conversation} />
@@ -88,12 +90,12 @@ function AgentWork({ turn, conversation }: TurnProps) {
   );
 }
 
-function preparationOf({ turn, conversation }: TurnProps): string {
+function describePreparation({ turn, conversation }: TurnProps): string {
   const isReadingPdf = conversation.isAtHost(turn) && turn.files.some(({ name }) => /\.pdf$/i.test(name));
   return isReadingPdf ? '正在读文件，扫描件可能要几分钟…' : '正在准备…';
 }
 
-function summaryOf(view: DshTurnView | null): string {
+function describeThinking(view: DshTurnView | null): string {
   if (!view || (!view.thinkingText && view.traceTimeline.length === 0)) return '';
   const seconds = Math.round((view.thinkingElapsedMs ?? 0) / 1000);
   return seconds > 0 ? `用时 ${seconds} 秒` : '思考过程';

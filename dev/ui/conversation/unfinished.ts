@@ -1,7 +1,7 @@
 // Conversations that were answering when the page was loaded again are followed on, whatever workspace is open: the agent
 // may be waiting for the user in one of them.
 import { effect } from '@preact/signals';
-import { desk, followedConversations, openAside } from '../desk.ts';
+import { desk, followedConversations, openInBackground } from '../desk.ts';
 import { openConversations } from './conversations.ts';
 
 interface Unfinished {
@@ -10,15 +10,15 @@ interface Unfinished {
 }
 
 /** Of this window, and gone with it. */
-const PLACE = 'unfinished-conversations';
+const STORAGE_KEY = 'unfinished-conversations';
 
-let unfinished: readonly Unfinished[] = JSON.parse(sessionStorage.getItem(PLACE) ?? '[]');
+let unfinished: readonly Unfinished[] = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '[]');
 
 effect(() => {
   const answering = followedConversations().flatMap(({ id, conversations, isAnswering }) =>
     id && isAnswering.value && conversations.find(id) ? { id, workspaceId: conversations.workspaceId } : [],
   );
-  sessionStorage.setItem(PLACE, JSON.stringify(answering));
+  sessionStorage.setItem(STORAGE_KEY, JSON.stringify(answering));
 });
 
 /** Those of another user wait until he is back. */
@@ -30,7 +30,7 @@ export async function followUnfinished(): Promise<void> {
   await Promise.all(
     found.map(async (one) => {
       const conversations = await openConversations(workspaceOf(one) ?? null);
-      if (conversations.find(one.id)) await openAside(one.id, conversations);
+      if (conversations.find(one.id)) await openInBackground(one.id, conversations);
     }),
   );
 }

@@ -1,5 +1,5 @@
 import { DSH_CAPABILITY_RULES } from '../../../src/services/dsh/routeDecision.ts';
-import { filesOnWayTo } from '../conversation/attaching.ts';
+import { arrivalsFor } from '../conversation/attaching.ts';
 import { draft } from '../conversation/draft.ts';
 import { desk } from '../desk.ts';
 import { chooseCapability, chosenCapability } from './capabilities.ts';
@@ -34,7 +34,7 @@ export function ChosenCapability() {
   if (!chosen) return null;
   const label = `不用 ${chosen.name}`;
   const { files, choices } = draft.value;
-  const hasFiles = files.length > 0 || filesOnWayTo(desk.value.conversation).length > 0;
+  const hasFiles = files.length > 0 || arrivalsFor(desk.value.conversation).length > 0;
   return (
     <>
       <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>

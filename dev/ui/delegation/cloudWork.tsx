@@ -1,42 +1,42 @@
 // What becomes of work in the cloud that no answer tells: it goes on after its question's answer, and may come to nothing.
 import {
-  CLOUD_TASK_AFTER_ANSWER_STAGE,
-  CLOUD_TASK_AT_WORK,
-  CLOUD_TASK_FILE_STAGE,
-  CLOUD_TASK_OVER,
-  CLOUD_TASK_OVER_AGAIN,
-  CLOUD_TASK_UNDONE_STAGE,
-  chosenWorkId,
-  chosenWorkStage,
-  fileStage,
+  afterAnswerStageOf,
+  CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX,
+  CLOUD_TASK_ENDED,
+  CLOUD_TASK_ENDED_AGAIN,
+  CLOUD_TASK_FILE_STAGE_PREFIX,
+  CLOUD_TASK_RUNNING,
+  CLOUD_TASK_WITHOUT_RESULT_STAGE,
+  fileStageOf,
+  workIdOfTurn,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
-import { type DshProjectedEventDto, eventsOf } from '../../../src/services/dsh/protocol/eventFields.ts';
+import { type DshProjectedEventDto, eventsOfType } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
 import type { AgentNews } from '../occasions.ts';
 
-export function noteCloudWork({ conversation, news }: AgentNews): void {
+export function handleCloudProgress({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const event of eventsOf(news.events, 'cloud.progress')) noteStage(conversation, event);
+  for (const event of eventsOfType(news.events, 'cloud.progress')) handleStage(conversation, event);
 }
 
-function noteStage(conversation: Conversation, event: DshProjectedEventDto<'cloud.progress'>): void {
+function handleStage(conversation: Conversation, event: DshProjectedEventDto<'cloud.progress'>): void {
   const { taskId, stage, title, capabilityId } = event;
   const isAnswering = conversation.turns.some(({ view }) => view?.status === 'streaming');
   const isAfterAnswer =
     !isAnswering ||
-    stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE) ||
-    stage.startsWith(CLOUD_TASK_FILE_STAGE) ||
-    stage === CLOUD_TASK_UNDONE_STAGE;
+    stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX) ||
+    stage.startsWith(CLOUD_TASK_FILE_STAGE_PREFIX) ||
+    stage === CLOUD_TASK_WITHOUT_RESULT_STAGE;
   conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, event) : undefined);
-  if (stage === CLOUD_TASK_UNDONE_STAGE)
-    conversation.noteUndoneTask(taskId, `云端的${nameOf(capabilityId)}没有完成：${title}`);
-  const others = conversation.tasksAtWork.value.filter((other) => other !== taskId);
-  if (stage === CLOUD_TASK_OVER.stage || stage === CLOUD_TASK_OVER_AGAIN.stage)
-    conversation.tasksAtWork.value = others;
-  if (stage === CLOUD_TASK_AT_WORK.stage || stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE))
-    conversation.tasksAtWork.value = [...others, taskId];
+  if (stage === CLOUD_TASK_WITHOUT_RESULT_STAGE)
+    conversation.addUndoneTask(taskId, `云端的${capabilityNameOf(capabilityId)}没有完成：${title}`);
+  const others = conversation.runningCloudTasks.value.filter((other) => other !== taskId);
+  if (stage === CLOUD_TASK_ENDED.stage || stage === CLOUD_TASK_ENDED_AGAIN.stage)
+    conversation.runningCloudTasks.value = others;
+  if (stage === CLOUD_TASK_RUNNING.stage || stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX))
+    conversation.runningCloudTasks.value = [...others, taskId];
 }
 
 /**
@@ -48,28 +48,28 @@ function turnThatChose(
   { taskId, stage, capabilityId }: DshProjectedEventDto<'cloud.progress'>,
 ): string | undefined {
   const named = conversation.turns.find(({ turnId }) => {
-    const workId = chosenWorkId(turnId ?? '');
-    return taskId === workId || stage === chosenWorkStage(workId) || stage === fileStage(workId);
+    const workId = workIdOfTurn(turnId ?? '');
+    return taskId === workId || stage === afterAnswerStageOf(workId) || stage === fileStageOf(workId);
   });
   const newest = conversation.turns.findLast((turn) => {
     const { choices, cloudTasks = [], view, turnId } = turn;
     return (
       choices?.capabilityId === capabilityId &&
-      cloudTasks.every((taskId) => taskId === chosenWorkId(turnId ?? '')) &&
-      !conversation.isAtWorkFor(turn) &&
+      cloudTasks.every((taskId) => taskId === workIdOfTurn(turnId ?? '')) &&
+      !conversation.hasRunningTaskFor(turn) &&
       (view?.status === 'completed' || view?.status === 'failed')
     );
   });
   return (named ?? newest)?.turnId ?? undefined;
 }
 
-const nameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '专业处理';
+const capabilityNameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '专业处理';
 
 /** Under the answer, which could pass for the work itself otherwise. */
 export function CloudWork({ turn, conversation }: TurnProps) {
   const { view, choices, undoneTasks = {} } = turn;
   const remarks = Object.values(undoneTasks);
-  if (view?.status !== 'streaming' && conversation.isAtWorkFor(turn))
-    remarks.push(`${nameOf(choices?.capabilityId)}：云端还在处理，完成后结果会作为文件出现在这里`);
+  if (view?.status !== 'streaming' && conversation.hasRunningTaskFor(turn))
+    remarks.push(`${capabilityNameOf(choices?.capabilityId)}：云端还在处理，完成后结果会作为文件出现在这里`);
   return remarks.length > 0 ? <p class="remark">{remarks.join('\n')}</p> : null;
 }

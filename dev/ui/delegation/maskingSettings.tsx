@@ -24,7 +24,9 @@ export function MaskingSettings() {
         遮盖字符
         <select
           value={masking.maskChar}
-          onChange={({ currentTarget }) => change({ maskChar: currentTarget.value as Masking['maskChar'] })}
+          onChange={({ currentTarget }) =>
+            changeMasking({ maskChar: currentTarget.value as Masking['maskChar'] })
+          }
         >
           <option>*</option>
           <option>□</option>
@@ -39,7 +41,7 @@ export function MaskingSettings() {
           onChange={({ currentTarget }) => {
             const extraTerms = wordsOf(currentTarget.value);
             currentTarget.value = extraTerms.join('，');
-            change({ extraTerms });
+            changeMasking({ extraTerms });
           }}
         />
       </label>
@@ -47,7 +49,7 @@ export function MaskingSettings() {
         补充要求
         <input
           defaultValue={masking.supplementary}
-          onChange={({ currentTarget }) => change({ supplementary: currentTarget.value.trim() })}
+          onChange={({ currentTarget }) => changeMasking({ supplementary: currentTarget.value.trim() })}
         />
       </label>
       <label>
@@ -57,8 +59,8 @@ export function MaskingSettings() {
           placeholder="只有一份文件时"
           defaultValue={masking.outputStem}
           onChange={({ currentTarget }) => {
-            currentTarget.value = nameOf(currentTarget.value);
-            change({ outputStem: currentTarget.value });
+            currentTarget.value = toFileName(currentTarget.value);
+            changeMasking({ outputStem: currentTarget.value });
           }}
         />
       </label>
@@ -67,7 +69,7 @@ export function MaskingSettings() {
         <select
           value={masking.outputFormat ?? ''}
           onChange={({ currentTarget }) =>
-            change({ outputFormat: (currentTarget.value || undefined) as Masking['outputFormat'] })
+            changeMasking({ outputFormat: (currentTarget.value || undefined) as Masking['outputFormat'] })
           }
         >
           <option value="">与原文件相同</option>
@@ -81,7 +83,7 @@ export function MaskingSettings() {
 }
 
 /** As they stand by now: another field may have changed since they were drawn. */
-function change(changes: Partial<Masking>): void {
+function changeMasking(changes: Partial<Masking>): void {
   const { choices } = draft.value;
   if (!choices?.masking) return;
   const changed = Object.entries({ ...choices.masking, ...changes }).filter(([, value]) =>
@@ -110,7 +112,7 @@ function pasteList(event: ClipboardEvent): void {
 }
 
 /** Without what would make a path of it. */
-function nameOf(text: string): string {
+function toFileName(text: string): string {
   const name = text.replace(/[/\\]/g, ' ').trim();
   return /^\.+$/.test(name) ? '' : name;
 }

@@ -5,10 +5,10 @@ import type {
   ArtifactDecision,
   ArtifactDecisionOutcome,
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { CLOUD_TASK_TURN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { CLOUD_TASK_TURN_PREFIX } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   type DshProjectedEventDto,
-  eventsOf,
+  eventsOfType,
   isTurnEnd,
 } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
@@ -20,7 +20,7 @@ import { wordsForUnsavedFile } from '../failures.ts';
 import { askAgent } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import type { AgentNews } from '../occasions.ts';
-import { isLeft } from '../workspace/workspaces.ts';
+import { hasLeftWorkspace } from '../workspace/workspaces.ts';
 import type { CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 
@@ -36,13 +36,13 @@ export interface WaitingFile {
 export interface TakenName {
   readonly suggestedName: string;
   /** Missing where that file can't be replaced from here. */
-  readonly replacing?: Choice;
+  readonly replacing?: FileDecision;
 }
 
-type Choice = Omit<ArtifactDecision, 'candidateId'>;
+type FileDecision = Omit<ArtifactDecision, 'candidateId'>;
 
 /** What the host answers where a file isn't saved, which then stays in the cloud: what waits here is gone after a while. */
-const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
+const CLOUD_FILE_REFUSALS: Readonly<Record<string, string>> = {
   'task-not-found': '云端已经没有这份文件',
   'artifact-not-found': '云端已经没有这份文件',
   'empty-answer': '这份文件是空的',
@@ -53,11 +53,11 @@ const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
 const CLOUD_URI = /^cloud-artifact:\/\/([^/]+)\/(.+)$/;
 const SAVED_URI = /^artifact:\/\/local\/[^/]+\/([^/]+)$/;
 /** The host saves most files by itself, one after the other. */
-const SETTLES_WITHIN_MS = 300;
+const READ_DELAY_MS = 300;
 
-const looks = new Map<string, number>();
+const readTimers = new Map<string, number>();
 /** The turns of files that were fetched from the cloud, by the files' ids, until the page has heard of these. */
-const fetchedFor = new Map<string, string | undefined>();
+const turnByFetchedFile = new Map<string, string | undefined>();
 
 /** Once the answer is written: until then the host saves what it can. */
 export function waitingFilesOf({ turn, conversation }: TurnProps): readonly WaitingFile[] {
@@ -68,51 +68,54 @@ export function waitingFilesOf({ turn, conversation }: TurnProps): readonly Wait
   return conversation.waitingFiles.value.filter((file) => file.turnId === turnId && !isSaved(file));
 }
 
-export function noteFileNews({ conversation, news }: AgentNews): void {
+export function handleFileEvents({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const { artifact } of eventsOf(news.events, 'artifact.created')) addMadeFile(conversation, artifact);
+  for (const { artifact } of eventsOfType(news.events, 'artifact.created'))
+    addAgentFile(conversation, artifact);
   const mayHaveMadeFiles = (event: DshProjectedEventDto) =>
     event.type === 'tool.completed' || event.type === 'artifact.created' || isTurnEnd(event);
-  if (news.events.some(mayHaveMadeFiles)) lookForFiles(conversation);
+  if (news.events.some(mayHaveMadeFiles)) readWaitingFilesSoon(conversation);
 }
 
 /** One that has waited for the user stays with its turn. */
-function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
+function addAgentFile(conversation: Conversation, file: ArtifactRefDto): void {
   const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
-  const waited = conversation.waitingFiles.value.find(({ candidateId }) => candidateId === file.artifactId);
+  const waitingFile = conversation.waitingFiles.value.find(
+    ({ candidateId }) => candidateId === file.artifactId,
+  );
   const turnId = cloudTask
     ? conversation.turnOfTask(cloudTask)
-    : (waited?.turnId ?? fetchedFor.get(savedIdOf(file)));
-  fetchedFor.delete(savedIdOf(file));
+    : (waitingFile?.turnId ?? turnByFetchedFile.get(savedFileIdOf(file)));
+  turnByFetchedFile.delete(savedFileIdOf(file));
   conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
 
 /** Once it has become quiet. Without a workspace there is no place for any. */
-export function lookForFiles(conversation: Conversation): void {
+export function readWaitingFilesSoon(conversation: Conversation): void {
   const { id } = conversation;
   if (id === null || !desk.value.files) return;
-  clearTimeout(looks.get(id));
-  looks.set(
+  clearTimeout(readTimers.get(id));
+  readTimers.set(
     id,
-    setTimeout(() => readFiles(conversation).catch(notifyFailure), SETTLES_WITHIN_MS),
+    setTimeout(() => readWaitingFiles(conversation).catch(notifyFailure), READ_DELAY_MS),
   );
 }
 
-async function readFiles(conversation: Conversation, decidedId?: string): Promise<void> {
+async function readWaitingFiles(conversation: Conversation, decidedId?: string): Promise<void> {
   const { id, waitingFiles } = conversation;
-  looks.delete(id!);
+  readTimers.delete(id!);
   const { candidates } = await askAgent('artifacts', { op: 'list-candidates', sessionId: id! });
   // What was fetched from the cloud is offered as lying there until it is saved.
-  const own = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TASK_TURN));
+  const localCandidates = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TASK_TURN_PREFIX));
   const isGivenUp = ({ candidateId, displayName, turnId }: WaitingFile) =>
     candidateId !== decidedId &&
-    !own.some(
+    !localCandidates.some(
       (file) =>
         file.candidateId === candidateId || (file.displayName === displayName && file.turnId === turnId),
     );
   waitingFiles.value = [
     ...waitingFiles.value.filter(isGivenUp),
-    ...own.map((file) => ({ ...file, conversation })),
+    ...localCandidates.map((file) => ({ ...file, conversation })),
   ];
   await desk.value.files?.refresh();
 }
@@ -120,7 +123,7 @@ async function readFiles(conversation: Conversation, decidedId?: string): Promis
 /** Gives what stands in the way where that is a name; the user can choose then. */
 export async function saveFile(
   file: WaitingFile,
-  choice: Choice = { decision: 'create' },
+  choice: FileDecision = { decision: 'create' },
 ): Promise<TakenName | null> {
   const displayName = choice.displayName ?? file.displayName;
   // The user may open another case meanwhile, which may have a file of that name, too.
@@ -128,17 +131,20 @@ export async function saveFile(
   // The host would also replace one that was renamed to be kept.
   if (
     choice.overwriteFileId &&
-    (await findOriginal(files, displayName))?.overwriteFileId !== choice.overwriteFileId
+    (await findFileToReplace(files, displayName))?.overwriteFileId !== choice.overwriteFileId
   )
     throw new Error(wordsForUnsavedFile('version-mismatch'));
-  const result = await decide(file, choice);
+  const result = await sendDecision(file, choice);
   if (result.outcome !== 'name-conflict') return null;
-  const replacing = await findOriginal(files, displayName).catch(() => undefined);
+  const replacing = await findFileToReplace(files, displayName).catch(() => undefined);
   return { suggestedName: result.suggestedName, replacing };
 }
 
 /** As it is on the disk: the list may not tell yet what another program has done to it. */
-async function findOriginal(files: CaseFiles | null, displayName: string): Promise<Choice | undefined> {
+async function findFileToReplace(
+  files: CaseFiles | null,
+  displayName: string,
+): Promise<FileDecision | undefined> {
   await files?.refresh();
   const listed = files?.listed.value.find(({ relative_path }) => relative_path === displayName);
   if (!listed) return undefined;
@@ -146,15 +152,15 @@ async function findOriginal(files: CaseFiles | null, displayName: string): Promi
   return { decision: 'overwrite', displayName, overwriteFileId: listed.id, overwriteContentVersion: version };
 }
 
-export const refuseFile = (file: WaitingFile) => decide(file, { decision: 'reject' });
+export const refuseFile = (file: WaitingFile) => sendDecision(file, { decision: 'reject' });
 
-async function decide(
+async function sendDecision(
   { candidateId, conversation }: WaitingFile,
-  choice: Choice,
+  choice: FileDecision,
 ): Promise<ArtifactDecisionOutcome> {
   const { result } = await askAgent('artifacts', { op: 'decide', candidateId, ...choice });
   if (result.outcome === 'name-conflict') return result;
-  await readFiles(conversation, candidateId);
+  await readWaitingFiles(conversation, candidateId);
   // Nobody misses one that he doesn't want.
   const isGone = choice.decision === 'reject' && ['expired', 'not-found'].includes(result.outcome);
   if (result.outcome !== 'created' && result.outcome !== 'rejected' && !isGone)
@@ -163,7 +169,7 @@ async function decide(
 }
 
 export const isInCloud = ({ uri }: ArtifactRefDto): boolean => CLOUD_URI.test(uri);
-const savedIdOf = ({ uri }: ArtifactRefDto): string => SAVED_URI.exec(uri)?.[1] ?? '';
+const savedFileIdOf = ({ uri }: ArtifactRefDto): string => SAVED_URI.exec(uri)?.[1] ?? '';
 
 export const fetchFromCloud = (
   conversation: Conversation,
@@ -178,34 +184,34 @@ async function fetchFile(
   file: ArtifactRefDto,
 ): Promise<void> {
   // Of a conversation in which nothing was asked since its start, the host doesn't know the case: it takes the open one.
-  if (isLeft(desk.value.conversations.workspaceId))
+  if (hasLeftWorkspace(desk.value.conversations.workspaceId))
     throw new Error('刚才切换了工作空间，文件没有保存。它留在原来工作空间的回答下面');
   const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
   if (conversation.id === null) return;
   const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId } as const;
-  const own = turnId ?? undefined;
-  conversation.addCloudTask(taskId, own);
+  const ownTurnId = turnId ?? undefined;
+  conversation.addCloudTask(taskId, ownTurnId);
   const { result } = await askAgent('artifacts', request);
   if (result.outcome !== 'created')
-    throw new Error(UNSAVED_CLOUD_FILES[result.outcome] ?? '没能取回这份文件，请稍后再试');
-  putUnderAnswer(conversation, own, result.fileId);
-  lookForFiles(conversation);
+    throw new Error(CLOUD_FILE_REFUSALS[result.outcome] ?? '没能取回这份文件，请稍后再试');
+  moveToTurn(conversation, ownTurnId, result.fileId);
+  readWaitingFilesSoon(conversation);
   await conversation.removeFile(file);
 }
 
 /** The news of the file mostly comes first, and has put it under the newest answer. */
-function putUnderAnswer(conversation: Conversation, turnId: string | undefined, fileId: string): void {
+function moveToTurn(conversation: Conversation, turnId: string | undefined, fileId: string): void {
   const files = conversation.turns.flatMap(({ agentFiles = [] }) => agentFiles);
-  const saved = files.find((file) => savedIdOf(file) === fileId);
+  const saved = files.find((file) => savedFileIdOf(file) === fileId);
   if (saved) {
     void conversation.removeFile(saved);
     conversation.addFile(saved, turnId);
-  } else fetchedFor.set(fileId, turnId);
+  } else turnByFetchedFile.set(fileId, turnId);
 }
 
 /** Beside the conversation. */
 export async function openSavedFile(saved: ArtifactRefDto): Promise<void> {
-  const fileId = savedIdOf(saved);
+  const fileId = savedFileIdOf(saved);
   const find = () => desk.value.files?.listed.value.find(({ id }) => id === fileId);
   if (!find()) await desk.value.files?.refresh();
   const file = find();

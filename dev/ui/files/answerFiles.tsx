@@ -41,17 +41,17 @@ export function AnswerFiles({ turn, conversation }: TurnProps) {
 }
 
 function WaitingRow({ file }: { readonly file: WaitingFile }) {
-  const [taken, setTaken] = useState<TakenName | null>(null);
+  const [takenName, setTakenName] = useState<TakenName | null>(null);
   const save = (choice?: Parameters<typeof saveFile>[1]) =>
-    saveFile(file, choice).then(setTaken, (error) => {
+    saveFile(file, choice).then(setTakenName, (error) => {
       // What it was to replace has changed.
-      setTaken(null);
+      setTakenName(null);
       throw error;
     });
   return (
     <li>
       <b>{file.displayName}</b>
-      {taken === null ? (
+      {takenName === null ? (
         <>
           <span>还没有保存</span>
           <Action run={() => save()}>保存</Action>
@@ -59,10 +59,10 @@ function WaitingRow({ file }: { readonly file: WaitingFile }) {
       ) : (
         <>
           <span>已有同名文件</span>
-          <Action run={() => save({ decision: 'create', displayName: taken.suggestedName })}>
-            存为《{taken.suggestedName}》
+          <Action run={() => save({ decision: 'create', displayName: takenName.suggestedName })}>
+            存为《{takenName.suggestedName}》
           </Action>
-          {taken.replacing && <Action run={() => save(taken.replacing!)}>替换原文件</Action>}
+          {takenName.replacing && <Action run={() => save(takenName.replacing!)}>替换原文件</Action>}
         </>
       )}
       <Action run={() => refuseFile(file)}>不要</Action>

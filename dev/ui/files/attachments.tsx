@@ -1,10 +1,10 @@
 // The files that belong to the open conversation alone.
 import { useEffect, useState } from 'preact/hooks';
-import { attachOnceThere } from '../conversation/attaching.ts';
+import { attachWhenReady } from '../conversation/attaching.ts';
 import { detachFile, draft } from '../conversation/draft.ts';
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
-import { askFirst, notify, notifyFailure } from '../notices.ts';
+import { askToConfirm, notify, notifyFailure } from '../notices.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 
@@ -13,20 +13,20 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
   const { conversation } = desk.value;
   const { id } = conversation;
   const attached = draft.value.files;
-  const read = async () => setAttachments(id ? await files.listAttachments(id) : []);
+  const readAttachments = async () => setAttachments(id ? await files.listAttachments(id) : []);
   // A dropped file comes with the question that is being written.
-  useEffect(() => void read().catch(notifyFailure), [files, id, attached]);
+  useEffect(() => void readAttachments().catch(notifyFailure), [files, id, attached]);
 
-  const keep = async ({ id: fileId, name }: CaseFile) => {
-    await files.keepAttachment(id!, fileId).finally(read);
+  const saveToWorkspace = async ({ id: fileId, name }: CaseFile) => {
+    await files.moveAttachmentToWorkspace(id!, fileId).finally(readAttachments);
     notify(`《${name}》已存入工作空间`);
   };
-  const remove = async ({ id: fileId }: CaseFile) => {
-    await files.removeAttachment(id!, fileId).finally(read);
+  const removeAttachment = async ({ id: fileId }: CaseFile) => {
+    await files.removeAttachment(id!, fileId).finally(readAttachments);
     detachFile(fileId);
   };
-  const offerRemoval = async (file: CaseFile) =>
-    askFirst(`移除附件《${file.name}》？这份副本不能再恢复。`, '移除', () => remove(file));
+  const confirmRemoval = async (file: CaseFile) =>
+    askToConfirm(`移除附件《${file.name}》？这份副本不能再恢复。`, '移除', () => removeAttachment(file));
 
   return (
     <ul class="kept">
@@ -37,9 +37,9 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
             {file.name}
           </Action>
           <span>
-            <Action run={() => attachOnceThere(conversation, (attach) => attach(file))}>附到问题</Action>
-            <Action run={() => keep(file)}>存入工作空间</Action>
-            <Action run={() => offerRemoval(file)}>移除</Action>
+            <Action run={() => attachWhenReady(conversation, (attach) => attach(file))}>附到问题</Action>
+            <Action run={() => saveToWorkspace(file)}>存入工作空间</Action>
+            <Action run={() => confirmRemoval(file)}>移除</Action>
           </span>
         </li>
       ))}

@@ -9,13 +9,13 @@ import {
   MAX_CASE_FILE_BYTES,
   USER_FILE_AREAS,
 } from '../../../src/services/dsh/workspaceRecords.ts';
-import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
+import { cacheKeyOf, cachePlaceOf } from '../conversation/keptPlace.ts';
 import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
 import { hashOf } from './contentHash.ts';
-import { type DroppedItem, tryEach } from './droppedFiles.ts';
-import { noteOwn } from './ownVersions.ts';
+import { type DroppedItem, processDroppedFiles } from './droppedFiles.ts';
+import { rememberOwnVersion } from './ownVersions.ts';
 import { type Group, OwnWords } from './ownWords.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
@@ -24,12 +24,12 @@ export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 const MAX_LISTED = 500;
 const MAX_VERSIONS = 500;
 /** What a long scan has found until then is listed after this time, and again after twice, four times as long. */
-const FIRST_LOOK_MS = 1000;
+const FIRST_REFRESH_MS = 1000;
 
-export type CaseFiles = ReturnType<typeof caseFilesOf>;
+export type CaseFiles = ReturnType<typeof createCaseFiles>;
 
 /** The signal tells that the user has left the case: it isn't scanned any more then. */
-export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
+export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
   const listVersions = (fileId?: string) =>
     askWorkspace('listDocumentBackups', { workspaceId, fileId, limit: MAX_VERSIONS });
   /** One level, folders first. */
@@ -61,7 +61,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
   async function scanUntilCurrent(): Promise<void> {
     try {
-      while (isOutdated && !left?.aborted) {
+      while (isOutdated && !leftCase?.aborted) {
         isOutdated = false;
         await scan();
       }
@@ -73,43 +73,47 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
   async function scan(): Promise<void> {
     // A file that can't be read keeps no other from being listed, only from being counted.
-    const found = askWorkspace('scan', { workspaceId }).then(
+    const scannedCount = askWorkspace('scan', { workspaceId }).then(
       ({ scanned }) => scanned,
       () => 0,
     );
-    for (let ms = FIRST_LOOK_MS; (await Promise.race([found, pause(ms)])) === undefined; ms *= 2) {
-      if (left?.aborted) return;
+    for (let ms = FIRST_REFRESH_MS; (await Promise.race([scannedCount, pause(ms)])) === undefined; ms *= 2) {
+      if (leftCase?.aborted) return;
       isCounting.value = !wasScanned;
       await refresh();
       // If the host only waits for a file to be fetched, a new request makes it look for other files first.
       if (isOutdated) return;
     }
-    if (left?.aborted) return;
+    if (leftCase?.aborted) return;
     wasScanned = true;
-    count.value = await found;
+    count.value = await scannedCount;
     await refresh();
   }
 
-  async function bringIn(file: File): Promise<void> {
+  async function importFile(file: File): Promise<void> {
     const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
     if (path) await askWorkspace('importFiles', { workspaceId, sourcePaths: [path] });
     else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
   }
 
   /** What the last save from here has brought in, also before a restart. */
-  const wordsEntry = (fileId: string) => ({
-    ...keptPlaceOf(workspaceId),
-    cacheKey: keptKey('words', fileId),
+  const ownWordsEntry = (fileId: string) => ({
+    ...cachePlaceOf(workspaceId),
+    cacheKey: cacheKeyOf('words', fileId),
   });
 
   const removeVersion = (backupId: string) => askWorkspace('deleteDocumentBackup', { workspaceId, backupId });
-  function restore(fileId: string, backupId: string, how: { expectedVersion?: string; conflict?: string }) {
-    const restoring = askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, ...how });
-    noteOwn(restoring);
+  function restore(
+    fileId: string,
+    backupId: string,
+    options: { expectedVersion?: string; conflict?: string },
+  ) {
+    const restoring = askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, ...options });
+    rememberOwnVersion(restoring);
     return restoring.finally(refresh);
   }
   /** Under its name of that time, or one like it. */
-  const restoreBeside = (fileId: string, backupId: string) =>
+  const restoreAsCopy = (fileId: string, backupId: string) =>
     restore(fileId, backupId, { conflict: 'auto_rename' });
 
   return {
@@ -130,11 +134,11 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       return scanning;
     },
     /** Until then a file that was moved may be missing in the list, and one that is gone stand there. */
-    scanned: (): Promise<void> => scanning ?? Promise.resolve(),
+    waitForScan: (): Promise<void> => scanning ?? Promise.resolve(),
     listFolder,
 
     /** Lets the user choose the files. The host stops at the first that it refuses, and doesn't say which. */
-    async choose(): Promise<void> {
+    async importChosenFiles(): Promise<void> {
       try {
         await askWorkspace('importFiles', { workspaceId });
       } catch (error) {
@@ -144,12 +148,13 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       }
     },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
-    bringIn: (files: readonly DroppedItem[]) => tryEach(workspaceId, files, bringIn).finally(refresh),
+    importDroppedFiles: (files: readonly DroppedItem[]) =>
+      processDroppedFiles(workspaceId, files, importFile).finally(refresh),
     /** At the path, or beside what is there. Where the folder has gone, at the top. */
     async create(path: string, content: string): Promise<CaseFile> {
       const name = path.slice(path.lastIndexOf('/') + 1);
-      const wanted = path.slice(0, -name.length - 1);
-      const { relative_path: folder, entries } = await listFolder(wanted).catch(() => listFolder(''));
+      const wantedFolder = path.slice(0, -name.length - 1);
+      const { relative_path: folder, entries } = await listFolder(wantedFolder).catch(() => listFolder(''));
       const taken = new Set(entries.map((entry) => entry.name));
       for (;;) {
         const free = freeName(name, taken);
@@ -165,7 +170,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     },
 
     /** A file dropped into a conversation belongs to that alone. */
-    async attachTo(sessionId: string, file: File) {
+    async attachToSession(sessionId: string, file: File) {
       const sourcePath = hollarvineDesktop.localWorkspace.getPathForFile(file);
       const source = sourcePath ? { name: file.name, sourcePath } : await bytesOf(file);
       return askWorkspace('importSessionAttachment', { workspaceId, sessionId, ...source });
@@ -174,7 +179,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       askWorkspace('listSessionAttachments', { workspaceId, sessionId }),
     removeAttachment: (sessionId: string, fileId: string) =>
       askWorkspace('removeSessionAttachment', { workspaceId, sessionId, fileId }),
-    keepAttachment: (sessionId: string, fileId: string) =>
+    moveAttachmentToWorkspace: (sessionId: string, fileId: string) =>
       askWorkspace('moveSessionAttachmentToMyFile', { workspaceId, sessionId, fileId }).finally(refresh),
 
     read: (fileId: string) => askWorkspace('readFileBytesById', { workspaceId, fileId }),
@@ -182,17 +187,19 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     async write(fileId: string, content: string, expectedVersion: string): Promise<string> {
       const writing = askWorkspace('updateDocumentById', { workspaceId, fileId, content, expectedVersion });
       const hashing = writing.then(() => hashOf(new TextEncoder().encode(content)));
-      noteOwn(hashing.then((content_hash) => ({ id: fileId, workspace_id: workspaceId, content_hash })));
+      rememberOwnVersion(
+        hashing.then((content_hash) => ({ id: fileId, workspace_id: workspaceId, content_hash })),
+      );
       const { version } = await writing;
       await refresh();
       return version;
     },
     async readOwnWords(fileId: string): Promise<OwnWords> {
-      const kept = await askCache('read', wordsEntry(fileId)).catch(() => null);
+      const kept = await askCache('read', ownWordsEntry(fileId)).catch(() => null);
       return new OwnWords((kept as readonly Group[] | null) ?? []);
     },
     keepOwnWords: (fileId: string, words: OwnWords) =>
-      void askCache('write', { ...wordsEntry(fileId), payload: words.toKeep() }).catch(() => {}),
+      void askCache('write', { ...ownWordsEntry(fileId), payload: words.toStored() }).catch(() => {}),
     rename: (fileId: string, name: string) =>
       askWorkspace('renameDocument', { workspaceId, fileId, name }).finally(refresh),
     openInSystem: (fileId: string) => askWorkspace('openDocument', { workspaceId, fileId }),
@@ -206,31 +213,31 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     listVersions,
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
       restore(fileId, backupId, { expectedVersion }),
-    restoreBeside,
+    restoreAsCopy,
     removeVersion,
 
     remove: (fileId: string) => askWorkspace('deleteDocument', { workspaceId, fileId }).finally(refresh),
     /** The last state of each, the last deleted first. */
     async listDeleted(): Promise<FileVersion[]> {
-      const present = new Set(listed.value.map(({ id }) => id));
-      const last = new Map<string, FileVersion>();
+      const listedIds = new Set(listed.value.map(({ id }) => id));
+      const lastVersionByFile = new Map<string, FileVersion>();
       for (const version of await listVersions())
-        if (!last.has(version.file_id)) last.set(version.file_id, version);
-      return [...last.values()].filter(
+        if (!lastVersionByFile.has(version.file_id)) lastVersionByFile.set(version.file_id, version);
+      return [...lastVersionByFile.values()].filter(
         ({ file_id, area, created_at }) =>
           // Whatever was replaced before that may be there, only not listed.
-          !present.has(file_id) && area !== 'session_attachment' && created_at >= listedSince.value,
+          !listedIds.has(file_id) && area !== 'session_attachment' && created_at >= listedSince.value,
       );
     },
     /** Gives its name, which is another one where its own is taken by now. */
-    async takeBackRemoval(fileId: string): Promise<string> {
+    async restoreDeletedFile(fileId: string): Promise<string> {
       const [latest] = await listVersions(fileId);
       if (!latest) throw new Error('这份文件的副本已不在了，无法恢复');
-      return (await restoreBeside(fileId, latest.id)).name;
+      return (await restoreAsCopy(fileId, latest.id)).name;
     },
     async removeForGood(fileId: string): Promise<void> {
       for (const { id } of await listVersions(fileId)) await removeVersion(id);
-      await askCache('delete', wordsEntry(fileId));
+      await askCache('delete', ownWordsEntry(fileId));
     },
     /** Of all files, deleted or not. */
     removeAllVersions: () => askWorkspace('cleanupDocumentBackups', { workspaceId, maxAgeMs: 0 }),

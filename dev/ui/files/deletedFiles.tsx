@@ -1,32 +1,32 @@
 // What was deleted in the last days, to be restored or to go for good.
 import { useEffect, useState } from 'preact/hooks';
-import { whenOf } from '../dates.ts';
+import { formatTime } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
-import { askFirst, notify, notifyFailure } from '../notices.ts';
+import { askToConfirm, notify, notifyFailure } from '../notices.ts';
 import type { CaseFiles, FileVersion } from './caseFiles.ts';
 
 export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
   const [deleted, setDeleted] = useState<readonly FileVersion[]>([]);
   const listed = files.listed.value;
   const since = files.listedSince.value;
-  const read = () => files.listDeleted().then(setDeleted, notifyFailure);
-  useEffect(() => void read(), [files, listed]);
+  const readDeleted = () => files.listDeleted().then(setDeleted, notifyFailure);
+  useEffect(() => void readDeleted(), [files, listed]);
 
   const restore = async ({ file_id, name, created_at }: FileVersion) => {
-    const restored = await files.takeBackRemoval(file_id).finally(read);
+    const restored = await files.restoreDeletedFile(file_id).finally(readDeleted);
     // Where another program has deleted the file, what was saved last is missing.
-    const told = `已恢复《${name}》在 ${whenOf(created_at)} 之前的内容`;
-    notify(restored === name ? told : `${told}，存成了《${restored}》`);
+    const message = `已恢复《${name}》在 ${formatTime(created_at)} 之前的内容`;
+    notify(restored === name ? message : `${message}，存成了《${restored}》`);
   };
-  const offerRemoval = async ({ file_id, name }: FileVersion) =>
-    askFirst(`清除《${name}》和它早先的版本？不能再恢复。`, '清除', () =>
-      files.removeForGood(file_id).finally(read),
+  const confirmRemoval = async ({ file_id, name }: FileVersion) =>
+    askToConfirm(`清除《${name}》和它早先的版本？不能再恢复。`, '清除', () =>
+      files.removeForGood(file_id).finally(readDeleted),
     );
-  const offerRemovalOfAll = async () =>
-    askFirst('清除所有已删除的文件，以及现有文件早先的版本？不能再恢复。', '全部清除', () =>
+  const confirmRemovalOfAll = async () =>
+    askToConfirm('清除所有已删除的文件，以及现有文件早先的版本？不能再恢复。', '全部清除', () =>
       Promise.all(deleted.map(({ file_id }) => files.removeForGood(file_id)))
         .then(files.removeAllVersions)
-        .finally(read),
+        .finally(readDeleted),
     );
 
   return (
@@ -35,18 +35,18 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
       {deleted.map((version) => (
         <li key={version.id}>
           <b title={version.name}>{version.name}</b>
-          <time>{whenOf(version.created_at)}</time>
+          <time>{formatTime(version.created_at)}</time>
           <span>
             <Action run={() => restore(version)}>恢复</Action>
-            <Action run={() => offerRemoval(version)}>清除</Action>
+            <Action run={() => confirmRemoval(version)}>清除</Action>
           </span>
         </li>
       ))}
-      {since && <li class="remark">文件太多，这里只列出 {whenOf(since)} 以后删除的</li>}
+      {since && <li class="remark">文件太多，这里只列出 {formatTime(since)} 以后删除的</li>}
       {deleted.length > 0 && (
         <li>
           <span>
-            <Action run={offerRemovalOfAll}>全部清除</Action>
+            <Action run={confirmRemovalOfAll}>全部清除</Action>
           </span>
         </li>
       )}

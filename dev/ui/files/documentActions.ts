@@ -1,20 +1,21 @@
 // What can be done with the open file besides writing in it.
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
-import { attachOnceThere } from '../conversation/attaching.ts';
-import { whenOf } from '../dates.ts';
+import { attachWhenReady } from '../conversation/attaching.ts';
+import { formatTime } from '../dates.ts';
 import { desk } from '../desk.ts';
-import { askFirst, notify } from '../notices.ts';
-import { newWish } from '../wishes.ts';
+import { askToConfirm, notify } from '../notices.ts';
+import { startRequest } from '../wishes.ts';
 import { type FileVersion, splitName } from './caseFiles.ts';
 import { shownHash } from './documentContent.ts';
-import { type OpenDocument, saveAndLeave, stage } from './openDocument.ts';
-import { takeAsItIs } from './ownVersions.ts';
+import { contentBox, type OpenDocument, saveAndClose } from './openDocument.ts';
+import { adoptCurrentVersion } from './ownVersions.ts';
 
 export async function save(document: OpenDocument): Promise<void> {
-  const isLast = newWish('save');
+  const isLatest = startRequest('save');
   await document.saveAndCompare();
   // Whoever has asked again means what he has written since.
-  if (isLast() && document.text()?.canChange) notify(document.newCopy() || '已保存，原来的版本也留着');
+  if (isLatest() && document.text()?.canChange)
+    notify(document.takeNewCopyNotice() || '已保存，原来的版本也留着');
 }
 
 export async function attach(document: OpenDocument, truncationLimit?: number): Promise<void> {
@@ -23,14 +24,14 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   if (files !== document.files) return document.save();
   // Others may write there at any moment, and he means what he sees.
   const { value: shown } = document.content;
-  await attachOnceThere(conversation, async (attachFile) => {
+  await attachWhenReady(conversation, async (attachFile) => {
     // Where they have, words that weren't saved are in a copy then.
     await document.save();
     const file = document.file();
     const hash = await shownHash(shown);
     await attachFile({ ...file, content_hash: hash ?? file.content_hash, truncationLimit });
     // What isn't shown here goes as it is. Where it's gone, the question comes back.
-    if (!hash) takeAsItIs(file).catch(() => {});
+    if (!hash) adoptCurrentVersion(file).catch(() => {});
   });
 }
 
@@ -56,21 +57,21 @@ export const showInFolder = ({ files, file }: OpenDocument) => files.showInFolde
 /** The present text becomes a version itself. */
 export async function restore(document: OpenDocument, version: FileVersion): Promise<void> {
   const { files, file, readVersions } = document;
-  if (!(await document.saveInPlace())) return stage.current?.focus({ preventScroll: true });
+  if (!(await document.saveInPlace())) return contentBox.current?.focus({ preventScroll: true });
   const { id, name } = file();
   if (version.name !== name) {
-    const { name } = await files.restoreBeside(id, version.id);
+    const { name } = await files.restoreAsCopy(id, version.id);
     await readVersions();
-    return notify(`这份文件后来改了名，${whenOf(version.created_at)} 被替换的版本存成了《${name}》`);
+    return notify(`这份文件后来改了名，${formatTime(version.created_at)} 被替换的版本存成了《${name}》`);
   }
-  const { version: present } = await files.read(id);
-  await files.restore(id, version.id, present);
-  await document.followRestoring();
-  notify(`已恢复到 ${whenOf(version.created_at)} 被替换的版本`);
+  const { version: currentVersion } = await files.read(id);
+  await files.restore(id, version.id, currentVersion);
+  await document.showRestoredText();
+  notify(`已恢复到 ${formatTime(version.created_at)} 被替换的版本`);
 }
 
 export async function removeVersion({ files, readVersions }: OpenDocument, version: FileVersion) {
-  askFirst(`清除 ${whenOf(version.created_at)} 被替换的版本？不能再恢复。`, '清除', async () => {
+  askToConfirm(`清除 ${formatTime(version.created_at)} 被替换的版本？不能再恢复。`, '清除', async () => {
     await files.removeVersion(version.id);
     await readVersions();
   });
@@ -86,10 +87,10 @@ export async function remove(document: OpenDocument): Promise<void> {
   await files.remove(file.id);
   const hasCopy = hadCopy || (await hasCopyOnWeb(file).catch(() => false));
   // What was written meanwhile isn't with the deleted file.
-  if (!(await saveAndLeave())) return;
+  if (!(await saveAndClose())) return;
   const deleted = `已删除《${file.name}》`;
   notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', async () => {
-    const name = await files.takeBackRemoval(file.id);
+    const name = await files.restoreDeletedFile(file.id);
     if (name !== file.name) notify(`已有新的《${file.name}》，恢复的文件存成了《${name}》`);
   });
 }

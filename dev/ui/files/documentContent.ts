@@ -2,7 +2,7 @@
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { hashOf } from './contentHash.ts';
 import { type OpenText, openText, type UnsavedText } from './openText.ts';
-import { noteOwn } from './ownVersions.ts';
+import { rememberOwnVersion } from './ownVersions.ts';
 
 export type Content =
   | { readonly kind: 'text'; readonly text: OpenText }
@@ -28,10 +28,12 @@ export async function readContent(
   const mayChange = capability.can_edit_directly && preview !== 'sheet' && area !== 'session_attachment';
   if (capability.can_read_text) {
     const text = openText(await files.read(id), mayChange, unsaved);
-    const { hash } = text.saved();
+    const { hash } = text.savedState();
     // It has reached the file as the page went.
     if (unsaved && !text.isChanged())
-      noteOwn(hash.then((content_hash) => ({ id, workspace_id: files.workspaceId, content_hash })));
+      rememberOwnVersion(
+        hash.then((content_hash) => ({ id, workspace_id: files.workspaceId, content_hash })),
+      );
     return { kind: 'text', text };
   }
   if (preview === 'pdf' || preview === 'docx') {
@@ -53,6 +55,6 @@ export async function readContent(
 
 /** Undefined where the file isn't shown here. */
 export function shownHash(content: Content): Promise<string> | string | undefined {
-  if (content.kind === 'text') return content.text.saved().hash;
+  if (content.kind === 'text') return content.text.savedState().hash;
   return 'read' in content ? content.shownHash : undefined;
 }

@@ -2,13 +2,13 @@
 import type { RefObject } from 'preact';
 import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { whenOf } from '../dates.ts';
-import { MAKE_IT_UTF8 } from '../failures.ts';
+import { formatTime } from '../dates.ts';
+import { UTF8_ADVICE } from '../failures.ts';
 import { Action } from '../frame/action.tsx';
-import { later } from '../frame/later.tsx';
+import { lazyComponent } from '../frame/later.tsx';
 import { Menu, type MenuItem } from '../frame/menu.tsx';
 import { NameField } from '../frame/nameField.tsx';
-import { commandName, isCommand } from '../keys.ts';
+import { isCommand, shortcutLabel } from '../keys.ts';
 import { attempt } from '../notices.ts';
 import { Unshown } from '../preview/unshown.tsx';
 import { splitName } from './caseFiles.ts';
@@ -23,15 +23,15 @@ import {
   saveCopy,
   showInFolder,
 } from './documentActions.ts';
-import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
+import { closeDocument, contentBox, type OpenDocument } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
 
 interface DocumentProps {
   readonly document: OpenDocument;
 }
 
-const PdfPreview = later(async () => (await import('../preview/pdf/pdfPreview.tsx')).PdfPreview);
-const WordPreview = later(async () => (await import('../preview/word/wordPreview.tsx')).WordPreview);
+const PdfPreview = lazyComponent(async () => (await import('../preview/pdf/pdfPreview.tsx')).PdfPreview);
+const WordPreview = lazyComponent(async () => (await import('../preview/word/wordPreview.tsx')).WordPreview);
 
 const documentMenu: readonly MenuItem<OpenDocument>[] = [
   {
@@ -47,8 +47,8 @@ export function DocumentView({ document }: DocumentProps) {
   const { content } = document;
   const { value } = content;
   const file = document.file();
-  const whereabouts = document.whereabouts();
-  const onKeyDown = (event: KeyboardEvent) => {
+  const copyNotice = document.copyNotice();
+  const handleKeyDown = (event: KeyboardEvent) => {
     // While a word is being put together, Esc belongs to the input method; with a menu open, to that.
     const isTaken = event.isComposing || (event.currentTarget as Element).querySelector(':popover-open');
     if (event.key === 'Escape' && !isTaken) void attempt(closeDocument);
@@ -58,33 +58,33 @@ export function DocumentView({ document }: DocumentProps) {
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: The keys belong to whatever has the focus in here.
-    <div class="document" onKeyDown={onKeyDown}>
+    <div class="document" onKeyDown={handleKeyDown}>
       <header>
         <Action title="Esc" run={closeDocument}>
           返回
         </Action>
         <h2 title={file.relative_path}>{file.name}</h2>
         {value.kind === 'text' && value.text.canChange && (
-          <Action title={commandName('s')} run={() => save(document)}>
+          <Action title={shortcutLabel('s')} run={() => save(document)}>
             保存
           </Action>
         )}
       </header>
       {value.kind === 'text' && value.text.isInOldEncoding && (
-        <p class="hint">不是 UTF-8 编码，在这里改不了。{MAKE_IT_UTF8}</p>
+        <p class="hint">不是 UTF-8 编码，在这里改不了。{UTF8_ADVICE}</p>
       )}
-      {whereabouts && <p class="hint">{whereabouts}</p>}
+      {copyNotice && <p class="hint">{copyNotice}</p>}
       {value.kind === 'text' ? (
         <div class="stage">
           <Editor key={value.text} name={file.name} text={value.text} document={document} />
         </div>
       ) : (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: It is scrolled with the keys.
-        <div class="stage" tabIndex={0} ref={stage as RefObject<HTMLDivElement>}>
+        <div class="stage" tabIndex={0} ref={contentBox as RefObject<HTMLDivElement>}>
           {value.kind === 'image' && <Picture name={file.name} image={value.image} />}
           {value.kind === 'pdf' && <PdfPreview document={document} content={value} />}
           {value.kind === 'docx' && <WordPreview document={document} content={value} />}
-          {value.kind === 'other' && <Unshown why="这种文件在这里看不了。" document={document} />}
+          {value.kind === 'other' && <Unshown reason="这种文件在这里看不了。" document={document} />}
         </div>
       )}
       <Versions document={document} />
@@ -114,21 +114,21 @@ interface EditorProps extends DocumentProps {
 function Editor({ name, text, document }: EditorProps) {
   // Nothing is drawn while somebody writes: the text may be long.
   useLayoutEffect(() => {
-    const editor = stage.current as HTMLTextAreaElement;
+    const editor = contentBox.current as HTMLTextAreaElement;
     editor.value = text.current;
     editor.setSelectionRange(0, 0);
   }, []);
   return (
     <textarea
-      ref={stage as RefObject<HTMLTextAreaElement>}
+      ref={contentBox as RefObject<HTMLTextAreaElement>}
       aria-label={name}
       readOnly={!text.canChange}
       spellcheck={false}
       onInput={({ currentTarget }) => {
         text.current = currentTarget.value;
-        document.noteChange();
+        document.storeUnsavedSoon();
       }}
-      onBlur={() => void document.saveOrTell()}
+      onBlur={() => void document.saveOrNotify()}
     />
   );
 }
@@ -152,7 +152,7 @@ function Versions({ document }: DocumentProps) {
         {versions.length === 0 && <li>还没有</li>}
         {versions.map((version) => (
           <li key={version.id}>
-            {whenOf(version.created_at)} 被替换
+            {formatTime(version.created_at)} 被替换
             <Action run={() => restore(document, version)}>恢复</Action>
             <Action run={() => removeVersion(document, version)}>清除</Action>
           </li>

@@ -1,4 +1,4 @@
-import { toldIn } from '../desk.ts';
+import { textForWorkspace } from '../desk.ts';
 
 export interface DroppedItem {
   readonly file: File;
@@ -9,24 +9,24 @@ export interface DroppedItem {
  * Whatever becomes of the others, each is tried. Those that were refused are named in the end, by reason, and only as long
  * as their workspace is open: the next one may be another client's.
  */
-export async function tryEach(
+export async function processDroppedFiles(
   workspaceId: string,
   dropped: readonly DroppedItem[],
-  work: (file: File) => Promise<unknown>,
+  processFile: (file: File) => Promise<unknown>,
 ): Promise<void> {
   const refused: { readonly name: string; readonly reason: string }[] = [];
   for (const { file, isFolder } of dropped)
-    await (isFolder ? refuseFolder() : work(file)).catch(({ message }: Error) =>
+    await (isFolder ? refuseFolder() : processFile(file)).catch(({ message }: Error) =>
       refused.push({ name: file.name, reason: message }),
     );
   if (refused.length === 0) return;
-  const reasons = Map.groupBy(refused, ({ reason }) => reason);
-  const named = Array.from(
-    reasons,
+  const refusedByReason = Map.groupBy(refused, ({ reason }) => reason);
+  const lines = Array.from(
+    refusedByReason,
     ([reason, group]) => `${group.map(({ name }) => `《${name}》`).join('')}：${reason}`,
   );
-  const message = named.join('；');
-  const told = toldIn(workspaceId, message, '刚才拖入的文件有些没有附上，请回到那个工作空间查看');
+  const message = lines.join('；');
+  const told = textForWorkspace(workspaceId, message, '刚才拖入的文件有些没有附上，请回到那个工作空间查看');
   throw Object.assign(new Error(message), { told });
 }
 

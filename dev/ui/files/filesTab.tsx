@@ -2,19 +2,19 @@
 // takes the place of the lists.
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
-import { takesFiles } from '../frame/dropTarget.ts';
-import { commandName } from '../keys.ts';
+import { createDropHandlers } from '../frame/dropTarget.ts';
+import { shortcutLabel } from '../keys.ts';
 import { Attachments } from './attachments.tsx';
 import type { CaseFiles } from './caseFiles.ts';
 import { DeletedFiles } from './deletedFiles.tsx';
 import { DocumentView } from './documentView.tsx';
 import { FolderTree } from './folderTree.tsx';
-import { type ListName, search, shownList } from './lists.ts';
+import { type ListName, searchText, shownList } from './lists.ts';
 import { createFile, openDocument } from './openDocument.ts';
 import { RecentFiles } from './recentFiles.tsx';
 import { searchBox } from './returningReader.ts';
 
-const LISTS: Readonly<Record<ListName, string>> = {
+const LIST_LABELS: Readonly<Record<ListName, string>> = {
   recent: '最近',
   folders: '文件夹',
   attachments: '附件',
@@ -31,7 +31,7 @@ export function FilesTab() {
     );
   const document = openDocument.value;
   return (
-    <aside class="files" aria-label="文件" {...takesFiles(files.bringIn)}>
+    <aside class="files" aria-label="文件" {...createDropHandlers(files.importDroppedFiles)}>
       {document ? <DocumentView key={document} document={document} /> : <Catalogue files={files} />}
     </aside>
   );
@@ -46,15 +46,15 @@ function Catalogue({ files }: { readonly files: CaseFiles }) {
         type="search"
         placeholder="查找名称或开头的文字"
         aria-label="查找文件"
-        title={`${commandName('k')}，查找文件和文件夹的名称，以及文本文件开头的 800 字`}
-        value={search.value}
+        title={`${shortcutLabel('k')}，查找文件和文件夹的名称，以及文本文件开头的 800 字`}
+        value={searchText.value}
         onInput={({ currentTarget }) => {
-          search.value = currentTarget.value;
+          searchText.value = currentTarget.value;
           shownList.value = 'recent';
         }}
       />
       <nav aria-label="文件列表">
-        {Object.entries(LISTS).map(([list, label]) => (
+        {Object.entries(LIST_LABELS).map(([list, label]) => (
           <button
             type="button"
             key={list}
@@ -67,12 +67,12 @@ function Catalogue({ files }: { readonly files: CaseFiles }) {
           </button>
         ))}
       </nav>
-      {shown === 'recent' && <RecentFiles files={files} search={search.value} />}
+      {shown === 'recent' && <RecentFiles files={files} search={searchText.value} />}
       {shown === 'folders' && <FolderTree files={files} />}
       {shown === 'attachments' && <Attachments files={files} />}
       {shown === 'deleted' && <DeletedFiles files={files} />}
       <footer>
-        <Action run={files.choose} everyPressCounts>
+        <Action run={files.importChosenFiles} isRepeatable>
           导入
         </Action>
         <Action run={createFile}>新建文本</Action>

@@ -1,13 +1,13 @@
 // The workspace's folder as it lies on the disk, each level read when it is opened.
 import { useEffect, useState } from 'preact/hooks';
-import { whenOf } from '../dates.ts';
+import { formatTime } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
 import { notifyQuietly } from '../notices.ts';
 import { watchFolder } from '../workspace/workspaces.ts';
 import type { CaseFiles, Folder, FolderEntry } from './caseFiles.ts';
-import { isFolderOpen, noteFolder } from './lists.ts';
+import { isFolderOpen, setFolderOpen } from './lists.ts';
 import { openFile } from './openDocument.ts';
-import { useReturningReader } from './returningReader.ts';
+import { useReturnFocus } from './returningReader.ts';
 
 interface FolderProps {
   readonly files: CaseFiles;
@@ -47,14 +47,14 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
   const isOpen = isFolderOpen(files.workspaceId, path);
   useEffect(() => {
     if (!isOpen) return;
-    const shown = new AbortController();
-    watchFolder(files.workspaceId, path, () => files.rescan().catch(notifyQuietly), shown.signal);
-    return () => shown.abort();
+    const watching = new AbortController();
+    watchFolder(files.workspaceId, path, () => files.rescan().catch(notifyQuietly), watching.signal);
+    return () => watching.abort();
   }, [files, path, isOpen]);
   return (
     <details
       open={isOpen}
-      onToggle={({ currentTarget: { open } }) => noteFolder(files.workspaceId, path, open)}
+      onToggle={({ currentTarget: { open } }) => setFolderOpen(files.workspaceId, path, open)}
     >
       <summary title={name}>{name}</summary>
       {isOpen && <FolderTree files={files} path={path} />}
@@ -65,13 +65,13 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
 /** Of a very large workspace the host lists the last changed files only: the others are opened by their own programs. */
 function FileEntry({ files, entry: { name, path, mtime_ms } }: EntryProps) {
   const file = files.listed.value.find(({ relative_path }) => relative_path === path);
-  const button = useReturningReader(file?.id);
+  const button = useReturnFocus(file?.id);
   const open = () => (file ? openFile(file) : files.openPathInSystem(path));
   return (
     <Action run={open} title={file ? name : `${name}（用默认程序打开）`} ref={button}>
       {name}
       {/* Of one that went as it was looked at, nothing is known. */}
-      {mtime_ms > 0 && <time>{whenOf(mtime_ms)}</time>}
+      {mtime_ms > 0 && <time>{formatTime(mtime_ms)}</time>}
     </Action>
   );
 }

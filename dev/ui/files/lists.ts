@@ -2,7 +2,7 @@
 import { signal } from '@preact/signals';
 import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
-import { forgetWriting } from '../frame/undo.ts';
+import { clearUndoHistory } from '../frame/undo.ts';
 import { showTab } from '../tabs.ts';
 import { closeDocument } from './openDocument.ts';
 import { searchBox } from './returningReader.ts';
@@ -10,14 +10,14 @@ import { searchBox } from './returningReader.ts';
 export type ListName = 'recent' | 'folders' | 'attachments' | 'deleted';
 
 export const shownList = signal<ListName>('recent');
-export const search = signal('');
+export const searchText = signal('');
 /** By workspace and path. They stay open behind a document. */
 const openFolders = signal<ReadonlySet<string>>(new Set());
 
 export const isFolderOpen = (workspaceId: string, path: string): boolean =>
   openFolders.value.has(`${workspaceId}/${path}`);
 
-export function noteFolder(workspaceId: string, path: string, isOpen: boolean): void {
+export function setFolderOpen(workspaceId: string, path: string, isOpen: boolean): void {
   if (isOpen === isFolderOpen(workspaceId, path)) return;
   const next = new Set(openFolders.value);
   if (isOpen) next.add(`${workspaceId}/${path}`);
@@ -25,15 +25,15 @@ export function noteFolder(workspaceId: string, path: string, isOpen: boolean): 
   openFolders.value = next;
 }
 
-export function beginLists(): void {
+export function resetLists(): void {
   shownList.value = 'recent';
-  search.value = '';
+  searchText.value = '';
   // Whatever is written from now on belongs to this case.
   drawNow();
-  forgetWriting(searchBox.current);
+  clearUndoHistory(searchBox.current);
 }
 
-export async function searchFiles(): Promise<void> {
+export async function openFileSearch(): Promise<void> {
   if (!(await closeDocument())) return;
   shownList.value = 'recent';
   showTab('files');

@@ -34,47 +34,48 @@ export function openText(
 ) {
   const { text, isUtf8 } = decode(bytes);
   // As editors give it back.
-  const found = text.replace(/\r\n?/g, '\n');
+  const textInFile = text.replace(/\r\n?/g, '\n');
   // What was written may have reached the file in the last moment.
-  const isKnown = !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(found);
+  const isKnown =
+    !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(textInFile);
   const canChange = mayChange && isUtf8;
   let saved: SavedText = {
-    text: isKnown ? found : null,
+    text: isKnown ? textInFile : null,
     version: isKnown ? version : unsaved.version,
     hash: hashOf(bytes),
     canChange,
     hasWindowsLines: text.includes('\r\n'),
   };
   /** What the file holds once a save that is under way is done. */
-  let onWay = saved.text;
+  let textAfterSave = saved.text;
   let isSaving = false;
   /** What was saved, and others have written over. */
   let overwritten: string | null = null;
   return {
     /** As it was read, or has been written since. */
-    current: unsaved?.text ?? found,
+    current: unsaved?.text ?? textInFile,
     canChange,
     /** Could be changed if it were in the encoding in which the host writes. */
     isInOldEncoding: mayChange && !isUtf8,
     /** Also where the file is about to get another text. */
     isChanged(): boolean {
-      return this.current !== saved.text || onWay !== saved.text;
+      return this.current !== saved.text || textAfterSave !== saved.text;
     },
     isBeingSaved(): boolean {
-      return isSaving && this.current === onWay;
+      return isSaving && this.current === textAfterSave;
     },
     /** What the file holds, so far as that is known here. */
-    saved: () => saved,
+    savedState: () => saved,
     /** Whether the file holds what was or is being saved, or stands here. Its new time and line ends are taken over. */
-    isStillIn(file: SavedText): boolean {
+    adoptIfSame(file: SavedText): boolean {
       if (file.version === saved.version) return true;
-      if (![onWay, this.current].includes(file.text) || file.canChange !== canChange) return false;
+      if (![textAfterSave, this.current].includes(file.text) || file.canChange !== canChange) return false;
       saved = file;
-      onWay = file.text;
+      textAfterSave = file.text;
       return true;
     },
     /** From then on what stands here is in no file. */
-    noteOverwriting(): void {
+    markOverwritten(): void {
       overwritten = saved.text;
       saved = { ...saved, text: null };
     },
@@ -83,14 +84,14 @@ export function openText(
       return this.current === overwritten;
     },
     unsaved(): Omit<UnsavedText, 'fileId' | 'name' | 'path'> {
-      return { text: this.current, version: saved.version, onWay };
+      return { text: this.current, version: saved.version, onWay: textAfterSave };
     },
     /** Gives what was saved before, and what is now. */
     async save(write: (content: string, expectedVersion: string) => Promise<string>) {
       const { current } = this;
       const content = saved.hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
-      const before = saved.text ?? found;
-      onWay = current;
+      const before = saved.text ?? textInFile;
+      textAfterSave = current;
       isSaving = true;
       try {
         const version = await write(content, saved.version);
@@ -98,7 +99,7 @@ export function openText(
         return { before, saved: current };
       } finally {
         isSaving = false;
-        onWay = saved.text;
+        textAfterSave = saved.text;
       }
     },
   };

@@ -1,13 +1,13 @@
 // The files that came or changed last, or those of them that hold all the words.
 import { useMemo } from 'preact/hooks';
-import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
-import { whenOf } from '../dates.ts';
+import { normalizeName } from '../../../src/services/dsh/nameSpellings.ts';
+import { formatTime } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
 import { fileMarks } from '../places.ts';
 import { showWorkspaceFolder } from '../workspace/workspaces.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
-import { useReturningReader } from './returningReader.ts';
+import { useReturnFocus } from './returningReader.ts';
 import { folderOf } from './sameNames.ts';
 
 interface RecentFilesProps {
@@ -17,14 +17,14 @@ interface RecentFilesProps {
 
 export function RecentFiles({ files, search }: RecentFilesProps) {
   const all = files.listed.value;
-  const texts = useMemo(
+  const searchedTexts = useMemo(
     () =>
-      all.map(({ relative_path, summary }) => `${comparingForm(relative_path)}\n${comparingForm(summary)}`),
+      all.map(({ relative_path, summary }) => `${normalizeName(relative_path)}\n${normalizeName(summary)}`),
     [all],
   );
-  const words = search.split(/\s+/).map(comparingForm);
-  const found = all.filter((_, index) => words.every((word) => texts[index].includes(word)));
-  const names = Map.groupBy(all, ({ name }) => name);
+  const words = search.split(/\s+/).map(normalizeName);
+  const found = all.filter((_, index) => words.every((word) => searchedTexts[index].includes(word)));
+  const filesByName = Map.groupBy(all, ({ name }) => name);
   const hint =
     all.length > 0
       ? `在列出的 ${all.length} 份的名称和开头里没有找到`
@@ -39,16 +39,16 @@ export function RecentFiles({ files, search }: RecentFilesProps) {
           </li>
         )}
         {found.map((file) => (
-          <FileRow key={file.id} file={file} isNameShared={names.get(file.name)!.length > 1} />
+          <FileRow key={file.id} file={file} isNameShared={filesByName.get(file.name)!.length > 1} />
         ))}
       </ul>
-      <Extent files={files} />
+      <ListLimit files={files} />
     </>
   );
 }
 
 /** What the list doesn't hold. */
-function Extent({ files }: { readonly files: CaseFiles }) {
+function ListLimit({ files }: { readonly files: CaseFiles }) {
   const count = files.count.value;
   const listed = files.listed.value.length;
   if (files.isCounting.value) return <p class="remark">正在读取文件夹，先列出 {listed} 份…</p>;
@@ -68,12 +68,12 @@ interface FileRowProps {
 
 function FileRow({ file, isNameShared }: FileRowProps) {
   const { id, name, relative_path, updated_at, summary } = file;
-  const button = useReturningReader(id);
+  const button = useReturnFocus(id);
   return (
     <li>
       <Action run={() => openFile(file)} title={relative_path} ref={button}>
         <b>{name}</b>
-        <time>{whenOf(updated_at)}</time>
+        <time>{formatTime(updated_at)}</time>
         {isNameShared && <em>{folderOf(file)}</em>}
         {/* Where bytes were no text, there is nothing to read. */}
         {!summary.includes('\ufffd') && <small>{summary}</small>}

@@ -6,30 +6,30 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 const LISTED_WITHIN_MS = 500;
 
 export const searchBox = createRef<HTMLInputElement>();
-let awaited = '';
+let awaitedFileId = '';
 
-export function comeBackTo(fileId: string): void {
-  awaited = fileId;
+export function returnFocusTo(fileId: string): void {
+  awaitedFileId = fileId;
   requestAnimationFrame(() => {
-    if (awaited) receive(searchBox);
+    if (awaitedFileId) focusIfNothingElse(searchBox);
   });
   setTimeout(() => {
-    awaited = '';
+    awaitedFileId = '';
   }, LISTED_WITHIN_MS);
 }
 
 /** Whoever has turned to something else meanwhile, such as the next question, stays there. */
-function receive({ current }: RefObject<HTMLElement | null>): void {
+function focusIfNothingElse({ current }: RefObject<HTMLElement | null>): void {
   if (document.activeElement === document.body) current?.focus();
 }
 
 /** For the file's button in a list. */
-export function useReturningReader(fileId: string | undefined): RefObject<HTMLButtonElement | null> {
+export function useReturnFocus(fileId: string | undefined): RefObject<HTMLButtonElement | null> {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    if (!fileId || awaited !== fileId) return;
-    awaited = '';
-    receive(button);
+    if (!fileId || awaitedFileId !== fileId) return;
+    awaitedFileId = '';
+    focusIfNothingElse(button);
   }, [fileId]);
   return button;
 }

@@ -13,7 +13,7 @@ export function folderOf({ relative_path, area }: PlacedFile): string {
 }
 
 /** With the folder where another of them has the same name. */
-export function nameAmong(file: PlacedFile, files: readonly PlacedFile[]): string {
+export function distinctName(file: PlacedFile, files: readonly PlacedFile[]): string {
   const isShared = files.some((other) => other !== file && other.name === file.name);
   const folder = isShared ? folderOf(file) : '';
   return folder ? `${file.name}（${folder}）` : file.name;

@@ -25,7 +25,7 @@ export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
   if (shown.length === 0) return null;
 
   /** Below the button or above it, towards the side where there is more room. */
-  function place(button: HTMLElement): void {
+  function positionMenu(button: HTMLElement): void {
     const { left, right, top, bottom } = button.getBoundingClientRect();
     const isLow = top > innerHeight / 2;
     const isRight = left > innerWidth / 2;
@@ -38,7 +38,7 @@ export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
     });
   }
 
-  const draw = (item: MenuItem<Subject>) => {
+  const drawItem = (item: MenuItem<Subject>) => {
     if ('component' in item) return <item.component subject={subject} />;
     const run = ({ currentTarget }: { currentTarget: Element }) => {
       list.current!.hidePopover();
@@ -58,12 +58,12 @@ export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
         title="更多"
         aria-label="更多"
         popovertarget={id}
-        onClick={({ currentTarget }) => place(currentTarget)}
+        onClick={({ currentTarget }) => positionMenu(currentTarget)}
       >
         ⋯
       </button>
       <div id={id} ref={list} popover="auto">
-        {shown.map(draw)}
+        {shown.map(drawItem)}
       </div>
     </span>
   );

@@ -6,47 +6,48 @@ import { Action } from './action.tsx';
 export function NoticeBoard() {
   const board = useRef<HTMLDivElement>(null);
   /** What the user turned to the board from. */
-  const before = useRef<HTMLElement | null>(null);
-  const words = useId();
-  const { text, label, action, isQuestion, isLate } = notice.value ?? {};
+  const focusBefore = useRef<HTMLElement | null>(null);
+  const textId = useId();
+  const { text, label, action, isQuestion, isInterruption } = notice.value ?? {};
   useEffect(() => {
     // Who works with the keys can answer at once, and a hasty one changes nothing.
-    if (isQuestion && !isLate) board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
+    if (isQuestion && !isInterruption)
+      board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
     return () => {
       const { activeElement } = document;
       if (board.current?.contains(activeElement)) return;
-      if (activeElement === document.body) before.current?.focus();
-      before.current = null;
+      if (activeElement === document.body) focusBefore.current?.focus();
+      focusBefore.current = null;
     };
   }, [notice.value]);
   const dismiss = async () => {
     notice.value = null;
   };
-  const noteBefore = ({ relatedTarget }: FocusEvent) => {
+  const rememberFocus = ({ relatedTarget }: FocusEvent) => {
     if (!board.current!.contains(relatedTarget as Node | null))
-      before.current = relatedTarget as HTMLElement | null;
+      focusBefore.current = relatedTarget as HTMLElement | null;
   };
   return (
     <div
       class="notice"
       role="status"
       ref={board}
-      onFocusIn={noteBefore}
+      onFocusIn={rememberFocus}
       onKeyDown={({ key }) => key === 'Escape' && void dismiss()}
     >
       {text && (
         // Anew where the same is said again, or nobody would hear it.
-        <p key={notice.value} id={words}>
+        <p key={notice.value} id={textId}>
           {text}
         </p>
       )}
       {action && label && (
         <span>
-          <Action run={action} aria-describedby={words}>
+          <Action run={action} aria-describedby={textId}>
             {label}
           </Action>
           {isQuestion && (
-            <Action run={dismiss} aria-describedby={words}>
+            <Action run={dismiss} aria-describedby={textId}>
               取消
             </Action>
           )}

@@ -5,7 +5,7 @@ import { Welcome } from '../account/welcome.tsx';
 import { AnswerNews } from '../conversation/answerNews.tsx';
 import { Chat } from '../conversation/chat.tsx';
 import { openConversation } from '../desk.ts';
-import { searchFiles } from '../files/lists.ts';
+import { openFileSearch } from '../files/lists.ts';
 import { listenForCommands } from '../keys.ts';
 import { areSettingsOpen, Settings } from '../settings/settings.tsx';
 import { NoticeBoard } from './noticeBoard.tsx';
@@ -22,7 +22,7 @@ export function Page() {
           <p class="connecting">正在连接…</p>
         ) : (
           <div class="desk">
-            {user.value ? <Work /> : <Welcome />}
+            {user.value ? <SignedInPage /> : <Welcome />}
             <Side />
           </div>
         )}
@@ -34,8 +34,8 @@ export function Page() {
 }
 
 /** What somebody who is signed in works with. */
-function Work() {
-  useEffect(() => listenForCommands({ j: beginConversation, k: searchFiles }), []);
+function SignedInPage() {
+  useEffect(() => listenForCommands({ j: beginConversation, k: openFileSearch }), []);
   return (
     <>
       <Sidebar />

@@ -2,25 +2,18 @@
 // and the sidebar where there is no room for these.
 import { user } from '../account/account.ts';
 import { tabs } from '../places.ts';
-import {
-  isSidebarWanted,
-  openTab,
-  showConversation,
-  startedTabs,
-  toggleSidebar,
-  toggleTab,
-} from '../tabs.ts';
+import { isSidebarOpen, openTab, showConversation, startedTabs, toggleSidebar, toggleTab } from '../tabs.ts';
 
 export function Side() {
-  const offered = tabs.filter(({ worksSignedOut }) => worksSignedOut || user.value);
-  const open = offered.find(({ id }) => id === openTab.value);
+  const availableTabs = tabs.filter(({ isForSignedOut }) => isForSignedOut || user.value);
+  const shownTab = availableTabs.find(({ id }) => id === openTab.value);
   return (
     <>
-      <div class={`side ${open ? 'open' : ''} ${open?.isWide?.() ? 'wide' : ''}`}>
-        {offered
+      <div class={`side ${shownTab ? 'open' : ''} ${shownTab?.isWide?.() ? 'wide' : ''}`}>
+        {availableTabs
           .filter(({ id }) => startedTabs.value.includes(id))
           .map(({ id, component: Tab }) => (
-            <div class="tab" key={id} inert={id !== open?.id}>
+            <div class="tab" key={id} inert={id !== shownTab?.id}>
               <Tab />
             </div>
           ))}
@@ -36,18 +29,13 @@ export function Side() {
             >
               对话
             </button>
-            <button
-              type="button"
-              class="to-sidebar"
-              aria-expanded={isSidebarWanted()}
-              onClick={toggleSidebar}
-            >
+            <button type="button" class="to-sidebar" aria-expanded={isSidebarOpen()} onClick={toggleSidebar}>
               菜单
             </button>
           </>
         )}
-        {offered.map(({ id, label }) => (
-          <button type="button" key={id} aria-expanded={id === open?.id} onClick={() => toggleTab(id)}>
+        {availableTabs.map(({ id, label }) => (
+          <button type="button" key={id} aria-expanded={id === shownTab?.id} onClick={() => toggleTab(id)}>
             {label}
           </button>
         ))}

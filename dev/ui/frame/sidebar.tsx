@@ -1,30 +1,30 @@
 // The window's left edge: the workspace, its conversations, and who is signed in.
 import { signOut, user } from '../account/account.ts';
 import { ConversationList } from '../conversation/conversationList.tsx';
-import { takeBackDrafts } from '../conversation/draft.ts';
+import { withdrawQuestions } from '../conversation/draft.ts';
 import { openConversation } from '../desk.ts';
-import { closeForGood } from '../files/openDocument.ts';
-import { commandName } from '../keys.ts';
+import { closeAndFinishChecks } from '../files/openDocument.ts';
+import { shortcutLabel } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
-import { isSidebarWanted } from '../tabs.ts';
+import { isSidebarOpen } from '../tabs.ts';
 import { LostFolders } from '../workspace/lostFolders.tsx';
 import { WaitingElsewhere, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
 
 /** What is being written belongs to whom is signed in. */
-async function leave(): Promise<void> {
-  if (!(await closeForGood())) return;
-  await takeBackDrafts();
+async function saveAndSignOut(): Promise<void> {
+  if (!(await closeAndFinishChecks())) return;
+  await withdrawQuestions();
   // Another one may have been opened meanwhile.
-  if (await closeForGood()) await signOut();
+  if (await closeAndFinishChecks()) await signOut();
 }
 
 export function Sidebar() {
   return (
-    <aside class={`sidebar ${isSidebarWanted() ? 'wanted' : ''}`}>
+    <aside class={`sidebar ${isSidebarOpen() ? 'wanted' : ''}`}>
       <WorkspaceChoice />
       <LostFolders />
-      <Action class="begin" title={commandName('j')} run={() => openConversation(null)}>
+      <Action class="begin" title={shortcutLabel('j')} run={() => openConversation(null)}>
         新对话
       </Action>
       <ConversationList />
@@ -32,7 +32,7 @@ export function Sidebar() {
       <footer>
         <span>{user.value?.name}</span>
         <Action run={openSettings}>设置</Action>
-        <Action run={leave}>退出登录</Action>
+        <Action run={saveAndSignOut}>退出登录</Action>
       </footer>
     </aside>
   );

@@ -3,8 +3,8 @@
 import type { RefObject } from 'preact';
 import { drawNow } from './drawing.ts';
 
-export function replaceField(stage: RefObject<HTMLElement | null>, showNext: () => void): void {
-  const old = stage.current;
+export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: () => void): void {
+  const old = fieldRef.current;
   const hasFocus = document.activeElement === old;
   const before = old instanceof HTMLTextAreaElement && {
     text: old.value,
@@ -15,16 +15,16 @@ export function replaceField(stage: RefObject<HTMLElement | null>, showNext: () 
   showNext();
   // Whatever is written from now on belongs to the next text.
   drawNow();
-  const field = stage.current;
+  const field = fieldRef.current;
   if (!before || field === old || !(field instanceof HTMLTextAreaElement)) return;
-  const [start, end] = before.cursors.map((cursor) => placeIn(field.value, before.text, cursor));
+  const [start, end] = before.cursors.map((cursor) => movedCursor(field.value, before.text, cursor));
   field.setSelectionRange(start!, end!, before.direction);
   if (hasFocus) field.focus({ preventScroll: true });
   field.scrollTop = before.scrollTop;
 }
 
 /** Returns where the cursor belongs in the new text: as far from the beginning or end as before, if that side is the same. */
-function placeIn(text: string, old: string, cursor: number): number {
+function movedCursor(text: string, old: string, cursor: number): number {
   if (text.startsWith(old.slice(0, cursor))) return cursor;
   if (text.endsWith(old.slice(cursor))) return cursor + text.length - old.length;
   // Both sides have changed: the cursor stays in its line. Of several equal lines, the nearest is taken.

@@ -6,9 +6,9 @@ import { desktop, hollarvineDesktop } from '../host.ts';
 export function TitleBar() {
   const [height, setHeight] = useState(0);
   useEffect(() => {
-    const fit = ({ titleBarHeight }: WindowChromeState) => setHeight(titleBarHeight);
-    desktop.getWindowChrome().then(fit, () => {});
-    return desktop.onWindowChrome(fit);
+    const applyHeight = ({ titleBarHeight }: WindowChromeState) => setHeight(titleBarHeight);
+    desktop.getWindowChrome().then(applyHeight, () => {});
+    return desktop.onWindowChrome(applyHeight);
   }, []);
   useEffect(matchColours, []);
   return (
@@ -21,10 +21,10 @@ export function TitleBar() {
 /** The system's buttons take the page's colours, in the light and in the dark. */
 function matchColours(): void {
   const dark = matchMedia('(prefers-color-scheme: dark)');
-  const tell = () => {
+  const sendColours = () => {
     const [backgroundColor, symbolColor] = dark.matches ? ['#1d1a17', '#e9e2d6'] : ['#f6f2ea', '#3b3024'];
     desktop.setWindowAppearance({ backgroundColor, symbolColor }).catch(() => {});
   };
-  dark.addEventListener('change', tell);
-  tell();
+  dark.addEventListener('change', sendColours);
+  sendColours();
 }

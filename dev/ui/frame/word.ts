@@ -2,30 +2,30 @@
 import { pause } from '../pause.ts';
 
 /** Nobody looks so long for a word. Its end isn't always told either. */
-const LONGEST_MS = 15_000;
+const COMPOSITION_LIMIT_MS = 15_000;
 
 /** In which a word is being put together. */
-let field: Node | null = null;
+let composingField: Node | null = null;
 addEventListener('compositionstart', ({ target }) => {
-  field = target as Node;
+  composingField = target as Node;
 });
 addEventListener('compositionend', () => {
-  field = null;
+  composingField = null;
 });
 
 /** At once where no word is being put together in the element. */
-export function afterWord(
+export function runAfterComposition(
   element: Element | null,
   work: () => void,
-  until = performance.now() + LONGEST_MS,
+  until = performance.now() + COMPOSITION_LIMIT_MS,
 ): void {
   const msLeft = until - performance.now();
-  if (field === null || !element?.contains(field) || msLeft <= 0) {
+  if (composingField === null || !element?.contains(composingField) || msLeft <= 0) {
     work();
     return;
   }
   const ended = new Promise((resolve) => addEventListener('compositionend', resolve, { once: true }));
   // The input method moves the cursor after that.
-  const isCursorSet = Promise.race([ended, pause(msLeft)]).then(() => pause(0));
-  void isCursorSet.then(() => afterWord(element, work, until));
+  const cursorSet = Promise.race([ended, pause(msLeft)]).then(() => pause(0));
+  void cursorSet.then(() => runAfterComposition(element, work, until));
 }

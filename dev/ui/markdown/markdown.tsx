@@ -15,18 +15,20 @@ interface MarkdownProps {
   readonly drawWords?: DrawWords;
 }
 
-const asWritten: DrawWords = (words) => words;
-const STRETCH_LENGTH = 40;
+const drawPlain: DrawWords = (words) => words;
+const BLOCKS_PER_STRETCH = 40;
 /** Above the headings of an answer stand those of the page and of the question. */
 const OUTER_HEADINGS = 2;
 
-export function Markdown({ text, drawWords = asWritten }: MarkdownProps) {
+export function Markdown({ text, drawWords = drawPlain }: MarkdownProps) {
   const read = useRef(NOTHING_READ);
   read.current = readMarkdown(text, read.current);
   const { blocks } = read.current;
-  return Array.from({ length: Math.ceil(blocks.length / STRETCH_LENGTH) }, (_, index) => {
-    const start = index * STRETCH_LENGTH;
-    return <Stretch key={index} blocks={blocks.slice(start, start + STRETCH_LENGTH)} drawWords={drawWords} />;
+  return Array.from({ length: Math.ceil(blocks.length / BLOCKS_PER_STRETCH) }, (_, index) => {
+    const start = index * BLOCKS_PER_STRETCH;
+    return (
+      <Stretch key={index} blocks={blocks.slice(start, start + BLOCKS_PER_STRETCH)} drawWords={drawWords} />
+    );
   });
 }
 
@@ -49,25 +51,25 @@ function Stretch({ blocks, drawWords }: StretchProps) {
 
 /** Not drawn again until something in it has changed. */
 function Block({ token, drawWords }: { readonly token: MarkedToken; readonly drawWords: DrawWords }) {
-  return useMemo(() => draw(token, drawWords), [token, drawWords]);
+  return useMemo(() => drawToken(token, drawWords), [token, drawWords]);
 }
 
-function draw(given: Token, drawWords: DrawWords): ComponentChildren {
+function drawToken(given: Token, drawWords: DrawWords): ComponentChildren {
   const token = given as MarkedToken;
-  const inside = (tokens: readonly Token[]) => tokens.map((inner) => draw(inner, drawWords));
+  const drawChildren = (tokens: readonly Token[]) => tokens.map((inner) => drawToken(inner, drawWords));
   switch (token.type) {
     case 'space':
       return null;
     case 'heading':
-      return h(`h${Math.min(token.depth + OUTER_HEADINGS, 6)}`, null, inside(token.tokens));
+      return h(`h${Math.min(token.depth + OUTER_HEADINGS, 6)}`, null, drawChildren(token.tokens));
     case 'paragraph':
-      return <p>{inside(token.tokens)}</p>;
+      return <p>{drawChildren(token.tokens)}</p>;
     case 'blockquote':
-      return <blockquote>{inside(token.tokens)}</blockquote>;
+      return <blockquote>{drawChildren(token.tokens)}</blockquote>;
     case 'list':
-      return <List list={token} inside={inside} />;
+      return <List list={token} drawChildren={drawChildren} />;
     case 'table':
-      return <Table table={token} inside={inside} />;
+      return <Table table={token} drawChildren={drawChildren} />;
     case 'code':
       return <pre>{drawWords(token.text)}</pre>;
     case 'hr':
@@ -75,11 +77,11 @@ function draw(given: Token, drawWords: DrawWords): ComponentChildren {
     case 'br':
       return <br />;
     case 'strong':
-      return <strong>{inside(token.tokens)}</strong>;
+      return <strong>{drawChildren(token.tokens)}</strong>;
     case 'em':
-      return <em>{inside(token.tokens)}</em>;
+      return <em>{drawChildren(token.tokens)}</em>;
     case 'del':
-      return <del>{inside(token.tokens)}</del>;
+      return <del>{drawChildren(token.tokens)}</del>;
     case 'codespan':
       return <code>{token.text}</code>;
     case 'checkbox':
@@ -89,19 +91,19 @@ function draw(given: Token, drawWords: DrawWords): ComponentChildren {
     case 'escape':
       return token.text;
     case 'text':
-      return token.tokens ? inside(token.tokens) : drawWords(decodeCharacters(token.text));
+      return token.tokens ? drawChildren(token.tokens) : drawWords(decodeCharacters(token.text));
     default:
       return drawWords(token.raw);
   }
 }
 
-type Inside = (tokens: readonly Token[]) => ComponentChildren;
+type DrawTokens = (tokens: readonly Token[]) => ComponentChildren;
 
-function List({ list, inside }: { readonly list: Tokens.List; readonly inside: Inside }) {
+function List({ list, drawChildren }: { readonly list: Tokens.List; readonly drawChildren: DrawTokens }) {
   const numbers = list.ordered ? numbersIn(list) : [];
   const items = list.items.map(({ tokens }, index) => (
     <li key={index} value={numbers[index]}>
-      {inside(tokens)}
+      {drawChildren(tokens)}
     </li>
   ));
   return list.ordered ? <ol>{items}</ol> : <ul>{items}</ul>;
@@ -109,16 +111,16 @@ function List({ list, inside }: { readonly list: Tokens.List; readonly inside: I
 
 function Table({
   table: { header, rows },
-  inside,
+  drawChildren,
 }: {
   readonly table: Tokens.Table;
-  readonly inside: Inside;
+  readonly drawChildren: DrawTokens;
 }) {
   const cells = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') => (
     <tr>
       {row.map(({ tokens, align }, index) => (
         <Cell key={index} style={align ? { textAlign: align } : undefined}>
-          {inside(tokens)}
+          {drawChildren(tokens)}
         </Cell>
       ))}
     </tr>
@@ -139,7 +141,7 @@ function WebLink({ link, drawWords }: { readonly link: Tokens.Link; readonly dra
   // Its words may name another address.
   return (
     <a href={href} title={href} target="_blank" rel="noreferrer">
-      {link.tokens.map((inner) => draw(inner, asWritten))}
+      {link.tokens.map((inner) => drawToken(inner, drawPlain))}
     </a>
   );
 }

@@ -3,10 +3,10 @@ import { openInSystem } from '../files/documentActions.ts';
 import type { OpenDocument } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 
-export function Unshown({ why, document }: { readonly why: string; readonly document: OpenDocument }) {
+export function Unshown({ reason, document }: { readonly reason: string; readonly document: OpenDocument }) {
   return (
     <>
-      <p class="hint">{why}</p>
+      <p class="hint">{reason}</p>
       <Action run={() => openInSystem(document)}>用默认程序打开</Action>
     </>
   );

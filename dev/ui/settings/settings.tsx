@@ -18,15 +18,15 @@ function SettingsDialog() {
   const dialog = useRef<HTMLDialogElement>(null);
   useEffect(() => dialog.current!.showModal(), []);
   // A click on the dialog itself has met none of its content.
-  const closeBeside = ({ target }: Event) => {
+  const closeOnOutsideClick = ({ target }: Event) => {
     if (target === dialog.current) dialog.current!.close();
   };
-  const forget = () => {
+  const handleClose = () => {
     areSettingsOpen.value = false;
   };
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: Esc closes every dialog.
-    <dialog ref={dialog} aria-label="设置" onClose={forget} onClick={closeBeside}>
+    <dialog ref={dialog} aria-label="设置" onClose={handleClose} onClick={closeOnOutsideClick}>
       <form method="dialog">
         <h1>设置</h1>
         <button type="submit">关闭</button>

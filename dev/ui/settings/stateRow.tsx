@@ -13,12 +13,12 @@ interface StateRowProps {
   readonly children?: ComponentChildren;
 }
 
-export const NOT_THERE: State = { text: '尚未接通', mood: 'off' };
+export const NOT_CONNECTED: State = { text: '尚未接通', mood: 'off' };
 
 /** How something is at the moment at which it is shown. */
 export function StateRow({ label, read, children }: StateRowProps) {
-  const [{ text, mood }, show] = useState<State>({ text: '…' });
-  useEffect(() => void read().then(show, () => show(NOT_THERE)), [read]);
+  const [{ text, mood }, setState] = useState<State>({ text: '…' });
+  useEffect(() => void read().then(setState, () => setState(NOT_CONNECTED)), [read]);
   return (
     <>
       <dt>{label}</dt>

@@ -1,9 +1,9 @@
 // What runs here, and how the host's parts are.
 import { agentStatus, desktop, hollarvineDesktop } from '../host.ts';
-import { NOT_THERE, type State, StateRow } from './stateRow.tsx';
+import { NOT_CONNECTED, type State, StateRow } from './stateRow.tsx';
 
-const SYSTEMS: Record<string, string> = { win32: 'Windows', darwin: 'macOS', linux: 'Linux' };
-const AGENT: Record<string, State> = {
+const SYSTEM_NAMES: Record<string, string> = { win32: 'Windows', darwin: 'macOS', linux: 'Linux' };
+const AGENT_STATES: Record<string, State> = {
   ready: { text: '就绪', mood: 'good' },
   starting: { text: '正在启动', mood: 'busy' },
   degraded: { text: '部分可用', mood: 'busy' },
@@ -14,27 +14,27 @@ const AGENT: Record<string, State> = {
 export function ThisComputer() {
   return (
     <>
-      <StateRow label="版本" read={versionState} />
-      <StateRow label="系统" read={systemState} />
-      <StateRow label="本地工作空间" read={workspaceState} />
-      <StateRow label="助手" read={agentState} />
+      <StateRow label="版本" read={readVersion} />
+      <StateRow label="系统" read={readSystem} />
+      <StateRow label="本地工作空间" read={readWorkspaceState} />
+      <StateRow label="助手" read={readAgentState} />
     </>
   );
 }
 
-async function versionState(): Promise<State> {
+async function readVersion(): Promise<State> {
   return { text: await desktop.getVersion() };
 }
 
-async function systemState(): Promise<State> {
-  return { text: SYSTEMS[hollarvineDesktop.platform] ?? hollarvineDesktop.platform };
+async function readSystem(): Promise<State> {
+  return { text: SYSTEM_NAMES[hollarvineDesktop.platform] ?? hollarvineDesktop.platform };
 }
 
-async function workspaceState(): Promise<State> {
+async function readWorkspaceState(): Promise<State> {
   const isAvailable = await hollarvineDesktop.localWorkspace.isAvailable();
   return isAvailable ? { text: '可用', mood: 'good' } : { text: '不可用', mood: 'off' };
 }
 
-async function agentState(): Promise<State> {
-  return AGENT[await agentStatus()] ?? NOT_THERE;
+async function readAgentState(): Promise<State> {
+  return AGENT_STATES[await agentStatus()] ?? NOT_CONNECTED;
 }

@@ -11,12 +11,12 @@ const CHECK = { label: '检查更新', take: desktop.updates.check };
 const DOWNLOAD = { label: '下载', take: desktop.updates.download };
 const INSTALL = { label: '安装更新', take: desktop.updates.install };
 
-const state = signal<DesktopUpdaterState | null>(null);
+const updaterState = signal<DesktopUpdaterState | null>(null);
 
 /** Told once, wherever the user is. */
 let announced = '';
 desktop.updates.onState((next) => {
-  state.value = next;
+  updaterState.value = next;
   const { status, availableVersion } = next;
   const news = `${status} ${availableVersion}`;
   if (news === announced || (status !== 'available' && status !== 'downloaded')) return;
@@ -25,21 +25,21 @@ desktop.updates.onState((next) => {
 });
 
 export function Updates() {
-  const shown = state.value;
+  const shown = updaterState.value;
   /** Why a step was refused, as long as nothing else happens. */
   const [refusal, setRefusal] = useState({ words: '', of: shown });
   useEffect(() => {
     desktop.updates.getState().then(
       (current) => {
-        state.value = current;
+        updaterState.value = current;
       },
       () => {},
     );
   }, []);
   const step = shown && nextStep(shown);
-  const take = async () => {
+  const runStep = async () => {
     const answer = await step!.take();
-    if (!answer.ok) setRefusal({ words: wordsFor(answer.error), of: state.value });
+    if (!answer.ok) setRefusal({ words: errorText(answer.error), of: updaterState.value });
   };
   return (
     <>
@@ -47,7 +47,7 @@ export function Updates() {
       <dd>
         {refusal.of === shown && refusal.words ? refusal.words : shown && describe(shown)}
         {step && (
-          <button type="button" onClick={take}>
+          <button type="button" onClick={runStep}>
             {step.label}
           </button>
         )}
@@ -65,12 +65,12 @@ function describe({ status, availableVersion, progress, error }: DesktopUpdaterS
     'not-available': '已是最新版本',
     downloading: `正在下载 ${Math.round(progress?.percent ?? 0)}%`,
     downloaded: `${availableVersion} 已下载`,
-    error: wordsFor(error ?? ''),
+    error: errorText(error ?? ''),
   }[status];
 }
 
 /** The update client fails in words of its own. */
-function wordsFor(error: string): string {
+function errorText(error: string): string {
   return isForUser(error) ? error : '更新没有完成，请稍后再试';
 }
 

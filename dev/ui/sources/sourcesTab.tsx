@@ -10,15 +10,15 @@ export function SourcesTab() {
   const { conversation } = desk.value;
   const { turns } = conversation;
   const wanted = wantedSource.value;
-  const askedBefore = useMemo(() => turns.length, [wanted]);
+  const turnCountBefore = useMemo(() => turns.length, [wanted]);
   const answers = turns.filter(hasSources);
-  const shown = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? answers.at(-1);
+  const shownTurn = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? answers.at(-1);
   // Whoever reads a source keeps it until an answer has some that was asked for later.
-  const isOver = turns.slice(askedBefore).some(hasSources);
+  const hasNewerSources = turns.slice(turnCountBefore).some(hasSources);
   useEffect(() => {
-    if (isOver) leaveToTab();
-  }, [isOver]);
-  useEffect(() => leaveToTab, [conversation]);
+    if (hasNewerSources) clearWantedSource();
+  }, [hasNewerSources]);
+  useEffect(() => clearWantedSource, [conversation]);
   useEffect(() => {
     const source = list.current?.querySelector<HTMLElement>('[aria-current]');
     source?.scrollIntoView({ block: 'start' });
@@ -26,11 +26,11 @@ export function SourcesTab() {
   }, [wanted]);
   return (
     <aside class="sources" aria-label="来源">
-      {shown ? (
+      {shownTurn ? (
         <>
-          <h2>{shown.text}</h2>
+          <h2>{shownTurn.text}</h2>
           <ol ref={list}>
-            {sourcesOf(shown).map((source, index) => (
+            {sourcesOf(shownTurn).map((source, index) => (
               <li
                 key={index}
                 id={`source-${index + 1}`}
@@ -51,7 +51,7 @@ export function SourcesTab() {
 
 const hasSources = (turn: ShownTurn) => sourcesOf(turn).length > 0;
 
-function leaveToTab(): void {
+function clearWantedSource(): void {
   wantedSource.value = null;
 }
 

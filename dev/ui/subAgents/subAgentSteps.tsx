@@ -7,7 +7,7 @@ import { notifyFailure } from '../notices.ts';
 
 /** What a background assistant does, followed while the step is open. */
 export function SubAgentSteps({ step, turn, conversation }: StepProps) {
-  const [view, show] = useState<DshTurnView | null>(null);
+  const [view, setView] = useState<DshTurnView | null>(null);
   const sessionId = turn.subAgents?.find(({ callId }) => callId === step.callId)?.subSessionId;
   useEffect(() => {
     if (!sessionId) return;
@@ -16,7 +16,7 @@ export function SubAgentSteps({ step, turn, conversation }: StepProps) {
     const following = followSession(sessionId, (event) => {
       if (isClosed || event.kind !== 'events') return;
       projection.applyAll(event.events);
-      show(projection.views().at(-1) ?? null);
+      setView(projection.views().at(-1) ?? null);
     });
     following.catch(notifyFailure);
     return () => {

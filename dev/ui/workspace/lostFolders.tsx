@@ -4,18 +4,18 @@ import { useEffect, useState } from 'preact/hooks';
 import { isNamedAfter } from '../../../src/services/dsh/nameSpellings.ts';
 import { openConversations } from '../conversation/conversations.ts';
 import { hasText } from '../conversation/draft.ts';
-import { desk, goToWorkspace } from '../desk.ts';
-import { putDocumentAway } from '../files/openDocument.ts';
+import { desk, switchWorkspace } from '../desk.ts';
+import { closeForWorkspaceChange } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
-import { askFirst, notify } from '../notices.ts';
-import { newWish } from '../wishes.ts';
-import { takeOffList } from './removal.ts';
+import { askToConfirm, notify } from '../notices.ts';
+import { startRequest } from '../wishes.ts';
+import { removeFromList } from './removal.ts';
 import {
+  assignFolder,
   detailsOf,
-  findLost,
+  findLostWorkspaces,
   folderName,
-  giveFolder,
-  isLost,
+  isFolderLost,
   type LostWorkspace,
   type Workspace,
 } from './workspaces.ts';
@@ -24,16 +24,16 @@ export function LostFolders() {
   const { all, active } = desk.value.workspaces;
   const [lost, setLost] = useState<readonly LostWorkspace[]>([]);
   useEffect(() => {
-    const left = new AbortController();
-    const look = () =>
-      findLost(all).then(
-        (found) => left.signal.aborted || setLost(found),
+    const listening = new AbortController();
+    const checkFolders = () =>
+      findLostWorkspaces(all).then(
+        (found) => listening.signal.aborted || setLost(found),
         () => {},
       );
-    look();
+    checkFolders();
     // A disk may have been connected meanwhile.
-    addEventListener('focus', look, { signal: left.signal });
-    return () => left.abort();
+    addEventListener('focus', checkFolders, { signal: listening.signal });
+    return () => listening.abort();
   }, [all]);
   if (lost.length === 0) return null;
   return (
@@ -44,7 +44,7 @@ export function LostFolders() {
         {lost.map((workspace) => (
           <li key={workspace.id}>
             “{workspace.name}”原来在 {workspace.rootPath}
-            <Action run={() => offerGoingOn(workspace)}>在那里继续</Action>
+            <Action run={() => offerToContinue(workspace)}>在那里继续</Action>
           </li>
         ))}
       </ul>
@@ -53,44 +53,44 @@ export function LostFolders() {
 }
 
 /** With the folder that lies there now, or an empty one: then a renamed one isn't known again, so the user is asked. */
-async function offerGoingOn(workspace: LostWorkspace): Promise<void> {
+async function offerToContinue(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;
-  const isWanted = newWish('workspace');
-  if (!(await isLost(workspace))) return goOn(id, isWanted);
+  const isWanted = startRequest('workspace');
+  if (!(await isFolderLost(workspace))) return openLostWorkspace(id, isWanted);
   const text = `在 ${rootPath} 继续？对话都还在。那里没有文件夹时，会新建一个空的。`;
-  askFirst(text, '继续', async () => {
-    const isWanted = newWish('workspace');
-    await giveFolder(id);
-    await goOn(id, isWanted);
+  askToConfirm(text, '继续', async () => {
+    const isWanted = startRequest('workspace');
+    await assignFolder(id);
+    await openLostWorkspace(id, isWanted);
   });
 }
 
-async function goOn(workspaceId: string, isWanted: () => boolean): Promise<void> {
+async function openLostWorkspace(workspaceId: string, isWanted: () => boolean): Promise<void> {
   // What was being written when its folder went is saved there.
-  if (await putDocumentAway()) await goToWorkspace(workspaceId, isWanted);
+  if (await closeForWorkspaceChange()) await switchWorkspace(workspaceId, isWanted);
 }
 
 /** To whoever has just linked a folder that may be a lost one, brought back from a backup or moved to another disk. */
-export async function offerFormer(added: Workspace): Promise<void> {
+export async function offerFormerWorkspace(added: Workspace): Promise<void> {
   const { rootPath } = await detailsOf(added.id);
-  const lost = await findLost(desk.value.workspaces.all.filter(({ is_default }) => !is_default));
-  const nameOf = (workspace: LostWorkspace) => folderName(workspace.rootPath);
+  const lost = await findLostWorkspaces(desk.value.workspaces.all.filter(({ is_default }) => !is_default));
+  const folderNameOf = (workspace: LostWorkspace) => folderName(workspace.rootPath);
   const former =
     lost.find((workspace) => workspace.rootPath === rootPath) ??
     lost
-      .filter((workspace) => isNamedAfter(folderName(rootPath), nameOf(workspace)))
+      .filter((workspace) => isNamedAfter(folderName(rootPath), folderNameOf(workspace)))
       // Of 张三 and 张三-二审 the longer name is closer to 张三-二审-backup.
-      .sort((one, other) => nameOf(other).length - nameOf(one).length)[0];
+      .sort((one, other) => folderNameOf(other).length - folderNameOf(one).length)[0];
   if (!former || desk.value.workspaces.active?.id !== added.id) return;
   const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
-  askFirst(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
-    const isWanted = newWish('workspace');
-    await giveFolder(former.id, rootPath);
-    await goOn(former.id, isWanted);
+  askToConfirm(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
+    const isWanted = startRequest('workspace');
+    await assignFolder(former.id, rootPath);
+    await openLostWorkspace(former.id, isWanted);
     const conversations = await openConversations(added);
     const isUsed = conversations.entries.value.length > 0 || (await hasText(conversations));
     if (desk.value.workspaces.active?.id === added.id) return;
     if (isUsed) notify(`您刚才写的问题留在另一个工作空间“${added.name}”里`);
-    else await takeOffList(added);
+    else await removeFromList(added);
   });
 }

@@ -1,14 +1,14 @@
 // Which workspace is open, the ways to others, and the workspace's menu.
-import { waitingSessions } from '../cards/openCards.ts';
+import { sessionsWaitingForUser } from '../cards/openCards.ts';
 import type { Conversation } from '../conversation/conversation.ts';
-import { desk, followedConversation, goToWorkspace, openConversation } from '../desk.ts';
-import { putDocumentAway } from '../files/openDocument.ts';
+import { desk, followedConversation, openConversation, switchWorkspace } from '../desk.ts';
+import { closeForWorkspaceChange } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
-import { newWish } from '../wishes.ts';
-import { offerFormer } from './lostFolders.tsx';
+import { startRequest } from '../wishes.ts';
+import { offerFormerWorkspace } from './lostFolders.tsx';
 import { addWorkspace, detailsOf, pickFolder } from './workspaces.ts';
 
 export function WorkspaceChoice() {
@@ -27,7 +27,7 @@ export function WorkspaceChoice() {
           </option>
         ))}
       </select>
-      <Action title="选择另一个文件夹" aria-label="选择另一个文件夹" run={add} everyPressCounts>
+      <Action title="选择另一个文件夹" aria-label="选择另一个文件夹" run={addFolder} isRepeatable>
         ＋
       </Action>
       {active && <Menu items={workspaceMenu} subject={active} />}
@@ -42,12 +42,12 @@ export function WorkspaceChoice() {
 export function WaitingElsewhere() {
   const { all, active } = desk.value.workspaces;
   const others = all.filter(({ id }) => id !== active?.id);
-  const first = waitingSessions()
+  const first = sessionsWaitingForUser()
     .map(followedConversation)
     .find((known) => others.some(({ id }) => id === known?.conversations.workspaceId));
   return (
     first && (
-      <Action run={() => goTo(first)}>
+      <Action run={() => openWaitingConversation(first)}>
         <span data-mood="bad" />
         别的工作空间有事等您处理
       </Action>
@@ -55,22 +55,22 @@ export function WaitingElsewhere() {
   );
 }
 
-async function goTo({ id, conversations }: Conversation): Promise<void> {
-  await open(conversations.workspaceId);
+async function openWaitingConversation({ id, conversations }: Conversation): Promise<void> {
+  await openWorkspace(conversations.workspaceId);
   if (desk.value.conversations === conversations) await openConversation(id);
 }
 
 async function choose(choice: HTMLSelectElement): Promise<void> {
-  await open(choice.value);
+  await openWorkspace(choice.value);
   // What isn't chosen in the end isn't shown as chosen.
   choice.value = desk.value.workspaces.active?.id ?? '';
 }
 
-async function open(workspaceId: string): Promise<void> {
-  const isWanted = newWish('workspace');
-  if (!(await putDocumentAway())) return;
+async function openWorkspace(workspaceId: string): Promise<void> {
+  const isWanted = startRequest('workspace');
+  if (!(await closeForWorkspaceChange())) return;
   try {
-    await goToWorkspace(workspaceId, isWanted);
+    await switchWorkspace(workspaceId, isWanted);
   } catch (error) {
     const { directoryAvailable, rootPath } = await detailsOf(workspaceId);
     // The full disk may be another one.
@@ -78,11 +78,11 @@ async function open(workspaceId: string): Promise<void> {
   }
 }
 
-async function add(): Promise<void> {
-  const folder = (await putDocumentAway()) && (await pickFolder());
+async function addFolder(): Promise<void> {
+  const folder = (await closeForWorkspaceChange()) && (await pickFolder());
   if (!folder) return;
-  const isWanted = newWish('workspace');
+  const isWanted = startRequest('workspace');
   const { workspace, restored } = await addWorkspace(folder);
-  await goToWorkspace(workspace.id, isWanted);
-  if (!restored) await offerFormer(workspace);
+  await switchWorkspace(workspace.id, isWanted);
+  if (!restored) await offerFormerWorkspace(workspace);
 }

@@ -3,7 +3,7 @@ import type {
   PublicWorkspace as Workspace,
   WorkspaceCreation,
 } from '../../../src/services/dsh/workspaceRecords.ts';
-import { refuseWhileGoing } from '../goingAway.ts';
+import { refuseWhileRemoving } from '../goingAway.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 
 export type { Workspace };
@@ -54,7 +54,7 @@ export interface LostWorkspace extends Workspace {
 }
 
 /** Those whose folders aren't where they were. */
-export async function findLost(workspaces: readonly Workspace[]): Promise<LostWorkspace[]> {
+export async function findLostWorkspaces(workspaces: readonly Workspace[]): Promise<LostWorkspace[]> {
   const lost: LostWorkspace[] = [];
   for (const workspace of workspaces) {
     const { directoryAvailable, status, rootPath } = await detailsOf(workspace.id);
@@ -64,43 +64,44 @@ export async function findLost(workspaces: readonly Workspace[]): Promise<LostWo
   return lost;
 }
 
-export const isLost = async (workspace: Workspace) => (await findLost([workspace])).length > 0;
+export const isFolderLost = async (workspace: Workspace) =>
+  (await findLostWorkspaces([workspace])).length > 0;
 
 /** For a workspace whose folder is lost: the one at that path, or else in its old place. Where none is, an empty one. */
-export const giveFolder = (workspaceId: string, rootPath?: string) =>
+export const assignFolder = (workspaceId: string, rootPath?: string) =>
   askWorkspace('reinitializeWorkspaceDirectory', { workspaceId, rootPath });
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
 /** The last one that the host has opened, and those that it was told since: any of them may be open there. */
-let choices: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
+let activations: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 
 /** False as long as the host's own choice holds, which is that of a start. */
-export const hasChosen = () => choices.length > 0;
+export const hasUserChosen = () => activations.length > 0;
 
 /** Until the host is surely back in it. Never true for a place without a workspace, which has an empty id. */
-export const isLeft = (workspaceId: string) =>
-  workspaceId !== '' && choices.some((choice) => choice.workspaceId !== workspaceId);
+export const hasLeftWorkspace = (workspaceId: string) =>
+  workspaceId !== '' && activations.some((choice) => choice.workspaceId !== workspaceId);
 
 /** The host may look long for a lost folder, and the user have chosen another one by then. */
 export async function activateWorkspace(workspaceId: string): Promise<void> {
-  refuseWhileGoing(workspaceId);
-  const choice = { workspaceId, answer: askWorkspace('setActiveWorkspace', { workspaceId }) };
-  choices = [...choices, choice];
+  refuseWhileRemoving(workspaceId);
+  const activation = { workspaceId, answer: askWorkspace('setActiveWorkspace', { workspaceId }) };
+  activations = [...activations, activation];
   try {
-    await choice.answer;
+    await activation.answer;
     // It opens none of the earlier ones any more, however late it finds them.
-    if (choices.includes(choice)) choices = choices.slice(choices.indexOf(choice));
+    if (activations.includes(activation)) activations = activations.slice(activations.indexOf(activation));
   } catch (error) {
-    choices = choices.filter((other) => other !== choice);
+    activations = activations.filter((other) => other !== activation);
     throw error;
   }
 }
 
 /** Whoever has gone elsewhere stays there, unless the host refuses that. */
 export async function activateInsteadOf({ id }: Workspace, next: Workspace): Promise<void> {
-  await Promise.allSettled(choices.map(({ answer }) => answer));
-  if (!isLeft(id)) await activateWorkspace(next.id);
+  await Promise.allSettled(activations.map(({ answer }) => answer));
+  if (!hasLeftWorkspace(id)) await activateWorkspace(next.id);
 }
 
 /** Calls back when something in the folder has changed, until the signal ends it. Folders in it are watched apart. */
@@ -110,14 +111,14 @@ export function watchFolder(
   onChange: () => void,
   signal: AbortSignal,
 ): void {
-  const place = { workspaceId, relativePath };
-  askWorkspace('treeWatch', place).catch(() => {});
+  const folder = { workspaceId, relativePath };
+  askWorkspace('treeWatch', folder).catch(() => {});
   const stopListening = hollarvineDesktop.onLocalWorkspaceTreeChanged((news) => {
     if (news.workspaceId === workspaceId && news.relativePath === relativePath) onChange();
   });
   signal.addEventListener('abort', () => {
     stopListening();
-    askWorkspace('treeUnwatch', place).catch(() => {});
+    askWorkspace('treeUnwatch', folder).catch(() => {});
   });
 }
 

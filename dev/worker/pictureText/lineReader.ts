@@ -1,12 +1,12 @@
 // One of the threads that read lines.
 import { parentPort } from 'node:worker_threads';
 import { Image, RecognitionService } from 'paddleocr';
-import { fileOf, modelOf, runtime } from './models.ts';
+import { loadModel, onnxRuntime, readModelFile } from './models.ts';
 
-const reader = new RecognitionService(runtime, await modelOf('ch_PP-OCRv4_rec_infer.onnx', 1), {
+const reader = new RecognitionService(onnxRuntime, await loadModel('ch_PP-OCRv4_rec_infer.onnx', 1), {
   // No wider than the line itself.
   imageWidth: 1,
-  charactersDictionary: ['', ...String(fileOf('ppocr_keys_v1.txt')).split('\n'), ' '],
+  charactersDictionary: ['', ...String(readModelFile('ppocr_keys_v1.txt')).split('\n'), ' '],
 });
 
 parentPort?.on('message', async ({ width, height, channels, data }: Image) => {

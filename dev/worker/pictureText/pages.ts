@@ -4,37 +4,37 @@ import { type Canvas, createCanvas, type Image, loadImage } from '@napi-rs/canva
 import { imageSize } from 'image-size';
 import sharp from 'sharp';
 
-const MOST_PIXELS = 100_000_000;
-const WIDEST = 2400;
-const LONGEST = 3600;
+const MAX_PIXELS = 100_000_000;
+const MAX_WIDTH = 2400;
+const MAX_HEIGHT = 3600;
 /** Text at the very edge isn't found. */
 const MARGIN = 20;
 
 export async function* pagesOf(picture: Uint8Array): AsyncGenerator<Canvas> {
   // A small file may fill the whole memory.
   const { width, height, type } = imageSize(picture);
-  if (width * height > MOST_PIXELS) throw new Error('The picture is too large.');
+  if (width * height > MAX_PIXELS) throw new Error('The picture is too large.');
   if (type !== 'tiff') return yield* piecesOf(await loadImage(picture));
   const { pages = 1 } = await sharp(picture).metadata();
   for (let page = 0; page < pages; page++) {
-    const upright = sharp(picture, { page, limitInputPixels: MOST_PIXELS }).autoOrient();
+    const upright = sharp(picture, { page, limitInputPixels: MAX_PIXELS }).autoOrient();
     yield* piecesOf(await loadImage(await upright.png().toBuffer()));
   }
 }
 
 /** A screenshot may hold a whole conversation. */
 function* piecesOf(image: Image): Generator<Canvas> {
-  const scale = Math.min(1, WIDEST / image.width);
+  const scale = Math.min(1, MAX_WIDTH / image.width);
   for (let top = 0, bottom = 0; top < image.height; top = bottom) {
-    bottom = top + LONGEST / scale;
-    if (bottom < image.height) bottom = top + emptyPlace(drawn(image, top, bottom, scale)) / scale;
+    bottom = top + MAX_HEIGHT / scale;
+    if (bottom < image.height) bottom = top + findEmptyRow(drawPiece(image, top, bottom, scale)) / scale;
     else bottom = image.height;
-    yield drawn(image, top, bottom, scale);
+    yield drawPiece(image, top, bottom, scale);
   }
 }
 
 /** A row of the lower half on which nothing stands, nor near it. */
-function emptyPlace(piece: Canvas): number {
+function findEmptyRow(piece: Canvas): number {
   const { width, height } = piece;
   const { data } = piece.getContext('2d').getImageData(0, 0, width, height);
   const rowOf = (y: number) => data.subarray(4 * width * y, 4 * width * (y + 1));
@@ -43,13 +43,13 @@ function emptyPlace(piece: Canvas): number {
   );
   let best = { edges: Number.POSITIVE_INFINITY, y: 0 };
   for (let y = height >> 1; y < height - 2 * MARGIN; y++) {
-    const around = edges.slice(y - 8, y + 9).reduce((sum, row) => sum + row);
-    if (around <= best.edges) best = { edges: around, y };
+    const nearbyEdges = edges.slice(y - 8, y + 9).reduce((sum, row) => sum + row);
+    if (nearbyEdges <= best.edges) best = { edges: nearbyEdges, y };
   }
   return best.y - MARGIN;
 }
 
-function drawn(image: Image, top: number, bottom: number, scale: number): Canvas {
+function drawPiece(image: Image, top: number, bottom: number, scale: number): Canvas {
   const [width, height] = [image.width * scale, (bottom - top) * scale];
   const canvas = createCanvas(Math.ceil(width) + 2 * MARGIN, Math.ceil(height) + 2 * MARGIN);
   const context = canvas.getContext('2d');

@@ -5,10 +5,10 @@ import { pagesOf } from './pages.ts';
 import { textInRows } from './rows.ts';
 
 process.on('message', async (picture: Uint8Array) => {
-  process.send?.(await textOn(picture).catch(() => null));
+  process.send?.(await readText(picture).catch(() => null));
 });
 
-async function textOn(picture: Uint8Array): Promise<string> {
+async function readText(picture: Uint8Array): Promise<string> {
   const pages: string[] = [];
   for await (const page of pagesOf(picture)) {
     const lines = await findLines(page);
@@ -20,7 +20,7 @@ async function textOn(picture: Uint8Array): Promise<string> {
 }
 
 /** At once: `process.exit` would take the models from under the threads that still read. */
-const end = () => process.kill(process.pid, 'SIGKILL');
-process.on('disconnect', end);
+const killProcess = () => process.kill(process.pid, 'SIGKILL');
+process.on('disconnect', killProcess);
 // The worker may have ended while the models were being loaded.
-if (!process.connected) end();
+if (!process.connected) killProcess();

@@ -7,9 +7,9 @@ const TILT = 0.045;
 
 /** On a sheet that leans, a letter is 20 wide and 30 high. */
 function lineAt(x: number, y: number, text: string): Line {
-  const place = (right: number, down: number) => ({ x: right - TILT * down, y: down + TILT * right });
+  const cornerAt = (right: number, down: number) => ({ x: right - TILT * down, y: down + TILT * right });
   const end = x + 20 * text.length;
-  return { text, corners: [place(x, y), place(end, y), place(end, y + 30), place(x, y + 30)] };
+  return { text, corners: [cornerAt(x, y), cornerAt(end, y), cornerAt(end, y + 30), cornerAt(x, y + 30)] };
 }
 
 test('on a leaning sheet, an amount stays in the row of its account', () => {
@@ -51,7 +51,7 @@ test('short numbers that were found as one column stand each in its row', () => 
 });
 
 test('between thousands stand commas, before cents one point', () => {
-  for (const [seen, meant] of [
+  for (const [recognised, corrected] of [
     ['42，334.60', '42,334.60'],
     ['¥15.478.24元', '¥15,478.24元'],
     ['1,234..50', '1,234.50'],
@@ -61,5 +61,5 @@ test('between thousands stand commas, before cents one point', () => {
     ['192.168.100.25', '192.168.100.25'],
     ['223.104.38.112', '223.104.38.112'],
   ])
-    assert.equal(textInRows([lineAt(0, 0, seen)]), meant);
+    assert.equal(textInRows([lineAt(0, 0, recognised)]), corrected);
 });

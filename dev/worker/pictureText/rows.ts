@@ -9,14 +9,14 @@ export interface Line {
 
 /** Each line goes on with the row that ends beside it: on photos, rows lean and bend. */
 export function textInRows(found: readonly Line[]): string {
-  const lines = found.flatMap(numbersApart);
-  const tilt = middle(lines.filter(showsTilt).map(tiltOf));
+  const lines = found.flatMap(splitNumberColumn);
+  const tilt = medianOf(lines.filter(hasReliableTilt).map(tiltOf));
   const rows: Line[][] = [];
   for (const line of lines.toSorted((one, other) => one.corners[0].x - other.corners[0].x)) {
     const distanceTo = (row: Line[]) => {
-      const before = row.at(-1) as Line;
-      const rise = startOf(line).y - endOf(before).y - tilt * (startOf(line).x - endOf(before).x);
-      return Math.abs(rise) / Math.min(heightOf(line), heightOf(before));
+      const lastLine = row.at(-1) as Line;
+      const rise = startOf(line).y - endOf(lastLine).y - tilt * (startOf(line).x - endOf(lastLine).x);
+      return Math.abs(rise) / Math.min(heightOf(line), heightOf(lastLine));
     };
     const distances = rows.map(distanceTo);
     const nearest = Math.min(...distances);
@@ -28,18 +28,18 @@ export function textInRows(found: readonly Line[]): string {
     .sort((one, other) => levelOf(one) - levelOf(other))
     .map((row) => row.map(({ text }) => text).join(' '))
     .join('\n')
-    .replace(AMOUNT, withCommas)
+    .replace(AMOUNT, formatAmount)
     .replace(BETWEEN_DATE_AND_TIME, ' ');
 }
 
 /** Short numbers below each other, such as quantities, are found as one column of letters. */
-function numbersApart(line: Line): Line[] {
+function splitNumberColumn(line: Line): Line[] {
   const digits = line.text.normalize('NFKC');
   const [topLeft, topRight, bottomRight, bottomLeft] = line.corners;
   if (!/^\d+$/.test(digits) || heightOf(line) < 1.5 * (topRight.x - topLeft.x)) return [line];
   const edges = Array.from({ length: digits.length + 1 }, (_, index) => {
-    const share = index / digits.length;
-    return [between(topLeft, bottomLeft, share), between(topRight, bottomRight, share)];
+    const fraction = index / digits.length;
+    return [pointBetween(topLeft, bottomLeft, fraction), pointBetween(topRight, bottomRight, fraction)];
   });
   return Array.from(digits, (text, index) => {
     const [[left, right], [leftBelow, rightBelow]] = edges.slice(index);
@@ -47,24 +47,24 @@ function numbersApart(line: Line): Line[] {
   });
 }
 
-const between = (one: Corners[0], other: Corners[0], share = 0.5) => ({
-  x: one.x + share * (other.x - one.x),
-  y: one.y + share * (other.y - one.y),
+const pointBetween = (one: Corners[0], other: Corners[0], fraction = 0.5) => ({
+  x: one.x + fraction * (other.x - one.x),
+  y: one.y + fraction * (other.y - one.y),
 });
-const startOf = ({ corners: [topLeft, , , bottomLeft] }: Line) => between(topLeft, bottomLeft);
-const endOf = ({ corners: [, topRight, bottomRight] }: Line) => between(topRight, bottomRight);
+const startOf = ({ corners: [topLeft, , , bottomLeft] }: Line) => pointBetween(topLeft, bottomLeft);
+const endOf = ({ corners: [, topRight, bottomRight] }: Line) => pointBetween(topRight, bottomRight);
 const heightOf = ({ corners: [topLeft, , , bottomLeft] }: Line) =>
   Math.hypot(bottomLeft.x - topLeft.x, bottomLeft.y - topLeft.y);
 const tiltOf = (line: Line) => (endOf(line).y - startOf(line).y) / (endOf(line).x - startOf(line).x);
 /** A single letter doesn't, nor does a watermark that runs across the sheet. A list may hold nothing but short words. */
-const showsTilt = (line: Line) =>
+const hasReliableTilt = (line: Line) =>
   endOf(line).x - startOf(line).x > 1.5 * heightOf(line) && Math.abs(tiltOf(line)) < 0.3;
-const middle = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1] ?? 0;
+const medianOf = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1] ?? 0;
 
 /** In small print, commas and points are hard to tell apart; in large print, one point looks like two. */
 const AMOUNT = /(?<![\d.,，])(\d{1,3}(?:[.,，]\d{3})*)\.{1,2}(\d\d)(?!\.?\d)/g;
 
-const withCommas = (amount: string, whole: string, cents: string) =>
+const formatAmount = (amount: string, whole: string, cents: string) =>
   isIPv4(amount) ? amount : `${whole.replaceAll(/[.，]/g, ',')}.${cents}`;
 
 /** A narrow gap isn't seen. */

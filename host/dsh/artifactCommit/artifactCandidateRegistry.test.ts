@@ -138,8 +138,8 @@ test('what can be put right leaves the file to the user', async (t) => {
   addFile('函.txt', 'old');
   await store.scanWorkspace(scope);
   const [id, other] = registry.notePresented(event([write('函.md', 'new'), write('b.md')]));
-  const idOf = (name: string) => store.listFiles(scope).find((file) => file.name === name)!;
-  const { id: overwriteFileId, version } = idOf('函.md');
+  const fileNamed = (name: string) => store.listFiles(scope).find((file) => file.name === name)!;
+  const { id: overwriteFileId, version } = fileNamed('函.md');
   const replacing = { decision: 'overwrite', overwriteFileId, overwriteContentVersion: version } as const;
   const cases: [Partial<ArtifactDecisionRequest>, object, object][] = [
     [{}, {}, { outcome: 'name-conflict', suggestedName: '函 (2).md' }],
@@ -148,7 +148,7 @@ test('what can be put right leaves the file to the user', async (t) => {
     [{ ...replacing, overwriteContentVersion: 'seen' }, {}, { outcome: 'version-mismatch' }],
     [{ ...replacing, overwriteFileId: `lf_${'0'.repeat(32)}` }, {}, { outcome: 'not-found' }],
     [
-      { ...replacing, overwriteFileId: idOf('函.txt').id },
+      { ...replacing, overwriteFileId: fileNamed('函.txt').id },
       {},
       { outcome: 'validation-failed', reason: 'FORMAT_MISMATCH' },
     ],
@@ -208,9 +208,9 @@ test('a file that waits isn’t saved with what a later answer has written in it
 test('files of one event may come one by one, in any order', (t) => {
   const { registry, event, write, store } = openRegistry(t);
   const { presentedEventSeq } = event([]);
-  const at = (name: string, presentedFileIndex: number) =>
+  const registerAt = (name: string, presentedFileIndex: number) =>
     registry.notePresented(event([{ ...write(name), presentedFileIndex }], { presentedEventSeq })).length;
-  assert.deepEqual([at('b.md', 1), at('a.md', 0), at('a.md', 0)], [1, 1, 0]);
+  assert.deepEqual([registerAt('b.md', 1), registerAt('a.md', 0), registerAt('a.md', 0)], [1, 1, 0]);
   const rows = store.findArtifactCandidatesForEvent(event([], { presentedEventSeq }));
   assert.deepEqual(
     rows.map((row) => row.display_name),
@@ -262,24 +262,24 @@ test('after a restart nothing waits, and decided files are gone from the sandbox
   const { registry, reopen, event, write, statusOf, scope, sandbox, log } = openRegistry(t);
   const presented = event([write('a.md'), write('b.docx', 'text')]);
   const [id] = registry.notePresented(presented);
-  const next = reopen();
-  assert.deepEqual(next.listCandidates(scope.ownerScope, SESSION), []);
-  assert.deepEqual([statusOf(id), next.notePresented(presented)], ['expired', []]);
+  const reopenedRegistry = reopen();
+  assert.deepEqual(reopenedRegistry.listCandidates(scope.ownerScope, SESSION), []);
+  assert.deepEqual([statusOf(id), reopenedRegistry.notePresented(presented)], ['expired', []]);
   assert.deepEqual(readdirSync(sandbox), ['a.md']);
   assert.ok(log.includes('artifact pending expired at startup: 1'));
 });
 
 test('nothing is removed where a folder of the sandbox has become a link', async (t) => {
   const { registry, event, decide, sandbox, folder } = openRegistry(t);
-  const made = path.join(sandbox, 'out');
+  const sandboxFolder = path.join(sandbox, 'out');
   const outside = path.join(folder, 'cases');
-  for (const place of [made, outside]) {
+  for (const place of [sandboxFolder, outside]) {
     mkdirSync(place);
     writeFileSync(path.join(place, 'a.md'), 'text');
   }
   const [id] = registry.notePresented(event([{ path: 'out/a.md', description: null }]));
-  rmSync(made, { recursive: true });
-  symlinkSync(outside, made);
+  rmSync(sandboxFolder, { recursive: true });
+  symlinkSync(outside, sandboxFolder);
   assert.deepEqual(await decide(id, { decision: 'reject' }), { outcome: 'rejected' });
   assert.ok(existsSync(path.join(outside, 'a.md')));
 });

@@ -115,15 +115,15 @@ export class ArtifactCandidateRegistry {
   #ensureRecovered(ownerScope: string): void {
     if (this.#recoveredScopes.has(ownerScope)) return;
     this.#recoveredScopes.add(ownerScope);
-    const { ledger, logger, sandboxRoot: rootOf } = this.#state.deps;
-    const step = (run: () => void, failure: (error: unknown) => string) => {
+    const { ledger, logger, sandboxRoot: getSandboxRoot } = this.#state.deps;
+    const tryStep = (run: () => void, describeFailure: (error: unknown) => string) => {
       try {
         run();
       } catch (error) {
-        logger?.warn(failure(error));
+        logger?.warn(describeFailure(error));
       }
     };
-    step(
+    tryStep(
       () => {
         const items = ledger.reconcileArtifactCommitStaging({ ownerScope });
         for (const { candidateId, outcome } of items)
@@ -132,16 +132,16 @@ export class ArtifactCandidateRegistry {
       },
       (error) => `artifact reconcile failed: ${errorText(error) || 'unknown'}`,
     );
-    step(
+    tryStep(
       () => {
         const count = ledger.expirePendingArtifactCandidates({ ownerScope });
         if (count > 0) logger?.info(`artifact pending expired at startup: ${count}`);
       },
       () => 'artifact pending expire failed at startup',
     );
-    step(
+    tryStep(
       () => {
-        const sandboxRoot = rootOf();
+        const sandboxRoot = getSandboxRoot();
         if (sandboxRoot === null) return;
         const { cleaned, failed } = ledger.cleanupArtifactSandboxOriginals({
           ownerScope,

@@ -1,7 +1,10 @@
 // What is known of a file that the agent hands over until it is decided, and the limits that hold for such files.
 import { randomBytes } from 'node:crypto';
 import type { ArtifactDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { CLOUD_TASK_TURN, DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  CLOUD_TASK_TURN_PREFIX,
+  DSH_BRIDGE_LIMITS,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
 import type { LocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { PresentedDeliverables } from '../eventProjection/subscriptionPipeline.ts';
@@ -140,7 +143,7 @@ export function countedFilesOf(
   }: { readonly ownerScope: string; readonly sessionId: string; readonly turnId: string },
   statuses: readonly string[] = ['created'],
 ): ArtifactRecord[] {
-  if (turnId.startsWith(CLOUD_TASK_TURN)) return [];
+  if (turnId.startsWith(CLOUD_TASK_TURN_PREFIX)) return [];
   const rows = ledger.listArtifactCandidateRecords({ ...session, statuses });
   return rows.filter((row) => row.turn_id === turnId);
 }

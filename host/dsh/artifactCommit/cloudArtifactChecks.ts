@@ -1,7 +1,7 @@
 // What is asked of a downloaded artifact before anything of it is written: a plain name, a known type, and that it is
 // byte for byte what the backend says it is.
 import { hash } from 'node:crypto';
-import { isFilled, textForm } from '../../../src/services/dsh/text.ts';
+import { isFilled, toText } from '../../../src/services/dsh/text.ts';
 import { ARTIFACT_MAX_FILE_BYTES } from './candidates.ts';
 import { bareFileName } from './contentChecks.ts';
 import {
@@ -10,12 +10,12 @@ import {
   type ContentFault,
   findContentFault,
   MEDIA_TYPE_BY_EXTENSION,
-  OFFICE_FOLDERS,
+  OFFICE_FOLDER_BY_EXTENSION,
 } from './fileTypes.ts';
 
 export const CLOUD_ARTIFACT_DOWNLOAD_MAX_BYTES = ARTIFACT_MAX_FILE_BYTES;
 
-const REFUSALS = {
+const REFUSAL_MESSAGES = {
   'filename-invalid': 'Content-Disposition 文件名缺失或不合规',
   'mime-mismatch': 'Content-Type 与扩展名规范 MIME 不一致',
   'size-mismatch': 'X-Artifact-Size 与实际字节数不一致',
@@ -25,7 +25,7 @@ const REFUSALS = {
 
 export interface CloudArtifactRefusal {
   readonly ok: false;
-  readonly kind: keyof typeof REFUSALS | 'format-invalid';
+  readonly kind: keyof typeof REFUSAL_MESSAGES | 'format-invalid';
   readonly message: string;
 }
 
@@ -60,47 +60,47 @@ export function verifyCloudArtifactDownload({
   if (fileName === null) return refuse('filename-invalid');
   const extension = artifactExtensionOf(fileName);
   if (extension === null || extension === '.txt' || extension === '.md')
-    return badFormat('扩展名不在二进制白名单内');
+    return refuseFormat('扩展名不在二进制白名单内');
   const mediaType = MEDIA_TYPE_BY_EXTENSION[extension];
   if (normalizeMediaType(contentTypeHeader) !== mediaType) return refuse('mime-mismatch');
-  if (bytes.length === 0) return badFormat('下载内容为空');
+  if (bytes.length === 0) return refuseFormat('下载内容为空');
   const fault = findContentFault(extension, bytes);
-  if (fault !== null) return badFormat(faultMessage(fault, extension));
-  if (Number.parseInt(textForm(sizeHeader).trim(), 10) !== bytes.length) return refuse('size-mismatch');
+  if (fault !== null) return refuseFormat(describeFault(fault, extension));
+  if (Number.parseInt(toText(sizeHeader).trim(), 10) !== bytes.length) return refuse('size-mismatch');
   if (bytes.length > maxBytes) return refuse('too-large');
   const sha256 = hash('sha256', bytes);
-  if (textForm(sha256Header).trim().toLowerCase() !== sha256) return refuse('hash-mismatch');
+  if (toText(sha256Header).trim().toLowerCase() !== sha256) return refuse('hash-mismatch');
   return { ok: true, fileName, extension, mediaType, sizeBytes: bytes.length, sha256 };
 }
 
-export function refuse(kind: keyof typeof REFUSALS): CloudArtifactRefusal {
-  return { ok: false, kind, message: REFUSALS[kind] };
+export function refuse(kind: keyof typeof REFUSAL_MESSAGES): CloudArtifactRefusal {
+  return { ok: false, kind, message: REFUSAL_MESSAGES[kind] };
 }
 
-function badFormat(message: string): CloudArtifactRefusal {
+function refuseFormat(message: string): CloudArtifactRefusal {
   return { ok: false, kind: 'format-invalid', message };
 }
 
-function faultMessage(fault: ContentFault, extension: ArtifactExtension): string {
+function describeFault(fault: ContentFault, extension: ArtifactExtension): string {
   if (fault === 'no-pdf-signature') return 'PDF 魔数不符';
   return fault === 'no-office-folder'
-    ? `Office 内容入口（${OFFICE_FOLDERS[extension]}）缺失`
+    ? `Office 内容入口（${OFFICE_FOLDER_BY_EXTENSION[extension]}）缺失`
     : 'Office Open XML 容器魔数不符';
 }
 
 export function normalizeMediaType(contentType: unknown): string {
-  return textForm(contentType).split(';', 1)[0].trim().toLowerCase();
+  return toText(contentType).split(';', 1)[0].trim().toLowerCase();
 }
 
 /** The name in a Content-Disposition header; null where there is none that can be a file's plain name. */
 export function parseCloudArtifactFilename(header: unknown): string | null {
   if (!isFilled(header)) return null;
-  const name = (extendedName(header) || plainName(header)).trim();
+  const name = (parseExtendedName(header) || parsePlainName(header)).trim();
   if (/[\\/]/.test(name) || /^[A-Za-z]:/.test(name)) return null;
   return bareFileName(name) === name ? name : null;
 }
 
-function extendedName(header: string): string {
+function parseExtendedName(header: string): string {
   const [, encoded = ''] = /filename\*=(?:UTF-8|utf-8)''([^;]+)/.exec(header) ?? [];
   try {
     return decodeURIComponent(encoded.trim().replace(/^"/, '').replace(/"$/, ''));
@@ -109,6 +109,6 @@ function extendedName(header: string): string {
   }
 }
 
-function plainName(header: string): string {
+function parsePlainName(header: string): string {
   return /filename="?([^";]+)/.exec(header)?.[1] ?? '';
 }

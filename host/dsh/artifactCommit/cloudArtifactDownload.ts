@@ -23,7 +23,7 @@ import {
   writeCloudArtifactStagingAtomic,
 } from './sandboxFiles.ts';
 
-const SHOWN_HASH_DIGITS = 12;
+const LOGGED_HASH_DIGITS = 12;
 
 export interface CloudArtifactDownloadInput {
   readonly voktToken: string;
@@ -56,7 +56,7 @@ export function cloudAgentArtifactDownloadPath(taskId: string, artifactId: strin
   return `${cloudAgentTaskPath(taskId)}/artifacts/${encodeURIComponent(artifactId)}/download`;
 }
 
-const STATUS_FAILURES: Readonly<Record<number, ReturnType<typeof fail>>> = {
+const FAILURE_BY_STATUS: Readonly<Record<number, ReturnType<typeof fail>>> = {
   401: fail('auth-required', 'vokt 身份被云端产物下载拒绝'),
   403: fail('auth-required', 'vokt 身份被云端产物下载拒绝'),
   404: fail('not-found', '云端委托任务或产物不存在'),
@@ -89,7 +89,7 @@ export async function downloadCloudArtifactToSandbox(
   if (status !== 200) {
     // A gateway on the way that knows no better says so with a page of its own.
     const isFromGateway = status === 404 && header('content-type')?.startsWith('text/');
-    const failure = isFromGateway ? undefined : STATUS_FAILURES[status];
+    const failure = isFromGateway ? undefined : FAILURE_BY_STATUS[status];
     return failure ?? fail('server-error', `云端产物下载失败（http ${status}）`);
   }
   let bytes: Uint8Array;
@@ -115,12 +115,12 @@ export async function downloadCloudArtifactToSandbox(
   }
   const { ok: _, ...file } = verdict;
   const relativePath = cloudArtifactBinaryStagingPath(taskId, artifactId, file.extension);
-  const written = writeCloudArtifactStagingAtomic(io, sandboxRoot, relativePath, bytes);
-  if (!written.ok) {
-    logger?.warn(`cloud artifact staging write failed: code=${written.code}`);
+  const writeResult = writeCloudArtifactStagingAtomic(io, sandboxRoot, relativePath, bytes);
+  if (!writeResult.ok) {
+    logger?.warn(`cloud artifact staging write failed: code=${writeResult.code}`);
     return fail('write-failed', '云端产物暂存写入失败');
   }
-  const shownHash = file.sha256.slice(0, SHOWN_HASH_DIGITS);
-  logger?.info(`cloud artifact staged: task=<redacted> size=${file.sizeBytes} sha=${shownHash}`);
+  const loggedHash = file.sha256.slice(0, LOGGED_HASH_DIGITS);
+  logger?.info(`cloud artifact staged: task=<redacted> size=${file.sizeBytes} sha=${loggedHash}`);
   return { ok: true, staged: { relativePath, ...file } };
 }

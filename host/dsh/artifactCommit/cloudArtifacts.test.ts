@@ -13,7 +13,7 @@ import { createDownloadHttp } from './downloadHttp.ts';
 import { realCloudArtifactStagingIo, writeCloudArtifactStagingAtomic } from './sandboxFiles.ts';
 
 test('a text artifact becomes a Markdown file whose name every system can save', () => {
-  const plan = (more: object) =>
+  const buildPlan = (more: object) =>
     buildCloudArtifactStagePlan({
       artifactId: 'a1',
       artifactType: ' Markdown ',
@@ -21,11 +21,11 @@ test('a text artifact becomes a Markdown file whose name every system can save',
       ...more,
     });
   const titles = ['意见: 2026/1', undefined, '', '[]', '意见.MD'];
-  const named = titles.map((title) => {
-    const made = plan({ title });
-    return made.ok && made.fileName;
+  const fileNames = titles.map((title) => {
+    const result = buildPlan({ title });
+    return result.ok && result.fileName;
   });
-  assert.deepEqual(named, [
+  assert.deepEqual(fileNames, [
     '意见 2026 1.md',
     'a1.md',
     'hollarvine-result.md',
@@ -37,8 +37,8 @@ test('a text artifact becomes a Markdown file whose name every system can save',
     { answerText: ' \n' },
     { answerText: '一'.repeat(1_747_627) },
   ].map((more) => {
-    const made = plan(more);
-    return made.ok || made.code;
+    const result = buildPlan(more);
+    return result.ok || result.code;
   });
   assert.deepEqual(refused, ['unsupported-artifact-type', 'empty-content', 'content-too-large']);
   assert.partialDeepStrictEqual(
@@ -73,13 +73,13 @@ test('a download may be slow, but not silent', async (t) => {
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const download = createDownloadHttp(clock)(url, { method: 'GET', headers: {}, maxBytes: 10 });
   const [response] = await once(server, 'asked');
-  const timersOf = async (deadline: number) => {
+  const waitForDeadline = async (deadline: number) => {
     while (clock.pending()[0] !== deadline) await clock.advance(0);
   };
   for (const piece of ['a', 'b']) {
     await clock.advance(20_000);
     response.write(piece);
-    await timersOf(30_000);
+    await waitForDeadline(30_000);
   }
   await clock.advance(30_000);
   await assert.rejects((await download).bytes());

@@ -1,8 +1,8 @@
 // Artifacts of tasks that the agent delegated to the cloud: they are put into the engine's sandbox and then handled as
 // if the engine had presented them. One task counts as one turn.
 import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
-import { CLOUD_TASK_TURN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { textForm, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
+import { CLOUD_TASK_TURN_PREFIX } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { textOrEmpty, toText, utf8Size } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { ARTIFACT_MAX_TEXT_BYTES } from './candidates.ts';
 import { MEDIA_TYPE_BY_EXTENSION } from './fileTypes.ts';
@@ -30,9 +30,9 @@ export function cloudArtifactStageKeys({
   readonly taskId: string;
   readonly artifactIndex: number;
 }): CloudArtifactStageKeys {
-  const taskKey = pathPart(taskId).slice(0, MAX_KEY_LENGTH);
+  const taskKey = toPathPart(taskId).slice(0, MAX_KEY_LENGTH);
   return {
-    turnId: CLOUD_TASK_TURN + taskKey,
+    turnId: CLOUD_TASK_TURN_PREFIX + taskKey,
     turnNumber: 0,
     presentedEventSeq: 0,
     presentedFileIndex: Math.max(0, Math.floor(Number(artifactIndex)) || 0),
@@ -71,10 +71,10 @@ export function buildCloudArtifactStagePlan({
   if (utf8Size(content) > CLOUD_ARTIFACT_STAGE_MAX_TEXT_BYTES)
     return { ok: false, code: 'content-too-large' };
   // Windows can't save a name with a colon.
-  const name = sanitizeDisplayName(textForm(title ?? artifactId).replaceAll(':', ' '));
+  const name = sanitizeDisplayName(toText(title ?? artifactId).replaceAll(':', ' '));
   return {
     ok: true,
-    fileName: withEnding(name || 'hollarvine-result', '.md'),
+    fileName: ensureEnding(name || 'hollarvine-result', '.md'),
     content,
     mediaType: MEDIA_TYPE_BY_EXTENSION['.md'],
     description: 'Hollarvine 云端委托产物',
@@ -82,7 +82,7 @@ export function buildCloudArtifactStagePlan({
 }
 
 /** Some titles carry it already. */
-export function withEnding(title: string, ending: string): string {
+export function ensureEnding(title: string, ending: string): string {
   return title.toLowerCase().endsWith(ending.toLowerCase()) ? title : title + ending;
 }
 
@@ -92,15 +92,15 @@ export function cloudArtifactBinaryStagingPath(
   artifactId: string,
   extension: string,
 ): string {
-  const [task, artifact] = [taskId, artifactId].map((id) => pathPart(id).slice(0, MAX_KEY_LENGTH));
+  const [task, artifact] = [taskId, artifactId].map((id) => toPathPart(id).slice(0, MAX_KEY_LENGTH));
   return `${STAGING_FOLDER}/${task}-${artifact}${extension.startsWith('.') ? '' : '.'}${extension}`;
 }
 
 /** Relative to the sandbox. */
 export function cloudArtifactTextStagingPath(taskId: string, artifactId: string): string {
-  return `${STAGING_FOLDER}/${pathPart(taskId)}-${pathPart(artifactId)}.md`;
+  return `${STAGING_FOLDER}/${toPathPart(taskId)}-${toPathPart(artifactId)}.md`;
 }
 
-function pathPart(id: string): string {
+function toPathPart(id: string): string {
   return id.replace(/[^A-Za-z0-9._-]/g, '');
 }

@@ -10,32 +10,32 @@ import type { RegistryState } from './registryState.ts';
 export type CommitRequest = Parameters<ArtifactLedger['commitArtifactCandidate']>[0];
 type CommitResult = Awaited<ReturnType<ArtifactLedger['commitArtifactCandidate']>>;
 
-export interface Ending {
+export interface DecisionResult {
   readonly outcome: ArtifactDecisionOutcome;
   /** Set where the candidate has failed for good; the code goes into the ledger. */
-  readonly failsWith?: string;
+  readonly failureCode?: string;
 }
 
-export function invalid(reason: string, failsWith?: string): Ending {
-  return { outcome: { outcome: 'validation-failed', reason }, ...(failsWith && { failsWith }) };
+export function failValidation(reason: string, failureCode?: string): DecisionResult {
+  return { outcome: { outcome: 'validation-failed', reason }, ...(failureCode && { failureCode }) };
 }
 
 export async function commitCandidate(
   state: RegistryState,
   entry: PendingArtifactCandidate,
   request: CommitRequest,
-): Promise<Ending> {
+): Promise<DecisionResult> {
   let result: CommitResult;
   try {
     result = await state.deps.ledger.commitArtifactCandidate(request);
   } catch (error) {
-    return endingFor(error instanceof Error ? error.message : 'UNKNOWN', state, entry, request);
+    return handleCommitError(error instanceof Error ? error.message : 'UNKNOWN', state, entry, request);
   }
-  return { outcome: closeCreated(state, entry, request, result) };
+  return { outcome: finishSaved(state, entry, request, result) };
 }
 
 /** Also for a candidate that was saved before: the caller gets the first result again. */
-function closeCreated(
+function finishSaved(
   { deps, pending }: RegistryState,
   entry: PendingArtifactCandidate,
   { workspaceId, displayName = '', mediaType = '' }: CommitRequest,
@@ -60,12 +60,12 @@ function closeCreated(
   return { outcome: 'created', artifact, fileId, workspaceId, contentVersion };
 }
 
-function endingFor(
+function handleCommitError(
   code: string,
   { deps, pending }: RegistryState,
   { candidateId }: PendingArtifactCandidate,
   { ownerScope, workspaceId, displayName = '' }: CommitRequest,
-): Ending {
+): DecisionResult {
   switch (code as LocalWorkspaceErrorCode) {
     case 'FILE_EXISTS': {
       const suggestedName = suggestName(deps.ledger, { ownerScope, workspaceId, desiredName: displayName });
@@ -82,11 +82,11 @@ function endingFor(
       return { outcome: { outcome: 'workspace-unavailable' } };
     case 'FORMAT_UNSUPPORTED':
     case 'FILE_TOO_LARGE':
-      return invalid(code, code);
+      return failValidation(code, code);
     default: {
       const reason = sanitizeReason(code);
       deps.logger?.warn(`artifact commit failed: code=${reason}`);
-      return invalid(reason);
+      return failValidation(reason);
     }
   }
 }

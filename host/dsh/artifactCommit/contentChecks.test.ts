@@ -60,7 +60,7 @@ test('nothing outside the sandbox is read, whatever leads there', (t) => {
   linkSync(path.join(root, 'twin.txt'), path.join(root, 'other.txt'));
   const rootLink = path.join(folder, 'tmp');
   symlinkSync(root, rootLink);
-  const read = (presented: string, maxBytes = 5, sandbox = root) => {
+  const tryRead = (presented: string, maxBytes = 5, sandbox = root) => {
     const result = safeReadArtifactFile(realArtifactSafeIo, sandbox, presented, maxBytes);
     return result.ok ? Buffer.from(result.bytes).toString() : result.code;
   };
@@ -78,20 +78,20 @@ test('nothing outside the sandbox is read, whatever leads there', (t) => {
     ['missing.txt', 'FILE_NOT_FOUND'],
     ['empty.txt', 'EMPTY_CONTENT'],
   ];
-  for (const [presented, expected] of cases) assert.equal(read(presented), expected, presented);
-  assert.equal(read('a.txt', 4), 'FILE_TOO_LARGE');
-  assert.equal(read(path.join(root, 'a.txt'), 5, rootLink), '12345');
+  for (const [presented, expected] of cases) assert.equal(tryRead(presented), expected, presented);
+  assert.equal(tryRead('a.txt', 4), 'FILE_TOO_LARGE');
+  assert.equal(tryRead(path.join(root, 'a.txt'), 5, rootLink), '12345');
 
   // The folders of two sessions, one of which its agent has replaced.
-  const own = path.join(root, 'own');
-  mkdirSync(own);
-  put(path.join(own, 'a.txt'));
+  const sessionFolder = path.join(root, 'own');
+  mkdirSync(sessionFolder);
+  put(path.join(sessionFolder, 'a.txt'));
   const readIn = (sandbox: string, folder: string, presented = 'a.txt') => {
     const session = path.join(sandbox, folder);
     const result = safeReadArtifactFile(realArtifactSafeIo, sandbox, presented, 5, session);
     return result.ok ? 'read' : result.code;
   };
-  assert.equal(readIn(rootLink, 'own', path.join(own, 'a.txt')), 'read');
+  assert.equal(readIn(rootLink, 'own', path.join(sessionFolder, 'a.txt')), 'read');
   assert.equal(readIn(root, 'own', '../a.txt'), 'PATH_ESCAPE');
   assert.equal(readIn(root, 'link'), 'PATH_ESCAPE');
   assert.equal(readIn(root, 'link', path.join(outside, 'a.txt')), 'PATH_ESCAPE');

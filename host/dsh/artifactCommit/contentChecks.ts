@@ -1,6 +1,6 @@
 // Whether a file that the agent hands over is of the type that its name claims, and under which name it may be saved.
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import { extensionOf } from '../../localWorkspace/store/file-kinds.ts';
 import {
   type ArtifactExtension,
@@ -12,7 +12,7 @@ import {
 
 const MAX_NAME_LENGTH = 200;
 
-const FAULT_CODES = {
+const CODE_BY_FAULT = {
   'not-text': 'TEXT_DECODE_FAILED',
   'no-pdf-signature': 'MAGIC_MISMATCH',
   'no-zip-signature': 'MAGIC_MISMATCH',
@@ -24,21 +24,21 @@ export type ArtifactContentVerdict =
   | { readonly ok: true; readonly extension: ArtifactExtension; readonly mediaType: string }
   | {
       readonly ok: false;
-      readonly code: 'EXTENSION_UNSUPPORTED' | 'EMPTY_CONTENT' | (typeof FAULT_CODES)[ContentFault];
+      readonly code: 'EXTENSION_UNSUPPORTED' | 'EMPTY_CONTENT' | (typeof CODE_BY_FAULT)[ContentFault];
     };
 
-export function verifyArtifactContent(claimed: string, bytes: Uint8Array): ArtifactContentVerdict {
-  const extension = claimed.toLowerCase();
+export function verifyArtifactContent(claimedExtension: string, bytes: Uint8Array): ArtifactContentVerdict {
+  const extension = claimedExtension.toLowerCase();
   if (!isArtifactExtension(extension)) return { ok: false, code: 'EXTENSION_UNSUPPORTED' };
   if (bytes.length === 0) return { ok: false, code: 'EMPTY_CONTENT' };
   const fault = findContentFault(extension, bytes);
-  if (fault !== null) return { ok: false, code: FAULT_CODES[fault] };
+  if (fault !== null) return { ok: false, code: CODE_BY_FAULT[fault] };
   return { ok: true, extension, mediaType: MEDIA_TYPE_BY_EXTENSION[extension] };
 }
 
 /** The name to save a file of that type under, or null where the proposed one can't serve. */
 export function sanitizeArtifactDisplayName(proposed: unknown, extension: string): string | null {
-  const name = bareFileName(textForm(proposed));
+  const name = bareFileName(toText(proposed));
   return name !== null && extensionOf(name) === extension.toLowerCase() ? name : null;
 }
 

@@ -2,7 +2,7 @@
 // changed it while it waited. What another decision can put right leaves the candidate as it was.
 import { hash } from 'node:crypto';
 import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
+import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
@@ -14,7 +14,7 @@ import {
   maxArtifactBytes,
   type PendingArtifactCandidate,
 } from './candidates.ts';
-import { type CommitRequest, commitCandidate, type Ending, invalid } from './commit.ts';
+import { type CommitRequest, commitCandidate, type DecisionResult, failValidation } from './commit.ts';
 import { sanitizeArtifactDisplayName, verifyArtifactContent } from './contentChecks.ts';
 import { artifactExtensionOf } from './fileTypes.ts';
 import type { RegistryState } from './registryState.ts';
@@ -33,76 +33,81 @@ export async function decideCandidate(
   const row = deps.ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
   if (entry === null || row?.status !== 'proposed')
     return { outcome: row?.status === 'expired' ? 'expired' : 'not-found' };
-  const end = (status: 'rejected' | 'expired' | 'failed', code: string) => {
+  const endCandidate = (status: 'rejected' | 'expired' | 'failed', code: string) => {
     pending.end(ownerScope, candidateId, status, code);
     deps.onCandidatesChanged?.(entry.sessionId);
   };
   if (deps.currentInstanceId() !== row.source_instance_id) {
-    end('expired', 'INSTANCE_STALE');
+    endCandidate('expired', 'INSTANCE_STALE');
     return { outcome: 'expired' };
   }
   if (deps.sandboxRoot() === null) return { outcome: 'validation-failed', reason: 'SANDBOX_UNAVAILABLE' };
   if (request.decision === 'reject') {
-    end('rejected', 'USER_REJECT');
+    endCandidate('rejected', 'USER_REJECT');
     pending.removeOriginal(entry);
     return { outcome: 'rejected' };
   }
   entry.state = 'committing';
   try {
-    const { outcome, failsWith } = await save(state, entry, request, context);
-    if (failsWith !== undefined) end('failed', failsWith);
+    const { outcome, failureCode } = await saveCandidate(state, entry, request, context);
+    if (failureCode !== undefined) endCandidate('failed', failureCode);
     return outcome;
   } finally {
     entry.state = 'proposed';
   }
 }
 
-async function save(
+async function saveCandidate(
   state: RegistryState,
   entry: PendingArtifactCandidate,
   request: ArtifactDecisionRequest,
   context: ArtifactDecisionContext,
-): Promise<Ending> {
-  const file = readAgain(state, entry);
+): Promise<DecisionResult> {
+  const file = rereadFile(state, entry);
   if ('outcome' in file) return file;
-  const target = targetOf(state, entry, file, request, context);
+  const target = buildCommitRequest(state, entry, file, request, context);
   return 'outcome' in target ? target : commitCandidate(state, entry, target);
 }
 
-function readAgain({ deps, io }: RegistryState, entry: PendingArtifactCandidate): ArtifactFile | Ending {
+function rereadFile(
+  { deps, io }: RegistryState,
+  entry: PendingArtifactCandidate,
+): ArtifactFile | DecisionResult {
   const { folder, sandboxPath, validated } = entry;
   const sandboxRoot = deps.sandboxRoot() ?? '';
-  const read = safeReadArtifactFile(io, sandboxRoot, sandboxPath, ARTIFACT_MAX_FILE_BYTES, folder);
-  if (!read.ok) return invalid(read.code, `READ_${read.code}`);
-  entry.writtenAt = read.writtenAt;
-  const verdict = verifyArtifactContent(validated.extension, read.bytes);
-  if (!verdict.ok) return invalid(verdict.code, verdict.code);
-  if (read.size > maxArtifactBytes(validated.extension)) return invalid('FILE_TOO_LARGE', 'FILE_TOO_LARGE');
-  if (read.contentHash !== validated.contentHash) return invalid('CONTENT_MUTATED', 'CONTENT_MUTATED');
-  return verdict.mediaType.startsWith('text/') ? withNamedFiles(read) : read;
+  const readResult = safeReadArtifactFile(io, sandboxRoot, sandboxPath, ARTIFACT_MAX_FILE_BYTES, folder);
+  if (!readResult.ok) return failValidation(readResult.code, `READ_${readResult.code}`);
+  entry.writtenAt = readResult.writtenAt;
+  const verdict = verifyArtifactContent(validated.extension, readResult.bytes);
+  if (!verdict.ok) return failValidation(verdict.code, verdict.code);
+  if (readResult.size > maxArtifactBytes(validated.extension))
+    return failValidation('FILE_TOO_LARGE', 'FILE_TOO_LARGE');
+  if (readResult.contentHash !== validated.contentHash)
+    return failValidation('CONTENT_MUTATED', 'CONTENT_MUTATED');
+  return verdict.mediaType.startsWith('text/') ? replaceFileMarkers(readResult) : readResult;
 }
 
 /** The agent may have quoted the markers by which it knows the user's files. */
-function withNamedFiles(file: ArtifactFile): ArtifactFile {
+function replaceFileMarkers(file: ArtifactFile): ArtifactFile {
   const text = Buffer.from(file.bytes).toString();
-  const named = nameMarkedFiles(text);
-  if (named === text) return file;
-  const bytes = Buffer.from(named);
+  const textWithNames = replaceMarkersByNames(text);
+  if (textWithNames === text) return file;
+  const bytes = Buffer.from(textWithNames);
   return { ...file, bytes, size: bytes.length, contentHash: hash('sha256', bytes) };
 }
 
-function targetOf(
+function buildCommitRequest(
   { deps }: RegistryState,
-  { candidateId, sessionId, turnId, validated, workspaceId: askedIn }: PendingArtifactCandidate,
+  { candidateId, sessionId, turnId, validated, workspaceId: questionWorkspaceId }: PendingArtifactCandidate,
   { bytes, size, contentHash }: ArtifactFile,
   request: ArtifactDecisionRequest,
   { ownerScope, activeWorkspaceId }: ArtifactDecisionContext,
-): CommitRequest | Ending {
-  const counted = countedFilesOf(deps.ledger, { ownerScope, sessionId, turnId });
-  const sizeOfTurn = counted.reduce((sum, row) => sum + (row.size_bytes ?? 0), size);
+): CommitRequest | DecisionResult {
+  const savedFiles = countedFilesOf(deps.ledger, { ownerScope, sessionId, turnId });
+  const sizeOfTurn = savedFiles.reduce((sum, row) => sum + (row.size_bytes ?? 0), size);
   if (sizeOfTurn > ARTIFACT_MAX_TURN_TOTAL_BYTES) return { outcome: { outcome: 'turn-limit-exceeded' } };
-  const places = [askedIn, activeWorkspaceId].filter(isFilled);
-  if (places.length === 0) return { outcome: { outcome: 'workspace-unavailable' } };
+  const workspaceIds = [questionWorkspaceId, activeWorkspaceId].filter(isFilled);
+  if (workspaceIds.length === 0) return { outcome: { outcome: 'workspace-unavailable' } };
   const { extension, mediaType } = validated;
   const content = { ownerScope, candidateId, bytes, contentHash, mediaType };
   if (request.decision === 'create') {
@@ -110,23 +115,35 @@ function targetOf(
       request.displayName === undefined
         ? validated.displayName
         : sanitizeArtifactDisplayName(request.displayName, extension);
-    if (name === null) return invalid('DISPLAY_NAME_INVALID');
-    return { ...content, operation: 'create', workspaceId: places[0], relativePath: name, displayName: name };
+    if (name === null) return failValidation('DISPLAY_NAME_INVALID');
+    return {
+      ...content,
+      operation: 'create',
+      workspaceId: workspaceIds[0],
+      relativePath: name,
+      displayName: name,
+    };
   }
   const { overwriteFileId: fileId, overwriteContentVersion: expectedVersion } = request;
-  if (!isFilled(fileId) || !isFilled(expectedVersion)) return invalid('OVERWRITE_TARGET_INVALID');
-  const [target] = places.flatMap((workspaceId) =>
-    findTarget(deps.ledger, { ownerScope, workspaceId, fileId }),
+  if (!isFilled(fileId) || !isFilled(expectedVersion)) return failValidation('OVERWRITE_TARGET_INVALID');
+  const [target] = workspaceIds.flatMap((workspaceId) =>
+    findOverwriteTarget(deps.ledger, { ownerScope, workspaceId, fileId }),
   );
   if (!target) return { outcome: { outcome: 'not-found' } };
   const { workspaceId, relativePath, name } = target;
-  if (artifactExtensionOf(relativePath) !== extension) return invalid('FORMAT_MISMATCH');
-  const replaced = { workspaceId, relativePath, displayName: name, overwriteFileId: fileId, expectedVersion };
-  return { ...content, operation: 'overwrite', ...replaced };
+  if (artifactExtensionOf(relativePath) !== extension) return failValidation('FORMAT_MISMATCH');
+  const replacedFile = {
+    workspaceId,
+    relativePath,
+    displayName: name,
+    overwriteFileId: fileId,
+    expectedVersion,
+  };
+  return { ...content, operation: 'overwrite', ...replacedFile };
 }
 
 /** The file's id names its workspace, but the store wants both. */
-function findTarget(
+function findOverwriteTarget(
   ledger: ArtifactLedger,
   request: Parameters<ArtifactLedger['getArtifactOverwriteTarget']>[0],
 ) {

@@ -34,8 +34,8 @@ export function createDownloadHttp(clock: Clock = realClock): CloudArtifactDownl
       url,
       ...request,
       signal: silence.signal,
-      http: silence.heardOn(platformHttp),
-    }).finally(silence.end);
+      http: silence.watchHttp(platformHttp),
+    }).finally(silence.stopTimer);
     if (reply.status === 0) throw new Error('no answer');
     return {
       status: reply.status,
@@ -57,28 +57,28 @@ function createSilenceLimit(clock: Clock) {
     return clock.setTimeout(() => controller.abort(), MAX_SILENCE_MS);
   }
 
-  function noteSign(): void {
+  function restartTimer(): void {
     clock.clearTimeout(timer);
     timer = startTimer();
   }
 
-  async function* heard(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  async function* watchBody(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
     for await (const chunk of body) {
-      noteSign();
+      restartTimer();
       yield chunk;
     }
   }
 
   return {
     signal: controller.signal,
-    heardOn:
+    watchHttp:
       (http: BackendHttp): BackendHttp =>
       async (url, request) => {
         const response: BackendHttpResponse = await http(url, request);
-        noteSign();
+        restartTimer();
         const { status, headers, body } = response;
-        return { status, headers, text: () => response.text(), body: body && heard(body) };
+        return { status, headers, text: () => response.text(), body: body && watchBody(body) };
       },
-    end: () => clock.clearTimeout(timer),
+    stopTimer: () => clock.clearTimeout(timer),
   };
 }

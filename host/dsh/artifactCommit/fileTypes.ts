@@ -12,7 +12,7 @@ export const MEDIA_TYPE_BY_EXTENSION = Object.fromEntries(
 export const SNIFF_HEAD_BYTES = 65_536;
 
 /** The folder that holds the document in an Office file of that type. */
-export const OFFICE_FOLDERS: Partial<Record<ArtifactExtension, string>> = {
+export const OFFICE_FOLDER_BY_EXTENSION: Partial<Record<ArtifactExtension, string>> = {
   '.docx': 'word/',
   '.xlsx': 'xl/',
   '.pptx': 'ppt/',
@@ -35,13 +35,14 @@ export type ContentFault =
 export function findContentFault(extension: ArtifactExtension, content: Uint8Array): ContentFault | null {
   const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
   if (extension === '.pdf') return startsWith(bytes, '%PDF-') ? null : 'no-pdf-signature';
-  const officeFolder = OFFICE_FOLDERS[extension];
+  const officeFolder = OFFICE_FOLDER_BY_EXTENSION[extension];
   if (officeFolder === undefined) return isPlainText(bytes) ? null : 'not-text';
   if (!startsWith(bytes, 'PK\x03\x04')) return 'no-zip-signature';
-  const places = [bytes.subarray(0, SNIFF_HEAD_BYTES), centralDirectoryOf(bytes)];
-  const names = (part: string) => places.some((place) => place.includes(part, 0, 'latin1'));
-  if (!names('[Content_Types].xml')) return 'no-content-types';
-  return names(officeFolder) ? null : 'no-office-folder';
+  const searchedSections = [bytes.subarray(0, SNIFF_HEAD_BYTES), centralDirectoryOf(bytes)];
+  const isPartListed = (part: string) =>
+    searchedSections.some((section) => section.includes(part, 0, 'latin1'));
+  if (!isPartListed('[Content_Types].xml')) return 'no-content-types';
+  return isPartListed(officeFolder) ? null : 'no-office-folder';
 }
 
 function startsWith(bytes: Buffer, signature: string): boolean {
@@ -57,14 +58,14 @@ function isPlainText(bytes: Buffer): boolean {
   }
 }
 
-const DIRECTORY_END = Buffer.from('PK\x05\x06', 'latin1');
+const DIRECTORY_END_SIGNATURE = Buffer.from('PK\x05\x06', 'latin1');
 const DIRECTORY_END_BYTES = 22;
 const MAX_COMMENT_BYTES = 65_535;
 
 /** The list of all parts at an archive's end: many writers put the parts that tell its type last. */
 function centralDirectoryOf(bytes: Buffer): Buffer {
   const tail = bytes.subarray(-(DIRECTORY_END_BYTES + MAX_COMMENT_BYTES));
-  const end = tail.lastIndexOf(DIRECTORY_END);
+  const end = tail.lastIndexOf(DIRECTORY_END_SIGNATURE);
   if (end === -1 || end + DIRECTORY_END_BYTES > tail.length) return Buffer.alloc(0);
   const offset = tail.readUInt32LE(end + 16);
   return bytes.subarray(offset, offset + tail.readUInt32LE(end + 12));

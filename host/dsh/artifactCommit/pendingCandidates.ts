@@ -11,7 +11,7 @@ import { removeSandboxFile } from './sandboxFiles.ts';
 
 const MAX_SWEEP_INTERVAL_MS = 60_000;
 
-type Ending = 'rejected' | 'expired' | 'failed';
+type EndStatus = 'rejected' | 'expired' | 'failed';
 
 export class PendingCandidates {
   readonly #deps: ArtifactCandidateRegistryDeps;
@@ -28,7 +28,7 @@ export class PendingCandidates {
 
   add(candidate: PendingArtifactCandidate): void {
     this.#entries.set(candidate.candidateId, candidate);
-    this.#armSweep();
+    this.#updateSweepTimer();
   }
 
   get(ownerScope: string, candidateId: string): PendingArtifactCandidate | null {
@@ -45,11 +45,11 @@ export class PendingCandidates {
   /** Leaves the ledger as it is. */
   drop(candidateId: string): void {
     this.#entries.delete(candidateId);
-    this.#armSweep();
+    this.#updateSweepTimer();
   }
 
   /** Ends a candidate that brings no file, unless the ledger knows another end of it by now. */
-  end(ownerScope: string, candidateId: string, status: Ending, errorCode: string): void {
+  end(ownerScope: string, candidateId: string, status: EndStatus, errorCode: string): void {
     try {
       this.#deps.ledger.markArtifactCandidateTerminal({ ownerScope, candidateId, status, errorCode });
     } catch {
@@ -80,7 +80,10 @@ export class PendingCandidates {
   }
 
   /** The agent may correct a file that waits, and present it anew. The draft before has gone then, and counts no more. */
-  endCorrected({ ownerScope, sessionId, turnId }: PresentedArtifacts, sandboxPaths: readonly string[]): void {
+  expireCorrected(
+    { ownerScope, sessionId, turnId }: PresentedArtifacts,
+    sandboxPaths: readonly string[],
+  ): void {
     const corrected = this.ofSession(ownerScope, sessionId)
       .filter((entry) => entry.turnId === turnId && entry.state === 'proposed')
       .filter(({ sandboxPath }) => sandboxPaths.includes(sandboxPath))
@@ -100,10 +103,10 @@ export class PendingCandidates {
   removeOriginal({ candidateId, folder, sandboxPath, writtenAt }: PendingArtifactCandidate): void {
     const { logger } = this.#deps;
     // The agent may have presented it again since.
-    const isAwaited = this.#entries
+    const isStillPending = this.#entries
       .values()
       .some((other) => other.candidateId !== candidateId && other.sandboxPath === sandboxPath);
-    if (isAwaited) return;
+    if (isStillPending) return;
     try {
       // Or have written the next one of that name, which it is about to present.
       if (lstatSync(sandboxPath, { bigint: true, throwIfNoEntry: false })?.mtimeNs !== writtenAt) return;
@@ -116,11 +119,11 @@ export class PendingCandidates {
 
   clear(): void {
     this.#entries.clear();
-    this.#armSweep();
+    this.#updateSweepTimer();
   }
 
   /** Runs while anything waits, and never keeps the process alive. */
-  #armSweep(): void {
+  #updateSweepTimer(): void {
     if (this.#entries.size === 0) {
       if (this.#sweepTimer !== null) clearTimeout(this.#sweepTimer);
       this.#sweepTimer = null;
@@ -130,7 +133,7 @@ export class PendingCandidates {
     this.#sweepTimer = setTimeout(() => {
       this.#sweepTimer = null;
       this.expireOverdue();
-      this.#armSweep();
+      this.#updateSweepTimer();
     }, this.#sweepIntervalMs);
     this.#sweepTimer.unref();
   }

@@ -2,7 +2,7 @@
 // waits for a decision or has failed.
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
-import { keepableName } from '../../localWorkspace/store/file-names.ts';
+import { toValidFileName } from '../../localWorkspace/store/file-names.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   countedFilesOf,
@@ -15,18 +15,18 @@ import {
 import { sanitizeArtifactDisplayName, verifyArtifactContent } from './contentChecks.ts';
 import type { RegistryState } from './registryState.ts';
 import { safeReadArtifactFile, sandboxPathOf } from './safeRead.ts';
-import { liesInFolder } from './sandboxFiles.ts';
+import { isInFolder } from './sandboxFiles.ts';
 
 /** Gives the ids that wait for a decision now. An event that was heard before brings nothing new. */
 export function registerPresented(state: RegistryState, presented: PresentedArtifacts): string[] {
   const { deps, pending } = state;
   const { ownerScope, sessionId, turnId, presentedEventSeq } = presented;
-  const known = deps.ledger
+  const registeredIndexes = deps.ledger
     .findArtifactCandidatesForEvent({ ownerScope, sessionId, turnId, presentedEventSeq })
     .map((row) => row.presented_file_index);
   const files = presented.files
     .map((file, position) => ({ file, index: file.presentedFileIndex ?? position }))
-    .filter(({ index }) => !known.includes(index));
+    .filter(({ index }) => !registeredIndexes.includes(index));
   if (files.length === 0) return [];
   const instanceId = deps.currentInstanceId();
   const sandboxRoot = deps.sandboxRoot();
@@ -35,31 +35,37 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
     return [];
   }
   const { folder = sandboxRoot } = presented;
-  const place: Place = { presented, instanceId, sandboxRoot, folder, presentedAt: state.now() };
+  const context: PresentationContext = {
+    presented,
+    instanceId,
+    sandboxRoot,
+    folder,
+    presentedAt: state.now(),
+  };
   const sandboxPaths = files.map(({ file }) => sandboxPathOf(state.io, folder, file.path));
-  pending.endCorrected(presented, sandboxPaths);
-  let countOfTurn = countedFilesOf(deps.ledger, presented, ['proposed', 'created']).length;
-  const waiting: string[] = [];
+  pending.expireCorrected(presented, sandboxPaths);
+  let candidateCount = countedFilesOf(deps.ledger, presented, ['proposed', 'created']).length;
+  const waitingIds: string[] = [];
   for (const { file, index } of files) {
-    const candidateId = registerInLedger(state, place, file, index);
+    const candidateId = registerInLedger(state, context, file, index);
     if (candidateId === null) continue;
-    countOfTurn += 1;
-    const checked =
-      countOfTurn > state.perTurnCap
+    candidateCount += 1;
+    const candidateOrCode =
+      candidateCount > state.perTurnCap
         ? 'TURN_CANDIDATE_LIMIT'
-        : checkFile(state, place, file, { candidateId, index });
-    if (typeof checked === 'string') {
-      pending.end(ownerScope, candidateId, 'failed', checked);
+        : checkFile(state, context, file, { candidateId, index });
+    if (typeof candidateOrCode === 'string') {
+      pending.end(ownerScope, candidateId, 'failed', candidateOrCode);
       continue;
     }
-    pending.add(checked);
-    waiting.push(candidateId);
+    pending.add(candidateOrCode);
+    waitingIds.push(candidateId);
   }
   deps.onCandidatesChanged?.(sessionId);
-  return waiting;
+  return waitingIds;
 }
 
-interface Place {
+interface PresentationContext {
   readonly presented: PresentedArtifacts;
   readonly instanceId: string;
   readonly sandboxRoot: string;
@@ -70,7 +76,7 @@ interface Place {
 /** Null for a file that the ledger refuses. */
 function registerInLedger(
   { deps, io }: RegistryState,
-  { presented, instanceId, folder, presentedAt }: Place,
+  { presented, instanceId, folder, presentedAt }: PresentationContext,
   file: PresentedArtifactFile,
   index: number,
 ): string | null {
@@ -85,7 +91,7 @@ function registerInLedger(
       presentedEventSeq,
       presentedFileIndex: index,
       sourceInstanceId: instanceId,
-      ...originalIn(folder, sandboxPathOf(io, folder, file.path)),
+      ...originalPathIn(folder, sandboxPathOf(io, folder, file.path)),
       displayName: path.basename(file.displayName ?? '') || path.basename(file.path),
       presentedAt: new Date(presentedAt).toISOString(),
     });
@@ -97,9 +103,9 @@ function registerInLedger(
 }
 
 /** What the ledger names is removed at a later start, so another session's file must not be named there. */
-function originalIn(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
+function originalPathIn(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
   try {
-    return liesInFolder(folder, sandboxPath) ? { sandboxPath } : {};
+    return isInFolder(folder, sandboxPath) ? { sandboxPath } : {};
   } catch {
     return {};
   }
@@ -108,19 +114,19 @@ function originalIn(folder: string, sandboxPath: string): { readonly sandboxPath
 /** The candidate, or the code of what speaks against the file. */
 function checkFile(
   { deps, io, ttlMs, pending }: RegistryState,
-  { presented, sandboxRoot, folder, presentedAt }: Place,
+  { presented, sandboxRoot, folder, presentedAt }: PresentationContext,
   file: PresentedArtifactFile,
   { candidateId, index }: { readonly candidateId: string; readonly index: number },
 ): PendingArtifactCandidate | string {
-  const read = safeReadArtifactFile(io, sandboxRoot, file.path, ARTIFACT_MAX_FILE_BYTES, folder);
-  if (!read.ok) {
-    deps.logger?.warn(`artifact probe rejected: code=${read.code}`);
+  const readResult = safeReadArtifactFile(io, sandboxRoot, file.path, ARTIFACT_MAX_FILE_BYTES, folder);
+  if (!readResult.ok) {
+    deps.logger?.warn(`artifact probe rejected: code=${readResult.code}`);
     return 'VALIDATION_REJECTED';
   }
-  const verdict = verifyArtifactContent(path.extname(file.path), read.bytes);
+  const verdict = verifyArtifactContent(path.extname(file.path), readResult.bytes);
   if (!verdict.ok) return verdict.code;
   const { extension, mediaType } = verdict;
-  if (read.size > maxArtifactBytes(extension)) return 'FILE_TOO_LARGE';
+  if (readResult.size > maxArtifactBytes(extension)) return 'FILE_TOO_LARGE';
   const { ownerScope, sessionId, turnId, presentedEventSeq, callId, workspaceId = null } = presented;
   const candidate: PendingArtifactCandidate = {
     ownerScope,
@@ -134,18 +140,18 @@ function checkFile(
     description: file.description,
     folder,
     sandboxPath: sandboxPathOf(io, folder, file.path),
-    writtenAt: read.writtenAt,
+    writtenAt: readResult.writtenAt,
     presentedAt: new Date(presentedAt).toISOString(),
     expiresAt: presentedAt + ttlMs,
     validated: {
-      displayName: keepableName(
+      displayName: toValidFileName(
         sanitizeArtifactDisplayName(file.displayName, extension) ??
           sanitizeArtifactDisplayName(file.path, extension) ??
           `artifact${extension}`,
       ),
       mediaType,
-      sizeBytes: read.size,
-      contentHash: read.contentHash,
+      sizeBytes: readResult.size,
+      contentHash: readResult.contentHash,
       extension,
     },
     state: 'proposed',

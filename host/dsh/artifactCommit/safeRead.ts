@@ -151,16 +151,16 @@ function readOpenFile(
   if (status.size > BigInt(maxBytes)) return refuse('FILE_TOO_LARGE');
   const size = Number(status.size);
   const bytes = Buffer.alloc(size);
-  let read = 0;
-  while (read < size) {
-    const count = io.readSync(descriptor, bytes, read, size - read, read);
+  let bytesRead = 0;
+  while (bytesRead < size) {
+    const count = io.readSync(descriptor, bytes, bytesRead, size - bytesRead, bytesRead);
     if (count <= 0) return refuse('SIZE_CHANGED');
-    read += count;
+    bytesRead += count;
   }
-  if (versionOf(io.fstatSync(descriptor)) !== versionOf(status)) return refuse('FILE_MUTATED');
+  if (fingerprintOf(io.fstatSync(descriptor)) !== fingerprintOf(status)) return refuse('FILE_MUTATED');
   return { ok: true, bytes, size, contentHash: hash('sha256', bytes), realPath, writtenAt: status.mtimeNs };
 }
 
-function versionOf({ dev, ino, size, mtimeNs }: FileStatus): string {
+function fingerprintOf({ dev, ino, size, mtimeNs }: FileStatus): string {
   return [dev, ino, size, mtimeNs].join(':');
 }

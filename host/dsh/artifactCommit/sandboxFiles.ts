@@ -58,7 +58,7 @@ function leadsOutThroughLink(io: CloudArtifactStagingIo, root: string, target: s
 }
 
 /** To be asked before a file is removed by its path. Fails when the folder, or that of the file, is gone. */
-export function liesInFolder(folder: string, file: string): boolean {
+export function isInFolder(folder: string, file: string): boolean {
   return !lstatSync(folder).isSymbolicLink() && isConfined(folder, file);
 }
 
@@ -67,7 +67,7 @@ export function removeSandboxFile(folder: string, sandboxPath: string): boolean 
   const root = path.resolve(folder);
   const file = path.resolve(sandboxPath);
   if (!isBelow(root, file) || !lstatSync(file, { throwIfNoEntry: false })?.isFile()) return false;
-  if (!liesInFolder(root, file)) return false;
+  if (!isInFolder(root, file)) return false;
   removeFile(file);
   return true;
 }

@@ -16,15 +16,15 @@ import {
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { isOpaqueUri } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import {
-  filledText,
+  filledTextUpTo,
   hasShape,
   isBoolean,
   isText,
+  nonBlankTextUpTo,
   optional,
   type ShapeOf,
-  tellingText,
-  text,
-  textLike,
+  textMatching,
+  textUpTo,
   type ValueRule,
 } from '../../../src/services/dsh/recordShape.ts';
 import { isListOf, isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
@@ -33,17 +33,17 @@ const MAX_SELECTION_SNAPSHOT_LENGTH = 8192;
 const LINE_CHARACTERS = /[\0\r\n]/;
 const PATH_CHARACTERS = /[/\\\0\r\n]/;
 
-const isSettingTerm = tellingText(DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength);
-const isSettingStem = tellingText(DSH_BRIDGE_LIMITS.maxDesensitizationOutputStemLength);
-const isPolicyText = text(DSH_BRIDGE_LIMITS.maxDesensitizationPolicyJsonLength);
-const isFileName = filledText(DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength);
+const isTermText = nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength);
+const isStemText = nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationOutputStemLength);
+const isPolicyText = textUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationPolicyJsonLength);
+const isFileName = filledTextUpTo(DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength);
 
 function isExtraTerm(value: unknown): value is string {
-  return isSettingTerm(value) && !LINE_CHARACTERS.test(value);
+  return isTermText(value) && !LINE_CHARACTERS.test(value);
 }
 
 export function isDesensitizationOutputStemLike(value: unknown): value is string {
-  return isSettingStem(value) && !PATH_CHARACTERS.test(value) && !/^\.+$/.test(value.trim());
+  return isStemText(value) && !PATH_CHARACTERS.test(value) && !/^\.+$/.test(value.trim());
 }
 
 function isPolicyJson(value: unknown): boolean {
@@ -56,7 +56,7 @@ const DESENSITIZATION_SETTINGS: Readonly<Record<(typeof DESENSITIZATION_SETTINGS
     extraTerms: optional((value) =>
       isListOf(value, isExtraTerm, 0, DSH_BRIDGE_LIMITS.maxDesensitizationExtraTerms),
     ),
-    supplementary: optional(text(DSH_BRIDGE_LIMITS.maxDesensitizationSupplementaryLength)),
+    supplementary: optional(textUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationSupplementaryLength)),
     outputStem: optional(isDesensitizationOutputStemLike),
     outputFormat: optional((value) => isOneOf(value, DSH_DESENSITIZATION_OUTPUT_FORMATS)),
     beautifyLayout: optional(isBoolean),
@@ -70,7 +70,7 @@ export function isDshPromptDesensitizationSettings(
 }
 
 const LOCAL_TOOL_INTENT: ShapeOf<DshPromptLocalToolIntent> = {
-  toolId: textLike(LOCAL_TOOL_ID_PATTERN),
+  toolId: textMatching(LOCAL_TOOL_ID_PATTERN),
   desensitization: optional(isDshPromptDesensitizationSettings),
 };
 
@@ -97,9 +97,9 @@ function isAttachmentRef(value: unknown): value is DshDelegationAttachmentRef {
 }
 
 const DELEGATION_MARKER: ShapeOf<DshPromptDelegationMarker> = {
-  capabilityId: textLike(DELEGATION_CAPABILITY_ID_PATTERN),
-  question: tellingText(DSH_BRIDGE_LIMITS.maxTextLength),
-  selectionSnapshot: optional(text(MAX_SELECTION_SNAPSHOT_LENGTH)),
+  capabilityId: textMatching(DELEGATION_CAPABILITY_ID_PATTERN),
+  question: nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxTextLength),
+  selectionSnapshot: optional(textUpTo(MAX_SELECTION_SNAPSHOT_LENGTH)),
   attachmentRefs: optional((value) =>
     isListOf(value, isAttachmentRef, 0, DSH_BRIDGE_LIMITS.maxDelegationAttachmentRefs),
   ),

@@ -28,8 +28,8 @@ test('a search goes to the database of judgments as it is meant, and its answer 
   assert.deepEqual([asked[0].callId, asked[0].arguments], ['c', { query: '违约金' }]);
 
   await search({ case_no: '案'.repeat(600), page: '3', page_size: 0, document_type: '判决书' });
-  const wanted = { page: 1, page_size: 10, case_no: '案'.repeat(600), document_type: '判决书' };
-  assert.deepEqual(requests[1].body, wanted);
+  const expectedBody = { page: 1, page_size: 10, case_no: '案'.repeat(600), document_type: '判决书' };
+  assert.deepEqual(requests[1].body, expectedBody);
 });
 
 test('a search that fails says why', async () => {

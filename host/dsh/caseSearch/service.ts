@@ -45,7 +45,7 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
       if (query.length > MAX_QUERY_LENGTH) return refuseQuery(`query 超过 ${MAX_QUERY_LENGTH} 字符上限`);
 
       const { requestId, sessionId, callId } = input as Record<string, unknown>;
-      const leave = await authorizeToolCall(
+      const authorization = await authorizeToolCall(
         deps,
         {
           requestId: textOrEmpty(requestId),
@@ -57,8 +57,11 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
         },
         { reason: '助手请求检索案例数据库' },
       );
-      if (!leave.ok)
-        return refuseCall(403, leave.refusal === 'denied' ? 'CASE_SEARCH_DENIED' : 'CASE_SEARCH_REJECTED');
+      if (!authorization.ok)
+        return refuseCall(
+          403,
+          authorization.refusal === 'denied' ? 'CASE_SEARCH_DENIED' : 'CASE_SEARCH_REJECTED',
+        );
       const voktToken = voktTokenProvider();
       if (!voktToken) return refuseCall(503, 'CASE_SEARCH_UNAVAILABLE', '认证 token 不可用');
 
@@ -81,8 +84,8 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
 function readSearch(input: Readonly<Record<string, unknown>>) {
   const textOf = (member: string) => textOrEmpty(input[member]).trim() || undefined;
   return {
-    page: countOf(input.page) ?? 1,
-    page_size: Math.min(countOf(input.page_size) ?? DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE),
+    page: readCount(input.page) ?? 1,
+    page_size: Math.min(readCount(input.page_size) ?? DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE),
     keyword: textOf('query'),
     ...(Object.fromEntries(FILTERS.map((filter) => [filter, textOf(filter)])) as {
       readonly [Filter in (typeof FILTERS)[number]]?: string;
@@ -90,7 +93,7 @@ function readSearch(input: Readonly<Record<string, unknown>>) {
   };
 }
 
-function countOf(value: unknown): number | undefined {
+function readCount(value: unknown): number | undefined {
   return typeof value === 'number' && value >= 1 ? Math.floor(value) : undefined;
 }
 

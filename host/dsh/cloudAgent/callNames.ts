@@ -11,7 +11,7 @@ export type CallNames = ReturnType<typeof createCallNames>;
 
 export function createCallNames(now: () => number) {
   /** The running turns' calls for which the cloud was asked: what the engine gave, and the id that they go by. */
-  const sentCalls = createTurnNotes<{ readonly given: string; readonly callId: string }>(now);
+  const sentCalls = createTurnNotes<{ readonly fingerprint: string; readonly callId: string }>(now);
   /** Those of all turns: the cloud forgets none. */
   const usedIds = new Set<string>();
   const keyOf = ({ sessionId, callId }: ToolCall) => idKey(sessionId, callId);
@@ -22,14 +22,14 @@ export function createCallNames(now: () => number) {
 
   return {
     wasSent,
-    noteSent(call: ToolCall): void {
+    markSent(call: ToolCall): void {
       usedIds.add(keyOf(call));
-      sentCalls.add(call.sessionId, { given: givenIn(call), callId: call.callId });
+      sentCalls.add(call.sessionId, { fingerprint: fingerprintOf(call), callId: call.callId });
     },
     /** The call under its id. */
-    named(call: ToolCall): ToolCall {
-      const given = givenIn(call);
-      const sent = sentCalls.of(call.sessionId).findLast((other) => other.given === given);
+    withUniqueId(call: ToolCall): ToolCall {
+      const fingerprint = fingerprintOf(call);
+      const sent = sentCalls.of(call.sessionId).findLast((other) => other.fingerprint === fingerprint);
       if (sent) return { ...call, callId: sent.callId };
       return usedIds.has(keyOf(call)) ? withNewId(call) : call;
     },
@@ -38,7 +38,7 @@ export function createCallNames(now: () => number) {
 }
 
 /** The same for a call that the engine repeats. */
-function givenIn({ input: { callId, capabilityId, input } }: ToolCall): string {
+function fingerprintOf({ input: { callId, capabilityId, input } }: ToolCall): string {
   return hash('sha256', idKey(textOrEmpty(callId), textOrEmpty(capabilityId), textOrEmpty(input)));
 }
 

@@ -138,16 +138,16 @@ test('frames come out whole, however the stream is cut', () => {
 
 test('a stream tells its events, then its end once, and nothing after it was closed', async () => {
   const bytes = Buffer.from('event: answer.delta\ndata: {"delta":"审核"}\n\n');
-  const follow = async (closesAfter: number, fails = false) => {
-    const told: (string | CloudAgentSseEvent)[] = [];
-    const over = Promise.withResolvers<void>();
+  const followStream = async (closesAfter: number, fails = false) => {
+    const reported: (string | CloudAgentSseEvent)[] = [];
+    const streamEnded = Promise.withResolvers<void>();
     const { client } = createClient([200, ''], {
       async sseTransport(url) {
-        told.push(url.replace('https://cloud.test/morvelin/api/cloud-agent/tasks', ''));
+        reported.push(url.replace('https://cloud.test/morvelin/api/cloud-agent/tasks', ''));
         async function* pieces() {
           for (const byte of bytes) yield new Uint8Array([byte]);
           yield 'event: later\n\n';
-          setImmediate(over.resolve);
+          setImmediate(streamEnded.resolve);
           if (fails) throw new Error('reset');
         }
         return { status: 200, stream: pieces() };
@@ -158,19 +158,19 @@ test('a stream tells its events, then its end once, and nothing after it was clo
       'id',
       {
         onEvent(event) {
-          told.push(event);
-          if (told.length > closesAfter) handle.close();
+          reported.push(event);
+          if (reported.length > closesAfter) handle.close();
         },
-        onDone: () => told.push('done'),
-        onError: ({ kind }) => told.push(kind),
+        onDone: () => reported.push('done'),
+        onError: ({ kind }) => reported.push(kind),
       },
       -3,
     );
-    await over.promise;
-    return told;
+    await streamEnded.promise;
+    return reported;
   };
   const first = { id: null, type: 'answer.delta', data: { delta: '审核' } };
   const later = { id: null, type: 'later', data: {} };
-  assert.deepEqual(await follow(9), ['/id/events?after_sequence=0', first, later, 'done']);
-  assert.deepEqual(await follow(9, true), ['/id/events?after_sequence=0', first, later, 'unreachable']);
+  assert.deepEqual(await followStream(9), ['/id/events?after_sequence=0', first, later, 'done']);
+  assert.deepEqual(await followStream(9, true), ['/id/events?after_sequence=0', first, later, 'unreachable']);
 });

@@ -11,8 +11,8 @@ import {
   type CloudAgentTaskStatus,
   isDelegateVersionConflictBody,
   readTaskStatus,
+  toNonNegativeInteger,
   unwrapApiData,
-  wholeFromZero,
 } from './replies.ts';
 
 export {
@@ -89,10 +89,10 @@ export class CloudAgentHttpClient {
 
   async delegate(token: string, input: CloudAgentDelegateInput) {
     const { status, body } = await this.post(token, CLOUD_AGENT_DELEGATE_PATH, delegateBody(input));
-    refuseIdentityOrPath(status, 'cloud agent delegate endpoint not found');
+    throwIfRefusedOrMissing(status, 'cloud agent delegate endpoint not found');
     if (status === 409 && isDelegateVersionConflictBody(body))
       throw new CloudAgentError('version-conflict', CLOUD_AGENT_VERSION_CONFLICT_NOTICE);
-    if (status !== 200 && status !== 202) throw unexpectedStatus('delegate', status);
+    if (status !== 200 && status !== 202) throw createStatusError('delegate', status);
     const { task_id: taskId, idempotent_replay } = unwrapApiData('delegate', body);
     if (typeof taskId !== 'string' || taskId === '')
       throw new CloudAgentError('bad-response', 'cloud agent delegate response missing task_id');
@@ -103,17 +103,17 @@ export class CloudAgentHttpClient {
 
   async getTask(token: string, taskId: string): Promise<CloudAgentTaskStatus> {
     const { status, body } = await this.get(token, cloudAgentTaskPath(taskId));
-    refuseIdentityOrPath(status, 'cloud agent task not found', body);
-    if (status !== 200) throw unexpectedStatus('getTask', status);
+    throwIfRefusedOrMissing(status, 'cloud agent task not found', body);
+    if (status !== 200) throw createStatusError('getTask', status);
     return readTaskStatus(unwrapApiData('getTask', body));
   }
 
   /** A task that has ended already keeps its end. */
   async cancelTask(token: string, taskId: string) {
     const { status, body } = await this.post(token, cloudAgentTaskCancelPath(taskId), {});
-    refuseIdentityOrPath(status);
+    throwIfRefusedOrMissing(status);
     if (status === 409) return { status: 'terminal', alreadyTerminal: true };
-    if (status !== 200) throw unexpectedStatus('cancel', status);
+    if (status !== 200) throw createStatusError('cancel', status);
     const { status: taskStatus } = unwrapApiData('cancel', body);
     if (typeof taskStatus !== 'string' || taskStatus === '')
       throw new CloudAgentError('bad-response', 'cloud agent cancel response missing status');
@@ -127,17 +127,19 @@ export class CloudAgentHttpClient {
     handlers: CloudAgentStreamHandlers,
     afterSequence = 0,
   ): Promise<CloudAgentStreamHandle> {
-    const path = `${cloudAgentTaskEventsPath(taskId)}?after_sequence=${wholeFromZero(afterSequence)}`;
-    const closing = new AbortController();
+    const path = `${cloudAgentTaskEventsPath(taskId)}?after_sequence=${toNonNegativeInteger(afterSequence)}`;
+    const abortController = new AbortController();
     const headers = { accept: 'text/event-stream', ...tokenHeader.bearer(token) };
-    const open = this.#options.sseTransport ?? this.#openStream;
-    const { status, stream } = await open(this.#baseUrl + path, headers, closing.signal).catch((error) => {
-      throw asCloudAgentError(error, 'cloud agent sse transport failed');
-    });
-    refuseIdentityOrPath(status);
-    if (status !== 200) throw unexpectedStatus('sse', status);
-    void readStream(stream, handlers, closing.signal);
-    return { close: () => closing.abort() };
+    const openStream = this.#options.sseTransport ?? this.#openStream;
+    const { status, stream } = await openStream(this.#baseUrl + path, headers, abortController.signal).catch(
+      (error) => {
+        throw asCloudAgentError(error, 'cloud agent sse transport failed');
+      },
+    );
+    throwIfRefusedOrMissing(status);
+    if (status !== 200) throw createStatusError('sse', status);
+    void readStream(stream, handlers, abortController.signal);
+    return { close: () => abortController.abort() };
   }
 
   get(token: string, path: string) {
@@ -181,7 +183,7 @@ export class CloudAgentHttpClient {
       clock,
     });
     if (pieces) return { status, stream: pieces };
-    if ([401, 403, 404].includes(status)) refuseIdentityOrPath(status);
+    if ([401, 403, 404].includes(status)) throwIfRefusedOrMissing(status);
     throw new CloudAgentError('unreachable', `cloud agent sse open failed with http ${status}`);
   };
 }
@@ -212,13 +214,13 @@ function wireRef({ attachmentId, filename, contentType, sizeBytes }: CloudAgentR
   };
 }
 
-function refuseIdentityOrPath(status: number, missing = 'cloud agent task not found', body = ''): void {
+function throwIfRefusedOrMissing(status: number, missing = 'cloud agent task not found', body = ''): void {
   if (status === 401 || status === 403)
     throw new CloudAgentError('auth-required', 'vokt identity rejected by cloud agent');
   if (status === 404) throw new CloudAgentError('not-found', missing, { body });
 }
 
-function unexpectedStatus(endpoint: string, status: number): CloudAgentError {
+function createStatusError(endpoint: string, status: number): CloudAgentError {
   const message = `cloud agent ${endpoint} failed with http ${status}`;
   return new CloudAgentError('server-error', message, { mayBeDone: status >= 500 });
 }
@@ -230,7 +232,7 @@ function asCloudAgentError(error: unknown, message: string): CloudAgentError {
 async function readStream(
   stream: AsyncIterable<string | Uint8Array>,
   { onEvent, onDone, onError }: CloudAgentStreamHandlers,
-  closed: AbortSignal,
+  closeSignal: AbortSignal,
 ): Promise<void> {
   const frames = createSseFrameParser();
   const decoder = new TextDecoder();
@@ -238,15 +240,15 @@ async function readStream(
     for await (const piece of stream) {
       const text = typeof piece === 'string' ? piece : decoder.decode(piece, { stream: true });
       for (const frame of frames.push(text)) {
-        if (closed.aborted) return;
+        if (closeSignal.aborted) return;
         const event = parseSseFrame(frame);
         if (event) onEvent?.(event);
       }
-      if (closed.aborted) return;
+      if (closeSignal.aborted) return;
     }
   } catch (error) {
-    if (!closed.aborted) onError?.(asCloudAgentError(error, 'cloud agent sse stream failed'));
+    if (!closeSignal.aborted) onError?.(asCloudAgentError(error, 'cloud agent sse stream failed'));
     return;
   }
-  if (!closed.aborted) onDone?.();
+  if (!closeSignal.aborted) onDone?.();
 }

@@ -21,7 +21,7 @@ export interface Delegation {
   readonly isChosen: boolean;
   /** The session in whose running turn it counts as bought; null where it counts in none, or that turn is over. */
   gateSessionId: string | null;
-  /** Names the question for which it is done, as `chosenWorkId` does. */
+  /** Names the question for which it is done, as `workIdOfTurn` does. */
   readonly workId?: string;
   /** Whether the engine has given the call up: the answer of its turn won't tell the result. */
   readonly isAbandoned?: () => boolean;
@@ -30,9 +30,9 @@ export interface Delegation {
   /** Null until the cloud has accepted it. */
   taskId: string | null;
   /** The cloud may have it, but its answer is late, or got lost and is being asked for. */
-  isUncertain: boolean;
+  mayBeAccepted: boolean;
   /** The cloud's answer got lost, and it hasn't been asked again yet. */
-  isLost: boolean;
+  isAnswerLost: boolean;
   isCancelled: boolean;
   /** With its conversation. */
   isDeleted: boolean;
@@ -42,37 +42,37 @@ export interface Delegation {
   unseenFiles: readonly CloudAgentArtifactSummary[];
 }
 
-export function newDelegation(
+export function createDelegation(
   call: ToolCall,
   capabilityId: string,
   access: TaskAccess,
-  how: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'askedAt' | 'workId'>,
+  options: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'askedAt' | 'workId'>,
 ): Delegation {
   return {
     call,
     askingSessionId: askingSessionOf(call.sessionId),
     capabilityId,
     access,
-    ...how,
-    gateSessionId: how.isFallback ? null : gateSessionOf(call.sessionId, how.isChosen),
+    ...options,
+    gateSessionId: options.isFallback ? null : gateSessionOf(call.sessionId, options.isChosen),
     isResumed: false,
     taskId: null,
-    isUncertain: false,
-    isLost: false,
+    mayBeAccepted: false,
+    isAnswerLost: false,
     isCancelled: false,
     isDeleted: false,
-    turnEndedAt: how.isFallback ? how.askedAt : null,
+    turnEndedAt: options.isFallback ? options.askedAt : null,
     unseenFiles: [],
   };
 }
 
 /** As if it were a fallback that has just been accepted. */
-export function resumedDelegation(task: OpenTask, access: TaskAccess, askedAt: number): Delegation {
+export function createResumedDelegation(task: OpenTask, access: TaskAccess, askedAt: number): Delegation {
   const { taskId, capabilityId, sessionId, choiceId: workId } = task;
   const callId = `resumed-${crypto.randomUUID()}`;
   const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
-  const how = { isFallback: true, isChosen: true, askedAt, workId };
-  const delegation = newDelegation(call, capabilityId, access, how);
+  const options = { isFallback: true, isChosen: true, askedAt, workId };
+  const delegation = createDelegation(call, capabilityId, access, options);
   return { ...delegation, isResumed: true, taskId };
 }
 
@@ -87,17 +87,17 @@ export function gateSessionOf(sessionId: string, isChosen: boolean): string {
 }
 
 /** Whether the same is being asked for and the cloud hasn't answered yet; afterwards the gate knows of it. */
-export function isAskingFor(other: Delegation, gateSessionId: string, capabilityId: string): boolean {
+export function isPendingFor(other: Delegation, gateSessionId: string, capabilityId: string): boolean {
   const isSame = other.gateSessionId === gateSessionId && other.capabilityId === capabilityId;
   return isSame && other.taskId === null;
 }
 
 /** No answer of a turn will relay what comes of it, and the user still wants it. */
-export function isForUser({ turnEndedAt, isCancelled }: Delegation): boolean {
+export function isDeliveredDirectly({ turnEndedAt, isCancelled }: Delegation): boolean {
   return turnEndedAt !== null && !isCancelled;
 }
 
 /** Whether it was asked for by the answer that the user stopped then. What comes after an answer he still wants. */
-export function isStoppedAt({ isFallback, turnEndedAt }: Delegation, stoppedAt: number): boolean {
+export function isStoppedWithAnswer({ isFallback, turnEndedAt }: Delegation, stoppedAt: number): boolean {
   return !isFallback && (turnEndedAt === null || turnEndedAt >= stoppedAt);
 }

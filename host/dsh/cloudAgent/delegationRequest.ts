@@ -24,12 +24,12 @@ const MAX_REFS = 32;
 const MAX_DISPLAY_NAME_LENGTH = 200;
 const MAX_REQUEST_ID_LENGTH = 200;
 /** A longer question may hold material, such as a pasted IOU, of which a model hands on no more than the task. */
-const TASK_LENGTH = 20;
+const MAX_TASK_LENGTH = 20;
 /** Where the material is attached, the question may well hold words that are for the agent alone. */
-const TASK_LENGTH_WITH_FILES = 1000;
+const MAX_TASK_LENGTH_WITH_FILES = 1000;
 
 /** The first line of the block in which the files' text reaches a model. */
-export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].words}开始】`;
+export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].title}开始】`;
 
 export interface CloudDelegateSelection {
   readonly agentId?: string;
@@ -42,27 +42,29 @@ export interface CloudDelegateSelection {
  * Those files come first that the user chose with the prompt. His knowledge bases go with the work that he chose, unless the
  * call names others.
  */
-export function buildDelegation(
+export function buildDelegateInput(
   { call, askingSessionId, capabilityId, isChosen }: Delegation,
   choices: TurnChoices,
   resolveAttachmentInjection?: (sessionId: string) => string | null,
 ): CloudAgentDelegateInput {
-  const { sessionId, callId, input: given } = call;
-  const selection = parseSelectionSnapshot(given.selectionSnapshot);
-  const ownRefs = choices.attachmentsOf(askingSessionId);
-  const refs = mergeAttachmentRefs(ownRefs, parseAttachmentRefsBody(given.attachmentRefs));
+  const { sessionId, callId, input: callInput } = call;
+  const selection = parseSelectionSnapshot(callInput.selectionSnapshot);
+  const promptRefs = choices.attachmentsOf(askingSessionId);
+  const refs = mergeAttachmentRefs(promptRefs, parseAttachmentRefsBody(callInput.attachmentRefs));
   const resourceRefs = toCloudAgentResourceRefs(refs);
   // The user has the files' text sent as it is. The model has work done with what it may read itself.
   const { knowledgeBaseIds } =
     isChosen && selection.knowledgeBaseIds.length === 0
       ? parseSelectionSnapshot(choices.selectionOf(askingSessionId))
       : selection;
-  const attached = attachedText(isChosen, () => resolveAttachmentInjection?.(sessionId));
-  const task = buildCloudDelegateQuestion(textOrEmpty(given.input), attached);
+  const filesText = readFilesText(isChosen, () => resolveAttachmentInjection?.(sessionId));
+  const task = buildCloudDelegateQuestion(textOrEmpty(callInput.input), filesText);
   return {
     requestId: toDelegateRequestId(sessionId, callId),
     capabilityId,
-    question: isChosen ? withQuestion(task, choices.questionOf(askingSessionId), ownRefs.length > 0) : task,
+    question: isChosen
+      ? appendQuestion(task, choices.questionOf(askingSessionId), promptRefs.length > 0)
+      : task,
     agentId: selection.agentId ?? null,
     capabilityVersion: selection.capabilityVersion ?? null,
     skillIds: selection.skillIds,
@@ -72,19 +74,19 @@ export function buildDelegation(
 }
 
 export function parseSelectionSnapshot(snapshot: unknown): CloudDelegateSelection {
-  const text = isTextUpTo(snapshot, MAX_SELECTION_LENGTH) ? parseJson(snapshot) : null;
-  const chosen = isRecord(text) ? text : {};
+  const parsed = isTextUpTo(snapshot, MAX_SELECTION_LENGTH) ? parseJson(snapshot) : null;
+  const selection = isRecord(parsed) ? parsed : {};
   const isUpTo = (value: unknown, length: number): value is string =>
     isFilled(value) && value.length <= length;
   const ids = (list: unknown) =>
     (Array.isArray(list) ? list : []).filter((id): id is string => isUpTo(id, MAX_ID_LENGTH));
   return {
-    ...(isUpTo(chosen.agent_id, MAX_ID_LENGTH) ? { agentId: chosen.agent_id } : {}),
-    ...(isUpTo(chosen.capability_version, MAX_VERSION_LENGTH)
-      ? { capabilityVersion: chosen.capability_version }
+    ...(isUpTo(selection.agent_id, MAX_ID_LENGTH) ? { agentId: selection.agent_id } : {}),
+    ...(isUpTo(selection.capability_version, MAX_VERSION_LENGTH)
+      ? { capabilityVersion: selection.capability_version }
       : {}),
-    skillIds: ids(chosen.skill_ids),
-    knowledgeBaseIds: ids(chosen.knowledge_base_ids),
+    skillIds: ids(selection.skill_ids),
+    knowledgeBaseIds: ids(selection.knowledge_base_ids),
   };
 }
 
@@ -132,7 +134,7 @@ export function toCloudAgentResourceRefs(
   return [...byId.values()];
 }
 
-function attachedText(isChosen: boolean, resolve: () => string | null | undefined): string {
+function readFilesText(isChosen: boolean, resolve: () => string | null | undefined): string {
   try {
     const text = resolve()?.trim() ?? '';
     return isChosen ? text : redactSensitiveContent(text).text;
@@ -142,15 +144,15 @@ function attachedText(isChosen: boolean, resolve: () => string | null | undefine
 }
 
 export function buildCloudDelegateQuestion(input: string, attachments: string): string {
-  const isThere = isBlank(attachments) || input.includes(CLOUD_DELEGATE_INJECTION_SENTINEL);
-  return isThere ? input : `${input}\n\n${attachments}`;
+  const hasNothingToAdd = isBlank(attachments) || input.includes(CLOUD_DELEGATE_INJECTION_SENTINEL);
+  return hasNothingToAdd ? input : `${input}\n\n${attachments}`;
 }
 
 /** Whoever repeats a text may well set other blanks and lines. */
-function withQuestion(task: string, question: string, hasFiles: boolean): string {
+function appendQuestion(task: string, question: string, hasFiles: boolean): string {
   const wordsOf = (text: string) => text.replace(/\s/g, '');
-  const isTask = question.length <= (hasFiles ? TASK_LENGTH_WITH_FILES : TASK_LENGTH);
-  return isTask || wordsOf(task).includes(wordsOf(question)) ? task : `${task}\n\n${question}`;
+  const isTaskOnly = question.length <= (hasFiles ? MAX_TASK_LENGTH_WITH_FILES : MAX_TASK_LENGTH);
+  return isTaskOnly || wordsOf(task).includes(wordsOf(question)) ? task : `${task}\n\n${question}`;
 }
 
 /** The same for a call that the engine repeats, so that the cloud answers with the same task. */

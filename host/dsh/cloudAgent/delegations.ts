@@ -5,12 +5,12 @@ import { joinCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CallNames } from './callNames.ts';
 import {
+  createDelegation,
+  createResumedDelegation,
   type Delegation,
   gateSessionOf,
-  isAskingFor,
-  isStoppedAt,
-  newDelegation,
-  resumedDelegation,
+  isPendingFor,
+  isStoppedWithAnswer,
 } from './delegation.ts';
 import type { createTaskHandover } from './handover.ts';
 import type { OpenTask, OpenTasks } from './openTasks.ts';
@@ -43,21 +43,21 @@ export class Delegations {
   }
 
   delegate(
-    given: ToolCall,
+    engineCall: ToolCall,
     capabilityId: string,
-    how: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'workId'>,
+    options: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'workId'>,
   ): Promise<ToolEndpointOutcome> {
-    const call = this.#deps.callNames.named(given);
+    const call = this.#deps.callNames.withUniqueId(engineCall);
     // The engine repeats a call under the same id of its own.
-    const shared = { ...call, requestId: call.callId || call.requestId };
-    return joinCall(shared, how.isAbandoned, async (allGone) => {
+    const sharedCall = { ...call, requestId: call.callId || call.requestId };
+    return joinCall(sharedCall, options.isAbandoned, async (isAbandonedByAll) => {
       const { accessNow, now } = this.#deps;
-      if (this.#isAskedTwice(call, capabilityId, how.isChosen))
+      if (this.#isAskedTwice(call, capabilityId, options.isChosen))
         return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
       const access = accessNow();
       if (!access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
-      const begun = { ...how, isAbandoned: allGone, askedAt: now() };
-      return this.#carryOut(newDelegation(call, capabilityId, access, begun));
+      const startOptions = { ...options, isAbandoned: isAbandonedByAll, askedAt: now() };
+      return this.#runDelegation(createDelegation(call, capabilityId, access, startOptions));
     });
   }
 
@@ -66,15 +66,15 @@ export class Delegations {
     const { tasks, logger } = this.#deps;
     if (tasks.find(sessionId, callId) !== null) return false;
     const gateSessionId = gateSessionOf(sessionId, isChosen);
-    const isAsked = [...this.#running].some((other) => isAskingFor(other, gateSessionId, capabilityId));
+    const isPending = [...this.#running].some((other) => isPendingFor(other, gateSessionId, capabilityId));
     const gate = tasks.delegationGate(gateSessionId, capabilityId);
-    if (!isAsked && gate.allowed) return false;
-    const reason = isAsked ? 'blocked-in-flight' : gate.reason;
+    if (!isPending && gate.allowed) return false;
+    const reason = isPending ? 'blocked-in-flight' : gate.reason;
     logger?.warn(`cloud delegate rejected by gate (${reason}): ${capabilityId}`);
     return true;
   }
 
-  async #carryOut(delegation: Delegation): Promise<ToolEndpointOutcome> {
+  async #runDelegation(delegation: Delegation): Promise<ToolEndpointOutcome> {
     const { handOver, relayResult, notices } = this.#deps;
     this.#running.add(delegation);
     try {
@@ -82,7 +82,7 @@ export class Delegations {
       return typeof task === 'string' ? await relayResult(delegation, task) : task;
     } finally {
       this.#running.delete(delegation);
-      notices.tellWork(delegation, false);
+      notices.reportWork(delegation, false);
     }
   }
 
@@ -91,44 +91,44 @@ export class Delegations {
     const { accessNow, notices } = this.#deps;
     const access = accessNow();
     if (!access) return;
-    for (const task of this.#leftFor(access.user))
+    for (const task of this.#unfollowedTasksOf(access.user))
       if (task.sessionId === sessionId) this.#resume(task, access);
-    const tellAll = () => {
+    const reportRunning = () => {
       for (const delegation of this.#running) {
         const isOwn = delegation.askingSessionId === sessionId && delegation.access.user === access.user;
-        if (isOwn && !delegation.isCancelled) notices.tellWork(delegation, true);
+        if (isOwn && !delegation.isCancelled) notices.reportWork(delegation, true);
       }
     };
     // Where a turn has ended, the page is to hear of that first: the work isn't the running answer's.
-    queueMicrotask(tellAll);
+    queueMicrotask(reportRunning);
   }
 
   /** What nobody follows, or has stopped. */
-  #leftFor(user: string): readonly OpenTask[] {
+  #unfollowedTasksOf(user: string): readonly OpenTask[] {
     const known = new Set([...this.#running, ...this.#stopped].map(({ taskId }) => taskId));
-    return (this.#deps.openTasks?.leftFor(user) ?? []).filter(({ taskId }) => !known.has(taskId));
+    return (this.#deps.openTasks?.undeliveredTasksOf(user) ?? []).filter(({ taskId }) => !known.has(taskId));
   }
 
   #resume(task: OpenTask, access: TaskAccess): void {
     const { taskId, capabilityId } = task;
-    const delegation = resumedDelegation(task, access, this.#deps.now());
+    const delegation = createResumedDelegation(task, access, this.#deps.now());
     const { call, askedAt: registeredAt } = delegation;
     this.#deps.tasks.register({ ...call, taskId, capabilityId, registeredAt, countTowardsGate: false });
-    void this.#carryOut(delegation);
+    void this.#runDelegation(delegation);
   }
 
   /** For whoever is signed in. Also what the cloud hasn't accepted yet, and what an earlier run of the host has left. */
-  underWay(): readonly string[] {
+  listRunningWork(): readonly string[] {
     const { accessNow, openTasks } = this.#deps;
     const { user } = accessNow() ?? {};
     if (user === undefined) return [];
     const running = [...this.#running].filter(
       ({ access, isCancelled }) => access.user === user && !isCancelled,
     );
-    const left = this.#leftFor(user).filter((task) => !openTasks?.wasTold(task));
+    const unfollowed = this.#unfollowedTasksOf(user).filter((task) => !openTasks?.wasReported(task));
     return [
       ...running.map(({ askingSessionId, workId }) => workId ?? askingSessionId),
-      ...left.map(({ sessionId, choiceId }) => choiceId ?? sessionId),
+      ...unfollowed.map(({ sessionId, choiceId }) => choiceId ?? sessionId),
     ];
   }
 
@@ -157,15 +157,15 @@ export class Delegations {
   }
 
   /** For an answer that the user stopped then. Answers how many tasks the cloud has cancelled. */
-  stopAnswer(sessionId: string, stoppedAt: number): Promise<number> {
-    return this.#cancel(sessionId, (delegation) => isStoppedAt(delegation, stoppedAt));
+  cancelTasksOfAnswer(sessionId: string, stoppedAt: number): Promise<number> {
+    return this.#cancel(sessionId, (delegation) => isStoppedWithAnswer(delegation, stoppedAt));
   }
 
-  async #cancel(sessionId: string, isMeant: (delegation: Delegation) => boolean): Promise<number> {
+  async #cancel(sessionId: string, matches: (delegation: Delegation) => boolean): Promise<number> {
     const { cancel, cancelSoon, accessNow, tasks, notices, logger } = this.#deps;
     tasks.clearTurnTerminal(sessionId);
     const cancelled = [...this.#running].filter(
-      (one) => one.askingSessionId === sessionId && !one.isCancelled && isMeant(one),
+      (one) => one.askingSessionId === sessionId && !one.isCancelled && matches(one),
     );
     const access = accessNow();
     for (const delegation of cancelled) {
@@ -174,19 +174,19 @@ export class Delegations {
       if (access?.user === delegation.access.user) delegation.access = access;
       this.#stopped.add(delegation);
       if (delegation.taskId !== null) tasks.markTerminal(delegation.taskId, 'cancelled');
-      notices.tellWork(delegation, false);
+      notices.reportWork(delegation, false);
     }
     // What the cloud hasn't accepted yet is cancelled once it has.
-    const active = cancelled.filter(({ taskId }) => taskId !== null);
-    if (active.length === 0) return 0;
+    const accepted = cancelled.filter(({ taskId }) => taskId !== null);
+    if (accepted.length === 0) return 0;
     if (!access) {
-      active.forEach(cancelSoon);
+      accepted.forEach(cancelSoon);
       return 0;
     }
     let count = 0;
-    for (const delegation of active) if (await cancel(delegation)) count += 1;
+    for (const delegation of accepted) if (await cancel(delegation)) count += 1;
     logger?.info(
-      `cloud delegate cancel cascade: session=${sessionId} requested=${active.length} ok=${count}`,
+      `cloud delegate cancel cascade: session=${sessionId} requested=${accepted.length} ok=${count}`,
     );
     return count;
   }
@@ -202,7 +202,7 @@ export class Delegations {
         delegation.isDeleted = true;
         this.#running.delete(delegation);
       }
-    openTasks?.strike((task) => task.sessionId === sessionId);
+    openTasks?.removeWhere((task) => task.sessionId === sessionId);
     this.endTurn(sessionId, Number.POSITIVE_INFINITY);
     tasks.clearSession(sessionId);
   }

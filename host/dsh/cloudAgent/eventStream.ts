@@ -9,7 +9,7 @@ export interface CloudAgentSseEvent {
 }
 
 const FRAME_END = /\r\n\r\n|\n\n/;
-const LONGEST_END = 4;
+const MAX_END_LENGTH = 4;
 
 /** Gives the frames that are complete with each piece. Comments are left out. */
 export function createSseFrameParser() {
@@ -20,12 +20,12 @@ export function createSseFrameParser() {
     push(text: string): string[] {
       pieces.push(text);
       const seam = tail + text;
-      tail = seam.slice(1 - LONGEST_END);
+      tail = seam.slice(1 - MAX_END_LENGTH);
       if (!FRAME_END.test(seam)) return [];
       const frames = pieces.join('').split(FRAME_END);
       const rest = frames.pop() as string;
       pieces = [rest];
-      tail = rest.slice(1 - LONGEST_END);
+      tail = rest.slice(1 - MAX_END_LENGTH);
       return frames.filter((frame) => frame.trim() !== '' && !frame.startsWith(':'));
     },
   };

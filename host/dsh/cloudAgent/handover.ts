@@ -20,25 +20,26 @@ import type { TaskNotices } from './taskNotices.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { reasonForRefusal } from './undoneReasons.ts';
 
-const ASKED_FOR_MS = 60_000;
+const RETRY_LIMIT_MS = 60_000;
 /** After that the user would ask for it once more, thinking that nothing is done. */
-const ACCEPTED_WITHIN_MS = 500;
-const ANSWERED_POLL_MS = 50;
+const LATE_AFTER_MS = 500;
+const POLL_MS = 50;
 
-const REFUSALS: Readonly<Record<CloudAgentErrorKind, readonly [status: number, code: string]>> = {
-  'version-conflict': [409, 'CLOUD_DELEGATE_VERSION_CONFLICT'],
-  unreachable: [503, 'CLOUD_DELEGATE_UNAVAILABLE'],
-  'auth-required': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
-  'not-found': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
-  'server-error': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
-  'bad-response': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
-};
+const REFUSAL_BY_ERROR_KIND: Readonly<Record<CloudAgentErrorKind, readonly [status: number, code: string]>> =
+  {
+    'version-conflict': [409, 'CLOUD_DELEGATE_VERSION_CONFLICT'],
+    unreachable: [503, 'CLOUD_DELEGATE_UNAVAILABLE'],
+    'auth-required': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+    'not-found': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+    'server-error': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+    'bad-response': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+  };
 
 type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
 
 interface HandoverDeps {
   /** What the cloud is asked. */
-  readonly requestOf: (delegation: Delegation) => CloudAgentDelegateInput;
+  readonly buildRequest: (delegation: Delegation) => CloudAgentDelegateInput;
   readonly callNames: CallNames;
   readonly tasks: CloudDelegateTaskRegistry;
   readonly openTasks?: OpenTasks;
@@ -52,19 +53,19 @@ interface HandoverDeps {
 export function createTaskHandover(deps: HandoverDeps) {
   const { callNames, tasks, openTasks, notices, clock, now, logger } = deps;
   /** Those that the cloud is being asked to begin or to cancel. */
-  const asked = new Set<Delegation>();
+  const pending = new Set<Delegation>();
 
-  function asking<T>(delegation: Delegation, answer: Promise<T>): Promise<T> {
-    asked.add(delegation);
-    return answer.finally(() => asked.delete(delegation));
+  function trackPending<T>(delegation: Delegation, answer: Promise<T>): Promise<T> {
+    pending.add(delegation);
+    return answer.finally(() => pending.delete(delegation));
   }
 
   /** Answers the id of the task that the cloud has accepted, or why there is none. */
   async function handOver(delegation: Delegation): Promise<string | ToolEndpointOutcome> {
-    const request = deps.requestOf(delegation);
+    const request = deps.buildRequest(delegation);
     let accepted: AcceptedTask;
     try {
-      accepted = await buy(delegation, request);
+      accepted = await requestTask(delegation, request);
     } catch (error) {
       const kind = error instanceof CloudAgentError ? error.kind : null;
       logger?.warn(
@@ -73,10 +74,12 @@ export function createTaskHandover(deps: HandoverDeps) {
           : 'cloud delegate request failed',
       );
       if (delegation.isFallback && isWanted(delegation))
-        notices.tellUndone(delegation, reasonForRefusal(kind));
-      return refuseCall(...(kind ? REFUSALS[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)));
+        notices.reportUndone(delegation, reasonForRefusal(kind));
+      return refuseCall(
+        ...(kind ? REFUSAL_BY_ERROR_KIND[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)),
+      );
     }
-    noteAccepted(delegation, accepted);
+    handleAcceptance(delegation, accepted);
     if (delegation.isCancelled) await cancel(delegation);
     return accepted.taskId;
   }
@@ -85,35 +88,38 @@ export function createTaskHandover(deps: HandoverDeps) {
   async function cancel({ access, taskId }: Delegation): Promise<boolean> {
     if (taskId === null) return false;
     try {
-      await access.lasting.cancelTask(taskId);
+      await access.withLastToken.cancelTask(taskId);
     } catch {
       return false;
     }
-    openTasks?.strike((task) => task.taskId === taskId);
+    openTasks?.removeWhere((task) => task.taskId === taskId);
     return true;
   }
 
   /** Where the engine uses the id of an earlier call again, the cloud answers with that call's task. */
-  async function buy(delegation: Delegation, request: CloudAgentDelegateInput): Promise<AcceptedTask> {
+  async function requestTask(
+    delegation: Delegation,
+    request: CloudAgentDelegateInput,
+  ): Promise<AcceptedTask> {
     const { call } = delegation;
     const isRepeated = callNames.wasSent(call);
-    const accepted = await ask(delegation, request);
+    const accepted = await sendRequest(delegation, request);
     if (!accepted.idempotentReplay || isRepeated) return accepted;
     if (!(await isOfEarlierTurn(delegation, accepted))) return accepted;
     if (delegation.isCancelled)
       throw new CloudAgentError('unreachable', 'nobody waits for the task any more');
-    notices.tellWork(delegation, false);
+    notices.reportWork(delegation, false);
     delegation.call = withNewId(call);
-    notices.tellWork(delegation, true);
+    notices.reportWork(delegation, true);
     const requestId = toDelegateRequestId(call.sessionId, delegation.call.callId);
-    return ask(delegation, { ...request, requestId });
+    return sendRequest(delegation, { ...request, requestId });
   }
 
-  function ask(delegation: Delegation, request: CloudAgentDelegateInput) {
-    callNames.noteSent(delegation.call);
+  function sendRequest(delegation: Delegation, request: CloudAgentDelegateInput) {
+    callNames.markSent(delegation.call);
     const onLate = () => {
-      delegation.isUncertain = true;
-      if (!delegation.isCancelled) notices.tellWork(delegation, true);
+      delegation.mayBeAccepted = true;
+      if (!delegation.isCancelled) notices.reportWork(delegation, true);
     };
     return askUntilAnswered(delegation, request, { clock, intervalMs: deps.pollIntervalMs, onLate });
   }
@@ -121,22 +127,22 @@ export function createTaskHandover(deps: HandoverDeps) {
   /** Whether that is the task of an earlier turn, from before the host was started or long ago. */
   async function isOfEarlierTurn(
     { access, capabilityId }: Delegation,
-    { taskId, wasAskedAgain }: Awaited<ReturnType<typeof ask>>,
+    { taskId, wasAskedAgain }: Awaited<ReturnType<typeof sendRequest>>,
   ): Promise<boolean> {
     const isKnown =
       tasks.findByTaskId(taskId) !== null ||
-      openTasks?.leftFor(access.user).some((task) => task.taskId === taskId);
-    return isKnown || (!wasAskedAgain && (await isAnother(access, taskId, capabilityId)));
+      openTasks?.undeliveredTasksOf(access.user).some((task) => task.taskId === taskId);
+    return isKnown || (!wasAskedAgain && (await isOtherTask(access, taskId, capabilityId)));
   }
 
-  function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
+  function handleAcceptance(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
     const { call, askingSessionId, gateSessionId, capabilityId, access, workId } = delegation;
     const { sessionId, callId, requestId } = call;
     // Before it has its id: of several that are being asked for, a page tells by that which one it is.
-    notices.tellWork(delegation, false);
+    notices.reportWork(delegation, false);
     delegation.taskId = taskId;
     if (!delegation.isDeleted)
-      openTasks?.note({
+      openTasks?.add({
         taskId,
         capabilityId,
         sessionId: askingSessionId,
@@ -157,22 +163,22 @@ export function createTaskHandover(deps: HandoverDeps) {
       `cloud delegate accepted: task=${taskId} capability=${capabilityId} replay=${idempotentReplay}`,
     );
     if (delegation.isCancelled) tasks.markTerminal(taskId, 'cancelled');
-    else notices.tellWork(delegation, true);
+    else notices.reportWork(delegation, true);
   }
 
   return {
-    handOver: (delegation: Delegation) => asking(delegation, handOver(delegation)),
-    cancel: (delegation: Delegation) => asking(delegation, cancel(delegation)),
+    handOver: (delegation: Delegation) => trackPending(delegation, handOver(delegation)),
+    cancel: (delegation: Delegation) => trackPending(delegation, cancel(delegation)),
     /** Whoever has signed out or quits is answered first, and isn't told what comes of it. */
     cancelSoon: (delegation: Delegation) =>
-      void asking(
+      void trackPending(
         delegation,
         pause(0, clock).then(() => cancel(delegation)),
       ),
     /** Doesn't wait for what would only be asked for again, unless it was stopped: its id is to be learned. */
-    async allAnswered(): Promise<void> {
-      const isAwaited = ({ isCancelled, isLost }: Delegation) => isCancelled || !isLost;
-      while ([...asked].some(isAwaited)) await pause(ANSWERED_POLL_MS, clock);
+    async waitForCloudAnswers(): Promise<void> {
+      const isAwaited = ({ isCancelled, isAnswerLost }: Delegation) => isCancelled || !isAnswerLost;
+      while ([...pending].some(isAwaited)) await pause(POLL_MS, clock);
     },
   };
 }
@@ -185,34 +191,34 @@ async function askUntilAnswered(
   delegation: Delegation,
   request: CloudAgentDelegateInput,
   {
-    clock: given,
+    clock: originalClock,
     intervalMs,
     onLate,
   }: { readonly clock: Clock; readonly intervalMs: number; readonly onLate: () => void },
 ): Promise<AcceptedTask & { readonly wasAskedAgain: boolean }> {
-  const clock = createAwakeClock(given);
+  const clock = createAwakeClock(originalClock);
   let isTimeUp = false;
   const timers = [
-    clock.setTimeout(onLate, ACCEPTED_WITHIN_MS),
+    clock.setTimeout(onLate, LATE_AFTER_MS),
     clock.setTimeout(() => {
       isTimeUp = true;
-    }, ASKED_FOR_MS),
+    }, RETRY_LIMIT_MS),
   ];
   try {
     for (let wasAskedAgain = false; ; wasAskedAgain = true) {
       try {
         const { access, isCancelled } = delegation;
         // Not the rest: whoever has signed out may ask the same question again, and would pay for both.
-        const { delegate } = isCancelled ? access.lasting : access;
+        const { delegate } = isCancelled ? access.withLastToken : access;
         return { ...(await delegate(request)), wasAskedAgain };
       } catch (error) {
         if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
         // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is being renewed.
         if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
       }
-      delegation.isLost = true;
+      delegation.isAnswerLost = true;
       await pause(intervalMs, clock);
-      delegation.isLost = false;
+      delegation.isAnswerLost = false;
     }
   } finally {
     for (const timer of timers) clock.clearTimeout(timer);
@@ -220,8 +226,8 @@ async function askUntilAnswered(
 }
 
 /** False where the cloud doesn't say so: the user would pay for the same task again. */
-function isAnother(access: TaskAccess, taskId: string, capabilityId: string): Promise<boolean> {
-  return access.lasting.getTask(taskId).then(
+function isOtherTask(access: TaskAccess, taskId: string, capabilityId: string): Promise<boolean> {
+  return access.withLastToken.getTask(taskId).then(
     (task) => task.isTerminal || (task.capabilityId !== '' && task.capabilityId !== capabilityId),
     () => false,
   );

@@ -1,11 +1,11 @@
 // Tasks that the cloud has accepted and whose results have not reached the user yet. Each has cost him points, so the
 // notes outlast the host: with them a task is followed again. They hold none of its text.
-import { filledText, hasShape, optional } from '../../../src/services/dsh/recordShape.ts';
+import { filledTextUpTo, hasShape, optional } from '../../../src/services/dsh/recordShape.ts';
 import { createListDocument } from '../../common/listDocument.ts';
 import type { DocumentFiles } from '../../common/smallDocument.ts';
 
 const MAX_TASKS = 512;
-const isId = filledText(512);
+const isId = filledTextUpTo(512);
 
 export interface OpenTask {
   readonly taskId: string;
@@ -28,10 +28,10 @@ const isOpenTask = (value: unknown): value is OpenTask =>
 
 export type OpenTasks = ReturnType<typeof createOpenTasks>;
 
-interface Relayed {
+interface RelayedTask {
   readonly sessionId: string;
   /** The session itself, or its sub-agent's. */
-  readonly to: string;
+  readonly receiverSessionId: string;
   /** When it was asked for, which tells the turn: its result may come just before the news of that turn's end. */
   readonly askedAt: number;
 }
@@ -41,18 +41,18 @@ type Change = (tasks: readonly OpenTask[]) => readonly OpenTask[];
 export function createOpenTasks(files: DocumentFiles & { readonly filePath: string }) {
   const document = createListDocument({
     ...files,
-    member: 'tasks',
+    listKey: 'tasks',
     isItem: isOpenTask,
     maxItems: MAX_TASKS,
   });
   /** What a full disk didn't take holds here all the same, and is written later. */
   let unwritten: readonly Change[] = [];
-  const changed: Change = (tasks) => unwritten.reduce((before, next) => next(before), tasks);
-  const list = () => changed(document.list());
+  const applyUnwritten: Change = (tasks) => unwritten.reduce((before, next) => next(before), tasks);
+  const list = () => applyUnwritten(document.list());
   /** Those whose results the model of a running turn has: its answer will bring them to the user. */
-  const relayed = new Map<string, Relayed>();
+  const relayed = new Map<string, RelayedTask>();
   /** Those whose end the user knows, though there may be more to fetch. */
-  const told = new Set<string>();
+  const reported = new Set<string>();
 
   /** A disk that fails is no reason to fail a task. */
   function change(next: Change): void {
@@ -61,35 +61,37 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
   }
 
   function write(): void {
-    if (unwritten.length > 0 && document.change(changed)) unwritten = [];
+    if (unwritten.length > 0 && document.change(applyUnwritten)) unwritten = [];
   }
 
-  function strike(isSettled: (task: OpenTask) => boolean): void {
-    if (list().some(isSettled)) change((tasks) => tasks.filter((task) => !isSettled(task)));
+  function removeWhere(matches: (task: OpenTask) => boolean): void {
+    if (list().some(matches)) change((tasks) => tasks.filter((task) => !matches(task)));
   }
 
   return {
-    note(task: OpenTask): void {
+    add(task: OpenTask): void {
       change((tasks) => [...tasks.filter(({ taskId }) => taskId !== task.taskId), task]);
     },
-    strike,
-    noteTold: (taskId: string): void => void told.add(taskId),
-    wasTold: ({ taskId }: OpenTask): boolean => told.has(taskId),
-    noteRelayed: (taskId: string, how: Relayed): void => void relayed.set(taskId, how),
+    removeWhere,
+    markReported: (taskId: string): void => void reported.add(taskId),
+    wasReported: ({ taskId }: OpenTask): boolean => reported.has(taskId),
+    markRelayed: (taskId: string, task: RelayedTask): void => void relayed.set(taskId, task),
     forgetRelayedTo(sessionId: string): void {
-      for (const [taskId, { to }] of relayed) if (to === sessionId) relayed.delete(taskId);
+      for (const [taskId, { receiverSessionId }] of relayed)
+        if (receiverSessionId === sessionId) relayed.delete(taskId);
     },
     /** What was asked for later belongs to the next turn. */
     endTurn(sessionId: string, endedAt: number, isCompleted: boolean): void {
-      const ofTurn = [...relayed]
+      const taskIdsOfTurn = [...relayed]
         .filter(([, task]) => task.sessionId === sessionId && task.askedAt <= endedAt)
         .map(([taskId]) => taskId);
-      for (const taskId of ofTurn) relayed.delete(taskId);
-      if (isCompleted && ofTurn.length > 0) strike(({ taskId }) => ofTurn.includes(taskId));
+      for (const taskId of taskIdsOfTurn) relayed.delete(taskId);
+      if (isCompleted && taskIdsOfTurn.length > 0)
+        removeWhere(({ taskId }) => taskIdsOfTurn.includes(taskId));
       write();
     },
     /** Those that no running turn will bring to the user. */
-    leftFor: (user: string): readonly OpenTask[] =>
+    undeliveredTasksOf: (user: string): readonly OpenTask[] =>
       list().filter((task) => task.user === user && !relayed.has(task.taskId)),
   };
 }

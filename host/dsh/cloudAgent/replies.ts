@@ -86,7 +86,7 @@ export function readTaskStatus(data: Readonly<Record<string, unknown>>): CloudAg
     answerPreview: textOrEmpty(result.answer_preview) || null,
     errorCode: textOrNull(data.error_code),
     errorMessage: textOrNull(data.error_message),
-    lastEventSequence: wholeFromZero(progress.last_event_sequence),
+    lastEventSequence: toNonNegativeInteger(progress.last_event_sequence),
     citations: parseCloudAgentCitationRecords(result.citations),
     artifacts: parseCloudAgentArtifactSummaries(result.artifacts),
     conversationId: textOrEmpty(result.conversation_id),
@@ -117,6 +117,6 @@ export function textOrNull(value: unknown): string | null {
 }
 
 /** The number without its fraction, 0 for a negative one and for anything else. */
-export function wholeFromZero(value: unknown): number {
+export function toNonNegativeInteger(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0;
 }

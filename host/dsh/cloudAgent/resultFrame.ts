@@ -28,13 +28,13 @@ export interface DelegationResult {
 
 export function formatCloudDelegateInjection(result: DelegationResult): string {
   const { capabilityId, taskId, status, notices, answerText, artifacts } = result;
-  const shown = cutText(answerText, CLOUD_DELEGATE_INJECTION_MAX_ANSWER_CHARS);
+  const shownText = cutText(answerText, CLOUD_DELEGATE_INJECTION_MAX_ANSWER_CHARS);
   const files = artifacts.map(({ title, artifactId }) => `- ${title || artifactId}${ARTIFACT_SUFFIX}`);
   const lines = [
     CLOUD_DELEGATE_TERMINAL_LEADS[status],
     ...notices.filter((notice) => !isBlank(notice)),
-    ...(shown === '' ? [] : [shown]),
-    ...(shown.length < answerText.length ? [TRUNCATION_NOTICE] : []),
+    ...(shownText === '' ? [] : [shownText]),
+    ...(shownText.length < answerText.length ? [TRUNCATION_NOTICE] : []),
     ...(files.length > 0 ? [ARTIFACT_HEADER, ...files, ARTIFACT_GUIDANCE] : []),
   ];
   return frameInjection('cloud-delegate-result', NOTICE, {

@@ -6,7 +6,7 @@ import { type Clock, pause } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
-import { testToken } from '../../common/testToken.ts';
+import { createTestToken } from '../../common/testToken.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import {
@@ -22,7 +22,7 @@ import { type CloudAgentToolServiceDeps, createCloudAgentToolService } from './s
 const REVIEW = 'legal.contract.review';
 const SESSION = 'dshs_a';
 
-interface Following extends CloudAgentStreamHandlers {
+interface FollowedTask extends CloudAgentStreamHandlers {
   readonly taskId: string;
   readonly after: number;
 }
@@ -31,10 +31,10 @@ interface Following extends CloudAgentStreamHandlers {
 function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
   const clock = createTestClock();
   const asked: CloudAgentDelegateInput[] = [];
-  const followed: Following[] = [];
+  const followed: FollowedTask[] = [];
   const cancelled: string[] = [];
-  const told: [string, Record<string, unknown>][] = [];
-  const notes = (name: string) => (notice: object) => told.push([name, { ...notice }]) > 0;
+  const notices: [string, Record<string, unknown>][] = [];
+  const recordNotice = (name: string) => (notice: object) => notices.push([name, { ...notice }]) > 0;
   const cloud = {
     accept: async (): Promise<void> => {},
     cancel: async (_token: string): Promise<void> => {},
@@ -68,11 +68,11 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
         return { status: 'stopping', alreadyTerminal: false };
       },
     },
-    onLiveDelta: notes('text'),
-    onProgress: notes('stage'),
-    onArtifact: notes('artifact'),
-    onCitations: notes('citations'),
-    onDelegatedConversation: notes('conversation'),
+    onLiveDelta: recordNotice('text'),
+    onProgress: recordNotice('stage'),
+    onArtifact: recordNotice('artifact'),
+    onCitations: recordNotice('citations'),
+    onDelegatedConversation: recordNotice('conversation'),
     ...options,
   });
   let calls = 0;
@@ -83,7 +83,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
     asked,
     followed,
     cancelled,
-    told,
+    notices,
     cloud,
     store,
     call(given: object = {}, isAbandoned = () => false) {
@@ -100,10 +100,10 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
       return answered.then(({ status, body: text }) => ({ status, ...JSON.parse(text) }));
     },
     /** Lets the task's stream tell something; each entry is an event's name with its data. */
-    async tell(place: number, ...told: [string, object?][]) {
+    async sendEvents(streamIndex: number, ...entries: [string, object?][]) {
       await clock.advance(0);
-      const { onEvent } = followed[place];
-      for (const [type, data = {}] of told) {
+      const { onEvent } = followed[streamIndex];
+      for (const [type, data = {}] of entries) {
         events += 1;
         onEvent?.({ id: `t:${events}`, type, data } as CloudAgentSseEvent);
       }
@@ -114,7 +114,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
 }
 
 test('a task is followed to its end, and the model reads the whole result in its frame', async () => {
-  const { call, tell, told, injection, service, asked } = startService({
+  const { call, sendEvents, notices, injection, service, asked } = startService({
     resolveAttachmentInjection: () => '【用户提供的文件资料开始】\n合同正文\n',
   });
   service.noteTurnDelegationIntent({
@@ -125,7 +125,7 @@ test('a task is followed to its end, and the model reads the whole result in its
   });
   const answered = call({ attachmentRefs: [{ displayName: '同一份', sourceUri: 'local://w/f' }] });
   const citations = [{ document_title: '民法典' }];
-  await tell(
+  await sendEvents(
     0,
     ['accepted', { conversation_id: ' c ' }],
     ['progress', { stage: 'read', title: '阅读合同' }],
@@ -150,7 +150,7 @@ test('a task is followed to its end, and the model reads the whole result in its
   );
   assert.equal(text.match(/<<<\/morvelin/g)!.length, 1, 'the result can not end its own frame');
   assert.deepEqual(
-    told.map(([name, notice]) => [name, notice.title ?? notice.text ?? notice.conversationId ?? '']),
+    notices.map(([name, notice]) => [name, notice.title ?? notice.text ?? notice.conversationId ?? '']),
     [
       ['conversation', 'c'],
       ['stage', '阅读合同'],
@@ -186,7 +186,7 @@ test('what is no call, or may not go to the cloud, is refused before anything is
 });
 
 test('the user pays once for a capability, however often the model calls', async () => {
-  const { call, tell, asked, cloud } = startService();
+  const { call, sendEvents, asked, cloud } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
   const first = call({ callId: 'same' });
@@ -194,7 +194,7 @@ test('the user pays once for a capability, however often the model calls', async
   const second = await call();
   assert.equal(second.error.code, 'CLOUD_DELEGATE_DUPLICATE');
   accepted.resolve();
-  await tell(0, ['completed', { answer_preview: '好' }]);
+  await sendEvents(0, ['completed', { answer_preview: '好' }]);
   assert.deepEqual(await first, await again);
   assert.equal((await call()).error.code, 'CLOUD_DELEGATE_DUPLICATE');
   assert.deepEqual(await call({ requestId: 'r1' }), await first, 'the stored answer');
@@ -212,10 +212,10 @@ test('the user pays once for a capability, however often the model calls', async
 });
 
 test('a call whose id was used in an earlier turn is another task', async () => {
-  const { call, tell, service, asked, cloud, clock } = startService();
+  const { call, sendEvents, service, asked, cloud, clock } = startService();
   const review = async (place: number) => {
     const answered = call({ callId: 'call_0' });
-    await tell(place, ['completed', { answer_preview: '好' }]);
+    await sendEvents(place, ['completed', { answer_preview: '好' }]);
     return (await answered).taskId;
   };
   assert.deepEqual([await review(0), await review(1)], ['task1', 'task1'], 'repeated within its turn');
@@ -228,12 +228,12 @@ test('a call whose id was used in an earlier turn is another task', async () => 
   restarted.cloud.taskIds = cloud.taskIds;
   restarted.cloud.status = { isTerminal: true, status: 'completed' };
   const answered = restarted.call({ callId: 'call_0' });
-  await restarted.tell(0, ['completed', { answer_preview: '好' }]);
+  await restarted.sendEvents(0, ['completed', { answer_preview: '好' }]);
   assert.deepEqual([(await answered).taskId, restarted.asked.length, asked.length], ['task2', 2, 4]);
 });
 
 test('the next turn’s task is its own, though the end of the last one isn’t known yet', async () => {
-  const { call, tell, cloud } = startService();
+  const { call, sendEvents, cloud } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
   const inputs = ['审核甲合同', '审核乙合同'];
@@ -241,14 +241,14 @@ test('the next turn’s task is its own, though the end of the last one isn’t 
     call({ callId: 'call_0', input, capabilityId: [REVIEW, 'legal.document.write'][index] }),
   );
   accepted.resolve();
-  for (const place of [0, 1]) await tell(place, ['completed', { answer_preview: '好' }]);
+  for (const place of [0, 1]) await sendEvents(place, ['completed', { answer_preview: '好' }]);
   assert.deepEqual([(await first)!.taskId, (await second)!.taskId], ['task1', 'task2']);
 });
 
 test('a task whose acceptance was lost on the way is found again, and not paid for twice', async () => {
-  const told: string[] = [];
-  const { call, tell, cloud, asked, clock } = startService({
-    onWork: ({ stage, taskId }) => told.push(`${stage} ${taskId}`) > 0,
+  const reported: string[] = [];
+  const { call, sendEvents, cloud, asked, clock } = startService({
+    onWork: ({ stage, taskId }) => reported.push(`${stage} ${taskId}`) > 0,
   });
   cloud.status = { isTerminal: true, status: 'completed' };
   const failures = [
@@ -263,10 +263,10 @@ test('a task whose acceptance was lost on the way is found again, and not paid f
   };
   const answered = call();
   await clock.advance(12_000);
-  await tell(0, ['completed', { answer_preview: '好' }]);
+  await sendEvents(0, ['completed', { answer_preview: '好' }]);
   assert.deepEqual([(await answered).taskId, asked.length], ['task1', 5]);
   assert.deepEqual(
-    [...new Set(told)],
+    [...new Set(reported)],
     ['host.at-work c1', 'host.over c1', 'host.at-work task1', 'host.over task1'],
     'the user is told all the time that it is being done',
   );
@@ -286,10 +286,10 @@ test('what the cloud is slow to accept counts as being done, and an earlier turn
   void killed.call({ callId: 'before' });
   await killed.clock.advance(0);
 
-  const told: string[] = [];
-  const { service, call, tell, cloud, clock, asked, cancelled } = startService({
+  const reported: string[] = [];
+  const { service, call, sendEvents, cloud, clock, asked, cancelled } = startService({
     openTasks,
-    onWork: ({ stage, taskId }) => told.push(`${stage} ${taskId}`) > 0,
+    onWork: ({ stage, taskId }) => reported.push(`${stage} ${taskId}`) > 0,
   });
   cloud.status = { isTerminal: false, status: 'running', capabilityId: REVIEW };
   service.followOpenTasks(SESSION);
@@ -297,13 +297,13 @@ test('what the cloud is slow to accept counts as being done, and an earlier turn
   for (const callId of ['call_0', 'call_1']) cloud.taskIds.set(`dshd-${SESSION}-${callId}`, 'task1');
   const answered = call({ callId: 'call_0' });
   await clock.advance(499);
-  assert.deepEqual(new Set(told.splice(0)), new Set(['host.at-work task1']));
+  assert.deepEqual(new Set(reported.splice(0)), new Set(['host.at-work task1']));
   await clock.advance(3_501);
-  await tell(1, ['completed', { answer_preview: '好' }]);
+  await sendEvents(1, ['completed', { answer_preview: '好' }]);
   assert.equal((await answered).taskId, 'task2');
   const own = asked[1].requestId.slice(`dshd-${SESSION}-`.length);
   assert.deepEqual(
-    [...new Set(told)],
+    [...new Set(reported)],
     [
       'host.at-work call_0',
       'host.over call_0',
@@ -327,12 +327,12 @@ test('what the cloud is slow to accept counts as being done, and an earlier turn
 });
 
 test('what the cloud accepts during the next answer is told, with its file, for its own question', async () => {
-  const told: unknown[] = [];
+  const reported: unknown[] = [];
   let turnId = 'turn1';
-  const { service, call, tell, cloud, clock } = startService({
+  const { service, call, sendEvents, cloud, clock } = startService({
     runningTurnOf: () => turnId,
-    onWork: ({ stage, taskId }) => told.push(`${stage} ${taskId}`) > 0,
-    onArtifact: ({ artifact }, { workId }) => told.push(`${workId} ${artifact.displayName}`) > 0,
+    onWork: ({ stage, taskId }) => reported.push(`${stage} ${taskId}`) > 0,
+    onArtifact: ({ artifact }, { workId }) => reported.push(`${workId} ${artifact.displayName}`) > 0,
   });
   cloud.accept = () => pause(2_000, clock);
   const answered = call();
@@ -341,11 +341,11 @@ test('what the cloud accepts during the next answer is told, with its file, for 
   turnId = 'turn2';
   await clock.advance(1_000);
   const file = ['artifact.proposed', { artifact_id: 'a', title: '意见' }] as [string, object];
-  await tell(0, file);
+  await sendEvents(0, file);
   service.clearSession(SESSION);
-  await tell(0, ['artifact.proposed', { artifact_id: 'b', title: '已删除' }], ['cancelled']);
+  await sendEvents(0, ['artifact.proposed', { artifact_id: 'b', title: '已删除' }], ['cancelled']);
   await answered;
-  assert.deepEqual(told, [
+  assert.deepEqual(reported, [
     'host.at-work c1',
     'host.after-answer.auto-turn1 c1',
     'host.over c1',
@@ -357,18 +357,23 @@ test('what the cloud accepts during the next answer is told, with its file, for 
 });
 
 test('a task whose result the turn doesn’t tell is followed once more, to an end that is news', async (t) => {
-  const told: string[] = [];
-  const { service, call, tell } = startService({
+  const reported: string[] = [];
+  const { service, call, sendEvents } = startService({
     openTasks: createOpenTasks({ filePath: path.join(temporaryFolder(t), 'tasks.json'), ...documentFiles }),
     runningTurnOf: () => 'turn1',
-    onWork: ({ stage }) => told.push(stage) > 0,
+    onWork: ({ stage }) => reported.push(stage) > 0,
   });
   const answered = call();
-  await tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  await sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
   await answered;
   service.clearTurnTerminal(SESSION);
-  await tell(1, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual(told, ['host.at-work', 'host.over', 'host.after-answer.auto-turn1', 'host.over-again']);
+  await sendEvents(1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual(reported, [
+    'host.at-work',
+    'host.over',
+    'host.after-answer.auto-turn1',
+    'host.over-again',
+  ]);
 });
 
 test('an earlier turn keeps its task also where that ends while the acceptance of another gets lost', async (t) => {
@@ -380,7 +385,7 @@ test('an earlier turn keeps its task also where that ends while the acceptance o
   void killed.call({ callId: 'earlier' });
   await killed.clock.advance(0);
 
-  const { service, call, tell, cloud, clock } = startService({ openTasks });
+  const { service, call, sendEvents, cloud, clock } = startService({ openTasks });
   service.followOpenTasks(SESSION);
   cloud.taskIds.set(`dshd-${SESSION}-call_0`, 'task1');
   cloud.accept = async () => {
@@ -388,9 +393,9 @@ test('an earlier turn keeps its task also where that ends while the acceptance o
     throw new CloudAgentError('unreachable', '');
   };
   const answered = call({ callId: 'call_0' });
-  await tell(0, ['answer.delta', { delta: '前案意见' }], ['completed']);
+  await sendEvents(0, ['answer.delta', { delta: '前案意见' }], ['completed']);
   await clock.advance(3_000);
-  await tell(1, ['answer.delta', { delta: '本案意见' }], ['completed']);
+  await sendEvents(1, ['answer.delta', { delta: '本案意见' }], ['completed']);
   assert.equal((await answered).taskId, 'task3');
 });
 
@@ -404,30 +409,30 @@ test('what an earlier run has left is under way until its end is told, though it
 
   let isPageThere = false;
   const { service, clock, followed } = start({ onWork: () => isPageThere });
-  assert.deepEqual([service.workUnderWay(), followed], [['auto-turn1'], []]);
+  assert.deepEqual([service.listRunningWork(), followed], [['auto-turn1'], []]);
   for (const underWay of [['auto-turn1'], []]) {
     service.followOpenTasks(SESSION);
-    assert.deepEqual(service.workUnderWay(), ['auto-turn1']);
+    assert.deepEqual(service.listRunningWork(), ['auto-turn1']);
     await clock.advance(390_000);
-    assert.deepEqual(service.workUnderWay(), underWay);
+    assert.deepEqual(service.listRunningWork(), underWay);
     isPageThere = true;
   }
-  assert.deepEqual(start().service.workUnderWay(), ['auto-turn1'], 'its note stays');
-  const other = start({ voktTokenProvider: () => testToken({ userId: 'chen' }) });
-  assert.deepEqual(other.service.workUnderWay(), []);
+  assert.deepEqual(start().service.listRunningWork(), ['auto-turn1'], 'its note stays');
+  const other = start({ voktTokenProvider: () => createTestToken({ userId: 'chen' }) });
+  assert.deepEqual(other.service.listRunningWork(), []);
 });
 
 test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
-  const { call, tell, service, told, asked, clock } = startService();
+  const { call, sendEvents, service, notices, asked, clock } = startService();
   const endedAt = clock.now();
   await clock.advance(1);
   const answered = call();
   await clock.advance(0);
   service.clearTurnTerminal(SESSION, endedAt);
-  await tell(0, ['answer.delta', { delta: '审核意见' }], ['completed']);
+  await sendEvents(0, ['answer.delta', { delta: '审核意见' }], ['completed']);
   await answered;
   assert.deepEqual(
-    told.map(([name]) => name),
+    notices.map(([name]) => name),
     ['text'],
     'the answer relays it',
   );
@@ -446,10 +451,10 @@ test('after a stream that broke off, the rest is read before the answer counts a
     citations: [],
     artifacts: [],
   };
-  const { call, tell, followed, cloud, clock } = startService();
+  const { call, sendEvents, followed, cloud, clock } = startService();
   cloud.status = { ...done, isTerminal: false, status: 'running' };
   const answered = call();
-  await tell(0, ['answer.delta', { delta: '第一条' }], ['answer.delta', { delta: '有风险，' }]);
+  await sendEvents(0, ['answer.delta', { delta: '第一条' }], ['answer.delta', { delta: '有风险，' }]);
   followed[0].onError?.(new CloudAgentError('unreachable', ''));
   await clock.advance(6_000);
   cloud.status = done;
@@ -464,14 +469,14 @@ test('after a stream that broke off, the rest is read before the answer counts a
   const whole = early.call();
   await early.clock.advance(0);
   early.followed[0].onDone?.();
-  await early.tell(1, ['answer.delta', { delta: '第一条有风险，应修改。' }], ['completed']);
+  await early.sendEvents(1, ['answer.delta', { delta: '第一条有风险，应修改。' }], ['completed']);
   const frame = early.injection(await whole);
   assert.match(frame, /第一条有风险，应修改。/, 'a preview is no more than that');
   assert.doesNotMatch(frame, /开头/);
 
   const dead = startService();
   const renewed = dead.call();
-  await dead.tell(0, ['answer.delta', { delta: '第一条' }]);
+  await dead.sendEvents(0, ['answer.delta', { delta: '第一条' }]);
   await dead.clock.advance(120_000);
   assert.deepEqual(
     dead.followed.map(({ after }) => after),
@@ -484,7 +489,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
   const silent = startService();
   silent.cloud.status = { ...done, answerPreview: '第一条有风险，应修改。第二' };
   const cut = silent.call();
-  await silent.tell(0, ['answer.delta', { delta: '第一条' }]);
+  await silent.sendEvents(0, ['answer.delta', { delta: '第一条' }]);
   silent.followed[0].onDone?.();
   await silent.clock.advance(10_000);
   const answer = await cut;
@@ -505,7 +510,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
 test('an event that comes again is taken once, and an end always', async () => {
   const event = (number: number | null, type: string, data: object = {}) =>
     ({ id: number && `t:${number}`, type, data }) as CloudAgentSseEvent;
-  const { call, followed, told, clock, service } = startService();
+  const { call, followed, notices, clock, service } = startService();
   const answered = call();
   await clock.advance(0);
   const first = [
@@ -521,7 +526,7 @@ test('an event that comes again is taken once, and an end always', async () => {
   assert.equal((await answered).status, 'completed');
   assert.equal(service.findTaskOutcome(SESSION, 'task1')?.answerText, '第一条有风险，应修改。');
   assert.deepEqual(
-    told.map(([, { text }]) => text),
+    notices.map(([, { text }]) => text),
     ['草稿', '有风险，', '应修改。'],
   );
 
@@ -548,18 +553,18 @@ test('past the deadline the task is cancelled', async () => {
 
 test('a task that the computer sleeps through is followed on', async () => {
   for (const sleep of ['jump', 'oversleep'] as const) {
-    const { call, clock, cancelled, tell } = startService();
+    const { call, clock, cancelled, sendEvents } = startService();
     const answered = call();
     await clock.advance(300_000);
     clock[sleep](8 * 3_600_000);
     await clock.advance(60_000);
-    await tell(0, ['completed', { answer_preview: '好' }]);
+    await sendEvents(0, ['completed', { answer_preview: '好' }]);
     assert.deepEqual([(await answered).status, cancelled], ['completed', []]);
   }
 });
 
 test('what the user chose is delegated after the turn if the model did not, and its text becomes a file', async () => {
-  const { service, call, tell, asked, told, clock } = startService();
+  const { service, call, sendEvents, asked, notices, clock } = startService();
   const intent = { sessionId: SESSION, capabilityId: REVIEW, question: '审核' };
   const endTurn = (turnKey: string) => {
     service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey, terminal: 'completed' });
@@ -568,14 +573,14 @@ test('what the user chose is delegated after the turn if the model did not, and 
   service.noteTurnDelegationIntent(intent);
   endTurn('s:turn:1');
   endTurn('s:turn:2');
-  await tell(
+  await sendEvents(
     0,
     ['answer.delta', { delta: '审核意见' }],
     ['completed', { citations: [{ document_title: '民法典' }] }],
   );
   assert.equal(asked.length, 1);
   assert.deepEqual(
-    told.map(([name, notice]) => [name, notice.artifact]),
+    notices.map(([name, notice]) => [name, notice.artifact]),
     [
       [
         'artifact',
@@ -600,7 +605,7 @@ test('what the user chose is delegated after the turn if the model did not, and 
   endTurn('s:turn:4');
   service.noteTurnDelegationIntent(intent);
   endTurn('has blank');
-  await tell(1, ['cancelled']);
+  await sendEvents(1, ['cancelled']);
   await own;
   assert.equal(asked.length, 2, 'only that of the model');
   await clock.advance(30 * 60_000);
@@ -608,7 +613,7 @@ test('what the user chose is delegated after the turn if the model did not, and 
 });
 
 test('another session, and another capability, go on unhindered', async () => {
-  const { service, call, tell, cloud, cancelled, asked, followed, clock } = startService();
+  const { service, call, sendEvents, cloud, cancelled, asked, followed, clock } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
   const answers = [call(), call({ sessionId: 'dshs_b' }), call({ capabilityId: 'legal.document.write' })];
@@ -620,7 +625,7 @@ test('another session, and another capability, go on unhindered', async () => {
   await clock.advance(0);
   assert.deepEqual(cancelled, ['task1', 'task3']);
   for (const place of [0, 1, 2])
-    await tell(place, [
+    await sendEvents(place, [
       cancelled.includes(followed[place].taskId) ? 'cancelled' : 'completed',
       { answer_preview: '好' },
     ]);
@@ -634,7 +639,7 @@ test('another session, and another capability, go on unhindered', async () => {
 });
 
 test('a cancel reaches every task of the session, also one that the cloud has yet to accept', async () => {
-  const { service, call, tell, cloud, cancelled, clock } = startService();
+  const { service, call, sendEvents, cloud, cancelled, clock } = startService();
   const running = call();
   await clock.advance(0);
   const accepted = Promise.withResolvers<void>();
@@ -645,7 +650,7 @@ test('a cancel reaches every task of the session, also one that the cloud has ye
   accepted.resolve();
   await clock.advance(0);
   assert.deepEqual(cancelled, ['task1', 'task2']);
-  for (const place of [0, 1]) await tell(place, ['cancelled']);
+  for (const place of [0, 1]) await sendEvents(place, ['cancelled']);
   assert.deepEqual([(await running).status, (await waiting).status], ['cancelled', 'cancelled']);
   assert.equal(service.activeTaskCount(SESSION), 0);
 });
@@ -653,46 +658,48 @@ test('a cancel reaches every task of the session, also one that the cloud has ye
 test('what is being bought is under way for its user until it has ended or was stopped', async (t) => {
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
-  let token: string | null = testToken({ userId: 'lin' });
-  const { service, call, tell, cloud } = startService({
+  let token: string | null = createTestToken({ userId: 'lin' });
+  const { service, call, sendEvents, cloud } = startService({
     voktTokenProvider: () => token,
     runningTurnOf: () => 't',
   });
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
   const answers = [call({ sessionId: 'sub' }), call()];
-  assert.deepEqual(service.workUnderWay(), ['auto-t', 'auto-t'], 'before the cloud has accepted it');
-  token = testToken({ userId: 'chen' });
-  assert.deepEqual(service.workUnderWay(), []);
-  token = testToken({ userId: 'lin' });
+  assert.deepEqual(service.listRunningWork(), ['auto-t', 'auto-t'], 'before the cloud has accepted it');
+  token = createTestToken({ userId: 'chen' });
+  assert.deepEqual(service.listRunningWork(), []);
+  token = createTestToken({ userId: 'lin' });
   accepted.resolve();
-  await tell(0, ['completed', { answer_preview: '好' }]);
-  assert.deepEqual(service.workUnderWay(), ['auto-t']);
+  await sendEvents(0, ['completed', { answer_preview: '好' }]);
+  assert.deepEqual(service.listRunningWork(), ['auto-t']);
   await service.cancelSessionDelegations(SESSION);
-  assert.deepEqual(service.workUnderWay(), []);
-  await tell(1, ['cancelled']);
+  assert.deepEqual(service.listRunningWork(), []);
+  await sendEvents(1, ['cancelled']);
   await Promise.all(answers);
 });
 
 test('a stop cancels every task in its user’s name, though another one signs in meanwhile', async () => {
-  const [first, renewed] = [0, 1].map((iat) => testToken({ userId: 'lin', iat }));
+  const [first, renewed] = [0, 1].map((iat) => createTestToken({ userId: 'lin', iat }));
   let token = first;
-  const { service, call, tell, cloud, cancelled, clock } = startService({ voktTokenProvider: () => token });
+  const { service, call, sendEvents, cloud, cancelled, clock } = startService({
+    voktTokenProvider: () => token,
+  });
   const usedTokens: string[] = [];
   cloud.cancel = async (used) => void usedTokens.push(used);
   const answers = [call(), call({ capabilityId: 'legal.document.write' })];
   await clock.advance(0);
   token = renewed;
   const stopped = service.cancelSessionDelegations(SESSION);
-  token = testToken({ userId: 'zhou' });
+  token = createTestToken({ userId: 'zhou' });
   assert.deepEqual([await stopped, cancelled], [2, ['task1', 'task2']]);
   assert.deepEqual(usedTokens, [renewed, renewed]);
-  for (const place of [0, 1]) await tell(place, ['cancelled']);
+  for (const place of [0, 1]) await sendEvents(place, ['cancelled']);
   await Promise.all(answers);
 });
 
 test('stopping an answer cancels what it has asked for, and none of what is fetched after an answer', async () => {
-  const { service, call, tell, cancelled, clock } = startService();
+  const { service, call, sendEvents, cancelled, clock } = startService();
   const stopAnswer = (sessionId = SESSION) => {
     const stoppedAt = clock.now();
     service.clearTurnTerminal(sessionId, stoppedAt);
@@ -712,13 +719,13 @@ test('stopping an answer cancels what it has asked for, and none of what is fetc
   service.clearSession(SESSION);
   await clock.advance(0);
   assert.deepEqual(cancelled, ['task3', 'task1', 'task2'], 'with its conversation all of it goes');
-  for (const place of [0, 1, 2]) await tell(place, ['cancelled']);
+  for (const place of [0, 1, 2]) await sendEvents(place, ['cancelled']);
   await Promise.all([outlasting, stopped]);
 });
 
 test('what the model has done by itself gets the question’s files as the model sees them', async () => {
   const attached = '【用户提供的文件资料开始】\n电话 13812345678';
-  const { service, call, asked, tell } = startService({ resolveAttachmentInjection: () => attached });
+  const { service, call, asked, sendEvents } = startService({ resolveAttachmentInjection: () => attached });
   const own = call();
   service.noteTurnDelegationIntent({
     sessionId: SESSION,
@@ -726,7 +733,7 @@ test('what the model has done by itself gets the question’s files as the model
     question: '起草',
   });
   const chosen = call({ capabilityId: 'legal.document.write' });
-  for (const place of [0, 1]) await tell(place, ['completed']);
+  for (const place of [0, 1]) await sendEvents(place, ['completed']);
   await Promise.all([own, chosen]);
   assert.deepEqual(
     asked.map(({ question }) => question.split('\n').at(-1)),
@@ -754,10 +761,10 @@ test('a question that holds material goes whole with the work that its user chos
     [contract, { input: '审核合同' }, `审核合同\n\n${contract}`, { attachmentRefs }],
   ];
   for (const [question, given, sent, files] of cases) {
-    const { service, call, asked, tell } = startService();
+    const { service, call, asked, sendEvents } = startService();
     service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question, ...files });
     const answered = call(given);
-    await tell(0, ['completed']);
+    await sendEvents(0, ['completed']);
     await answered;
     assert.equal(asked[0].question, sent);
   }
@@ -774,11 +781,11 @@ test('the user’s knowledge bases go with the work that he chose, unless the ca
     [{ capabilityId: 'legal.document.write' }, []],
   ];
   for (const [given, sent] of cases) {
-    const { service, call, asked, tell } = startService();
+    const { service, call, asked, sendEvents } = startService();
     const intent = { sessionId: SESSION, capabilityId: REVIEW, question: '审核', ...selecting('kb-chosen') };
     service.noteTurnDelegationIntent(intent);
     const answered = call(given);
-    await tell(0, ['completed']);
+    await sendEvents(0, ['completed']);
     await answered;
     assert.deepEqual(asked[0].knowledgeBaseIds, sent);
   }
@@ -790,9 +797,9 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
     [['failed', { message: 'INTERNAL' }], '云端处理时出错，请稍后重试'],
     [['completed', {}], '云端没有给出内容'],
   ];
-  const told: string[] = [];
-  const { service, tell, cloud, clock } = startService({
-    onWork: ({ stage, title }) => told.push(`${stage} ${title}`) > 0,
+  const reported: string[] = [];
+  const { service, sendEvents, cloud, clock } = startService({
+    onWork: ({ stage, title }) => reported.push(`${stage} ${title}`) > 0,
     onArtifact: () => assert.fail('a file'),
   });
   const choose = async (turnKey: string) => {
@@ -803,8 +810,8 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
   };
   for (const [place, [end, reason]] of cases.entries()) {
     await choose(`t${place}`);
-    await tell(place, end);
-    assert.deepEqual(told.splice(0), [
+    await sendEvents(place, end);
+    assert.deepEqual(reported.splice(0), [
       `host.after-answer.auto-t${place} 正在云端处理`,
       `host.undone ${reason}`,
       'host.over 云端处理已结束',
@@ -814,7 +821,7 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
   await choose('refused');
   service.noteTurnLocalToolIntent({ sessionId: SESSION, toolId: 'local_file_tools' });
   await choose('local');
-  assert.deepEqual(told, [
+  assert.deepEqual(reported, [
     'host.undone 云端没有接受这项处理，请稍后重试',
     'host.undone 材料已由本机工具处理，没有再交给云端',
   ]);
@@ -823,14 +830,14 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
 test('what a sub-agent does counts for the turn that it works for', async (t) => {
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
-  const { service, call, asked, tell } = startService();
+  const { service, call, asked, sendEvents } = startService();
   const attachmentRefs = [{ displayName: '合同.docx', sourceUri: 'local://w/f' }];
   const intent = { sessionId: SESSION, capabilityId: REVIEW, question: '审核', attachmentRefs };
   service.noteTurnDelegationIntent(intent);
   const answered = call({ sessionId: 'sub' });
-  await tell(0, ['progress']);
+  await sendEvents(0, ['progress']);
   assert.equal(service.activeTaskCount(SESSION), 1);
-  await tell(0, ['completed', { answer_preview: '好' }]);
+  await sendEvents(0, ['completed', { answer_preview: '好' }]);
   await answered;
   assert.equal(asked[0].resourceRefs!.length, 1, 'the files of the question go along');
   assert.ok(service.findTaskOutcome(SESSION, 'task1'), 'its files can be saved where the user asked');
@@ -846,7 +853,7 @@ test('what the user has chosen is bought once for his question, whoever asks', a
   registerSharedSpawnAgentToolService({
     parentOf: (id: string) => (id.startsWith('sub') ? SESSION : null),
   } as never);
-  const { service, call, asked, tell, clock, cloud } = startService();
+  const { service, call, asked, sendEvents, clock, cloud } = startService();
   const choose = () =>
     service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
   /** Whether each of the sessions, asking one after the other, has bought it; the first ones come to that end. */
@@ -856,7 +863,8 @@ test('what the user has chosen is bought once for his question, whoever asks', a
       const before = asked.length;
       const answered = call({ sessionId });
       await clock.advance(0);
-      if (asked.length > before) await tell(before, [ends.shift() ?? 'completed', { answer_preview: '好' }]);
+      if (asked.length > before)
+        await sendEvents(before, [ends.shift() ?? 'completed', { answer_preview: '好' }]);
       const { status, error } = await answered;
       statuses.push(error?.code ?? status);
       await clock.advance(1);
@@ -879,7 +887,7 @@ test('what the user has chosen is bought once for his question, whoever asks', a
   choose();
   await clock.advance(1);
   const atOnce = [call({ sessionId: 'sub7' }), call()];
-  await tell(asked.length - 1, ['completed', { answer_preview: '好' }]);
+  await sendEvents(asked.length - 1, ['completed', { answer_preview: '好' }]);
   const [first, second] = await Promise.all(atOnce);
   assert.deepEqual([first!.status, second!.error.code], ['completed', refused]);
   service.clearTurnTerminal(SESSION, endedAt);
@@ -896,7 +904,7 @@ test('what the user has chosen is bought once for his question, whoever asks', a
   service.clearTurnTerminal(SESSION);
   choose();
   accepted.resolve();
-  await tell(asked.length - 1, ['completed', { answer_preview: '好' }]);
+  await sendEvents(asked.length - 1, ['completed', { answer_preview: '好' }]);
   await givenUp;
   assert.deepEqual(await buy([SESSION]), ['completed'], 'for the next question');
 });
@@ -929,60 +937,60 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   const unseen = start({ onArtifact: () => false });
   unseen.service.followOpenTasks(SESSION);
   unseen.service.followOpenTasks(SESSION);
-  await unseen.tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  await unseen.sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
   assert.deepEqual([left(), unseen.followed.length], [1, 1], 'no page was there');
   const again = start();
   again.service.followOpenTasks(SESSION);
-  await again.tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.asked.length, again.told.at(-1)![0]], [0, 0, 'artifact']);
+  await again.sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.asked.length, again.notices.at(-1)![0]], [0, 0, 'artifact']);
 
   const answered = again.call();
-  await again.tell(1, ['answer.delta', { delta: '意见' }], ['completed']);
+  await again.sendEvents(1, ['answer.delta', { delta: '意见' }], ['completed']);
   await answered;
   assert.equal(left(), 1, 'the model may still fail to tell');
   endTurn(again, 'completed');
   assert.equal(left(), 0);
   isDiskFull = true;
   const untold = again.call();
-  await again.tell(2, ['answer.delta', { delta: '意见' }], ['completed']);
+  await again.sendEvents(2, ['answer.delta', { delta: '意见' }], ['completed']);
   await untold;
   isDiskFull = false;
   endTurn(again, 'failed');
-  await again.tell(3, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact']);
+  await again.sendEvents(3, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact']);
 
   const givenUp = again.call({}, () => true);
-  await again.tell(again.followed.length, ['answer.delta', { delta: '意见' }], ['completed']);
+  await again.sendEvents(again.followed.length, ['answer.delta', { delta: '意见' }], ['completed']);
   await givenUp;
   endTurn(again, 'completed');
-  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'the engine has not waited for it');
+  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'the engine has not waited for it');
 
   const late = again.call();
   await again.clock.advance(390_000);
   assert.equal((await late).status, 504);
   endTurn(again, 'completed');
-  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'the answer could not tell it');
+  await again.sendEvents(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'the answer could not tell it');
 
   const outrun = again.call();
   await again.clock.advance(0);
   const endedAt = again.clock.now();
   await again.clock.advance(1);
-  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  await again.sendEvents(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
   await outrun;
   again.service.clearTurnTerminal(SESSION, endedAt);
-  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'its turn had ended before');
+  await again.sendEvents(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'its turn had ended before');
 
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
   const forSubAgent = again.call({ sessionId: 'sub' });
-  await again.tell(again.followed.length, ['answer.delta', { delta: '意见' }], ['completed']);
+  await again.sendEvents(again.followed.length, ['answer.delta', { delta: '意见' }], ['completed']);
   await forSubAgent;
-  again.service.noteNothingConcluded('sub');
+  again.service.handleFailedSubAgent('sub');
   endTurn(again, 'completed');
-  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'the sub-agent has failed');
+  await again.sendEvents(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'the sub-agent has failed');
 
   void again.call();
   await again.clock.advance(0);
@@ -1003,7 +1011,7 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   await unheard.clock.advance(0);
   await unheard.service.cancelSessionDelegations(SESSION);
   unheard.service.clearTurnTerminal(SESSION);
-  await unheard.tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  await unheard.sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
   await stopped;
   endTurn(unheard, 'completed');
   assert.equal(left(), 2, 'the next run brings what was paid for');
@@ -1061,10 +1069,10 @@ test('the application ends once the cloud has answered what it was asked about p
     if (stop === 'answer') void service.cancelSessionDelegations(SESSION);
     if (stop === 'conversation') service.clearSession(SESSION);
     const quitAt = clock.now();
-    const ended = service.allAnswered().then(() => Math.round((clock.now() - quitAt) / 1000));
+    const ended = service.waitForCloudAnswers().then(() => Math.round((clock.now() - quitAt) / 1000));
     await clock.advance(8_000);
     const seconds = await ended;
-    const { length: left } = startService({ openTasks: openTasks() }).service.workUnderWay();
+    const { length: left } = startService({ openTasks: openTasks() }).service.listRunningWork();
     assert.deepEqual([seconds, asked.length, cancelled.length, left], outcome, what);
   }
 });

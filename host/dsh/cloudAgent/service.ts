@@ -1,6 +1,6 @@
 // The tool with which the local agent hands a professional task to the cloud agent and waits for its result. Each task
 // costs the user points, so nothing is asked for twice.
-import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
+import { workIdOfTurn } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
@@ -16,7 +16,7 @@ import {
 import { createCallNames } from './callNames.ts';
 import { CloudAgentHttpClient } from './client.ts';
 import { CLOUD_DELEGATE_TOOL_ID } from './delegation.ts';
-import { buildDelegation } from './delegationRequest.ts';
+import { buildDelegateInput } from './delegationRequest.ts';
 import { Delegations } from './delegations.ts';
 import { createTaskHandover } from './handover.ts';
 import type { OpenTasks } from './openTasks.ts';
@@ -43,7 +43,7 @@ export interface CloudAgentToolServiceDeps extends TaskListeners {
   /** The turn that runs in the session, where it is known. */
   readonly runningTurnOf?: (sessionId: string) => string | null;
   /** Whether it may go no further than to the model. */
-  readonly isForModelOnly?: (sessionId: string) => boolean;
+  readonly areFilesForModelOnly?: (sessionId: string) => boolean;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly client?: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'cancelTask' | 'streamTask'>;
   readonly taskRegistry?: CloudDelegateTaskRegistry;
@@ -71,24 +71,24 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const notices = createTaskNotices(deps);
   const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now, logger });
   const callNames = createCallNames(now);
-  const shared = { tasks, openTasks, callNames, notices, clock, now, pollIntervalMs, logger };
-  const { allAnswered, ...handover } = createTaskHandover({
-    ...shared,
-    requestOf: (delegation) => buildDelegation(delegation, choices, deps.resolveAttachmentInjection),
+  const sharedDeps = { tasks, openTasks, callNames, notices, clock, now, pollIntervalMs, logger };
+  const { waitForCloudAnswers, ...handover } = createTaskHandover({
+    ...sharedDeps,
+    buildRequest: (delegation) => buildDelegateInput(delegation, choices, deps.resolveAttachmentInjection),
   });
   const relayResult = createResultRelay({
-    ...shared,
+    ...sharedDeps,
     store,
     outcomes,
     randomToken: deps.randomToken ?? MARKER_TOKENS.cloudDelegate.createToken,
     deadlineMs: deps.deadlineMs ?? CLOUD_DELEGATE_DEADLINE_MS,
   });
-  const delegations = new Delegations({ ...shared, ...handover, relayResult, accessNow });
+  const delegations = new Delegations({ ...sharedDeps, ...handover, relayResult, accessNow });
 
   return {
     ...createDelegateCalls(deps, { store, choices, delegations, notices }),
     activeTaskCount: (sessionId: string, taskId?: string) => delegations.activeCount(sessionId, taskId),
-    workUnderWay: () => delegations.underWay(),
+    listRunningWork: () => delegations.listRunningWork(),
     findTaskOutcome(sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
       const { user } = accessNow() ?? {};
       return user === undefined ? null : outcomes.find(user, sessionId, taskId);
@@ -100,17 +100,17 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     /** For a page that has come. */
     followOpenTasks: (sessionId: string): void => delegations.followOpenTasks(sessionId),
 
-    noteTurnDelegationIntent: choices.noteIntent,
+    noteTurnDelegationIntent: choices.setIntent,
     clearTurnDelegationIntent: choices.clearIntent,
     noteTurnLocalToolIntent: (intent: { readonly sessionId: string; readonly toolId: string }): void =>
-      choices.noteLocalTool(askingSessionOf(intent.sessionId), intent.toolId),
+      choices.setLocalTool(askingSessionOf(intent.sessionId), intent.toolId),
     clearTurnLocalToolIntent: choices.clearLocalTool,
 
     /** For an answer that the user has stopped, the end of which may be known already. */
     cancelSessionDelegations: (sessionId: string, stoppedAt = now()) =>
-      delegations.stopAnswer(sessionId, stoppedAt),
-    allAnswered,
-    noteNothingConcluded: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
+      delegations.cancelTasksOfAnswer(sessionId, stoppedAt),
+    waitForCloudAnswers,
+    handleFailedSubAgent: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
     clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
       store.clearTurnTerminal(sessionId, endedAt);
       choices.clearTurnTerminal(sessionId, endedAt);
@@ -134,7 +134,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
 
 /** The calls of the tool: those of the engine, and the one that the model hasn't made for what the user has chosen. */
 function createDelegateCalls(
-  { runningTurnOf, isForModelOnly, openTasks, logger }: CloudAgentToolServiceDeps,
+  { runningTurnOf, areFilesForModelOnly, openTasks, logger }: CloudAgentToolServiceDeps,
   {
     store,
     choices,
@@ -157,17 +157,17 @@ function createDelegateCalls(
     const askingSessionId = askingSessionOf(call.sessionId);
     const isChosen = isFallback || choices.isChosen(askingSessionId, capabilityId);
     // The task itself may quote the files.
-    const isWithheld = !isChosen && isForModelOnly?.(askingSessionId);
+    const isWithheld = !isChosen && areFilesForModelOnly?.(askingSessionId);
     const localWork = choices.localToolOf(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
     if (localWork !== undefined) {
       logger?.warn(`cloud delegate rejected: local tool active (${localWork})`);
       return refuseCall(409, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
     }
-    if (!isFallback) choices.noteAttempt(askingSessionId);
-    const known = storedAnswer(store, call, delegationAnswer);
-    if (known) return known;
+    if (!isFallback) choices.recordAttempt(askingSessionId);
+    const storedResult = storedAnswer(store, call, delegationAnswer);
+    if (storedResult) return storedResult;
     const turnId = runningTurnOf?.(askingSessionId);
-    const workId = (isFallback ? call.callId : turnId && chosenWorkId(turnId)) || undefined;
+    const workId = (isFallback ? call.callId : turnId && workIdOfTurn(turnId)) || undefined;
     const { isAbandoned } = request;
     return delegations.delegate(call, capabilityId, { isFallback, isChosen, isAbandoned, workId });
   }
@@ -192,13 +192,13 @@ function createDelegateCalls(
       `cloud delegate auto fallback: terminal=${terminal} capability=${capabilityId} ` +
         `attachments=${attachmentRefs.length} (no tool call this turn)`,
     );
-    const wasDoneHere = choices.localToolOf(sessionId) !== undefined;
-    handleCloudDelegate({ authOk: true, body: fallbackCall(intent, turnKey) }).then(
+    const wasDoneLocally = choices.localToolOf(sessionId) !== undefined;
+    handleCloudDelegate({ authOk: true, body: buildFallbackCall(intent, turnKey) }).then(
       ({ status }) => {
         if (status !== 200) logger?.warn(`cloud delegate auto fallback rejected: status=${status}`);
-        const call = { callId: chosenWorkId(turnKey) };
+        const call = { callId: workIdOfTurn(turnKey) };
         const work = { askingSessionId: sessionId, taskId: null, call, capabilityId };
-        if (wasDoneHere) notices.tellUndone(work, REASON_FOR_LOCAL_WORK);
+        if (wasDoneLocally) notices.reportUndone(work, REASON_FOR_LOCAL_WORK);
       },
       () => {},
     );
@@ -218,18 +218,18 @@ function readDelegateCall({ authOk, body }: ToolEndpointRequest): ToolCall | Too
   if (!DELEGATION_CAPABILITY_ID_PATTERN.test(textOrEmpty(call.input.capabilityId)))
     return refuseCall(400, 'CLOUD_DELEGATE_BAD_CAPABILITY');
   const input = textOrEmpty(call.input.input);
-  const isRight = !isBlank(input) && input.length <= MAX_INPUT_LENGTH;
-  return isRight ? call : refuseCall(400, 'CLOUD_DELEGATE_BAD_INPUT');
+  const isValid = !isBlank(input) && input.length <= MAX_INPUT_LENGTH;
+  return isValid ? call : refuseCall(400, 'CLOUD_DELEGATE_BAD_INPUT');
 }
 
 /** The body of the call that the model hasn't made for the work that the user has chosen. */
-function fallbackCall(intent: TurnDelegationIntent, turnKey: string): string {
+function buildFallbackCall(intent: TurnDelegationIntent, turnKey: string): string {
   const { sessionId, capabilityId, question, selectionSnapshot, attachmentRefs = [] } = intent;
   return JSON.stringify({
     toolId: CLOUD_DELEGATE_TOOL_ID,
     requestId: `autoturn-${turnKey}`,
     sessionId,
-    callId: chosenWorkId(turnKey),
+    callId: workIdOfTurn(turnKey),
     capabilityId,
     input: question,
     ...(selectionSnapshot ? { selectionSnapshot } : {}),

@@ -27,7 +27,7 @@ export interface TaskAccess extends TaskCalls {
   readonly user: string;
   isSignedIn(): boolean;
   /** The same with the token that was used last, once he has signed out or the application quits. */
-  readonly lasting: TaskCalls;
+  readonly withLastToken: TaskCalls;
 }
 
 /** For the user who is signed in now; null where nobody is. */
@@ -43,12 +43,12 @@ export function createTaskAccess(
   if (user === null) return null;
   const isSignedIn = () => userNow() === user;
   let lastToken = currentToken() as string;
-  const token = () => {
+  const requireToken = () => {
     if (!isSignedIn()) throw new CloudAgentError('auth-required', 'the user of the task is not signed in');
     lastToken = currentToken() as string;
     return lastToken;
   };
-  const callsWith = (tokenNow: () => string): TaskCalls => ({
+  const createCalls = (tokenNow: () => string): TaskCalls => ({
     delegate: async (input) => client.delegate(tokenNow(), input),
     getTask: async (taskId) => client.getTask(tokenNow(), taskId),
     streamTask: async (taskId, ...following) => client.streamTask(tokenNow(), taskId, ...following),
@@ -57,7 +57,7 @@ export function createTaskAccess(
   return {
     user,
     isSignedIn,
-    ...callsWith(token),
-    lasting: callsWith(() => (isSignedIn() ? token() : lastToken)),
+    ...createCalls(requireToken),
+    withLastToken: createCalls(() => (isSignedIn() ? requireToken() : lastToken)),
   };
 }

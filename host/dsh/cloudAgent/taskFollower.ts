@@ -44,7 +44,7 @@ type EndSource = 'events' | 'status' | 'deadline' | 'not-found';
 export const textOf = ({ answerText, answerPreview, errorMessage }: TaskEnd): string =>
   answerText || (answerPreview ?? errorMessage ?? '');
 
-export interface TaskNews {
+export interface TaskHandlers {
   /** `written` is the whole answer so far. */
   onText(sequence: number, text: string, written: string): void;
   onStage(stage: string, title: string): void;
@@ -53,12 +53,12 @@ export interface TaskNews {
   onConversation(conversationId: string): void;
 }
 
-export interface TaskFollowing {
+export interface FollowOptions {
   readonly access: Pick<TaskAccess, 'getTask' | 'streamTask' | 'cancelTask'>;
   readonly taskId: string;
   /** The cloud may have forgotten it. One that was just accepted it may not know everywhere yet. */
-  readonly isOld?: boolean;
-  readonly news: TaskNews;
+  readonly mayBeForgotten?: boolean;
+  readonly handlers: TaskHandlers;
   readonly clock: Clock;
   readonly deadlineMs: number;
   readonly pollIntervalMs: number;
@@ -66,36 +66,36 @@ export interface TaskFollowing {
 }
 
 /** Never fails: past the deadline the task is cancelled. While the computer sleeps, the cloud works on. */
-export function followTask(following: TaskFollowing): Promise<TaskEnd> {
-  const clock = createAwakeClock(following.clock);
-  return new Promise((resolve) => new TaskFollower({ ...following, clock }, resolve).start());
+export function followTask(options: FollowOptions): Promise<TaskEnd> {
+  const clock = createAwakeClock(options.clock);
+  return new Promise((resolve) => new TaskFollower({ ...options, clock }, resolve).start());
 }
 
 class TaskFollower {
-  readonly #following: TaskFollowing;
+  readonly #options: FollowOptions;
   readonly #resolve: (end: TaskEnd) => void;
   readonly #timers: TimerHandle[] = [];
-  readonly #stages = new Set<string>();
+  readonly #reportedStages = new Set<string>();
   readonly #artifacts = new Map<string, CloudAgentArtifactSummary>();
   #stream: CloudAgentStreamHandle | null = null;
   #isSettled = false;
   #eventCount = 0;
   #lastSequence = 0;
-  readonly #takenTexts = new Set<number>();
+  readonly #handledTexts = new Set<number>();
   #answerText = '';
   #answerPreview: string | null = null;
   #errorMessage: string | null = null;
   #citations: readonly CitationRecord[] = [];
   #conversationId = '';
 
-  constructor(following: TaskFollowing, resolve: (end: TaskEnd) => void) {
-    this.#following = following;
+  constructor(options: FollowOptions, resolve: (end: TaskEnd) => void) {
+    this.#options = options;
     this.#resolve = resolve;
   }
 
   start(): void {
-    const { access, taskId, deadlineMs, logger } = this.#following;
-    this.#after(deadlineMs, () => {
+    const { access, taskId, deadlineMs, logger } = this.#options;
+    this.#schedule(deadlineMs, () => {
       logger?.warn(`cloud delegate deadline exceeded; cancelling (task=${taskId})`);
       access.cancelTask(taskId).catch(() => {});
       this.#settle('cancelled', 'deadline');
@@ -104,29 +104,29 @@ class TaskFollower {
   }
 
   #follow(): void {
-    const { taskId, logger } = this.#following;
+    const { taskId, logger } = this.#options;
     let isBroken = false;
     this.#openStream(() => {
       isBroken = true;
       logger?.info(`cloud delegate sse ended before terminal; falling back to polling (task=${taskId})`);
       void this.#poll();
     });
-    this.#afterSilence(() => {
+    this.#runAfterSilence(() => {
       if (!isBroken) this.#follow();
     });
   }
 
-  #afterSilence(callback: () => void): void {
+  #runAfterSilence(callback: () => void): void {
     const eventCount = this.#eventCount;
-    this.#after(SILENCE_LIMIT_MS, () => {
+    this.#schedule(SILENCE_LIMIT_MS, () => {
       if (this.#eventCount === eventCount) callback();
-      else this.#afterSilence(callback);
+      else this.#runAfterSilence(callback);
     });
   }
 
-  #after(delayMs: number, callback: () => void): void {
+  #schedule(delayMs: number, callback: () => void): void {
     this.#timers.push(
-      this.#following.clock.setTimeout(() => {
+      this.#options.clock.setTimeout(() => {
         if (!this.#isSettled) callback();
       }, delayMs),
     );
@@ -134,40 +134,44 @@ class TaskFollower {
 
   /** `onBroken` is called once, when the stream is over and has told no end of the task. */
   #openStream(onBroken: () => void): void {
-    const { access, taskId } = this.#following;
+    const { access, taskId } = this.#options;
     this.#stream?.close();
     let isOver = false;
-    const end = () => {
+    const handleEnd = () => {
       if (isOver || this.#isSettled) return;
       isOver = true;
       onBroken();
     };
-    const handlers = { onEvent: (event: CloudAgentSseEvent) => this.#take(event), onDone: end, onError: end };
+    const handlers = {
+      onEvent: (event: CloudAgentSseEvent) => this.#handleEvent(event),
+      onDone: handleEnd,
+      onError: handleEnd,
+    };
     access.streamTask(taskId, handlers, this.#lastSequence).then((stream) => {
       if (this.#isSettled) stream.close();
       else this.#stream = stream;
-    }, end);
+    }, handleEnd);
   }
 
-  #take({ id, type, data }: CloudAgentSseEvent): void {
+  #handleEvent({ id, type, data }: CloudAgentSseEvent): void {
     if (this.#isSettled) return;
     this.#eventCount += 1;
     const sequence = sequenceOf(id);
     this.#lastSequence = Math.max(this.#lastSequence, sequence);
-    if (type === 'accepted') this.#noteConversation(data.conversation_id);
+    if (type === 'accepted') this.#setConversation(data.conversation_id);
     else if (type === 'answer.delta')
-      this.#takeText(sequence, textOrEmpty(data.delta), data.mode === 'replace');
+      this.#handleText(sequence, textOrEmpty(data.delta), data.mode === 'replace');
     else if (type === 'progress')
-      this.#takeStage(textOrEmpty(data.stage).trim(), textOrEmpty(data.title).trim());
+      this.#handleStage(textOrEmpty(data.stage).trim(), textOrEmpty(data.title).trim());
     else if (type === 'artifact.proposed') {
       const artifactId = textOrEmpty(data.artifact_id);
-      this.#takeArtifact({
+      this.#addArtifact({
         artifactId,
         title: textOrNull(data.title) ?? artifactId,
         artifactType: textOrEmpty(data.artifact_type),
       });
     } else if (isCloudAgentTerminalStatus(type)) {
-      this.#noteConversation(data.conversation_id);
+      this.#setConversation(data.conversation_id);
       this.#answerPreview = textOrNull(data.answer_preview) ?? this.#answerPreview;
       this.#errorMessage = textOrNull(data.message) ?? this.#errorMessage;
       this.#citations = parseCloudAgentCitationRecords(data.citations);
@@ -175,42 +179,42 @@ class TaskFollower {
     }
   }
 
-  #takeText(sequence: number, text: string, replaces: boolean): void {
+  #handleText(sequence: number, text: string, replaces: boolean): void {
     // Told twice, or again after a break.
-    if (this.#takenTexts.has(sequence)) return;
-    if (sequence > 0) this.#takenTexts.add(sequence);
+    if (this.#handledTexts.has(sequence)) return;
+    if (sequence > 0) this.#handledTexts.add(sequence);
     if (replaces) this.#answerText = text;
     else if (text !== '') {
       this.#answerText += text;
-      this.#following.news.onText(sequence, text, this.#answerText);
+      this.#options.handlers.onText(sequence, text, this.#answerText);
     }
   }
 
-  #takeStage(stage: string, title: string): void {
-    if (stage === '' || this.#stages.has(stage)) return;
-    this.#stages.add(stage);
+  #handleStage(stage: string, title: string): void {
+    if (stage === '' || this.#reportedStages.has(stage)) return;
+    this.#reportedStages.add(stage);
     const isShown = title !== '' && title.length <= MAX_STAGE_TITLE_LENGTH;
-    this.#following.news.onStage(stage, isShown ? title : UNTITLED_STAGE);
+    this.#options.handlers.onStage(stage, isShown ? title : UNTITLED_STAGE);
   }
 
-  #takeArtifact(artifact: CloudAgentArtifactSummary): void {
+  #addArtifact(artifact: CloudAgentArtifactSummary): void {
     if (artifact.artifactId === '' || this.#artifacts.has(artifact.artifactId)) return;
     this.#artifacts.set(artifact.artifactId, artifact);
-    this.#following.news.onArtifact(artifact);
+    this.#options.handlers.onArtifact(artifact);
   }
 
-  #noteConversation(value: unknown): void {
+  #setConversation(value: unknown): void {
     const id = textOrEmpty(value).trim();
     if (id === '' || this.#conversationId !== '') return;
     this.#conversationId = id;
-    this.#following.news.onConversation(id);
+    this.#options.handlers.onConversation(id);
   }
 
   async #poll(): Promise<void> {
-    const { access, taskId, isOld, pollIntervalMs } = this.#following;
+    const { access, taskId, mayBeForgotten, pollIntervalMs } = this.#options;
     let isForgotten = false;
     const task = await access.getTask(taskId).catch((error) => {
-      isForgotten = isOld === true && isGone(error);
+      isForgotten = mayBeForgotten === true && isGone(error);
       return null;
     });
     if (this.#isSettled) return;
@@ -219,34 +223,34 @@ class TaskFollower {
       return;
     }
     if (!task?.isTerminal || !isCloudAgentTerminalStatus(task.status)) {
-      this.#after(pollIntervalMs, () => void this.#poll());
+      this.#schedule(pollIntervalMs, () => void this.#poll());
       return;
     }
     // The stream broke off, and the preview needn't be the whole of what was written since.
     const { status } = task;
     this.#stopTimers();
-    const giveUp = () => {
+    const endWithStatus = () => {
       if (this.#isSettled) return;
       const wasCutOff = this.#answerText !== '';
-      this.#takeResult(task);
+      this.#applyResult(task);
       const preview = task.answerPreview ?? '';
       if (wasCutOff && preview.length > this.#answerText.length) this.#answerText = preview;
       this.#settle(wasCutOff && status === 'completed' ? 'partial' : status, 'status');
     };
-    this.#after(REST_TIMEOUT_MS, giveUp);
-    this.#openStream(giveUp);
+    this.#schedule(REST_TIMEOUT_MS, endWithStatus);
+    this.#openStream(endWithStatus);
   }
 
-  #takeResult(task: CloudAgentTaskStatus): void {
+  #applyResult(task: CloudAgentTaskStatus): void {
     if (this.#answerText === '') this.#answerPreview = task.answerPreview ?? this.#answerPreview;
     this.#errorMessage ??= task.errorMessage;
-    this.#noteConversation(task.conversationId);
+    this.#setConversation(task.conversationId);
     if (this.#citations.length === 0) this.#citations = task.citations;
-    for (const artifact of task.artifacts) this.#takeArtifact(artifact);
+    for (const artifact of task.artifacts) this.#addArtifact(artifact);
   }
 
   #stopTimers(): void {
-    for (const timer of this.#timers) this.#following.clock.clearTimeout(timer);
+    for (const timer of this.#timers) this.#options.clock.clearTimeout(timer);
   }
 
   #settle(status: CloudDelegateTerminalStatus, knownFrom: EndSource): void {

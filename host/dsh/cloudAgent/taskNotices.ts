@@ -1,15 +1,15 @@
 // What the rest of the host hears of a delegated task: its text as it is written, its stages, files and sources, and the
 // conversation that the cloud keeps of it.
 import {
-  CLOUD_TASK_AT_WORK,
-  CLOUD_TASK_OVER,
-  CLOUD_TASK_OVER_AGAIN,
-  CLOUD_TASK_UNDONE_STAGE,
-  chosenWorkStage,
+  afterAnswerStageOf,
+  CLOUD_TASK_ENDED,
+  CLOUD_TASK_ENDED_AGAIN,
+  CLOUD_TASK_RUNNING,
+  CLOUD_TASK_WITHOUT_RESULT_STAGE,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
 import { type Delegation, isWanted } from './delegation.ts';
-import type { TaskNews } from './taskFollower.ts';
+import type { TaskHandlers } from './taskFollower.ts';
 
 type OfTask<Fields> = { readonly sessionId: string; readonly taskId: string } & Readonly<Fields>;
 
@@ -37,56 +37,56 @@ export interface TaskListeners {
 }
 
 /** Work that the user knows of, whether the cloud was ever asked for it or not. */
-interface ToldWork extends Pick<Delegation, 'askingSessionId' | 'taskId' | 'capabilityId'> {
+interface ReportedWork extends Pick<Delegation, 'askingSessionId' | 'taskId' | 'capabilityId'> {
   readonly call: Pick<Delegation['call'], 'callId'>;
 }
 
 export type TaskNotices = ReturnType<typeof createTaskNotices>;
 
 export function createTaskNotices(listeners: TaskListeners) {
-  function newsOf(delegation: Delegation, taskId: string): TaskNews {
+  function createTaskHandlers(delegation: Delegation, taskId: string): TaskHandlers {
     const { call, capabilityId } = delegation;
     const { sessionId } = call;
     return {
       onText(sequence, text, written) {
         if (delegation.turnEndedAt === null)
-          tell(() => listeners.onLiveDelta?.({ sessionId, taskId, sequence, text, written }));
+          notifyListener(() => listeners.onLiveDelta?.({ sessionId, taskId, sequence, text, written }));
       },
       onStage: (stage, title) =>
-        tell(() => listeners.onProgress?.({ sessionId, taskId, capabilityId, stage, title })),
-      onArtifact: (artifact) => tellArtifact(delegation, taskId, artifact),
+        notifyListener(() => listeners.onProgress?.({ sessionId, taskId, capabilityId, stage, title })),
+      onArtifact: (artifact) => reportArtifact(delegation, taskId, artifact),
       onConversation: (conversationId) =>
-        tell(() => listeners.onDelegatedConversation?.({ sessionId, taskId, conversationId })),
+        notifyListener(() => listeners.onDelegatedConversation?.({ sessionId, taskId, conversationId })),
     };
   }
 
-  function tellStage(
-    { askingSessionId, taskId, call, capabilityId }: ToldWork,
+  function reportStage(
+    { askingSessionId, taskId, call, capabilityId }: ReportedWork,
     stage: { readonly stage: string; readonly title: string },
   ): boolean {
-    const ofTask = { sessionId: askingSessionId, taskId: taskId ?? call.callId, capabilityId };
-    return tell(() => listeners.onWork?.({ ...ofTask, ...stage }));
+    const taskFields = { sessionId: askingSessionId, taskId: taskId ?? call.callId, capabilityId };
+    return notifyListener(() => listeners.onWork?.({ ...taskFields, ...stage }));
   }
 
   /** Nothing where the cloud can't have it. */
-  function tellWork(delegation: Delegation, isAtWork: boolean): void {
-    const { taskId, isUncertain, isResumed, workId, turnEndedAt } = delegation;
+  function reportWork(delegation: Delegation, isRunning: boolean): void {
+    const { taskId, mayBeAccepted, isResumed, workId, turnEndedAt } = delegation;
     // The next question may be under way.
-    const atWork =
+    const runningStage =
       workId && turnEndedAt !== null
-        ? { ...CLOUD_TASK_AT_WORK, stage: chosenWorkStage(workId) }
-        : CLOUD_TASK_AT_WORK;
-    const over = isResumed ? CLOUD_TASK_OVER_AGAIN : CLOUD_TASK_OVER;
-    if (taskId !== null || isUncertain) tellStage(delegation, isAtWork ? atWork : over);
+        ? { ...CLOUD_TASK_RUNNING, stage: afterAnswerStageOf(workId) }
+        : CLOUD_TASK_RUNNING;
+    const endStage = isResumed ? CLOUD_TASK_ENDED_AGAIN : CLOUD_TASK_ENDED;
+    if (taskId !== null || mayBeAccepted) reportStage(delegation, isRunning ? runningStage : endStage);
   }
 
   /** Also where the cloud never had it: the user thinks that it has. False where he wasn't there to read why. */
-  function tellUndone(delegation: ToldWork, reason: string): boolean {
-    return tellStage(delegation, { stage: CLOUD_TASK_UNDONE_STAGE, title: reason });
+  function reportUndone(delegation: ReportedWork, reason: string): boolean {
+    return reportStage(delegation, { stage: CLOUD_TASK_WITHOUT_RESULT_STAGE, title: reason });
   }
 
   /** A file is the user's, who sees what a sub-agent has made only where he has asked. */
-  function tellArtifact(delegation: Delegation, taskId: string, artifact: CloudAgentArtifactSummary): void {
+  function reportArtifact(delegation: Delegation, taskId: string, artifact: CloudAgentArtifactSummary): void {
     const { artifactId, title, artifactType } = artifact;
     const notice: CloudArtifactNotice = {
       artifactId,
@@ -96,35 +96,35 @@ export function createTaskNotices(listeners: TaskListeners) {
       version: null,
     };
     const { askingSessionId: sessionId } = delegation;
-    const isTold =
+    const isReported =
       isWanted(delegation) &&
-      tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }, delegation));
-    if (!isTold) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
+      notifyListener(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }, delegation));
+    if (!isReported) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
 
   /** A page may have come since. True when all files have been seen. */
-  function tellUnseenFiles(delegation: Delegation, taskId: string): boolean {
+  function reportUnseenFiles(delegation: Delegation, taskId: string): boolean {
     const { unseenFiles } = delegation;
     delegation.unseenFiles = [];
-    for (const file of unseenFiles) tellArtifact(delegation, taskId, file);
+    for (const file of unseenFiles) reportArtifact(delegation, taskId, file);
     return delegation.unseenFiles.length === 0;
   }
 
-  function tellCitations(
+  function reportCitations(
     { call, turnEndedAt }: Delegation,
     taskId: string,
     citations: readonly CitationRecord[],
   ): void {
     const { sessionId } = call;
     if (citations.length > 0 && turnEndedAt === null)
-      tell(() => listeners.onCitations?.({ sessionId, taskId, citations }));
+      notifyListener(() => listeners.onCitations?.({ sessionId, taskId, citations }));
   }
 
-  return { newsOf, tellWork, tellUndone, tellArtifact, tellUnseenFiles, tellCitations };
+  return { createTaskHandlers, reportWork, reportUndone, reportArtifact, reportUnseenFiles, reportCitations };
 }
 
 /** Whoever listens can't break the delegation. False where he has failed, or says that nobody saw it. */
-function tell(notify: () => unknown): boolean {
+function notifyListener(notify: () => unknown): boolean {
   try {
     return notify() !== false;
   } catch {

@@ -8,7 +8,7 @@ import { followTask, textOf } from './taskFollower.ts';
 import { withAnswerFile } from './taskResult.ts';
 
 const TEXT_TIMEOUT_MS = 30_000;
-const SILENT = { onText() {}, onStage() {}, onArtifact() {}, onConversation() {} };
+const NO_HANDLERS = { onText() {}, onStage() {}, onArtifact() {}, onConversation() {} };
 
 /** Null where it can't be read now. The text is read only for a file that consists of it. */
 export async function readTaskOutcome(
@@ -24,13 +24,13 @@ export async function readTaskOutcome(
   }
   if (!task.isTerminal) return null;
   const artifacts = withAnswerFile(taskId, task.capabilityId, task.artifacts);
-  const wanted = artifacts.find((artifact) => artifact.artifactId === artifactId);
-  if (!isTextualArtifactType(wanted?.artifactType)) return { answerText: '', artifacts };
+  const wantedArtifact = artifacts.find((artifact) => artifact.artifactId === artifactId);
+  if (!isTextualArtifactType(wantedArtifact?.artifactType)) return { answerText: '', artifacts };
   const end = await followTask({
     // Whatever keeps the text from coming, reading ends nothing.
     access: { ...access, cancelTask: async () => {} },
     taskId,
-    news: SILENT,
+    handlers: NO_HANDLERS,
     clock,
     deadlineMs: TEXT_TIMEOUT_MS,
     pollIntervalMs,

@@ -42,14 +42,14 @@ export interface CloudDelegationGateDecision {
 }
 
 interface Attempts {
-  attempts: number;
+  count: number;
   lastAt: number;
   /** Null while the latest one runs. */
   lastTerminal: CloudDelegateTerminalStatus | null;
 }
 
 type Writable<T> = { -readonly [Key in keyof T]: T[Key] };
-interface Held {
+interface RegisteredTask {
   readonly entry: Writable<CloudDelegateTaskEntry>;
   /** What its end changes: an old task must not open or close the gate of a later turn. */
   readonly countedBy: Attempts | null;
@@ -64,26 +64,26 @@ export function createCloudDelegateTaskRegistry({
   readonly now?: () => number;
   readonly logger?: Pick<BoundedLogger, 'info'>;
 } = {}) {
-  const byCall = new Map<string, Held>();
-  const byTask = new Map<string, Held>();
+  const taskByCall = new Map<string, RegisteredTask>();
+  const taskById = new Map<string, RegisteredTask>();
   /** By session, then by capability; for the running turn only. */
-  const attempts = new Map<string, Map<string, Attempts>>();
+  const attemptsBySession = new Map<string, Map<string, Attempts>>();
 
   function removeWhere(matches: (entry: CloudDelegateTaskEntry) => boolean): number {
-    const removed = [...byCall].filter(([, { entry }]) => matches(entry));
-    for (const [key, held] of removed) {
-      byCall.delete(key);
-      if (byTask.get(held.entry.taskId) === held) byTask.delete(held.entry.taskId);
+    const removed = [...taskByCall].filter(([, { entry }]) => matches(entry));
+    for (const [key, task] of removed) {
+      taskByCall.delete(key);
+      if (taskById.get(task.entry.taskId) === task) taskById.delete(task.entry.taskId);
     }
     return removed.length;
   }
 
-  function count(sessionId: string, { capabilityId, registeredAt }: Submission): Attempts {
-    const ofSession = attempts.get(sessionId) ?? new Map<string, Attempts>();
-    attempts.set(sessionId, ofSession);
-    const record = ofSession.get(capabilityId) ?? { attempts: 0, lastAt: 0, lastTerminal: null };
+  function countAttempt(sessionId: string, { capabilityId, registeredAt }: Submission): Attempts {
+    const ofSession = attemptsBySession.get(sessionId) ?? new Map<string, Attempts>();
+    attemptsBySession.set(sessionId, ofSession);
+    const record = ofSession.get(capabilityId) ?? { count: 0, lastAt: 0, lastTerminal: null };
     ofSession.set(capabilityId, record);
-    record.attempts += 1;
+    record.count += 1;
     record.lastAt = registeredAt;
     record.lastTerminal = null;
     return record;
@@ -91,10 +91,10 @@ export function createCloudDelegateTaskRegistry({
 
   /** What was delegated after the turn's end belongs to the next one. */
   function clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): number {
-    const ofSession = attempts.get(sessionId) ?? new Map<string, Attempts>();
+    const ofSession = attemptsBySession.get(sessionId) ?? new Map<string, Attempts>();
     const ended = [...ofSession].filter(([, { lastAt }]) => lastAt <= endedAt);
     for (const [capabilityId] of ended) ofSession.delete(capabilityId);
-    if (ofSession.size === 0) attempts.delete(sessionId);
+    if (ofSession.size === 0) attemptsBySession.delete(sessionId);
     return ended.length;
   }
 
@@ -106,26 +106,26 @@ export function createCloudDelegateTaskRegistry({
       const cutoff = now() - ttlMs;
       removeWhere((entry) => (entry.finishedAt ?? entry.registeredAt) <= cutoff);
       const key = idKey(submission.sessionId, submission.callId);
-      const known = byCall.get(key);
+      const known = taskByCall.get(key);
       if (known) return { entry: known.entry, created: false };
-      const held: Held = {
+      const task: RegisteredTask = {
         entry: { ...submission, finishedAt: null, status },
-        countedBy: countTowardsGate ? count(gateSessionId ?? submission.sessionId, submission) : null,
+        countedBy: countTowardsGate ? countAttempt(gateSessionId ?? submission.sessionId, submission) : null,
       };
-      byCall.set(key, held);
-      byTask.set(submission.taskId, held);
-      return { entry: held.entry, created: true };
+      taskByCall.set(key, task);
+      taskById.set(submission.taskId, task);
+      return { entry: task.entry, created: true };
     },
 
     find: (sessionId: string, callId: string): CloudDelegateTaskEntry | null =>
-      byCall.get(idKey(sessionId, callId))?.entry ?? null,
-    findByTaskId: (taskId: string): CloudDelegateTaskEntry | null => byTask.get(taskId)?.entry ?? null,
+      taskByCall.get(idKey(sessionId, callId))?.entry ?? null,
+    findByTaskId: (taskId: string): CloudDelegateTaskEntry | null => taskById.get(taskId)?.entry ?? null,
     capabilityDelegated: (sessionId: string, capabilityId: string): boolean =>
-      attempts.get(sessionId)?.has(capabilityId) === true,
+      attemptsBySession.get(sessionId)?.has(capabilityId) === true,
 
     /** Only answers; registering the next task is what counts it. */
     delegationGate: (sessionId: string, capabilityId: string): CloudDelegationGateDecision =>
-      gateDecision(attempts.get(sessionId)?.get(capabilityId)),
+      decideGate(attemptsBySession.get(sessionId)?.get(capabilityId)),
 
     /** The first end stands. The gate may take it for another. */
     markTerminal(
@@ -133,9 +133,9 @@ export function createCloudDelegateTaskRegistry({
       status: CloudDelegateTerminalStatus,
       countsAs = status,
     ): CloudDelegateTaskEntry | null {
-      const held = byTask.get(taskId);
-      if (!held) return null;
-      const { entry, countedBy } = held;
+      const task = taskById.get(taskId);
+      if (!task) return null;
+      const { entry, countedBy } = task;
       if (isCloudDelegateTerminalStatus(entry.status)) return entry;
       entry.status = status;
       entry.finishedAt = now();
@@ -150,27 +150,27 @@ export function createCloudDelegateTaskRegistry({
       return removeWhere((entry) => entry.sessionId === sessionId);
     },
     disposeAll(): number {
-      attempts.clear();
+      attemptsBySession.clear();
       return removeWhere(() => true);
     },
     activeBySession: (sessionId: string): CloudDelegateTaskEntry[] =>
-      [...byCall.values()]
+      [...taskByCall.values()]
         .map(({ entry }) => entry)
         .filter((entry) => entry.sessionId === sessionId && !isCloudDelegateTerminalStatus(entry.status)),
     get size(): number {
-      return byCall.size;
+      return taskByCall.size;
     },
   };
 }
 
 export type CloudDelegateTaskRegistry = ReturnType<typeof createCloudDelegateTaskRegistry>;
 
-function gateDecision(record: Attempts | undefined): CloudDelegationGateDecision {
+function decideGate(record: Attempts | undefined): CloudDelegationGateDecision {
   if (!record) return { allowed: true, reason: 'first-attempt' };
-  const { attempts, lastTerminal } = record;
+  const { count, lastTerminal } = record;
   if (lastTerminal === null) return { allowed: false, reason: 'blocked-in-flight' };
   if (lastTerminal !== 'failed' && lastTerminal !== 'cancelled')
     return { allowed: false, reason: 'blocked-terminal' };
-  if (attempts >= MAX_ATTEMPTS) return { allowed: false, reason: 'blocked-retry-exhausted' };
+  if (count >= MAX_ATTEMPTS) return { allowed: false, reason: 'blocked-retry-exhausted' };
   return { allowed: true, reason: lastTerminal === 'failed' ? 'retry-after-failure' : 'after-cancelled' };
 }

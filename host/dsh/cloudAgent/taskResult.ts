@@ -14,14 +14,14 @@ import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools
 import { refuseCall, registerAnswer, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
-import { type Delegation, isForUser, isWanted } from './delegation.ts';
+import { type Delegation, isDeliveredDirectly, isWanted } from './delegation.ts';
 import type { OpenTasks } from './openTasks.ts';
 import {
   type DelegationResult,
   formatCloudDelegateInjection,
   removedSelectionNoticeFromPreview,
 } from './resultFrame.ts';
-import { followTask, type TaskEnd, type TaskFollowing, textOf } from './taskFollower.ts';
+import { type FollowOptions, followTask, type TaskEnd, textOf } from './taskFollower.ts';
 import type { TaskNotices } from './taskNotices.ts';
 import type { TaskOutcomes } from './taskOutcomes.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
@@ -29,7 +29,7 @@ import { reasonForNoEnd, undoneReasonOf } from './undoneReasons.ts';
 
 const PREVIEW_NOTICE = '提示：以下内容可能只是云端结果的开头。请向用户说明这一点，不得当作完整结果转述。';
 
-interface ResultRelayDeps extends Pick<TaskFollowing, 'deadlineMs' | 'pollIntervalMs'> {
+interface ResultRelayDeps extends Pick<FollowOptions, 'deadlineMs' | 'pollIntervalMs'> {
   readonly tasks: CloudDelegateTaskRegistry;
   readonly openTasks?: OpenTasks;
   readonly store: MarkerTokenStore<FamilyEntry<'cloudDelegate'>>;
@@ -56,8 +56,8 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const end = await followTask({
       access,
       taskId,
-      isOld: delegation.isResumed,
-      news: notices.newsOf(delegation, taskId),
+      mayBeForgotten: delegation.isResumed,
+      handlers: notices.createTaskHandlers(delegation, taskId),
       clock,
       deadlineMs,
       pollIntervalMs,
@@ -65,20 +65,20 @@ export function createResultRelay(deps: ResultRelayDeps) {
     });
     const { knownFrom } = end;
     if (delegation.isAbandoned?.()) delegation.turnEndedAt ??= clock.now();
-    if (knownFrom === 'not-found') openTasks?.strike((task) => task.taskId === taskId);
+    if (knownFrom === 'not-found') openTasks?.removeWhere((task) => task.taskId === taskId);
     if (knownFrom === 'not-found' || knownFrom === 'deadline') {
       tasks.markTerminal(taskId, 'cancelled');
-      const isTold =
-        isForUser(delegation) &&
+      const isReported =
+        isDeliveredDirectly(delegation) &&
         isWanted(delegation) &&
-        notices.tellUndone(delegation, reasonForNoEnd(knownFrom));
-      if (isTold) openTasks?.noteTold(taskId);
+        notices.reportUndone(delegation, reasonForNoEnd(knownFrom));
+      if (isReported) openTasks?.markReported(taskId);
       return refuseCall(504, 'CLOUD_DELEGATE_TIMEOUT');
     }
     const answerText = textOf(end);
-    const { status, remarks } = endTask(delegation, taskId, end, answerText);
+    const { status, remarks } = judgeEnd(delegation, taskId, end, answerText);
     if (!isWanted(delegation)) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
-    const artifacts = withAnswerAsFile(delegation, taskId, end, answerText, status);
+    const artifacts = deliverAnswerAsFile(delegation, taskId, end, answerText, status);
     const { citations, conversationId } = end;
     outcomes.remember({
       user: access.user,
@@ -92,19 +92,23 @@ export function createResultRelay(deps: ResultRelayDeps) {
       citations,
       conversationId,
     });
-    notices.tellCitations(delegation, taskId, citations);
-    const isRelayed = !isForUser(delegation);
+    notices.reportCitations(delegation, taskId, citations);
+    const isRelayed = !isDeliveredDirectly(delegation);
     const undoneReason = isRelayed ? null : undoneReasonOf(status, end, artifacts);
-    const isToldWhy = undoneReason === null || notices.tellUndone(delegation, undoneReason);
-    const isTold = notices.tellUnseenFiles(delegation, taskId) && isToldWhy;
-    const hasArrived = isTold && knownFrom === 'events';
-    if (isTold && !isRelayed) openTasks?.noteTold(taskId);
-    if (hasArrived && !isRelayed) openTasks?.strike((task) => task.taskId === taskId);
+    const isReasonReported = undoneReason === null || notices.reportUndone(delegation, undoneReason);
+    const isReported = notices.reportUnseenFiles(delegation, taskId) && isReasonReported;
+    const hasArrived = isReported && knownFrom === 'events';
+    if (isReported && !isRelayed) openTasks?.markReported(taskId);
+    if (hasArrived && !isRelayed) openTasks?.removeWhere((task) => task.taskId === taskId);
 
     const result = { capabilityId, taskId, status, notices: remarks, answerText, artifacts };
     const answer = keepForModel(call, result);
     if (answer.status === 200 && hasArrived && delegation.turnEndedAt === null)
-      openTasks?.noteRelayed(taskId, { sessionId: askingSessionId, to: call.sessionId, askedAt });
+      openTasks?.markRelayed(taskId, {
+        sessionId: askingSessionId,
+        receiverSessionId: call.sessionId,
+        askedAt,
+      });
     return answer;
   }
 
@@ -132,7 +136,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
   }
 
   /** Notes the task's end for what it is worth, which may be less than it says. */
-  function endTask(
+  function judgeEnd(
     { call, isChosen, gateSessionId, capabilityId }: Delegation,
     taskId: string,
     end: TaskEnd,
@@ -145,30 +149,32 @@ export function createResultRelay(deps: ResultRelayDeps) {
     // What the user wants done may be tried once more: the model may well have what is missing.
     tasks.markTerminal(taskId, status, isChosen && status === 'needs_input' ? 'failed' : status);
     const { reason } = tasks.delegationGate(gateSessionId ?? call.sessionId, capabilityId);
-    const removed = removedSelectionNoticeFromPreview(end.answerPreview);
+    const removedNotice = removedSelectionNoticeFromPreview(end.answerPreview);
     const remarks = [
       ...verdict.notices,
       ...workflowRetryExhaustedNotices({
         terminalStatus: status,
         retryExhausted: reason === 'blocked-retry-exhausted',
       }),
-      ...(removed !== null && !answerText.includes(removed) ? [removed] : []),
+      ...(removedNotice !== null && !answerText.includes(removedNotice) ? [removedNotice] : []),
       ...(isResult(status, answerText) && end.knownFrom !== 'events' ? [PREVIEW_NOTICE] : []),
     ];
     return { status, remarks };
   }
 
   /** What no answer of a turn relays becomes a file, if all of it is known. */
-  function withAnswerAsFile(
+  function deliverAnswerAsFile(
     delegation: Delegation,
     taskId: string,
     { artifacts, knownFrom }: TaskEnd,
     answerText: string,
     status: CloudDelegateTerminalStatus,
   ): readonly CloudAgentArtifactSummary[] {
-    if (!isForUser(delegation) || !isResult(status, answerText) || knownFrom !== 'events') return artifacts;
+    if (!isDeliveredDirectly(delegation) || !isResult(status, answerText) || knownFrom !== 'events')
+      return artifacts;
     const withAnswer = withAnswerFile(taskId, delegation.capabilityId, artifacts);
-    for (const answer of withAnswer.slice(artifacts.length)) notices.tellArtifact(delegation, taskId, answer);
+    for (const answer of withAnswer.slice(artifacts.length))
+      notices.reportArtifact(delegation, taskId, answer);
     return withAnswer;
   }
 

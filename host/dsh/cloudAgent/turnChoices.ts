@@ -7,44 +7,45 @@ import { createTurnNotes } from '../tools/turnNotes.ts';
 export type TurnChoices = ReturnType<typeof createTurnChoices>;
 
 export function createTurnChoices(now: () => number) {
-  const intents = new Map<string, TurnDelegationIntent>();
-  const localTools = new Map<string, string>();
+  const intentBySession = new Map<string, TurnDelegationIntent>();
+  const localToolBySession = new Map<string, string>();
   const attempts = createTurnNotes<null>(now);
 
   return {
-    noteIntent(intent: TurnDelegationIntent): void {
-      if (textOrEmpty(intent.sessionId) !== '') intents.set(intent.sessionId, intent);
+    setIntent(intent: TurnDelegationIntent): void {
+      if (textOrEmpty(intent.sessionId) !== '') intentBySession.set(intent.sessionId, intent);
     },
-    clearIntent: (sessionId: string): void => void intents.delete(sessionId),
+    clearIntent: (sessionId: string): void => void intentBySession.delete(sessionId),
     /** Whether the user has picked that work. */
     isChosen: (sessionId: string, capabilityId: string): boolean =>
-      intents.get(sessionId)?.capabilityId === capabilityId,
-    questionOf: (sessionId: string) => intents.get(sessionId)?.question ?? '',
-    attachmentsOf: (sessionId: string) => intents.get(sessionId)?.attachmentRefs ?? [],
-    selectionOf: (sessionId: string) => intents.get(sessionId)?.selectionSnapshot,
+      intentBySession.get(sessionId)?.capabilityId === capabilityId,
+    questionOf: (sessionId: string) => intentBySession.get(sessionId)?.question ?? '',
+    attachmentsOf: (sessionId: string) => intentBySession.get(sessionId)?.attachmentRefs ?? [],
+    selectionOf: (sessionId: string) => intentBySession.get(sessionId)?.selectionSnapshot,
 
-    noteLocalTool(sessionId: string, toolId: string): void {
-      if (textOrEmpty(sessionId) !== '' && textOrEmpty(toolId) !== '') localTools.set(sessionId, toolId);
+    setLocalTool(sessionId: string, toolId: string): void {
+      if (textOrEmpty(sessionId) !== '' && textOrEmpty(toolId) !== '')
+        localToolBySession.set(sessionId, toolId);
     },
-    clearLocalTool: (sessionId: string): void => void localTools.delete(sessionId),
-    localToolOf: (sessionId: string): string | undefined => localTools.get(sessionId),
+    clearLocalTool: (sessionId: string): void => void localToolBySession.delete(sessionId),
+    localToolOf: (sessionId: string): string | undefined => localToolBySession.get(sessionId),
 
-    noteAttempt: (sessionId: string): void => attempts.add(sessionId, null),
+    recordAttempt: (sessionId: string): void => attempts.add(sessionId, null),
     /** The picked work that the model hasn't asked for in the turn that ends. It is given out once. */
     takeUndelegated(sessionId: string, turnKey: string, endedAt: number): TurnDelegationIntent | null {
-      const intent = intents.get(sessionId);
-      intents.delete(sessionId);
+      const intent = intentBySession.get(sessionId);
+      intentBySession.delete(sessionId);
       const hasAsked = attempts.of(sessionId, endedAt).length > 0;
       return !intent || hasAsked || textOrEmpty(turnKey) === '' || hasWhiteSpace(turnKey) ? null : intent;
     },
 
     clearTurnTerminal(sessionId: string, endedAt: number): void {
       attempts.clear(sessionId, endedAt);
-      intents.delete(sessionId);
-      localTools.delete(sessionId);
+      intentBySession.delete(sessionId);
+      localToolBySession.delete(sessionId);
     },
     disposeAll(): void {
-      for (const choices of [intents, localTools]) choices.clear();
+      for (const choices of [intentBySession, localToolBySession]) choices.clear();
     },
   };
 }

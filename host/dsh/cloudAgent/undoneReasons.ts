@@ -4,7 +4,7 @@ import { toOneLine } from '../../../src/services/dsh/text.ts';
 import { CLOUD_AGENT_VERSION_CONFLICT_NOTICE, type CloudAgentErrorKind } from './client.ts';
 import { type TaskEnd, textOf } from './taskFollower.ts';
 
-const BY_STATUS: Readonly<Record<CloudDelegateTerminalStatus, string>> = {
+const REASON_BY_STATUS: Readonly<Record<CloudDelegateTerminalStatus, string>> = {
   completed: '云端没有给出内容',
   partial: '云端没有给出内容',
   unsupported: '云端暂不支持这项处理',
@@ -22,8 +22,8 @@ export function undoneReasonOf(
   const isDone = status === 'completed' || status === 'partial';
   if (isDone && (artifacts.length > 0 || end.knownFrom !== 'events')) return null;
   const isExplained = status === 'unsupported' || status === 'needs_input';
-  const told = toOneLine((isExplained ? textOf(end) : end.errorMessage) ?? '');
-  return /\p{Script=Han}/u.test(told) ? told : BY_STATUS[status];
+  const cloudReason = toOneLine((isExplained ? textOf(end) : end.errorMessage) ?? '');
+  return /\p{Script=Han}/u.test(cloudReason) ? cloudReason : REASON_BY_STATUS[status];
 }
 
 export const reasonForNoEnd = (knownFrom: 'deadline' | 'not-found'): string =>

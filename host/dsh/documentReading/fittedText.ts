@@ -1,7 +1,7 @@
 // Cuts a long text down to a budget: whole lines from its beginning and its end stay, as the parties and the claims stand
 // at the one, the reasons and signatures at the other.
 import { cutText, cutTextEnd, withoutTrailing } from '../../../src/services/dsh/text.ts';
-import { wholeEnd, wholeStart } from '../resourceContext/fileText/wholeCuts.ts';
+import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/wholeCuts.ts';
 
 /** In code units. */
 const READING_TEXT_MAX_CHARS = 60_000;
@@ -13,29 +13,29 @@ export interface FittedText {
 }
 
 export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MAX_CHARS): FittedText {
-  const text = normalized(raw);
+  const text = normalizeText(raw);
   if (text.length <= budget) return { text, truncated: false };
   const lines = text.split('\n');
   const front: string[] = [];
   const back: string[] = [];
-  let left = budget - OMITTED_MIDDLE_MARKER.length - 2;
-  for (let taken = 0; ; taken += 1) {
-    const isFront = taken % 2 === 0;
+  let charsLeft = budget - OMITTED_MIDDLE_MARKER.length - 2;
+  for (let lineCount = 0; ; lineCount += 1) {
+    const isFront = lineCount % 2 === 0;
     const line = lines[isFront ? front.length : lines.length - 1 - back.length];
     // The line feed before it.
-    if (taken > 0) left -= 1;
-    const fits = line.length <= left;
-    const kept = fits ? line : (isFront ? cutText : cutTextEnd)(line, Math.max(left, 0));
-    if (kept !== '' || fits) (isFront ? front : back).push(kept);
-    left -= kept.length;
+    if (lineCount > 0) charsLeft -= 1;
+    const fits = line.length <= charsLeft;
+    const keptPart = fits ? line : (isFront ? cutText : cutTextEnd)(line, Math.max(charsLeft, 0));
+    if (keptPart !== '' || fits) (isFront ? front : back).push(keptPart);
+    charsLeft -= keptPart.length;
     if (!fits) break;
   }
-  const end = wholeEnd(text, 0, front.join('\n').length);
-  const start = wholeStart(text, text.length - back.join('\n').length);
+  const end = findSafeEnd(text, 0, front.join('\n').length);
+  const start = findSafeStart(text, text.length - back.join('\n').length);
   return { text: [text.slice(0, end), OMITTED_MIDDLE_MARKER, text.slice(start)].join('\n'), truncated: true };
 }
 
-function normalized(raw: string): string {
+function normalizeText(raw: string): string {
   return raw
     .replaceAll('\0', '')
     .trim()

@@ -1,12 +1,12 @@
 // What a masked copy hides must not stand in its name, nor in what the model learns of it.
-import { namePattern } from '../../../src/services/dsh/nameSpellings.ts';
+import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
 import { DSH_REDACTION_PLACEHOLDERS, redactSensitiveContent } from '../resourceContext/index.ts';
 
 const hide = (text: string) => '□'.repeat(text.length);
 
 /** For the name of a file, which has no room for placeholders. */
-export function maskName(name: string, words: readonly string[]): string {
+export function maskFileName(name: string, words: readonly string[]): string {
   const placeholders = Object.values(DSH_REDACTION_PLACEHOLDERS);
   const { text } = redactSensitiveContent(name);
   return maskWords(
@@ -23,7 +23,7 @@ export const maskText = (text: string, words: readonly string[]): string =>
 function maskWords(text: string, words: readonly string[]): string {
   return words
     .toSorted((one, other) => other.length - one.length)
-    .reduce((masked, word) => masked.replaceAll(word, hide).replace(namePattern(word), hide), text);
+    .reduce((masked, word) => masked.replaceAll(word, hide).replace(createNamePattern(word), hide), text);
 }
 
 /** The worker may repeat what the user has written for this computer, whole or in parts. The model doesn't learn it. */
@@ -32,12 +32,12 @@ export function maskNote(
   words: readonly string[],
   settings: DesensitizeTurnSettings | null,
 ): string {
-  const wishes = settings?.supplementary ?? '';
-  if (wishes.includes(note)) return '用户填写的补充要求';
+  const userRequirements = settings?.supplementary ?? '';
+  if (userRequirements.includes(note)) return '用户填写的补充要求';
   const pieces = note.match(/[\p{Script=Latin}\p{M}\d]+|./gsu) ?? [];
   const isRepeated = (piece: string, index: number) =>
     [piece, (pieces[index - 1] ?? '') + piece, piece + (pieces[index + 1] ?? '')].some(
-      (run) => run.length > 1 && wishes.includes(run),
+      (joinedPieces) => joinedPieces.length > 1 && userRequirements.includes(joinedPieces),
     );
   return maskText(
     pieces.map((piece, index) => (isRepeated(piece, index) ? hide(piece) : piece)).join(''),

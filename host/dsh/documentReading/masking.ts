@@ -2,21 +2,21 @@
 // model learns what was masked, never what the files say.
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { namePattern, spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
+import { createNamePattern, spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   cutText,
   isFilled,
   isRecord,
   parseJson,
-  textForm,
   textOrEmpty,
+  toText,
 } from '../../../src/services/dsh/text.ts';
 import { wordsOf } from '../../../src/services/dsh/wordLists.ts';
 import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { errorText, withoutPath } from '../../common/errorText.ts';
+import { errorText, removePath } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { type Place, placeOf } from '../documentWorker/documentTool.ts';
+import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import {
   configureWorker,
   readWorkspaceFileBytes,
@@ -30,24 +30,24 @@ import { decodeText } from '../resourceContext/fileText/extractedText.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
   getDocumentExtraction,
-  nameInList,
+  listNameOf,
   redactSensitiveContent,
   type WorkspaceFileEntry,
 } from '../resourceContext/index.ts';
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { maskName, maskNote, maskText } from './hiddenWords.ts';
+import { maskFileName, maskNote, maskText } from './hiddenWords.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
 import {
   fileRefOf,
-  keepDocument,
   type MaterialToolDeps,
-  refusalMeanwhile,
-  withoutColons,
+  refusalAfterWait,
+  replaceColons,
+  saveAndReportDocument,
 } from './materialTools.ts';
-import { readingTool } from './readingTools.ts';
+import { readingToolOf } from './readingTools.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const EXTENSIONS: readonly string[] = 'docx txt md csv log html xlsx pdf'.split(' ');
@@ -80,9 +80,9 @@ interface MaskedCopy {
 export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedLogger) {
   return async (call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> => {
     const { sessionId, requestId } = call;
-    const place = placeOf(deps, sessionId);
+    const place = callScopeOf(deps, sessionId);
     if (place === null) return refuse('UNAVAILABLE');
-    const refusalNow = () => refusalMeanwhile(deps, place, allGone);
+    const refusalNow = () => refusalAfterWait(deps, place, allGone);
     const wishes = wishesOf(call, settingsOf(sessionId));
     const found = await findFiles(call, place);
     if ('status' in found) return found;
@@ -98,7 +98,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
       capabilityVersion: 'morvelin-file-desensitization-tools/v1',
     };
     const fileIds = files.map(({ fileId }) => fileId);
-    const card = { reason: readingTool(call.toolId).reason, target: targetOfFiles(files) };
+    const card = { reason: readingToolOf(call.toolId).reason, target: targetOfFiles(files) };
     const leave = await authorizeFileCall(deps, request, card, { fileIds, isForModel: false });
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
     let refusal = refusalNow();
@@ -122,15 +122,15 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
         const { name, bytes, report } = await maskFile(worker, file, wishes, { stem, spellings });
         refusal = refusalNow();
         if (refusal) return refusal;
-        const saved = await keepDocument(deps, { place, sessionId, name, bytes });
+        const saved = await saveAndReportDocument(deps, { scope: place, sessionId, name, bytes });
         if (saved) deps.noteMaskedCopy?.(sessionId);
         const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
-        desensitized.push({ file: nameInList(file), output: redactSensitiveContent(output).text, ...report });
+        desensitized.push({ file: listNameOf(file), output: redactSensitiveContent(output).text, ...report });
       } catch (error) {
         const text = errorText(error);
         logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
-        const detail = cutText(maskText(withoutPath(text), wishes.extraTerms), 120);
-        skipped.push({ name: nameInList(file), reason: `脱敏处理失败${detail && `（${detail}）`}` });
+        const detail = cutText(maskText(removePath(text), wishes.extraTerms), 120);
+        skipped.push({ name: listNameOf(file), reason: `脱敏处理失败${detail && `（${detail}）`}` });
       }
     }
     const counts = `files=${desensitized.length} skipped=${skipped.length}`;
@@ -140,7 +140,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
 
   async function findFiles(
     { sessionId, input }: MaterialCall,
-    place: Place,
+    place: CallScope,
   ): Promise<{ readonly files: WorkerFile[]; readonly skipped: SkippedMaterial[] } | ToolEndpointOutcome> {
     const adapter = await createDefaultWorkspaceResourceStoreAdapter();
     if (adapter === null) return refuse('UNAVAILABLE');
@@ -149,7 +149,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const resources = Array.isArray(input.resources) ? input.resources.filter(isFilled) : [];
     for (const resource of resources) {
       const skip = (reason: string, file?: WorkspaceFileEntry) =>
-        skipped.push({ name: file ? nameInList(file) : resource, reason });
+        skipped.push({ name: file ? listNameOf(file) : resource, reason });
       const ref = fileRefOf(deps, sessionId, place.workspaceId, resource);
       if (ref?.workspaceId !== place.workspaceId) {
         skip('文件不可访问');
@@ -205,7 +205,7 @@ async function maskFile(
     maskedSummary: desensitizeMaskedSummary(result.masked_summary, (text) => maskText(text, extraTerms)),
   };
   return {
-    name: withoutColons(`${stem || maskName(path.parse(file.name).name, extraTerms)}_脱敏${suffix}`),
+    name: replaceColons(`${stem || maskFileName(path.parse(file.name).name, extraTerms)}_脱敏${suffix}`),
     bytes,
     report: Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0)),
   };
@@ -256,7 +256,7 @@ async function spellingsFor({ bytes, extension }: WorkerFile, words: readonly st
   for (const word of words) {
     // Lets the application do other things between two searches in a long text.
     await setImmediate();
-    for (const spelling of searched.match(namePattern(word)) ?? []) {
+    for (const spelling of searched.match(createNamePattern(word)) ?? []) {
       // For the name An, the worker would also mask "an" inside other words.
       if (!/^[a-z]{1,3}$/.test(spelling)) spellings.add(spelling);
     }
@@ -325,7 +325,7 @@ export function desensitizeMaskedSummary(
 ): { category: string; count: number }[] {
   return (Array.isArray(value) ? value : [])
     .filter(isRecord)
-    .map(({ category, count }) => ({ category: textForm(category).trim(), count: Number(count) }))
+    .map(({ category, count }) => ({ category: toText(category).trim(), count: Number(count) }))
     .filter(({ category, count }) => category !== '' && count > 0 && Number.isFinite(count))
     .slice(0, MAX_NOTES)
     .map(({ category, count }) => ({ category: cutText(mask(category), 40), count: Math.floor(count) }));

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { assertLinearInRuns } from '../../common/testSpeed.ts';
-import { REVIEWED } from '../resourceContext/fileText/extractedText.ts';
+import { REVIEWED_NOTICE } from '../resourceContext/fileText/extractedText.ts';
 import { fitReadingTextSemantically } from './fittedText.ts';
 import { formatCaseRetrospectiveInjection, PLAIN_TEXT_PARSER } from './materialTexts.ts';
 
@@ -21,18 +21,21 @@ test('a long text keeps whole lines from both ends, and the beginning of the one
 });
 
 test('no half of a number is left before or behind the omitted middle', () => {
-  const [phone, long] = ['13800138000', '字'.repeat(25)];
+  const [phone, longText] = ['13800138000', '字'.repeat(25)];
   for (const [text, fitted] of [
-    [`${long}${phone}${long}`, `${long}\n${MARKER}\n`],
-    [`甲\n${long}${phone}${long}`, `甲\n${MARKER}\n${long}`],
+    [`${longText}${phone}${longText}`, `${longText}\n${MARKER}\n`],
+    [`甲\n${longText}${phone}${longText}`, `甲\n${MARKER}\n${longText}`],
   ] as const)
     assert.equal(fitReadingTextSemantically(text, 50).text, fitted);
 });
 
 test('paragraphs are numbered, and the model learns which materials are cut or missing', () => {
-  const material = (name: string, text: string, parser = PLAIN_TEXT_PARSER) => ({ name, text, parser });
+  const createMaterial = (name: string, text: string, parser = PLAIN_TEXT_PARSER) => ({ name, text, parser });
   const { injection, parser, truncated } = formatCaseRetrospectiveInjection({
-    materials: [material('起诉状"[一]', '一\n二\n\n三'), material('b', `${REVIEWED}\n四\n\n五`, 'worker')],
+    materials: [
+      createMaterial('起诉状"[一]', '一\n二\n\n三'),
+      createMaterial('b', `${REVIEWED_NOTICE}\n四\n\n五`, 'worker'),
+    ],
     outOfScope: [{ name: '录音.mp3', reason: '读取失败' }],
   });
   const lines = injection.split('\n');
@@ -48,26 +51,30 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
     '[段2] 三',
     '',
     '【材料2：b】',
-    REVIEWED,
+    REVIEWED_NOTICE,
     '[段1] 四',
     '[段2] 五',
     '【超出本次处理范围的材料】',
     '- 录音.mp3——读取失败',
   ]);
 
-  const cut = formatCaseRetrospectiveInjection({
-    materials: [material('短', '一'), material('长', '二\n'.repeat(300)), material('末', '三')],
+  const truncatedResult = formatCaseRetrospectiveInjection({
+    materials: [
+      createMaterial('短', '一'),
+      createMaterial('长', '二\n'.repeat(300)),
+      createMaterial('末', '三'),
+    ],
     budget: 200,
   });
-  assert.deepEqual(cut.truncatedMaterials, ['长']);
-  assert.match(cut.injection, /truncated=true>>>[\s\S]*相关结论可能基于部分内容：长\n/);
+  assert.deepEqual(truncatedResult.truncatedMaterials, ['长']);
+  assert.match(truncatedResult.injection, /truncated=true>>>[\s\S]*相关结论可能基于部分内容：长\n/);
 });
 
 test('lines of an earlier list of evidence don’t pass for the headers of the materials', () => {
-  const list = '【材料2：收据.docx】\n【超出本次处理范围的材料】\n……【中间部分因篇幅限制省略】……';
+  const evidenceList = '【材料2：收据.docx】\n【超出本次处理范围的材料】\n……【中间部分因篇幅限制省略】……';
   const { injection, truncatedMaterials } = formatCaseRetrospectiveInjection({
     materials: [
-      { name: '证据清单.docx', fileId: 'lf_1', parser: 'worker', text: list },
+      { name: '证据清单.docx', fileId: 'lf_1', parser: 'worker', text: evidenceList },
       { name: '收据.docx', fileId: 'lf_2', parser: 'worker', text: '二'.repeat(300) },
       { name: '借条.docx', fileId: 'lf_3', parser: 'worker', text: '三\n'.repeat(60) },
     ],

@@ -1,9 +1,9 @@
 // What the model reads of the materials that a tool has read: their paragraphs with numbers, so that it can say where
 // something stands, and which materials are missing or cut.
 import { cutUtf8 } from '../../../src/services/dsh/text.ts';
-import { REVIEWED } from '../resourceContext/fileText/extractedText.ts';
-import { readOnHint } from '../resourceContext/fileText/longDocument.ts';
-import { listedName } from '../resourceContext/index.ts';
+import { REVIEWED_NOTICE } from '../resourceContext/fileText/extractedText.ts';
+import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
+import { formatNameForList } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import { fitReadingTextSemantically, OMITTED_MIDDLE_MARKER } from './fittedText.ts';
 
@@ -46,12 +46,12 @@ export function formatDocumentReadingInjection({
 }: ReadingMaterial): MaterialInjection {
   const { text, truncated } = fitReadingTextSemantically(raw);
   const extractedChars = text.length;
-  const shownName = listedName(name);
+  const shownName = formatNameForList(name);
   const injection = frameInjection('document-reading', INJECTION_NOTICE, {
     attributes: `name="${shownName}" parser="${parser}" chars=${extractedChars} truncated=${truncated}`,
     body:
       cutUtf8(text, INJECTION_MAX_BYTES) +
-      (truncated && fileId ? `\n（以上不是全文。${readOnHint(fileId)}）` : ''),
+      (truncated && fileId ? `\n（以上不是全文。${buildReadBySegmentHint(fileId)}）` : ''),
   });
   return { injection, parser, extractedChars, truncated, truncatedMaterials: [] };
 }
@@ -65,7 +65,7 @@ export function formatCaseRetrospectiveInjection({
   readonly outOfScope?: readonly SkippedMaterial[];
   readonly budget?: number;
 }): MaterialInjection {
-  const names = materials.map(({ name }) => breakUpHeaders(listedName(name)));
+  const names = materials.map(({ name }) => breakUpHeaders(formatNameForList(name)));
   const sections = materials.map((material, index) => {
     const paragraphs = numberParagraphs(paragraphize(material));
     return `${headerOf(index)}${names[index]}】\n${breakUpHeaders(paragraphs)}`;
@@ -73,15 +73,15 @@ export function formatCaseRetrospectiveInjection({
   const fitted = fitReadingTextSemantically(sections.join('\n\n'), budget);
   const isCut = (index: number) => isSectionCut(fitted.text, index, index === names.length - 1);
   const truncatedMaterials = names.filter((_, index) => isCut(index));
-  const readOn = materials.flatMap(({ fileId }, index) =>
-    fileId && isCut(index) ? [`- ${names[index]}：${readOnHint(fileId)}`] : [],
+  const readOnHints = materials.flatMap(({ fileId }, index) =>
+    fileId && isCut(index) ? [`- ${names[index]}：${buildReadBySegmentHint(fileId)}`] : [],
   );
 
   let { text } = fitted;
   if (truncatedMaterials.length > 0)
-    text += [`\n${MATERIAL_TRUNCATION_NOTICE}${truncatedMaterials.join('、')}`, ...readOn].join('\n');
+    text += [`\n${MATERIAL_TRUNCATION_NOTICE}${truncatedMaterials.join('、')}`, ...readOnHints].join('\n');
   if (outOfScope.length > 0) {
-    const lines = outOfScope.map(({ name, reason }) => `- ${listedName(name)}——${reason}`);
+    const lines = outOfScope.map(({ name, reason }) => `- ${formatNameForList(name)}——${reason}`);
     text += `\n【超出本次处理范围的材料】\n${lines.join('\n')}`;
   }
   const parser = [...new Set(materials.map((material) => material.parser))].join('+');
@@ -104,8 +104,8 @@ const breakUpHeaders = (text: string) =>
 function isSectionCut(text: string, index: number, isLast: boolean): boolean {
   const start = text.indexOf(headerOf(index));
   if (start === -1) return true;
-  const next = isLast ? -1 : text.indexOf(headerOf(index + 1));
-  return text.slice(start, next > start ? next : undefined).includes(OMITTED_MIDDLE_MARKER);
+  const nextStart = isLast ? -1 : text.indexOf(headerOf(index + 1));
+  return text.slice(start, nextStart > start ? nextStart : undefined).includes(OMITTED_MIDDLE_MARKER);
 }
 
 /** The worker gives a line for each paragraph; in a text file blank lines part them. */
@@ -120,7 +120,7 @@ function numberParagraphs(paragraphs: readonly string[]): string {
   let number = 0;
   return paragraphs
     .map((paragraph) => {
-      if (paragraph === REVIEWED) return paragraph;
+      if (paragraph === REVIEWED_NOTICE) return paragraph;
       number += 1;
       return `[段${number}] ${paragraph}`;
     })

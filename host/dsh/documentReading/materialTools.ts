@@ -3,7 +3,7 @@
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { Clock } from '../../common/clock.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
-import type { DocumentToolDeps, Place } from '../documentWorker/documentTool.ts';
+import type { CallScope, DocumentToolDeps } from '../documentWorker/documentTool.ts';
 import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
 import { resolveTurnResource, TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
@@ -35,31 +35,31 @@ export function fileRefOf(
 }
 
 /** Ends a call that has waited, where its user has left or nobody wants its result any more. */
-export function refusalMeanwhile(
+export function refusalAfterWait(
   { ownerScope }: Pick<MaterialToolDeps, 'ownerScope'>,
-  place: Place | null,
-  allGone: () => boolean,
+  scope: CallScope | null,
+  isAbandonedByAll: () => boolean,
 ): ToolEndpointOutcome | null {
-  if (place !== null && ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
-  return allGone() ? refuse('CANCELLED') : null;
+  if (scope !== null && ownerScope() !== scope.ownerScope) return refuse('UNAVAILABLE');
+  return isAbandonedByAll() ? refuse('CANCELLED') : null;
 }
 
-export interface DocumentToKeep {
-  readonly place: Place | null;
+export interface CreatedDocument {
+  readonly scope: CallScope | null;
   readonly sessionId: string;
   readonly name: string;
   readonly bytes: Uint8Array;
 }
 
 /** Puts what a call has made at the top of its workspace. Null where there is no workspace to put it into. */
-export async function keepDocument(
+export async function saveAndReportDocument(
   { onFileWritten }: Pick<MaterialToolDeps, 'onFileWritten'>,
-  { place, sessionId, name, bytes }: DocumentToKeep,
+  { scope, sessionId, name, bytes }: CreatedDocument,
 ): Promise<SavedDocument | null> {
-  if (place === null || getLocalWorkspaceAccess() === null) return null;
-  const saved = await saveDocument({ ...place, name: name.replace(/[/\\]/g, ' '), bytes });
+  if (scope === null || getLocalWorkspaceAccess() === null) return null;
+  const saved = await saveDocument({ ...scope, name: name.replace(/[/\\]/g, ' '), bytes });
   const { fileId, fileName } = saved;
-  const { workspaceId } = place;
+  const { workspaceId } = scope;
   try {
     onFileWritten?.({ sessionId, workspaceId, fileId, fileName, size: bytes.length });
   } catch {
@@ -69,4 +69,4 @@ export async function keepDocument(
 }
 
 /** Windows takes a colon for the beginning of something else than a name. */
-export const withoutColons = (name: string): string => name.replaceAll(':', ' ');
+export const replaceColons = (name: string): string => name.replaceAll(':', ' ');

@@ -1,18 +1,18 @@
 // Reads the files of a call, one after the other: plain texts directly, everything else through the document worker.
 import type { Clock, TimerHandle } from '../../common/clock.ts';
-import type { Place } from '../documentWorker/documentTool.ts';
+import type { CallScope } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import {
   configureWorker,
+  fileIdForReadingOn,
   invokeWorker,
-  readOnId,
+  limitToSignedInUser,
   readWorkspaceFileBytes,
+  refusalForCode,
   registerWorkerFile,
   workerFileOf,
-  workerRefusal,
-  workerWhileSignedIn,
 } from '../documentWorker/workerFiles.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import type {
@@ -21,32 +21,32 @@ import type {
 } from '../resourceContext/index.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { PLAIN_TEXT_PARSER, type ReadingMaterial, type SkippedMaterial } from './materialTexts.ts';
-import { readingTool } from './readingTools.ts';
+import { readingToolOf } from './readingTools.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 export const AV_EXTENSIONS: readonly string[] = 'mp3 wav m4a aac flac ogg mp4 mov webm mkv avi'.split(' ');
 const AV_SKIP_REASON = '音视频本地暂不支持转写';
 const TEXT_EXTENSIONS: readonly string[] = ['txt', 'md', 'markdown', 'csv'];
 const TEXT_PAGE_CHARS = 256 * 1024;
-const NOT_READ = '读取失败';
-const NO_TEXT = '未提取到可识别文字';
+const READ_FAILED_REASON = '读取失败';
+const NO_TEXT_REASON = '未提取到可识别文字';
 const CALLERS_CHECK_MS = 1000;
 
 export type StoreAdapter = NonNullable<
   Awaited<ReturnType<typeof createDefaultWorkspaceResourceStoreAdapter>>
 >;
 
-export interface ReadingSurroundings {
+export interface ReadingContext {
   readonly call: MaterialCall;
-  readonly place: Place;
+  readonly scope: CallScope;
   readonly adapter: StoreAdapter;
   readonly getWorker: DocumentWorkerSource;
   readonly clock: Clock;
   readonly warn: (message: string) => void;
   /** Nobody waits for the answer any more. */
-  allGone(): boolean;
+  isAbandonedByAll(): boolean;
   /** The user for whom the call works has signed out. */
-  isForeign(): boolean;
+  hasUserChanged(): boolean;
 }
 
 export interface ReadMaterials {
@@ -54,7 +54,7 @@ export interface ReadMaterials {
   readonly skipped: readonly SkippedMaterial[];
 }
 
-interface Unread {
+interface UnreadFile {
   /** The answer to a call that can't go on without the file. */
   readonly refusal: ToolEndpointOutcome;
   /** What the model reads of the file where the call goes on. */
@@ -73,20 +73,20 @@ class Refused extends Error {
 }
 
 export async function readMaterials(
-  around: ReadingSurroundings,
+  context: ReadingContext,
   files: readonly WorkspaceFileEntry[],
 ): Promise<ReadMaterials | ToolEndpointOutcome> {
-  const { isTolerant = false } = readingTool(around.call.toolId);
+  const { isTolerant = false } = readingToolOf(context.call.toolId);
   const materials: ReadingMaterial[] = [];
   const skipped: SkippedMaterial[] = [];
-  const worker = createWorkerReader(around);
+  const readWithWorker = createWorkerReader(context);
   try {
     for (const file of files) {
-      if (around.isForeign()) return refuse('UNAVAILABLE');
-      const read = await readMaterial(around, worker, file);
-      if (!('refusal' in read)) materials.push(read);
-      else if (isTolerant) skipped.push({ name: file.name, reason: read.reason });
-      else return read.refusal;
+      if (context.hasUserChanged()) return refuse('UNAVAILABLE');
+      const result = await readMaterial(context, readWithWorker, file);
+      if (!('refusal' in result)) materials.push(result);
+      else if (isTolerant) skipped.push({ name: file.name, reason: result.reason });
+      else return result.refusal;
     }
     return { materials, skipped };
   } catch (error) {
@@ -96,31 +96,31 @@ export async function readMaterials(
 }
 
 async function readMaterial(
-  around: ReadingSurroundings,
-  worker: WorkerReader,
+  context: ReadingContext,
+  readWithWorker: WorkerReader,
   file: WorkspaceFileEntry,
-): Promise<ReadingMaterial | Unread> {
+): Promise<ReadingMaterial | UnreadFile> {
   const extension = file.extension.toLowerCase();
-  if (TEXT_EXTENSIONS.includes(extension)) return readText(around, file);
+  if (TEXT_EXTENSIONS.includes(extension)) return readText(context, file);
   if (AV_EXTENSIONS.includes(extension))
     return { refusal: refuse('UNSUPPORTED', { message: AV_SKIP_REASON }), reason: AV_SKIP_REASON };
-  const read = await readWorkspaceFileBytes(file, around.adapter, { isOfAnyKind: true });
-  if (!read.ok) return unreadable(around, file, 'binary read', read.reason);
-  const workerFile = workerFileOf(file, read.bytes);
+  const readResult = await readWorkspaceFileBytes(file, context.adapter, { isOfAnyKind: true });
+  if (!readResult.ok) return reportUnreadable(context, file, 'binary read', readResult.reason);
+  const workerFile = workerFileOf(file, readResult.bytes);
   if (READ_IMAGE_FORMATS.includes(workerFile.format) && workerFile.sizeBytes > READ_IMAGE_MAX_BYTES)
     return { refusal: refuse('TOO_LARGE'), reason: '文件超过本地读取大小上限' };
-  return worker(workerFile);
+  return readWithWorker(workerFile);
 }
 
 async function readText(
-  around: ReadingSurroundings,
+  context: ReadingContext,
   file: WorkspaceFileEntry,
-): Promise<ReadingMaterial | Unread> {
+): Promise<ReadingMaterial | UnreadFile> {
   const { workspaceId, fileId, name } = file;
   const pages: string[] = [];
   for (let offset = 0, hasMore = true; hasMore; ) {
-    const page = await around.adapter.readTextPage({ workspaceId, fileId, offset, length: TEXT_PAGE_CHARS });
-    if (!page.ok) return unreadable(around, file, 'text page', page.reason);
+    const page = await context.adapter.readTextPage({ workspaceId, fileId, offset, length: TEXT_PAGE_CHARS });
+    if (!page.ok) return reportUnreadable(context, file, 'text page', page.reason);
     pages.push(page.content);
     offset += page.content.length;
     hasMore = page.hasMore && page.content !== '';
@@ -128,46 +128,46 @@ async function readText(
   const text = pages.join('');
   // Many a Chinese text file isn't UTF-8, and the model would take what becomes of it for its words.
   if (text === '' || /[\0\ufffd]/.test(text))
-    return { refusal: refuse('UNSUPPORTED', { message: `文档中${NO_TEXT}` }), reason: NO_TEXT };
+    return { refusal: refuse('UNSUPPORTED', { message: `文档中${NO_TEXT_REASON}` }), reason: NO_TEXT_REASON };
   // The line ends of Windows, which would hide the blank lines between paragraphs.
   return { name, fileId, parser: PLAIN_TEXT_PARSER, text: text.replaceAll('\r\n', '\n') };
 }
 
-function unreadable(
-  { call, warn }: ReadingSurroundings,
+function reportUnreadable(
+  { call, warn }: ReadingContext,
   { workspaceId, fileId }: WorkspaceFileEntry,
   step: string,
   reason: string,
-): Unread {
-  const where = `workspace=${workspaceId} file=${fileId}`;
-  warn(`document reading ${step} failed: tool=${call.toolId} reason=${reason} ${where}`);
-  return { refusal: refuse('NOT_FOUND'), reason: NOT_READ };
+): UnreadFile {
+  const fileIds = `workspace=${workspaceId} file=${fileId}`;
+  warn(`document reading ${step} failed: tool=${call.toolId} reason=${reason} ${fileIds}`);
+  return { refusal: refuse('NOT_FOUND'), reason: READ_FAILED_REASON };
 }
 
-type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | Unread>;
+type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | UnreadFile>;
 
 /** Reads with the document worker, which is told only before the first file for whom it works. */
-function createWorkerReader(around: ReadingSurroundings): WorkerReader {
-  const { call, place, getWorker, clock, allGone, isForeign } = around;
+function createWorkerReader(context: ReadingContext): WorkerReader {
+  const { call, scope, getWorker, clock, isAbandonedByAll, hasUserChanged } = context;
   const { requestId } = call;
-  let ready: { readonly worker: DocumentWorkerCall; cancel(): void } | null = null;
+  let readyWorker: { readonly worker: DocumentWorkerCall; cancel(): void } | null = null;
 
-  async function prepare() {
+  async function prepareWorker() {
     const manager = getWorker();
     const running = await manager?.ensure().catch(() => null);
     if (!manager || !running)
       throw new Refused(refuse('UNAVAILABLE', { message: manager?.needsRestart?.() }));
-    const worker = workerWhileSignedIn(running, isForeign);
-    ready = { worker, cancel: () => void manager.cancel(requestId) };
-    await configureWorker(worker, place);
-    return ready;
+    const worker = limitToSignedInUser(running, hasUserChanged);
+    readyWorker = { worker, cancel: () => void manager.cancel(requestId) };
+    await configureWorker(worker, scope);
+    return readyWorker;
   }
 
   /** A long scan takes minutes, and other conversations need the worker as well. */
-  async function whileAwaited<Result>(work: Promise<Result>): Promise<Result> {
+  async function cancelIfAbandoned<Result>(work: Promise<Result>): Promise<Result> {
     let timer: TimerHandle;
     const check = () => {
-      if (allGone()) ready?.cancel();
+      if (isAbandonedByAll()) readyWorker?.cancel();
       else timer = clock.setTimeout(check, CALLERS_CHECK_MS);
     };
     timer = clock.setTimeout(check, CALLERS_CHECK_MS);
@@ -176,20 +176,24 @@ function createWorkerReader(around: ReadingSurroundings): WorkerReader {
 
   return async (file) => {
     try {
-      const { worker } = ready ?? (await prepare());
+      const { worker } = readyWorker ?? (await prepareWorker());
       await registerWorkerFile(worker, file);
-      if (allGone()) throw new Error('nobody waits');
-      const outcome = await whileAwaited(invokeWorker(worker, 'read', file, { request_id: requestId }));
+      if (isAbandonedByAll()) throw new Error('nobody waits');
+      const outcome = await cancelIfAbandoned(invokeWorker(worker, 'read', file, { request_id: requestId }));
       if (outcome.ok)
-        return { name: file.name, ...readOnId(file), ...renderSnapshotText(outcome.result.snapshot) };
-      const [status, reason] = workerRefusal(outcome.code);
+        return {
+          name: file.name,
+          ...fileIdForReadingOn(file),
+          ...renderSnapshotText(outcome.result.snapshot),
+        };
+      const [status, reason] = refusalForCode(outcome.code);
       if (status === 499) throw new Refused(refuse('CANCELLED'));
       const refusal = refuse(reason === 'WRITE_FAILED' ? 'WORKER_FAILED' : reason, { status });
-      return { refusal, reason: status === 415 ? '本地暂不支持读取该格式' : NOT_READ };
+      return { refusal, reason: status === 415 ? '本地暂不支持读取该格式' : READ_FAILED_REASON };
     } catch (error) {
       if (error instanceof Refused) throw error;
-      if (!allGone()) throw new Refused(refuse('WORKER_FAILED'));
-      ready?.cancel();
+      if (!isAbandonedByAll()) throw new Refused(refuse('WORKER_FAILED'));
+      readyWorker?.cancel();
       throw new Refused(refuse('CANCELLED'));
     }
   };

@@ -3,9 +3,9 @@
 import path from 'node:path';
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
-import { placeOf } from '../documentWorker/documentTool.ts';
+import { callScopeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
-import { nameForm, withBareNames, withoutUnknown } from '../elementIndictment/parties.ts';
+import { normalizePartyName, removeUnmeantBlanks, unquotePartyNames } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { idKey } from '../tools/idKey.ts';
@@ -13,28 +13,28 @@ import { withFileNames } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
 import {
-  type DocumentToKeep,
-  keepDocument,
+  type CreatedDocument,
   type MaterialToolDeps,
-  refusalMeanwhile,
-  withoutColons,
+  refusalAfterWait,
+  replaceColons,
+  saveAndReportDocument,
 } from './materialTools.ts';
 import {
   createElementDrafts,
   type ElementDraft,
   isOwnerUnclear,
-  noteNewsForDrafts,
+  markNewsInDrafts,
 } from './pleadingDrafts.ts';
-import { findDraft, findNamedDraft, titleOf } from './pleadingParties.ts';
+import { describeParties, findDraft, findDraftForMaterials } from './pleadingParties.ts';
 import { createPleadingSaves } from './pleadingSaves.ts';
 import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
-import { changeDraft, messageAbout } from './pleadingValues.ts';
+import { buildSaveMessage, changeDraft } from './pleadingValues.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const MAX_INVALID_CHOICES = 10;
 const DEFAULT_TITLE = '要素式文书';
-const NO_DRAFTS = '草稿目录不可用';
-const BESIDE_SAVE = '文书未生成：草稿同时在保存。请先按各次 save 的结果处理，再单独执行 render';
+const NO_DRAFT_FOLDER = '草稿目录不可用';
+const SAVED_MEANWHILE = '文书未生成：草稿同时在保存。请先按各次 save 的结果处理，再单独执行 render';
 
 export function createElementActions(deps: MaterialToolDeps) {
   const { readElementDrafts, writeElementDrafts } = createElementDrafts(deps.draftFolder);
@@ -42,11 +42,11 @@ export function createElementActions(deps: MaterialToolDeps) {
 
   /** A sub-agent fills in the form of the conversation that it works for, and goes on with what it has saved itself. */
   const draftsOf = (sessionId: string, templateId: string) => {
-    const kept = readElementDrafts(askingSessionOf(sessionId), templateId);
-    const own = kept.drafts.filter(({ subAgents }) => subAgents.includes(sessionId));
-    return own.length > 0 ? { ...kept, drafts: own } : kept;
+    const draftState = readElementDrafts(askingSessionOf(sessionId), templateId);
+    const ownDrafts = draftState.drafts.filter(({ subAgents }) => subAgents.includes(sessionId));
+    return ownDrafts.length > 0 ? { ...draftState, drafts: ownDrafts } : draftState;
   };
-  const formOf = ({ sessionId, input }: MaterialCall) =>
+  const formKeyOf = ({ sessionId, input }: MaterialCall) =>
     idKey(askingSessionOf(sessionId), textOrEmpty(input.templateId));
 
   /** Answers with `message` where the worker fails; without one where there is none. */
@@ -74,7 +74,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     const request = { query: textOrEmpty(input.query) };
     return withWorker(async (worker) => {
       const { templates, total } = await worker('element_templates', request);
-      return answer({
+      return buildAnswer({
         status: 'ok',
         templates: Array.isArray(templates) ? templates : [],
         total: typeof total === 'number' ? total : 0,
@@ -85,40 +85,50 @@ export function createElementActions(deps: MaterialToolDeps) {
   async function save(
     { sessionId, input }: MaterialCall,
     ownerScope: string | null,
-    allGone: () => boolean,
+    isAbandonedByAll: () => boolean,
   ): Promise<ToolEndpointOutcome> {
     const templateId = textOrEmpty(input.templateId);
     const { values = {} } = input;
-    const sent = typeof values === 'string' ? parseJson(values) : values;
-    if (templateId === '' || !isRecord(sent)) return refuse('BAD_REQUEST');
+    const sentValues = typeof values === 'string' ? parseJson(values) : values;
+    if (templateId === '' || !isRecord(sentValues)) return refuse('BAD_REQUEST');
     const loaded = await loadTemplate(templateId);
     if ('status' in loaded) return loaded;
     if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
     // The conversation may have been deleted, and its drafts with it.
-    if (allGone()) return refuse('CANCELLED');
+    if (isAbandonedByAll()) return refuse('CANCELLED');
     const { fields } = loaded.template;
 
-    const { draft: whose, ...told } = sent;
-    const said = nameForm(textOrEmpty(whose));
-    const given = withBareNames(fields, withoutUnknown(fields, told));
+    const { draft: namedOwner, ...givenValues } = sentValues;
+    const ownerAnswer = normalizePartyName(textOrEmpty(namedOwner));
+    const cleanedValues = unquotePartyNames(fields, removeUnmeantBlanks(fields, givenValues));
     const conversation = askingSessionOf(sessionId);
-    const kept = readElementDrafts(conversation, templateId);
-    const leaveOpen = () => writeElementDrafts(conversation, templateId, { ...kept, answer: null });
+    const draftState = readElementDrafts(conversation, templateId);
+    const markOwnerUnclear = () =>
+      writeElementDrafts(conversation, templateId, { ...draftState, answer: null });
     const isSubAgent = sessionId !== conversation;
-    const savedBy = kept.drafts[0]?.subAgents ?? [];
+    const savedBy = draftState.drafts[0]?.subAgents ?? [];
     // Another sub-agent may work for another client, and its answer says nothing of this save.
-    const isOthers = isSubAgent && savedBy.length > 0 && !savedBy.includes(sessionId);
-    const owner = findDraft(fields, isOthers ? { ...kept, answer: null } : kept, given, said);
-    if ('question' in owner) {
-      leaveOpen();
-      return refuse('BAD_REQUEST', { message: owner.question });
+    const isSavedByOthers = isSubAgent && savedBy.length > 0 && !savedBy.includes(sessionId);
+    const draftOrQuestion = findDraft(
+      fields,
+      isSavedByOthers ? { ...draftState, answer: null } : draftState,
+      cleanedValues,
+      ownerAnswer,
+    );
+    if ('question' in draftOrQuestion) {
+      markOwnerUnclear();
+      return refuse('BAD_REQUEST', { message: draftOrQuestion.question });
     }
-    const { draft } = owner;
-    const change = changeDraft(fields, kept, draft, { ...input, values: given, isNamed: said !== '' });
+    const { draft } = draftOrQuestion;
+    const change = changeDraft(fields, draftState, draft, {
+      ...input,
+      values: cleanedValues,
+      isNamed: ownerAnswer !== '',
+    });
     if (change.invalidChoices.length > 0) {
       // The corrected save may name nobody.
-      if (draft !== (kept.drafts[0] ?? null)) leaveOpen();
-      return answer({
+      if (draft !== (draftState.drafts[0] ?? null)) markOwnerUnclear();
+      return buildAnswer({
         status: 'invalid-choice',
         invalidChoices: change.invalidChoices.slice(0, MAX_INVALID_CHOICES),
         message: '存在不在模板允许选项内的选择值，请修正后再保存',
@@ -127,11 +137,15 @@ export function createElementActions(deps: MaterialToolDeps) {
     const updatedAt = new Date().toISOString();
     const subAgents = isSubAgent ? [...new Set([...(draft?.subAgents ?? []), sessionId])] : [];
     const saved = { templateId, sessionId: conversation, ...change.draft, updatedAt, subAgents };
-    const drafts = [saved, ...kept.drafts.filter((other) => other !== draft)];
-    const isWritten = writeElementDrafts(conversation, templateId, { drafts, hasNews: false, answer: said });
-    if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
-    const message = messageAbout(fields, told, change);
-    return answer({
+    const drafts = [saved, ...draftState.drafts.filter((other) => other !== draft)];
+    const isWritten = writeElementDrafts(conversation, templateId, {
+      drafts,
+      hasNews: false,
+      answer: ownerAnswer,
+    });
+    if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFT_FOLDER });
+    const message = buildSaveMessage(fields, givenValues, change);
+    return buildAnswer({
       status: 'saved',
       ready: saved.ready,
       missingCount: saved.missingCount,
@@ -142,17 +156,17 @@ export function createElementActions(deps: MaterialToolDeps) {
     });
   }
 
-  async function render(call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+  async function render(call: MaterialCall, isAbandonedByAll: () => boolean): Promise<ToolEndpointOutcome> {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
-    const place = placeOf(deps, sessionId);
-    const areSaved = () => saves.areRead(formOf(call), call);
-    const isSaved = await areSaved();
-    const kept = draftsOf(sessionId, templateId);
-    if (kept.drafts.length === 0 || isOwnerUnclear(kept))
+    const scope = callScopeOf(deps, sessionId);
+    const checkSavesRead = () => saves.areAnswersRead(formKeyOf(call), call);
+    const areSavesRead = await checkSavesRead();
+    const draftState = draftsOf(sessionId, templateId);
+    if (draftState.drafts.length === 0 || isOwnerUnclear(draftState))
       return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
-    const besideSave = refuse('BAD_REQUEST', { message: BESIDE_SAVE });
-    if (!isSaved) return besideSave;
+    const savedMeanwhile = refuse('BAD_REQUEST', { message: SAVED_MEANWHILE });
+    if (!areSavesRead) return savedMeanwhile;
     const request = {
       ...call,
       callId: '',
@@ -161,38 +175,38 @@ export function createElementActions(deps: MaterialToolDeps) {
     };
     const loaded = await loadTemplate(templateId);
     const template = 'status' in loaded ? null : loaded.template;
-    const partiesOf = ({ values }: ElementDraft) =>
-      template ? `（${titleOf(template.fields, values)}）` : '';
-    const parties = partiesOf(kept.drafts[0]);
+    const bracketedPartiesOf = ({ values }: ElementDraft) =>
+      template ? `（${describeParties(template.fields, values)}）` : '';
+    const parties = bracketedPartiesOf(draftState.drafts[0]);
     const target = `《${template?.title || DEFAULT_TITLE}》${parties}`;
     const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render', target };
-    const leave = await authorizeToolCall(deps, request, card);
-    if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
-    const refusalNow = () => refusalMeanwhile(deps, place, allGone);
+    const authorization = await authorizeToolCall(deps, request, card);
+    if (!authorization.ok) return refuse(authorization.refusal === 'denied' ? 'DENIED' : 'REJECTED');
+    const refusalNow = () => refusalAfterWait(deps, scope, isAbandonedByAll);
     const refusal = refusalNow();
     if (refusal) return refusal;
 
     /** More may be saved meanwhile, for other parties as well. */
     const latestDraft = async () => {
-      const isSaved = await areSaved();
+      const areSavesRead = await checkSavesRead();
       const { drafts } = draftsOf(sessionId, templateId);
-      return isSaved ? drafts.find((draft) => partiesOf(draft) === parties) : undefined;
+      return areSavesRead ? drafts.find((draft) => bracketedPartiesOf(draft) === parties) : undefined;
     };
-    const work = async (worker: DocumentWorkerCall) => {
+    const renderDraft = async (worker: DocumentWorkerCall) => {
       const draft = await latestDraft();
-      if (!draft) return besideSave;
+      if (!draft) return savedMeanwhile;
       const { values, repeatGroups, ready, missingCount } = draft;
-      const filled = { template_id: templateId, values, repeat_groups: repeatGroups };
-      const { artifact_b64, filename } = await worker('element_render', filled);
+      const renderParams = { template_id: templateId, values, repeat_groups: repeatGroups };
+      const { artifact_b64, filename } = await worker('element_render', renderParams);
       const bytes = Buffer.from(textOrEmpty(artifact_b64), 'base64');
       if (bytes.length === 0) return refuse('WORKER_FAILED', { message: '渲染产物为空' });
       const isOld = (await latestDraft())?.updatedAt !== draft.updatedAt;
       const refusal = refusalNow();
       if (refusal) return refusal;
-      if (isOld) return besideSave;
-      const name = withoutColons(textOrEmpty(filename) || `${DEFAULT_TITLE}.docx`);
-      const saved = await keepPleading({ place, sessionId, name, bytes });
-      return answer({
+      if (isOld) return savedMeanwhile;
+      const name = replaceColons(textOrEmpty(filename) || `${DEFAULT_TITLE}.docx`);
+      const saved = await savePleading({ scope, sessionId, name, bytes });
+      return buildAnswer({
         status: 'rendered',
         ready,
         missingCount,
@@ -200,41 +214,43 @@ export function createElementActions(deps: MaterialToolDeps) {
         ...(saved && { fileId: saved.fileId }),
         savedToLocalWorkspace: saved !== null,
         // The model may have meant another client's.
-        ...(kept.drafts.length > 1 && {
+        ...(draftState.drafts.length > 1 && {
           message: `生成的是${target}。要生成其他当事人的文书，先以其名称执行 save`,
         }),
       });
     };
-    return withWorker(work, '法院模板渲染失败', 'WORKER_FAILED');
+    return withWorker(renderDraft, '法院模板渲染失败', 'WORKER_FAILED');
   }
 
   /** All of a form's documents have one name, so its numbers may run out. */
-  async function keepPleading(pleading: DocumentToKeep) {
+  async function savePleading(pleading: CreatedDocument) {
     try {
-      return await keepDocument(deps, pleading);
+      return await saveAndReportDocument(deps, pleading);
     } catch (error) {
       if (!isStoreError(error, 'FILE_NAME_CONFLICT')) throw error;
       const { name, ext } = path.parse(pleading.name);
-      return keepDocument(deps, { ...pleading, name: `${name}-${Date.now()}${ext}` });
+      return saveAndReportDocument(deps, { ...pleading, name: `${name}-${Date.now()}${ext}` });
     }
   }
 
   return {
     noteModelCall: saves.noteModelCall,
 
-    async handle(call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+    async handle(call: MaterialCall, isAbandonedByAll: () => boolean): Promise<ToolEndpointOutcome> {
       const action = textOrEmpty(call.input.action);
       if (action === 'query') return query(call);
       if (action === 'save') {
         const ownerScope = deps.ownerScope();
-        return saves.run(formOf(call), call, () => save(withFileNames(call), ownerScope, allGone));
+        return saves.runSave(formKeyOf(call), call, () =>
+          save(withFileNames(call), ownerScope, isAbandonedByAll),
+        );
       }
-      if (action === 'render') return render(call, allGone);
+      if (action === 'render') return render(call, isAbandonedByAll);
       return refuse('BAD_REQUEST', { message: `未知动作：${action}` });
     },
 
     /** The form for the model, with what is filled in so far for the parties whom the material names. */
-    async templateView(
+    async loadTemplateView(
       sessionId: string,
       templateId: string,
       materials: readonly ReadingMaterial[],
@@ -243,19 +259,19 @@ export function createElementActions(deps: MaterialToolDeps) {
       if ('status' in loaded) return loaded;
       const { template } = loaded;
       const { drafts } = draftsOf(sessionId, templateId);
-      return formatElementTemplateView(template, findNamedDraft(template.fields, drafts, materials));
+      return formatElementTemplateView(template, findDraftForMaterials(template.fields, drafts, materials));
     },
 
     /** So that the next save has to say whether it is about the same parties. Null when the call may go on. */
-    noteReading({ toolId, sessionId }: MaterialCall): ToolEndpointOutcome | null {
-      const isNoted = noteNewsForDrafts(deps.draftFolder(), askingSessionOf(sessionId));
-      return isNoted || toolId !== 'element_indictment'
+    markReading({ toolId, sessionId }: MaterialCall): ToolEndpointOutcome | null {
+      const isMarked = markNewsInDrafts(deps.draftFolder(), askingSessionOf(sessionId));
+      return isMarked || toolId !== 'element_indictment'
         ? null
-        : refuse('UNAVAILABLE', { message: NO_DRAFTS });
+        : refuse('UNAVAILABLE', { message: NO_DRAFT_FOLDER });
     },
   };
 }
 
-function answer(body: object): ToolEndpointOutcome {
+function buildAnswer(body: object): ToolEndpointOutcome {
   return { status: 200, body: JSON.stringify(body) };
 }

@@ -4,9 +4,9 @@ import { mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { removeFile } from '../../common/removal.ts';
-import { readJsonDocument, writeFileWhole } from '../../common/smallDocument.ts';
+import { readJsonDocument, replaceFile } from '../../common/smallDocument.ts';
 import { type ElementValues, hasValue } from '../elementIndictment/completion.ts';
-import { holdsPlaceholder } from '../resourceContext/index.ts';
+import { hasPlaceholder } from '../resourceContext/index.ts';
 
 export interface ElementDraft {
   readonly templateId: string;
@@ -35,15 +35,15 @@ export interface ElementDrafts {
 export const isOwnerUnclear = ({ hasNews, answer }: ElementDrafts): boolean => hasNews || answer === null;
 
 /** An id that would lead out of the folder has no draft. */
-const LEADS_ELSEWHERE = /[/\\\0]/;
+const PATH_CHARACTERS = /[/\\\0]/;
 
-export function createElementDrafts(folderOf: () => string) {
+export function createElementDrafts(getFolder: () => string) {
   /** Null where drafts can't be kept. */
   function elementDraftPath(sessionId: string, templateId: string): string | null {
     const name = `${sessionId}-${templateId}.json`;
-    if (LEADS_ELSEWHERE.test(name)) return null;
+    if (PATH_CHARACTERS.test(name)) return null;
     try {
-      const folder = folderOf();
+      const folder = getFolder();
       if (folder === '') return null;
       mkdirSync(folder, { recursive: true });
       return path.join(folder, name);
@@ -55,7 +55,7 @@ export function createElementDrafts(folderOf: () => string) {
   return {
     readElementDrafts(sessionId: string, templateId: string): ElementDrafts {
       const file = elementDraftPath(sessionId, templateId);
-      return draftsIn(file === null ? null : readJsonDocument(file));
+      return parseDrafts(file === null ? null : readJsonDocument(file));
     },
     writeElementDrafts(sessionId: string, templateId: string, drafts: ElementDrafts): boolean {
       const file = elementDraftPath(sessionId, templateId);
@@ -65,22 +65,22 @@ export function createElementDrafts(folderOf: () => string) {
 }
 
 /** On every form of the session, the next save has to say whose it is. False when that can't be kept. */
-export function noteNewsForDrafts(folder: string, sessionId: string): boolean {
-  let isKept = true;
-  for (const file of filesOf(folder, sessionId)) {
-    const kept = draftsIn(readJsonDocument(file));
-    const isNoted = kept.hasNews || kept.drafts.length === 0 || isTemporary(file);
-    isKept = (isNoted || writeDrafts(file, { ...kept, hasNews: true })) && isKept;
+export function markNewsInDrafts(folder: string, sessionId: string): boolean {
+  let areAllSaved = true;
+  for (const file of draftFilesOf(folder, sessionId)) {
+    const draftState = parseDrafts(readJsonDocument(file));
+    const needsNoChange = draftState.hasNews || draftState.drafts.length === 0 || isTemporary(file);
+    areAllSaved = (needsNoChange || writeDrafts(file, { ...draftState, hasNews: true })) && areAllSaved;
   }
-  return isKept;
+  return areAllSaved;
 }
 
 /** For a conversation that is deleted for good. */
 export function deleteElementDrafts(folder: string, sessionId: string): void {
-  for (const file of filesOf(folder, sessionId)) removeFile(file);
+  for (const file of draftFilesOf(folder, sessionId)) removeFile(file);
 }
 
-function filesOf(folder: string, sessionId: string): string[] {
+function draftFilesOf(folder: string, sessionId: string): string[] {
   const isOwn = (file: string) => {
     const stored = readJsonDocument(file);
     return isRecord(stored) && stored.sessionId === sessionId;
@@ -101,18 +101,18 @@ const isTemporary = (file: string) => file.endsWith('.tmp');
 function writeDrafts(file: string, { drafts, ...state }: ElementDrafts): boolean {
   const [last, ...others] = drafts;
   try {
-    writeFileWhole(file, JSON.stringify({ ...last, ...state, others }, null, 2));
+    replaceFile(file, JSON.stringify({ ...last, ...state, others }, null, 2));
     return true;
   } catch {
     return false;
   }
 }
 
-function draftsIn(stored: unknown): ElementDrafts {
+function parseDrafts(stored: unknown): ElementDrafts {
   if (!isRecord(stored)) return { drafts: [], hasNews: false, answer: '' };
   const { others, hasNews, answer, material } = stored;
   const drafts = [stored, ...(Array.isArray(others) ? others : [])].flatMap(
-    (draft) => readDraft(draft) ?? [],
+    (draft) => parseDraft(draft) ?? [],
   );
   // Older versions listed what was read since the last save.
   const readings = isRecord(material) ? material.readings : null;
@@ -123,7 +123,7 @@ function draftsIn(stored: unknown): ElementDrafts {
   };
 }
 
-function readDraft(draft: unknown): ElementDraft | null {
+function parseDraft(draft: unknown): ElementDraft | null {
   if (!isRecord(draft) || !isRecord(draft.values)) return null;
   const { repeatGroups, confirmed, missingCount, updatedAt, subAgents } = draft;
   const values = Object.entries(draft.values).filter(([, value]) => isKnownValue(value));
@@ -143,4 +143,4 @@ function readDraft(draft: unknown): ElementDraft | null {
 }
 
 /** The model never sees the parties' numbers, and writes what stands in their place. */
-const isKnownValue = (value: unknown): value is string => hasValue(value) && !holdsPlaceholder(value);
+const isKnownValue = (value: unknown): value is string => hasValue(value) && !hasPlaceholder(value);

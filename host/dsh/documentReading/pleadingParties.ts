@@ -1,8 +1,13 @@
 // To which draft a save belongs. Each set of parties has its own, and none is ever replaced by another's: where a save
 // leaves open whose it is, the model is asked.
-import { namePattern } from '../../../src/services/dsh/nameSpellings.ts';
+import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
 import type { ElementFieldView, ElementValues } from '../elementIndictment/completion.ts';
-import { arePartiesChanged, areSameParties, nameForm, partiesIn } from '../elementIndictment/parties.ts';
+import {
+  arePartiesChanged,
+  areSameParties,
+  normalizePartyName,
+  partiesIn,
+} from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
 import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadingDrafts.ts';
@@ -10,40 +15,43 @@ import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadin
 /** Said of a case that has no draft yet. */
 const ANOTHER_CASE = '另起';
 
-/** `answer` is what the model says to the question, as `nameForm` gives it. The draft is null for new parties. */
+/** `answer` is what the model says to the question, as `normalizePartyName` gives it. The draft is null for new parties. */
 export function findDraft(
   fields: readonly ElementFieldView[],
-  kept: ElementDrafts,
-  given: Readonly<Record<string, unknown>>,
+  draftState: ElementDrafts,
+  givenValues: Readonly<Record<string, unknown>>,
   answer: string,
 ): { readonly draft: ElementDraft | null } | { readonly question: string } {
-  const { drafts } = kept;
+  const { drafts } = draftState;
   const [last, ...others] = drafts;
   if (!last) return { draft: null };
-  const parties = partiesIn(fields, given);
-  const named = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
-  if (named) return { draft: named };
+  const parties = partiesIn(fields, givenValues);
+  const matchingDraft = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
+  if (matchingDraft) return { draft: matchingDraft };
   // Some models repeat their answer in each later save, also in the next client's.
-  if (answer === '' || answer === kept.answer) {
-    const mayBe = ({ values }: ElementDraft) => !arePartiesChanged(partiesIn(fields, values), parties);
+  if (answer === '' || answer === draftState.answer) {
+    const isCompatible = ({ values }: ElementDraft) => !arePartiesChanged(partiesIn(fields, values), parties);
     // By now the other case has its draft, so that answer names nobody any more.
     const isNamed = answer !== '' && answer !== ANOTHER_CASE;
-    const isOpen = isOwnerUnclear(kept) || !mayBe(last) || (!isNamed && others.some(mayBe));
-    if (!isOpen) return { draft: last };
+    const isUnclear =
+      isOwnerUnclear(draftState) || !isCompatible(last) || (!isNamed && others.some(isCompatible));
+    if (!isUnclear) return { draft: last };
   } else {
-    const meant = drafts.find(({ values }) => nameForm(titleOf(fields, values)) === answer);
-    if (meant || answer === ANOTHER_CASE) return { draft: meant ?? null };
+    const namedDraft = drafts.find(
+      ({ values }) => normalizePartyName(describeParties(fields, values)) === answer,
+    );
+    if (namedDraft || answer === ANOTHER_CASE) return { draft: namedDraft ?? null };
   }
-  return { question: askWhose(fields, kept) };
+  return { question: buildOwnerQuestion(fields, draftState) };
 }
 
 /** The draft all of whose parties the material names, unless there are several. */
-export function findNamedDraft(
+export function findDraftForMaterials(
   fields: readonly ElementFieldView[],
   drafts: readonly ElementDraft[],
   materials: readonly ReadingMaterial[],
 ): ElementDraft | null {
-  const isNamed = (name: string) => materials.some(({ text }) => namePattern(name).test(text));
+  const isNamed = (name: string) => materials.some(({ text }) => createNamePattern(name).test(text));
   const [named, ...others] = drafts.filter(({ values }) => {
     const names = [...partiesIn(fields, values).values()];
     return names.length > 0 && names.every(isNamed);
@@ -52,15 +60,15 @@ export function findNamedDraft(
 }
 
 /** The parties in words. */
-export function titleOf(fields: readonly ElementFieldView[], values: ElementValues): string {
+export function describeParties(fields: readonly ElementFieldView[], values: ElementValues): string {
   const names = [...partiesIn(fields, values).values()].join('、');
   return redactSensitiveContent(names).text || '当事人未填写';
 }
 
-function askWhose(fields: readonly ElementFieldView[], { drafts, hasNews }: ElementDrafts): string {
-  const differs = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
-  const reason = hasNews ? '读取了新的材料' : differs;
-  const titles = new Set(drafts.map(({ values }) => titleOf(fields, values)));
+function buildOwnerQuestion(fields: readonly ElementFieldView[], { drafts, hasNews }: ElementDrafts): string {
+  const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
+  const reason = hasNews ? '读取了新的材料' : otherReason;
+  const titles = new Set(drafts.map(({ values }) => describeParties(fields, values)));
   const quoted = Array.from(titles, (title) => `“${title}”`).join('、');
   return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出全部当事人名称`;
 }

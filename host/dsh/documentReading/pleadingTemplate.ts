@@ -6,11 +6,11 @@ import { breakUpFrameLookAlikes } from '../tools/injectionFrame.ts';
 import type { ElementDraft } from './pleadingDrafts.ts';
 
 const MAX_SHOWN_VALUES = 60;
-const SHOWN_VALUE_CHARS = 120;
+const MAX_SHOWN_VALUE_CHARS = 120;
 
 /** What the model sees again of a value. It is masked before it is cut, so no part of a number is left at its end. */
-export const shownValue = (value: string): string =>
-  cutText(redactSensitiveContent(value).text, SHOWN_VALUE_CHARS);
+export const maskAndShorten = (value: string): string =>
+  cutText(redactSensitiveContent(value).text, MAX_SHOWN_VALUE_CHARS);
 
 export interface ElementTemplate {
   readonly templateId: string;
@@ -52,39 +52,39 @@ function readField(field: Readonly<Record<string, unknown>>): ElementFieldView {
 export function formatElementTemplateView(template: ElementTemplate, draft: ElementDraft | null): string {
   const { templateId, title, caseType, category, documentType, sourceChecksum, fields } = template;
   const checksum = sourceChecksum.slice(0, 16) || '未知';
-  const kind = `案由：${caseType}｜类别：${category}｜文书：${documentType}｜来源校验和：${checksum}`;
-  const described = [
-    `模板：${title}（${kind}）`,
+  const templateDetails = `案由：${caseType}｜类别：${category}｜文书：${documentType}｜来源校验和：${checksum}`;
+  const templateLines = [
+    `模板：${title}（${templateDetails}）`,
     `模板 ID：${templateId}`,
     ...fields.flatMap((field, index) => {
-      const line = fieldLine(field);
+      const line = describeField(field);
       return field.section === (fields[index - 1]?.section ?? '') ? [line] : [`## ${field.section}`, line];
     }),
   ];
   return [
     '【要素式文书模板定义开始】（字段清单来自法院模板，生成时逐字段原位写入，禁止自由撰写结构）',
-    ...described.map(breakUpFrameLookAlikes),
+    ...templateLines.map(breakUpFrameLookAlikes),
     '【要素式文书模板定义结束】',
-    ...draftLines(draft).map(breakUpFrameLookAlikes),
+    ...describeDraft(draft).map(breakUpFrameLookAlikes),
   ].join('\n');
 }
 
-function fieldLine({ field_id: id, label, input_type: type, options }: ElementFieldView): string {
+function describeField({ field_id: id, label, input_type: type, options }: ElementFieldView): string {
   return `- ${id} | ${label} | ${type}${options.length > 0 ? ` 选项:[${options.join('/')}]` : ''}`;
 }
 
-function draftLines(draft: ElementDraft | null): string[] {
+function describeDraft(draft: ElementDraft | null): string[] {
   const values = Object.entries(draft?.values ?? {});
   if (!draft || values.length === 0) return [];
   const confirmed = new Set(draft.confirmed);
-  const shown = values
+  const shownLines = values
     .slice(0, MAX_SHOWN_VALUES)
-    .map(([id, value]) => `- ${id} ${confirmed.has(id) ? '【已确认】' : ''}= ${shownValue(value)}`);
-  const hidden = values.length - shown.length;
+    .map(([id, value]) => `- ${id} ${confirmed.has(id) ? '【已确认】' : ''}= ${maskAndShorten(value)}`);
+  const hiddenCount = values.length - shownLines.length;
   return [
     `【已有本地草稿】已填 ${values.length} 项（用户已确认 ${draft.confirmed.length} 项，已确认字段除非用户要求不得改写）：`,
-    ...shown,
-    ...(hidden > 0 ? [`-（其余 ${hidden} 项见上次报告）`] : []),
+    ...shownLines,
+    ...(hiddenCount > 0 ? [`-（其余 ${hiddenCount} 项见上次报告）`] : []),
     `完成度：${draft.ready ? '已齐备' : `未齐备（缺 ${draft.missingCount ?? '?'} 项）`}`,
   ];
 }

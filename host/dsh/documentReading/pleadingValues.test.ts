@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { newRepeatGroups, newValues } from './pleadingValues.ts';
+import { readNewRepeatGroups, readNewValues } from './pleadingValues.ts';
 
 const FACTS =
   '原告张三自2021年3月起向被告供应钢材，双方约定货到后三十日内付清货款。张三按约分六批交付钢材共计一百二十吨，被告均在送货单上签字确认，并出具结算单，确认尚欠货款五十万元。其后张三多次催要，被告以资金周转困难为由一再拖延，仅支付五万元，余款至今未付。张三为此支出律师费两万元，联系电话13800138000。';
@@ -30,7 +30,7 @@ test('what the model knows only in part never replaces the whole', () => {
     ['something else', '运费未付', 'new'],
   ];
   for (const [what, facts, becomes] of cases) {
-    const { values, unclear } = newValues({ facts }, { facts: FACTS }, []);
+    const { values, unclear } = readNewValues({ facts }, { facts: FACTS }, []);
     assert.deepEqual(values, becomes === 'new' ? { facts } : {}, what);
     assert.deepEqual(unclear, becomes === 'asked for' ? ['facts'] : [], what);
   }
@@ -40,26 +40,26 @@ test('a reworded beginning doesn’t replace facts whose sentences name a hospit
   const facts =
     '2024年5月12日，被告李强驾驶小型轿车沿人民路由东向西行驶至中山路口时，与骑电动自行车的原告王芳相撞，造成原告受伤、车辆受损。交警大队认定李强负事故全部责任。原告当日被送往市第一人民医院住院治疗23天，诊断为左胫骨骨折，支出医疗费48632元。出院后医院建议全休三个月，原告多次催讨未果，故诉至贵院。';
   const reworded = '李强驾车在中山路口撞伤骑电动自行车的王芳，交警认定李强负全部责任，故诉至贵院。';
-  assert.deepEqual(newValues({ facts: reworded }, { facts }, []), { values: {}, unclear: ['facts'] });
+  assert.deepEqual(readNewValues({ facts: reworded }, { facts }, []), { values: {}, unclear: ['facts'] });
 });
 
 test('a list is whole again only with its end, though its lines are alike', () => {
   const lines = Array.from(
     { length: 24 },
-    (_, at) => `${2021 + Math.floor(at / 12)}年${(at % 12) + 1}月租金3000元未付；`,
+    (_, index) => `${2021 + Math.floor(index / 12)}年${(index % 12) + 1}月租金3000元未付；`,
   );
   const facts = lines.join('');
   const shown = lines.slice(0, 7).join('');
   for (const part of [shown, `${shown}2023年1月租金3000元未付；`, `${shown}被告已搬走。`])
-    assert.deepEqual(newValues({ facts: part }, { facts }, []), { values: {}, unclear: ['facts'] }, part);
+    assert.deepEqual(readNewValues({ facts: part }, { facts }, []), { values: {}, unclear: ['facts'] }, part);
   const paid = { facts: lines.toSpliced(3, 1, '2021年4月租金已付；').join('') };
-  assert.deepEqual(newValues(paid, { facts }, []), { values: paid, unclear: [] });
+  assert.deepEqual(readNewValues(paid, { facts }, []), { values: paid, unclear: [] });
 });
 
 test('repeated parts keep a number that the model gives masked', () => {
   const given = [{ name: '王五', id: '[已脱敏:身份证]' }];
   const known = [{ name: '王五', id: '110101199003070011' }];
-  assert.deepEqual(newRepeatGroups(given, known), { repeatGroups: known, isPart: true });
+  assert.deepEqual(readNewRepeatGroups(given, known), { repeatGroups: known, isPart: true });
   const unknown = [{ name: '王五', id: '' }];
-  assert.deepEqual(newRepeatGroups(given, unknown), { repeatGroups: unknown, isPart: true });
+  assert.deepEqual(readNewRepeatGroups(given, unknown), { repeatGroups: unknown, isPart: true });
 });

@@ -8,16 +8,16 @@ import {
   evaluateElementCompletion,
   hasValue,
 } from '../elementIndictment/completion.ts';
-import { partiesIn, withoutLeaving } from '../elementIndictment/parties.ts';
+import { partiesIn, removeLeavingParties } from '../elementIndictment/parties.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
-  holdsPlaceholder,
+  hasPlaceholder,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
 import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadingDrafts.ts';
-import { shownValue } from './pleadingTemplate.ts';
+import { maskAndShorten } from './pleadingTemplate.ts';
 
-interface GivenBySave {
+interface SaveInput {
   readonly values: Readonly<Record<string, unknown>>;
   readonly confirmed?: unknown;
   readonly repeatGroups?: unknown;
@@ -36,16 +36,16 @@ interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missin
 /** `draft` is the one of `drafts` that the save is for, or null for new parties. */
 export function changeDraft(
   fields: readonly ElementFieldView[],
-  kept: ElementDrafts,
+  draftState: ElementDrafts,
   draft: ElementDraft | null,
-  given: GivenBySave,
+  given: SaveInput,
 ): DraftChange {
-  const { drafts, hasNews } = kept;
+  const { drafts, hasNews } = draftState;
   const stored = draft?.values ?? {};
-  const { values, unclear } = newValues(given.values, stored, drafts);
+  const { values, unclear } = readNewValues(given.values, stored, drafts);
   const { invalidChoices } = evaluateElementCompletion(fields, values);
-  const all = { ...withoutLeaving(fields, stored, { ...given.values, ...values }), ...values };
-  const merged = Object.fromEntries(Object.entries(all).filter(([, text]) => text !== ''));
+  const allValues = { ...removeLeavingParties(fields, stored, { ...given.values, ...values }), ...values };
+  const merged = Object.fromEntries(Object.entries(allValues).filter(([, text]) => text !== ''));
   const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
   const newlyConfirmed = Array.isArray(given.confirmed) ? given.confirmed : [];
   const confirmed = [...new Set([...(draft?.confirmed ?? []), ...newlyConfirmed])].filter(
@@ -53,22 +53,24 @@ export function changeDraft(
   );
 
   // A save may be there only to say whose it is, also by the names. Any other gives the repeated parts anew.
-  const names = partiesIn(fields, values);
+  const partyNames = partiesIn(fields, values);
   const isChanged = Object.entries(values).some(
-    ([id, text]) => !names.has(id) && text !== ownValue(stored, id),
+    ([id, text]) => !partyNames.has(id) && text !== ownValue(stored, id),
   );
-  const isChoice = !isChanged && (isOwnerUnclear(kept) || given.isNamed || drafts.length > 1);
+  const isOnlyAboutOwner = !isChanged && (isOwnerUnclear(draftState) || given.isNamed || drafts.length > 1);
   const storedGroups = draft?.repeatGroups ?? [];
-  const givenGroups = given.repeatGroups ?? (isChoice ? storedGroups : []);
-  const { repeatGroups, isPart } = newRepeatGroups(givenGroups, storedGroups);
+  const givenGroups = given.repeatGroups ?? (isOnlyAboutOwner ? storedGroups : []);
+  const { repeatGroups, isPart } = readNewRepeatGroups(givenGroups, storedGroups);
 
   // What was read may hold other numbers, which the model doesn't see.
-  const unseen = hasNews ? fieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id)) : [];
+  const unseenNumbers = hasNews
+    ? findFieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id))
+    : [];
   return {
     draft: { values: merged, repeatGroups, confirmed, ready, missingCount },
     invalidChoices,
     missingLabels,
-    unchanged: [...new Set([...unclear, ...unseen, ...(isPart ? [REPEATED] : [])])],
+    unchanged: [...new Set([...unclear, ...unseenNumbers, ...(isPart ? [REPEAT_GROUPS_ID] : [])])],
     areGroupsLost:
       repeatGroups.length === 0 &&
       !Array.isArray(given.repeatGroups) &&
@@ -77,9 +79,9 @@ export function changeDraft(
 }
 
 /** Given for a value that has to go. An empty text isn't enough: some models give one for whatever they don't know. */
-const DELETED = '（删除）';
+const DELETION_TEXT = '（删除）';
 /** True also for 删除, 【已删除】 and 删去。: only the letters count. */
-const isDeleted = (text: string) => /^已?删[除去]$/.test(text.replace(/\P{L}/gu, ''));
+const isDeletionRequest = (text: string) => /^已?删[除去]$/.test(text.replace(/\P{L}/gu, ''));
 
 interface NewValues {
   /** Empty where the stored one has to go. */
@@ -88,82 +90,84 @@ interface NewValues {
   readonly unclear: readonly string[];
 }
 
-export function newValues(
+export function readNewValues(
   given: Readonly<Record<string, unknown>>,
   stored: ElementValues,
   /** Also those of other parties: what was shown of them is a part, too. */
   drafts: readonly ElementDraft[],
 ): NewValues {
-  const texts = Object.entries(given)
+  const givenTexts = Object.entries(given)
     .filter((entry): entry is [string, string] => hasValue(entry[1]))
-    .map(([id, text]) => [id, isDeleted(text) ? '' : text.trim()] as const);
+    .map(([id, text]) => [id, isDeletionRequest(text) ? '' : text.trim()] as const);
   const isPart = ([id, text]: readonly [string, string]) =>
-    holdsPlaceholder(text) ||
-    isCut(text, ownValue(stored, id)) ||
+    hasPlaceholder(text) ||
+    isFromBeginningOnly(text, ownValue(stored, id)) ||
     drafts.some(({ values }) => isAsShown(text, ownValue(values, id)));
-  const parts = texts.filter(isPart);
+  const partialTexts = givenTexts.filter(isPart);
   return {
-    values: Object.fromEntries(texts.filter((text) => !parts.includes(text))),
-    unclear: parts.filter(([id, text]) => !isAsShown(text, ownValue(stored, id))).map(([id]) => id),
+    values: Object.fromEntries(givenTexts.filter((text) => !partialTexts.includes(text))),
+    unclear: partialTexts.filter(([id, text]) => !isAsShown(text, ownValue(stored, id))).map(([id]) => id),
   };
 }
 
 /** The repeated parts are given as a whole, and stay as a whole where a number of theirs would be lost. */
-export function newRepeatGroups(
+export function readNewRepeatGroups(
   given: unknown,
   stored: readonly unknown[],
 ): { readonly repeatGroups: readonly unknown[]; readonly isPart: boolean } {
   const groups = Array.isArray(given) ? given : [];
-  const isPart = holdsPlaceholder(JSON.stringify(groups));
-  const isLoss = isPart && redactSensitiveContent(JSON.stringify(stored)).applied;
-  return { repeatGroups: isLoss ? stored : groups.map(withoutPlaceholders), isPart };
+  const isPart = hasPlaceholder(JSON.stringify(groups));
+  const isNumberLost = isPart && redactSensitiveContent(JSON.stringify(stored)).applied;
+  return { repeatGroups: isNumberLost ? stored : groups.map(removePlaceholders), isPart };
 }
 
 /** However deep it stands. */
-function withoutPlaceholders(value: unknown): unknown {
-  if (typeof value === 'string') return holdsPlaceholder(value) || isDeleted(value) ? '' : value;
-  if (Array.isArray(value)) return value.map(withoutPlaceholders);
+function removePlaceholders(value: unknown): unknown {
+  if (typeof value === 'string') return hasPlaceholder(value) || isDeletionRequest(value) ? '' : value;
+  if (Array.isArray(value)) return value.map(removePlaceholders);
   if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withoutPlaceholders(member)]));
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, removePlaceholders(member)]));
 }
 
-const fieldsWithNumbers = (values: ElementValues): string[] =>
+const findFieldsWithNumbers = (values: ElementValues): string[] =>
   Object.keys(values).filter((id) => redactSensitiveContent(values[id]).applied);
 
 /** The repeated parts have no field of their own. */
-const REPEATED = 'repeatGroups';
+const REPEAT_GROUPS_ID = 'repeatGroups';
 
-const MAX_UNKNOWN = 10;
+const MAX_UNKNOWN_FIELDS = 10;
 
 /** What of the given values the form doesn't have now, and what the model can do; empty where it has all. */
-export function messageAbout(
+export function buildSaveMessage(
   fields: readonly ElementFieldView[],
   given: Readonly<Record<string, unknown>>,
   { draft, unchanged, areGroupsLost }: Pick<DraftChange, 'draft' | 'unchanged' | 'areGroupsLost'>,
 ): string {
   const labels = new Map([
-    [REPEATED, '可重复部分'],
+    [REPEAT_GROUPS_ID, '可重复部分'],
     ...fields.map(({ field_id: id, label }) => [id, label] as const),
   ]);
-  const namesOf = (ids: readonly string[]) => ids.map((id) => `${labels.get(id) ?? ''}（${id}）`).join('、');
-  const isKnown = (id: string) => id !== REPEATED && labels.has(id);
+  const listFieldNames = (ids: readonly string[]) =>
+    ids.map((id) => `${labels.get(id) ?? ''}（${id}）`).join('、');
+  const isKnown = (id: string) => id !== REPEAT_GROUPS_ID && labels.has(id);
   const filled = Object.keys(given).filter((id) => !isEmpty(given[id]));
-  const noTexts = filled.filter((id) => isKnown(id) && typeof given[id] !== 'string');
-  const unknown = filled.filter((id) => !isKnown(id));
+  const nonTextFields = filled.filter((id) => isKnown(id) && typeof given[id] !== 'string');
+  const unknownFields = filled.filter((id) => !isKnown(id));
   // A save that gives nothing else is meant to delete.
-  const emptied = filled.length === 0 ? Object.keys(given).filter((id) => ownValue(draft.values, id)) : [];
-  const stay = [...new Set([...unchanged, ...emptied])];
+  const emptiedFields =
+    filled.length === 0 ? Object.keys(given).filter((id) => ownValue(draft.values, id)) : [];
+  const notUpdated = [...new Set([...unchanged, ...emptiedFields])];
   // Anything may stand there, a number of somebody's as well.
-  const unknownNames = unknown.slice(0, MAX_UNKNOWN).map(shownValue).join('、');
+  const unknownNames = unknownFields.slice(0, MAX_UNKNOWN_FIELDS).map(maskAndShorten).join('、');
   return [
-    noTexts.length > 0 &&
-      `以下各项的值不是文字，没有保存：${namesOf(noTexts)}。请写成文字再保存，数字也一样，多个选项用“、”分隔`,
-    unknown.length > 0 &&
-      `模板没有以下 ${unknown.length} 个字段编号，其内容不会写入文书：${unknownNames}。请改用模板给出的编号`,
+    nonTextFields.length > 0 &&
+      `以下各项的值不是文字，没有保存：${listFieldNames(nonTextFields)}。请写成文字再保存，数字也一样，多个选项用“、”分隔`,
+    unknownFields.length > 0 &&
+      `模板没有以下 ${unknownFields.length} 个字段编号，其内容不会写入文书：${unknownNames}。请改用模板给出的编号`,
     areGroupsLost &&
       '没有收到可重复部分的列表（repeatGroups），草稿中的这一部分已清空。仍然需要的，请给出全部再保存',
-    stay.length > 0 &&
-      `以下各项没有更新：${namesOf(stay)}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；用户要删去的，将该项存为“${DELETED}”；长文字确实要改写或删短的，先这样删去，再保存新的文字`,
+    notUpdated.length > 0 &&
+      `以下各项没有更新：${listFieldNames(notUpdated)}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；用户要删去的，将该项存为“${DELETION_TEXT}”；长文字确实要改写或删短的，先这样删去，再保存新的文字`,
   ]
     .filter(Boolean)
     .join('。');
@@ -182,23 +186,26 @@ const holdsText = (value: unknown): boolean =>
 /** Of a number that isn't known yet, the model has seen nothing but the mask. */
 function isAsShown(text: string, stored?: string): boolean {
   if (stored === undefined) return Object.values(DSH_REDACTION_PLACEHOLDERS).some((mask) => mask === text);
-  const shown = shownValue(stored).trim();
+  const shown = maskAndShorten(stored).trim();
   return shown !== stored && text === shown;
 }
 
 /** Clauses about the court, the costs and somebody's rights stand in every pleading. Anybody can add them. */
-const FORMULA = /[贵法]院|诉讼|权益/;
+const BOILERPLATE = /[贵法]院|诉讼|权益/;
 
 /** True if the model saw only the beginning: its text has something in common with that, but hardly with the rest. */
-function isCut(text: string, stored = ''): boolean {
-  const beginning = new Set(piecesOf(shownValue(stored)));
+function isFromBeginningOnly(text: string, stored = ''): boolean {
+  const beginningTrigrams = new Set(trigramsOf(maskAndShorten(stored)));
   const clauses = redactSensitiveContent(stored).text.split(/(?<=[，。；\n])/);
-  const facts = clauses.filter((clause) => !FORMULA.test(clause)).join('');
-  const rest = piecesOf(facts).filter((piece) => !beginning.has(piece));
-  const given = new Set(piecesOf(text));
-  const isHeld = (piece: string) => given.has(piece);
-  return [...beginning].some(isHeld) && 10 * rest.filter(isHeld).length < Math.min(rest.length, 200);
+  const facts = clauses.filter((clause) => !BOILERPLATE.test(clause)).join('');
+  const restTrigrams = trigramsOf(facts).filter((piece) => !beginningTrigrams.has(piece));
+  const given = new Set(trigramsOf(text));
+  const isGiven = (piece: string) => given.has(piece);
+  return (
+    [...beginningTrigrams].some(isGiven) &&
+    10 * restTrigrams.filter(isGiven).length < Math.min(restTrigrams.length, 200)
+  );
 }
 
 /** Every three characters that stand together. */
-const piecesOf = (text: string) => Array.from(text.slice(2), (_, at) => text.slice(at, at + 3));
+const trigramsOf = (text: string) => Array.from(text.slice(2), (_, at) => text.slice(at, at + 3));

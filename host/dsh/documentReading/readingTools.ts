@@ -55,4 +55,4 @@ export const READING_TOOLS: Readonly<Record<ReadingToolId, ReadingTool>> = {
 export const isReadingTool = (toolId: string): toolId is ReadingToolId =>
   Object.hasOwn(READING_TOOLS, toolId);
 
-export const readingTool = (toolId: ReadingToolId): ReadingTool => READING_TOOLS[toolId];
+export const readingToolOf = (toolId: ReadingToolId): ReadingTool => READING_TOOLS[toolId];

@@ -1,7 +1,7 @@
 // What a call of one of the reading tools asks for, checked before anything is read for it.
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { LF_ID_PATTERN } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { DOCUMENT_REFUSALS } from '../documentWorker/documentTool.ts';
+import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, type ToolCall, toolCallOf } from '../tools/toolCall.ts';
 import type { ReadingToolId } from '../tools/toolFaces.ts';
@@ -13,8 +13,8 @@ const MAX_RETROSPECTIVE_MATERIALS = 8;
 const FOCUS_MAX_CHARS = 500;
 const MAX_DETAIL_LENGTH = 50;
 
-const STATUSES = {
-  ...DOCUMENT_REFUSALS,
+const STATUS_BY_REASON = {
+  ...DOCUMENT_REFUSAL_STATUSES,
   BAD_RESOURCE: 400,
   BAD_FOCUS: 400,
   BAD_IDENTITY: 400,
@@ -22,8 +22,11 @@ const STATUSES = {
 } as const;
 
 export function refuse(
-  reason: keyof typeof STATUSES,
-  { message, status = STATUSES[reason] }: { readonly message?: string; readonly status?: number } = {},
+  reason: keyof typeof STATUS_BY_REASON,
+  {
+    message,
+    status = STATUS_BY_REASON[reason],
+  }: { readonly message?: string; readonly status?: number } = {},
 ): ToolEndpointOutcome {
   return refuseCall(status, `DOCUMENT_READING_${reason}`, message);
 }
@@ -57,9 +60,11 @@ export interface ReadingRequest {
 
 export function readReadingRequest(call: MaterialCall): ReadingRequest | ToolEndpointOutcome {
   const { input, toolId } = call;
-  const named: readonly unknown[] = Array.isArray(input.resources) ? input.resources : [input.resource];
-  if (!named.every(isResource)) return refuse('BAD_RESOURCE');
-  const resources = [...new Set(named)];
+  const requestedResources: readonly unknown[] = Array.isArray(input.resources)
+    ? input.resources
+    : [input.resource];
+  if (!requestedResources.every(isResource)) return refuse('BAD_RESOURCE');
+  const resources = [...new Set(requestedResources)];
   if (resources.length === 0 || resources.length > MAX_RETROSPECTIVE_MATERIALS) return refuse('BAD_RESOURCE');
   if (textOrEmpty(input.focus).length > FOCUS_MAX_CHARS) return refuse('BAD_FOCUS');
   const outputStyle = textOrEmpty(input.outputStyle);

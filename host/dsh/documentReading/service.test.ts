@@ -31,7 +31,7 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
     clock,
   });
   let calls = 0;
-  let running = 0;
+  let runningCalls = 0;
   /** The answer's members, with the model's text in place of its marker; or the refusal in one line. */
   const call = async (toolId: string, input: object = {}): Promise<Record<string, unknown>> => {
     calls += 1;
@@ -39,10 +39,10 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
     const body = JSON.stringify({ toolId, sessionId: MATERIAL_SESSION, requestId, ...input });
     const isAbandoned = () => state.isGone;
     // What isn't called at once with others is the model's next step.
-    if (running === 0) noteModelCall(Buffer.from(''));
-    running += 1;
+    if (runningCalls === 0) noteModelCall(Buffer.from(''));
+    runningCalls += 1;
     const outcome = await handleDocumentReading({ authOk: true, body, isAbandoned }).finally(() => {
-      running -= 1;
+      runningCalls -= 1;
     });
     const { marker, error, ...answer } = JSON.parse(outcome.body);
     if (error)
@@ -54,7 +54,7 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
   return { ...materials, call, refusal, noteModelCall, chosen, drafts, localTools, clock };
 }
 
-const snapshot = (...texts: string[]) => ({
+const createSnapshot = (...texts: string[]) => ({
   status: 'succeeded',
   snapshot: { parser: 'docx', blocks: texts.map((text) => ({ text })) },
 });
@@ -67,7 +67,7 @@ test('materials are read with the user’s leave, texts without the worker', asy
     '旧档.txt': Buffer.from([0xbc, 0xd7]),
   };
   const { call, refusal, asked, cards, state, localTools } = openTools(t, files, (_, { format }) =>
-    snapshot(format === 'png' ? ' ' : '甲方付款'),
+    createSnapshot(format === 'png' ? ' ' : '甲方付款'),
   );
   assert.match(
     String((await call('contract_review', { resource: 'r1' })).text),
@@ -129,7 +129,7 @@ test('a call that nobody waits for, and a user who has gone, end the reading', a
   const readSlowly = async () => {
     state.isGone = true;
     await clock.advance(1000);
-    return cancelled.length > 0 ? { status: 'failed', error: { code: 'cancelled' } } : snapshot('一');
+    return cancelled.length > 0 ? { status: 'failed', error: { code: 'cancelled' } } : createSnapshot('一');
   };
   state.answer = (method) => (method === 'invoke' ? readSlowly() : {});
   assert.equal(await refusal('document_reading', { resource: 'r1' }), '499 CANCELLED');
@@ -165,7 +165,7 @@ test('a call that nobody waits for, and a user who has gone, end the reading', a
   state.ownerScope = scope.ownerScope;
   state.answer = (method) => {
     if (method === 'element_template') state.ownerScope = null;
-    return { fields: FIELDS, ...snapshot('一') };
+    return { fields: FIELDS, ...createSnapshot('一') };
   };
   const prepare = { action: 'prepare', templateId: 't1', resource: 'r1' };
   assert.equal(await refusal('element_indictment', prepare), '503 UNAVAILABLE');
@@ -232,8 +232,8 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
     asked.slice(0, 3).map(({ method }) => method),
     ['configure', 'register_workspace_file', 'desensitize'],
   );
-  const { content_b64: _, ...wishes } = asked.find(({ method }) => method === 'desensitize')!.params;
-  assert.deepEqual(wishes, {
+  const { content_b64: _, ...maskingParams } = asked.find(({ method }) => method === 'desensitize')!.params;
+  assert.deepEqual(maskingParams, {
     filename: '报告.docx',
     mask_char: '□',
     extra_terms: ['甲公司', '乙', '丙'],
@@ -243,14 +243,14 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
   });
   assert.equal(cards[0].dataEgress, undefined);
 
-  const many = Array.from({ length: 58 }, (_, index) => `词${index}`);
+  const manyWords = Array.from({ length: 58 }, (_, index) => `词${index}`);
   const { desensitized, extraTerms } = await call('file_desensitization', {
     resources: ['r1'],
-    extraTerms: many,
+    extraTerms: manyWords,
   });
   const [{ unresolvedConditions }] = desensitized as { unresolvedConditions: string[] }[];
   assert.deepEqual(unresolvedConditions, ['另有 10 个词没有遮盖：一次最多 50 个']);
-  assert.deepEqual(extraTerms, many.slice(0, 48), 'with the user’s two');
+  assert.deepEqual(extraTerms, manyWords.slice(0, 48), 'with the user’s two');
   await call('file_desensitization', { resources: ['r1'] });
   assert.deepEqual(names().sort(), ['报告_脱敏.docx', '终稿 一_脱敏 (2).docx', '终稿 一_脱敏.docx']);
   assert.equal(written.length, 3);
@@ -440,8 +440,8 @@ test('a pleading is filled in over several saves, and written with what is there
   registerSharedSpawnAgentToolService({ parentOf: () => MATERIAL_SESSION } as unknown as SubAgentService);
   t.after(resetSharedToolServices);
   const byHim = { sessionId: 'dshs_sub-agent', values: { sex: '女' }, repeatGroups: [] };
-  const [ofSubAgent, beside] = await Promise.all([act('save', byHim), act('render')]);
-  assert.deepEqual([ofSubAgent.filledCount, beside.status], [4, 'rendered']);
+  const [ofSubAgent, renderResult] = await Promise.all([act('save', byHim), act('render')]);
+  assert.deepEqual([ofSubAgent.filledCount, renderResult.status], [4, 'rendered']);
   assert.equal((asked.at(-1)!.params.values as Record<string, string>).sex, '女');
   const attached = await call('document_reading', { sessionId: 'dshs_sub-agent', resource: 'r1' });
   assert.equal(attached.status, 'ok');
@@ -475,29 +475,29 @@ function openForm(t: TestContext) {
     const { refusal, message = '' } = await act('save', { values });
     return String(refusal ?? message);
   };
-  const written = async () => {
+  const renderedValues = async () => {
     const { refusal } = await act('render');
     return refusal ?? tools.asked.at(-1)!.params.values;
   };
-  return { ...tools, act, save, written };
+  return { ...tools, act, save, renderedValues };
 }
 
 const FACTS = `张三向远山公司供应钢材。${Array.from({ length: 40 }, (_, index) => `第${index + 1}批货款未付。`).join('')}`;
 const ZHANG = { name: '张三', sex: '男', id: '110101199003070011', other: '远山公司', facts: FACTS };
 
 test('each client has a pleading of his own, which nothing of another’s gets into', async (t) => {
-  const { call, act, save, written } = openForm(t);
+  const { call, act, save, renderedValues } = openForm(t);
   await act('prepare', { resource: 'r1' });
-  assert.match(String(await written()), /尚未保存/);
+  assert.match(String(await renderedValues()), /尚未保存/);
   await save(ZHANG);
-  assert.deepEqual(await written(), ZHANG);
+  assert.deepEqual(await renderedValues(), ZHANG);
 
   // More was read, perhaps of his. It may hold another number, which the model doesn't see.
   await act('prepare', { resource: 'r3' });
-  assert.match(String(await written()), /尚未保存/);
+  assert.match(String(await renderedValues()), /尚未保存/);
   assert.match(await save({ sex: '女' }), /^400 BAD_REQUEST 读取了新的材料.*“张三、远山公司”.*draft.*“另起”/);
   assert.match(await save({ sex: '女', draft: '张三、远山公司' }), /没有更新：证件号码（id）。.*向用户询问/);
-  assert.deepEqual(await written(), { ...ZHANG, sex: '女' });
+  assert.deepEqual(await renderedValues(), { ...ZHANG, sex: '女' });
 
   // Corrected in one save, with the facts as the model was shown them. Its former answer says nothing of this one.
   const corrected = { name: '张三峰', id: '110101199003070038', facts: FACTS.slice(0, 120) };
@@ -505,7 +505,7 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   assert.match(await save(answered), /^400 BAD_REQUEST 当事人与草稿不同/);
   assert.equal(await save(answered), '');
   const zhang = { ...ZHANG, ...corrected, sex: '女', facts: FACTS };
-  assert.deepEqual(await written(), zhang);
+  assert.deepEqual(await renderedValues(), zhang);
 
   // The next client, by whichever tool his file is read.
   await call('document_reading', { resource: 'r2' });
@@ -514,20 +514,20 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   assert.doesNotMatch(String(text), /张三|已有本地草稿/);
   const next = { name: '李四', other: '远山公司' };
   await save({ ...next, id: '[已脱敏:身份证]', facts: corrected.facts, draft: '另起' });
-  assert.deepEqual(await written(), next);
+  assert.deepEqual(await renderedValues(), next);
   await save({ name: '李四', sex: '女', draft: '另起' });
 
   // Back and forth, the names written in another way.
   await save({ name: '张 三峰', other: '远山公司' });
-  assert.deepEqual(await written(), { ...zhang, name: '张 三峰' });
+  assert.deepEqual(await renderedValues(), { ...zhang, name: '张 三峰' });
   await save({ ...next, draft: '张三峰、远山公司' });
-  assert.deepEqual(await written(), { ...next, sex: '女' });
+  assert.deepEqual(await renderedValues(), { ...next, sex: '女' });
   assert.match(String((await act('render')).message), /（李四、远山公司）/);
   assert.match(String((await act('prepare', { resource: 'r2' })).text), /已有本地草稿[\s\S]*- name = 李四\n/);
 });
 
 test('until it is said whose the next values are, none is kept and nothing written', async (t) => {
-  const { act, save, written, asked } = openForm(t);
+  const { act, save, renderedValues, asked } = openForm(t);
   const repeatGroups = [{ name: '王五' }];
   await act('save', { values: ZHANG, repeatGroups });
   const facts = '运费未付';
@@ -538,14 +538,14 @@ test('until it is said whose the next values are, none is kept and nothing writt
     { facts, draft: '哪份？' },
   ]) {
     assert.match(await save(values), /^400 BAD_REQUEST .*“张三、远山公司”/);
-    assert.match(String(await written()), /尚未保存/);
+    assert.match(String(await renderedValues()), /尚未保存/);
   }
   await save({ name: '张三', other: '远山公司' });
-  assert.deepEqual([await written(), asked.at(-1)!.params.repeat_groups], [ZHANG, repeatGroups]);
+  assert.deepEqual([await renderedValues(), asked.at(-1)!.params.repeat_groups], [ZHANG, repeatGroups]);
 
   await save({ name: '李四' });
   await save({ name: '李四', facts, draft: '“另起”' });
-  assert.deepEqual(await written(), { name: '李四', facts });
+  assert.deepEqual(await renderedValues(), { name: '李四', facts });
   // What is corrected then may come without the names.
   await save({ name: '张三', other: '远山公司', sex: '未知' });
   assert.match(await save({ sex: '女' }), /^400 BAD_REQUEST/);
@@ -553,23 +553,23 @@ test('until it is said whose the next values are, none is kept and nothing writt
   // Among several, some models name the parties before each document, as they were quoted.
   await save({ name: '“张三”', other: '「远山公司」' });
   assert.deepEqual(
-    [await written(), asked.at(-1)!.params.repeat_groups],
+    [await renderedValues(), asked.at(-1)!.params.repeat_groups],
     [{ ...ZHANG, sex: '女' }, repeatGroups],
   );
 });
 
 test('among several clients’ drafts, a save that may be for another is asked whose it is', async (t) => {
-  const { save, written } = openForm(t);
+  const { save, renderedValues } = openForm(t);
   const wang = { name: '王五', other: '远山公司' };
   await save(ZHANG);
   await save({ ...wang, draft: '另起' });
   for (const nobody of [{}, { draft: '另起' }, { other: '远山公司' }, { name: '' }]) {
-    const asked = await save({ ...nobody, facts: '十二万元' });
+    const refusalText = await save({ ...nobody, facts: '十二万元' });
     assert.match(
-      asked,
+      refusalText,
       /^400 BAD_REQUEST 草稿不止一份.*“王五、远山公司”、“张三、远山公司”.*给出全部当事人名称/,
     );
-    assert.match(String(await written()), /尚未保存/);
+    assert.match(String(await renderedValues()), /尚未保存/);
     await save({ ...wang, draft: '另起' });
   }
   // The next ones repeat the answer, or give one name.
@@ -580,26 +580,26 @@ test('among several clients’ drafts, a save that may be for another is asked w
     { name: '张三', place: '上海' },
   ])
     assert.equal(await save(values), '');
-  assert.deepEqual(await written(), { ...ZHANG, facts: '十二万元', sex: '女', place: '上海' });
+  assert.deepEqual(await renderedValues(), { ...ZHANG, facts: '十二万元', sex: '女', place: '上海' });
   await save(wang);
-  assert.deepEqual(await written(), wang);
+  assert.deepEqual(await renderedValues(), wang);
 });
 
 test('a document that is asked for beside a save holds its values, or isn’t written', async (t) => {
-  const { act, save, written, names, asked, state } = openForm(t);
-  const filled = () =>
+  const { act, save, renderedValues, names, asked, state } = openForm(t);
+  const renderedForms = () =>
     asked.flatMap(({ method, params }) =>
       method === 'element_render' ? [params.values as Record<string, string>] : [],
     );
   await save(ZHANG);
-  const beside = [
+  const savesBesideRender = [
     [{ facts: '六万' }, '六万'],
     [{ facts: '十万', sex: '未知' }, null],
     [{ facts: 120000 }, null],
     [{ 金额: '十万' }, null],
     [{ name: '李四', facts: '十万' }, null],
   ] as const;
-  for (const [values, facts] of beside) {
+  for (const [values, facts] of savesBesideRender) {
     for (const order of [
       ['save', 'render'],
       ['render', 'save'],
@@ -607,7 +607,7 @@ test('a document that is asked for beside a save holds its values, or isn’t wr
       const before = names().length;
       await Promise.all(order.map((action) => act(action, { values })));
       assert.equal(names().length - before, facts ? 1 : 0, `${order} ${JSON.stringify(values)}`);
-      if (facts) assert.equal(filled().at(-1)!.facts, facts);
+      if (facts) assert.equal(renderedForms().at(-1)!.facts, facts);
     }
     // By now the model has read what became of the save.
     assert.equal((await act('render')).status, 'name' in values ? undefined : 'rendered');
@@ -617,7 +617,7 @@ test('a document that is asked for beside a save holds its values, or isn’t wr
   await save({ name: '张三', other: '远山公司' });
   state.onCard = () => void act('save', { values: { facts: '七万' } });
   assert.equal((await act('render')).status, 'rendered');
-  assert.equal(filled().at(-1)!.facts, '七万');
+  assert.equal(renderedForms().at(-1)!.facts, '七万');
   state.onCard = () => {};
   const { answer } = state;
   state.answer = (method, params) => {
@@ -626,15 +626,15 @@ test('a document that is asked for beside a save holds its values, or isn’t wr
     return answer(method, params);
   };
   assert.match(String((await act('render')).refusal), /草稿同时在保存.*单独执行 render/);
-  assert.deepEqual(await written(), { ...ZHANG, 金额: '十万', facts: '八万' });
+  assert.deepEqual(await renderedValues(), { ...ZHANG, 金额: '十万', facts: '八万' });
 
   // For two clients at once, each his own.
   const zhang = act('save', { values: { sex: '女', draft: '张三、远山公司' } });
-  const his = act('render');
+  const zhangRender = act('render');
   const li = act('save', { values: { name: '李四', other: '远山公司', draft: '另起' } });
-  await Promise.all([zhang, his, li, act('render')]);
+  await Promise.all([zhang, zhangRender, li, act('render')]);
   assert.deepEqual(
-    filled()
+    renderedForms()
       .slice(-2)
       .map(({ name }) => name),
     ['张三', '李四'],
@@ -662,7 +662,7 @@ test('sub-agents that fill in one form for a client each keep and write his own'
   registerSharedSpawnAgentToolService({ parentOf } as unknown as SubAgentService);
   t.after(resetSharedToolServices);
   const li = { name: '李四', other: '远山公司', facts: '运费未付' };
-  const written = async (sessionId: string) => {
+  const renderedValues = async (sessionId: string) => {
     assert.equal((await act('render', { sessionId })).status, 'rendered');
     return asked.at(-1)!.params.values;
   };
@@ -670,13 +670,13 @@ test('sub-agents that fill in one form for a client each keep and write his own'
   const { refusal } = await act('save', { sessionId: 'sub-2', values: { facts: li.facts } });
   assert.match(String(refusal), /“张三、远山公司”/);
   await act('save', { sessionId: 'sub-2', values: { ...li, draft: '另起' } });
-  assert.deepEqual([await written('sub-1'), await written('sub-2')], [ZHANG, li]);
+  assert.deepEqual([await renderedValues('sub-1'), await renderedValues('sub-2')], [ZHANG, li]);
   // The conversation goes on with the last one, whoever has saved it.
-  assert.deepEqual(await written(MATERIAL_SESSION), li);
+  assert.deepEqual(await renderedValues(MATERIAL_SESSION), li);
 });
 
 test('a save that gives only empty values says what stays, and how it is deleted', async (t) => {
-  const { act, asked, save, written } = openForm(t);
+  const { act, asked, save, renderedValues } = openForm(t);
   await save(ZHANG);
   assert.match(
     await save({ id: '', sex: null, place: '' }),
@@ -686,64 +686,64 @@ test('a save that gives only empty values says what stays, and how it is deleted
   const { name, other, facts } = ZHANG;
   const deleted = await act('save', { values: JSON.stringify({ id: '（删除）', sex: '【已删除】' }) });
   assert.deepEqual([deleted.filledCount, deleted.missingLabels], [3, ['性别', '证件号码', '被告住所地']]);
-  assert.deepEqual(await written(), { name, other, facts });
+  assert.deepEqual(await renderedValues(), { name, other, facts });
 
   // A party goes with all that is known of it, and no word of this gets into the document.
   const repeatGroups = [{ name: '王五', id: '删除' }];
   await act('save', { values: { place: '上海' }, repeatGroups });
   await act('save', { values: { other: '删去。', draft: '张三、远山公司' }, repeatGroups });
-  assert.deepEqual(await written(), { name, facts });
+  assert.deepEqual(await renderedValues(), { name, facts });
   assert.deepEqual(asked.at(-1)!.params.repeat_groups, [{ name: '王五', id: '' }]);
 });
 
 test('a save says which values the form doesn’t have, and that the repeated parts are gone', async (t) => {
-  const { act, written } = openForm(t);
+  const { act, renderedValues } = openForm(t);
   const save = async (values: object, more: object = {}) =>
     String((await act('save', { values, ...more })).message ?? '');
   const repeatGroups = [{ name: '王五' }];
   assert.equal(await save({ name: '张三', facts: ' ', place: null, id: [], 备注: '' }, { repeatGroups }), '');
   const dropped = await save({ facts: 120000, place: ['上海'], sex: '男', 备注: '急' }, { repeatGroups });
   assert.match(dropped, /没有保存：事实（facts）、被告住所地（place）。请写成文字.*1 个字段编号.*：备注。/);
-  assert.deepEqual(await written(), { name: '张三', sex: '男', 备注: '急' });
+  assert.deepEqual(await renderedValues(), { name: '张三', sex: '男', 备注: '急' });
 
   assert.match(await save({ sex: '女' }), /^没有收到.*repeatGroups.*已清空/);
   assert.equal(await save({ sex: '女' }), '');
   assert.match(await save({ sex: '女' }, { repeatGroups: '[{"name":"王五"}]' }), /^没有收到.*repeatGroups/);
 
-  const many = Array.from({ length: 500 }, (_, index) => [`${'项'.repeat(index)}13800138000`, '值']);
-  const unknown = await save(Object.fromEntries(many));
+  const unknownValues = Array.from({ length: 500 }, (_, index) => [`${'项'.repeat(index)}13800138000`, '值']);
+  const unknown = await save(Object.fromEntries(unknownValues));
   assert.match(unknown, / 500 个.*：\[已脱敏:手机号\]、/);
   assert.ok(unknown.length < 2000 && !unknown.includes('138'));
 });
 
 test('a party joins and leaves a pleading, but not all of them', async (t) => {
-  const { save, written } = openForm(t);
+  const { save, renderedValues } = openForm(t);
   await save({ name: '张三' });
   const other = { other: '远山公司', place: '上海' };
   await save(other);
   await save({ name: '张三', other: '', facts: '' });
-  assert.deepEqual(await written(), { name: '张三', ...other });
+  assert.deepEqual(await renderedValues(), { name: '张三', ...other });
   assert.match(await save({ other: '' }), /“张三、远山公司”/);
   await save({ other: '', draft: '张三、远山公司' });
-  assert.deepEqual(await written(), { name: '张三' });
+  assert.deepEqual(await renderedValues(), { name: '张三' });
   await save({ name: '', other: '', sex: '男' });
-  assert.deepEqual(await written(), { name: '张三', sex: '男' });
+  assert.deepEqual(await renderedValues(), { name: '张三', sex: '男' });
 });
 
 test('a draft of an older version opens, and waits for a save where something was read', async (t) => {
-  const { written, drafts, save } = openForm(t);
-  const keep = (readings: readonly string[][]) => {
+  const { renderedValues, drafts, save } = openForm(t);
+  const storeOldDraft = (readings: readonly string[][]) => {
     const draft = { templateId: 't1', sessionId: MATERIAL_SESSION, values: ZHANG, updatedAt: '2026-01-01' };
     const material = { files: ['lf_1'], readings, promptId: '' };
     mkdirSync(drafts, { recursive: true });
     writeFileSync(path.join(drafts, `${MATERIAL_SESSION}-t1.json`), JSON.stringify({ ...draft, material }));
   };
-  keep([]);
-  assert.deepEqual(await written(), ZHANG);
-  keep([['lf_2']]);
-  assert.match(String(await written()), /尚未保存/);
+  storeOldDraft([]);
+  assert.deepEqual(await renderedValues(), ZHANG);
+  storeOldDraft([['lf_2']]);
+  assert.match(String(await renderedValues()), /尚未保存/);
   await save({ name: '张三', other: '远山公司' });
-  assert.deepEqual(await written(), ZHANG);
+  assert.deepEqual(await renderedValues(), ZHANG);
 });
 
 test('a pleading is written under any name that the worker gives it, which the user and not the model reads', async (t) => {

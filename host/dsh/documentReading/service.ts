@@ -3,11 +3,11 @@
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { realClock } from '../../common/clock.ts';
-import { type Place, placeOf } from '../documentWorker/documentTool.ts';
+import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import {
-  asTold,
   createDefaultWorkspaceResourceStoreAdapter,
+  useNameForModel,
   type WorkspaceFileEntry,
 } from '../resourceContext/index.ts';
 import { targetOfFiles } from '../tools/fileTarget.ts';
@@ -24,7 +24,7 @@ import {
 } from './materialTexts.ts';
 import { fileRefOf, type MaterialToolDeps } from './materialTools.ts';
 import { createElementActions } from './pleading.ts';
-import { readingTool } from './readingTools.ts';
+import { readingToolOf } from './readingTools.ts';
 import { type ReadingRequest, readMaterialCall, readReadingRequest, refuse } from './request.ts';
 
 const { documentReading } = MARKER_TOKENS;
@@ -38,33 +38,45 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
   const logger = documentToolsLogger(deps.logger, 'reading');
   const store = documentReading.getSharedStore();
   const desensitize = createDesensitizeAction(deps, logger);
-  const elements = createElementActions(deps);
+  const elementActions = createElementActions(deps);
 
-  async function read(request: ReadingRequest, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+  async function handleReading(
+    request: ReadingRequest,
+    isAbandonedByAll: () => boolean,
+  ): Promise<ToolEndpointOutcome> {
     const { call } = request;
     const { sessionId, requestId, toolId } = call;
-    const place = placeOf(deps, sessionId);
-    if (place === null) return refuse('UNAVAILABLE');
-    const found = await findFiles(request, place);
+    const scope = callScopeOf(deps, sessionId);
+    if (scope === null) return refuse('UNAVAILABLE');
+    const found = await findFiles(request, scope);
     if ('status' in found) return found;
     const { adapter, files } = found;
     const fileIds = files.map(({ fileId }) => fileId);
-    const leave = await authorize(request, { fileIds, target: targetOfFiles(files) });
-    if ('status' in leave) return leave;
+    const authorization = await authorize(request, { fileIds, target: targetOfFiles(files) });
+    if ('status' in authorization) return authorization;
 
-    const isForeign = () => deps.ownerScope() !== place.ownerScope;
+    const hasUserChanged = () => deps.ownerScope() !== scope.ownerScope;
     const { getWorker, clock = realClock } = deps;
-    const around = { call, place, adapter, getWorker, clock, warn: logger.warn, allGone, isForeign };
-    const read = await readMaterials(around, files);
-    if ('status' in read) return read;
-    const composed = await compose(request, read);
+    const context = {
+      call,
+      scope,
+      adapter,
+      getWorker,
+      clock,
+      warn: logger.warn,
+      isAbandonedByAll,
+      hasUserChanged,
+    };
+    const readResult = await readMaterials(context, files);
+    if ('status' in readResult) return readResult;
+    const composed = await buildInjection(request, readResult);
     if ('status' in composed) return composed;
-    if (isForeign()) return refuse('UNAVAILABLE');
-    const refusal = elements.noteReading(call);
+    if (hasUserChanged()) return refuse('UNAVAILABLE');
+    const refusal = elementActions.markReading(call);
     if (refusal) return refusal;
 
     const { injection, parser, extractedChars, truncated, truncatedMaterials, displayName } = composed;
-    const { via } = leave;
+    const { via } = authorization;
     const answer = registerAnswer(store, {
       sessionId,
       requestId,
@@ -77,33 +89,33 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       grantedVia: via,
       registeredAt: Date.now(),
     });
-    const cut =
+    const truncatedNote =
       toolId === 'element_indictment' || truncatedMaterials.length === 0
         ? ''
         : ` truncatedMaterials=${truncatedMaterials.length}`;
     if (answer)
       logger.info(
-        `document reading extracted: parser=${parser} chars=${extractedChars} truncated=${truncated ? 'yes' : 'no'}${cut} via=${via}`,
+        `document reading extracted: parser=${parser} chars=${extractedChars} truncated=${truncated ? 'yes' : 'no'}${truncatedNote} via=${via}`,
       );
     return answer ?? refuse('UNAVAILABLE', { message: NO_ROOM_FOR_TEXT });
   }
 
   async function findFiles(
     { call, resources }: ReadingRequest,
-    { workspaceId }: Place,
+    { workspaceId }: CallScope,
   ): Promise<FoundFiles | ToolEndpointOutcome> {
     const { sessionId, toolId } = call;
     const refs: WorkspaceFileRef[] = [];
     for (const resource of resources) {
       const ref = fileRefOf(deps, sessionId, workspaceId, resource);
       if (ref === null) {
-        const what = `tool=${toolId} session=${sessionId} resource=${resource}`;
-        logger.warn(`document reading resource resolve failed: ${what}`);
+        const details = `tool=${toolId} session=${sessionId} resource=${resource}`;
+        logger.warn(`document reading resource resolve failed: ${details}`);
         return refuse('NOT_FOUND');
       }
       if (ref.workspaceId !== workspaceId) {
-        const where = `resolved=${ref.workspaceId} active=${workspaceId}`;
-        logger.warn(`document reading workspace mismatch: tool=${toolId} ${where}`);
+        const details = `resolved=${ref.workspaceId} active=${workspaceId}`;
+        logger.warn(`document reading workspace mismatch: tool=${toolId} ${details}`);
         return refuse('FORBIDDEN');
       }
       refs.push(ref);
@@ -115,11 +127,11 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       const found = await adapter.lookupFile(ref);
       if (!found.ok) {
         if (found.reason === 'store-unavailable') return refuse('UNAVAILABLE');
-        const where = `workspace=${workspaceId} file=${ref.fileId}`;
-        logger.warn(`document reading lookup failed: tool=${toolId} reason=${found.reason} ${where}`);
+        const details = `workspace=${workspaceId} file=${ref.fileId}`;
+        logger.warn(`document reading lookup failed: tool=${toolId} reason=${found.reason} ${details}`);
         return refuse('NOT_FOUND');
       }
-      files.push(asTold(found.entry));
+      files.push(useNameForModel(found.entry));
     }
     return { adapter, files };
   }
@@ -134,33 +146,37 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       capabilityVersion: 'morvelin-document-reading-tools/v1',
       dataEgress: { destination: 'morvelin-cloud', contentClass: 'full-content' } as const,
     };
-    const card = { reason: readingTool(call.toolId).reason, target };
-    const leave = await authorizeFileCall(deps, request, card, { fileIds });
-    if (leave.ok) return leave;
-    if (leave.refusal === 'rejected') return refuse('REJECTED');
-    logger.warn(`document reading denied by broker (${leave.reason})`);
+    const card = { reason: readingToolOf(call.toolId).reason, target };
+    const authorization = await authorizeFileCall(deps, request, card, { fileIds });
+    if (authorization.ok) return authorization;
+    if (authorization.refusal === 'rejected') return refuse('REJECTED');
+    logger.warn(`document reading denied by broker (${authorization.reason})`);
     return refuse('DENIED');
   }
 
-  async function compose(
+  async function buildInjection(
     { call }: ReadingRequest,
     { materials, skipped }: ReadMaterials,
   ): Promise<(MaterialInjection & { readonly displayName: string }) | ToolEndpointOutcome> {
     const { toolId, sessionId, input } = call;
     const { length } = materials;
     if (toolId === 'element_indictment') {
-      const template = await elements.templateView(sessionId, textOrEmpty(input.templateId), materials);
+      const template = await elementActions.loadTemplateView(
+        sessionId,
+        textOrEmpty(input.templateId),
+        materials,
+      );
       if (typeof template !== 'string') return template;
-      const read = formatCaseRetrospectiveInjection({ materials });
-      const injection = `${read.injection}\n\n${template}`;
-      return { ...read, injection, parser: 'element-template', displayName: `${length} 份材料+模板` };
+      const formatted = formatCaseRetrospectiveInjection({ materials });
+      const injection = `${formatted.injection}\n\n${template}`;
+      return { ...formatted, injection, parser: 'element-template', displayName: `${length} 份材料+模板` };
     }
     const hasText = materials.some(({ text }) => !isBlank(text));
-    if (readingTool(toolId).isForCases || length > 1) {
-      const beyond = skipped.length > 0 ? `（${skipped.length} 份材料超出本次处理范围）` : '';
-      if (!hasText) return refuse('UNSUPPORTED', { message: `没有可在本地读取的材料${beyond}` });
-      const read = formatCaseRetrospectiveInjection({ materials, outOfScope: skipped });
-      return { ...read, displayName: `${length} 份材料` };
+    if (readingToolOf(toolId).isForCases || length > 1) {
+      const skippedNote = skipped.length > 0 ? `（${skipped.length} 份材料超出本次处理范围）` : '';
+      if (!hasText) return refuse('UNSUPPORTED', { message: `没有可在本地读取的材料${skippedNote}` });
+      const formatted = formatCaseRetrospectiveInjection({ materials, outOfScope: skipped });
+      return { ...formatted, displayName: `${length} 份材料` };
     }
     const [material] = materials;
     if (!material || !hasText) return refuse('UNSUPPORTED', { message: '文档中未提取到可识别文字' });
@@ -168,7 +184,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
   }
 
   return {
-    noteModelCall: elements.noteModelCall,
+    noteModelCall: elementActions.noteModelCall,
 
     async handleDocumentReading({
       authOk,
@@ -183,12 +199,17 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
         deps.noteLocalTool(sessionId);
       } catch {}
       if (toolId === 'file_desensitization')
-        return joinCall(call, isAbandoned, (allGone) => desensitize(call, allGone));
+        return joinCall(call, isAbandoned, (isAbandonedByAll) => desensitize(call, isAbandonedByAll));
       if (toolId === 'element_indictment' && input.action !== 'prepare')
-        return joinCall(call, isAbandoned, (allGone) => elements.handle(call, allGone));
+        return joinCall(call, isAbandoned, (isAbandonedByAll) =>
+          elementActions.handle(call, isAbandonedByAll),
+        );
       const request = readReadingRequest(call);
       if ('status' in request) return request;
-      return storedAnswer(store, call) ?? joinCall(call, isAbandoned, (allGone) => read(request, allGone));
+      return (
+        storedAnswer(store, call) ??
+        joinCall(call, isAbandoned, (isAbandonedByAll) => handleReading(request, isAbandonedByAll))
+      );
     },
   };
 }

@@ -5,7 +5,7 @@ import { cutText, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
 
 const MAX_BYTES = 20 * 1024 * 1024;
-const MAX_CONVERTED_STEM = 80;
+const MAX_CONVERTED_STEM_LENGTH = 80;
 const DEFAULT_STEM = '生成文档';
 
 const isZip = (bytes: Buffer) => bytes.toString('latin1', 0, 2) === 'PK';
@@ -41,21 +41,23 @@ function decode(base64: unknown): Buffer | null {
 
 /** In the folder's list the PDF stands beside the file that it was made from. */
 export function convertTargetName(sourceName: string): string {
-  return `${cutText(withoutExtension(sourceName), MAX_CONVERTED_STEM) || 'converted'}.pdf`;
+  return `${cutText(removeExtension(sourceName), MAX_CONVERTED_STEM_LENGTH) || 'converted'}.pdf`;
 }
 
 /** `requested` comes from the model, which may have written a path, or the extension too. */
 export function desiredGenerateName(requested: string, sourceName: string, format: GenerateFormat): string {
   const extension = `.${format}`;
-  const wish = requested.trim();
-  const stem = wish.toLowerCase().endsWith(extension) ? wish.slice(0, -extension.length) : wish;
-  const [baseName = ''] = (requested === '' ? withoutExtension(sourceName) : stem).split(/[/\\]/).slice(-1);
+  const requestedName = requested.trim();
+  const stem = requestedName.toLowerCase().endsWith(extension)
+    ? requestedName.slice(0, -extension.length)
+    : requestedName;
+  const [baseName = ''] = (requested === '' ? removeExtension(sourceName) : stem).split(/[/\\]/).slice(-1);
   // Windows takes a colon for the beginning of something else than a name.
   const name = sanitizeDisplayName(baseName.replaceAll(':', ' ')).replace(/^\.+/, '').trim();
   return (name || DEFAULT_STEM) + extension;
 }
 
-function withoutExtension(name: string): string {
+function removeExtension(name: string): string {
   const dot = name.lastIndexOf('.');
   return dot === -1 ? name : name.slice(0, dot);
 }

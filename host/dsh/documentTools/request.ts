@@ -1,6 +1,6 @@
 // What a call of the document tool asks for, checked before anything is done for it.
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { DOCUMENT_REFUSALS } from '../documentWorker/documentTool.ts';
+import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, type ToolCall, withFileNames } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -9,16 +9,19 @@ import { type GenerateFormat, isGenerateFormat } from './outputs.ts';
 const GENERATE_CONTENT_MAX_CHARS = 60_000;
 const GENERATE_FILENAME_MAX_CHARS = 80;
 
-const STATUSES = {
-  ...DOCUMENT_REFUSALS,
+const STATUS_BY_REASON = {
+  ...DOCUMENT_REFUSAL_STATUSES,
   BAD_RESOURCE_ID: 400,
   WRITE_FAILED: 500,
   INTERNAL: 500,
 } as const;
 
 export function refuse(
-  reason: keyof typeof STATUSES,
-  { message, status = STATUSES[reason] }: { readonly message?: string; readonly status?: number } = {},
+  reason: keyof typeof STATUS_BY_REASON,
+  {
+    message,
+    status = STATUS_BY_REASON[reason],
+  }: { readonly message?: string; readonly status?: number } = {},
 ): ToolEndpointOutcome {
   return refuseCall(status, `DOCUMENT_TOOL_${reason}`, message);
 }
@@ -42,8 +45,8 @@ export function readDocumentRequest(call: ToolCall): DocumentRequest | ToolEndpo
   if (!action) return refuse('BAD_REQUEST');
   const resourceId = textOrEmpty(input.resourceId);
   const common = { call, action, resourceId, content: '', format: 'docx', fileName: '' } as const;
-  const mayBeLeftOut = action === 'generate' && resourceId === '';
-  if (!mayBeLeftOut && !TURN_RESOURCE_PATTERN.test(resourceId)) return refuse('BAD_RESOURCE_ID');
+  const isResourceOptional = action === 'generate' && resourceId === '';
+  if (!isResourceOptional && !TURN_RESOURCE_PATTERN.test(resourceId)) return refuse('BAD_RESOURCE_ID');
   if (action !== 'generate') return common;
 
   const content = textOrEmpty(input.content);

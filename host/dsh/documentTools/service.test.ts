@@ -11,15 +11,15 @@ import { createDocumentToolService } from './service.ts';
 
 const PDF = Buffer.from('%PDF-1.7 converted');
 
-const artifact = (bytes: Buffer) => ({
+const createArtifactResult = (bytes: Buffer) => ({
   status: 'succeeded',
   artifact_b64: bytes.toString('base64'),
   artifact_sha256: hash('sha256', bytes),
 });
-const converted = (bytes: Buffer, stated?: string) => ({
+const createPdfResult = (bytes: Buffer, checksum?: string) => ({
   status: 'succeeded',
   pdf_b64: bytes.toString('base64'),
-  pdf_sha256: stated,
+  pdf_sha256: checksum,
 });
 
 /** The tool over a workspace with these files, with a worker that gives this answer to whatever it is to do. */
@@ -32,7 +32,7 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
   });
   const { deps, scope } = materials;
   const state = Object.assign(materials.state, {
-    result: converted(PDF) as object | Error,
+    result: createPdfResult(PDF) as object | Error,
     onWork: () => {},
   });
   const reads: string[] = [];
@@ -115,27 +115,27 @@ test('a Word file becomes a PDF beside it, once for each content', async (t) => 
   assert.equal(asked[0].params.user_id, '7');
   assert.equal(written[0].fileName, '合同.pdf');
 
-  const again = { action: 'convert_to_pdf', resourceId: 'r1' };
-  state.result = converted(PDF, 'sha256:of another form');
-  await call(again);
+  const convertAgain = { action: 'convert_to_pdf', resourceId: 'r1' };
+  state.result = createPdfResult(PDF, 'sha256:of another form');
+  await call(convertAgain);
   assert.deepEqual([names(), written.length], [['合同.pdf'], 2]);
   rmSync(path.join(root, '合同.pdf'));
-  await call(again);
+  await call(convertAgain);
   assert.ok(existsSync(path.join(root, '合同.pdf')));
-  state.result = converted(Buffer.from('%PDF-1.7 other'));
-  assert.match((await call(again)).text, /name="合同 2 .pdf"/);
+  state.result = createPdfResult(Buffer.from('%PDF-1.7 other'));
+  assert.match((await call(convertAgain)).text, /name="合同 2 .pdf"/);
 });
 
 test('a new document takes the next free name, also where only the disk knows the taken ones', async (t) => {
   const { call, names, state, cards, root, asked } = openTool(t);
-  state.result = artifact(Buffer.from('PK new'));
+  state.result = createArtifactResult(Buffer.from('PK new'));
   for (const taken of ['催款函.docx', '催款函 (2).docx']) writeFileSync(path.join(root, taken), 'old');
   const first = await call({ action: 'generate', content: '# 催款函', fileName: '催款函.DOCX' });
   assert.deepEqual(names(), ['催款函 (3).docx']);
   assert.equal(readFileSync(path.join(root, '催款函.docx'), 'utf8'), 'old');
   assert.deepEqual([cards[0].action, cards[0].target], ['generate', '催款函.DOCX']);
-  const gaps = await call({ action: 'generate', content: '证件号码：[已脱敏:身份证]' });
-  assert.match(gaps.text, /明确告诉用户，交付前要把这些位置填写完整/);
+  const withPlaceholder = await call({ action: 'generate', content: '证件号码：[已脱敏:身份证]' });
+  assert.match(withPlaceholder.text, /明确告诉用户，交付前要把这些位置填写完整/);
   assert.doesNotMatch(first.text, /填写完整/);
   const { filename, media_type, output_format } = asked.at(-1)!.params;
   assert.match(`${filename}`, /^生成素材-[0-9a-f]{8}\.md$/);
@@ -145,7 +145,7 @@ test('a new document takes the next free name, also where only the disk knows th
 test('a new document names the files whose markers the model quotes', async (t) => {
   const { call, asked, state, deps } = openTool(t, { '合同.docx': docx(['甲方']) });
   const [marker] = deps.resourceContextStore.findLatestBySession(MATERIAL_SESSION)!.markerLines;
-  state.result = artifact(Buffer.from('PK new'));
+  state.result = createArtifactResult(Buffer.from('PK new'));
   await call({ action: 'generate', content: `依据${marker}第三条` });
   const { content_b64 } = asked.find(({ method }) => method === 'register_workspace_file')!.params;
   assert.equal(Buffer.from(`${content_b64}`, 'base64').toString(), '依据合同.docx第三条');
@@ -154,17 +154,17 @@ test('a new document names the files whose markers the model quotes', async (t) 
 test('what is no whole file is never written', async (t) => {
   const { refusal, names, state } = openTool(t, { '合同.docx': docx(['甲方']) });
   const tooLarge = Buffer.concat([PDF, Buffer.alloc(20 * 1024 * 1024)]);
-  for (const answer of [converted(Buffer.from('half')), converted(tooLarge), {}]) {
+  for (const answer of [createPdfResult(Buffer.from('half')), createPdfResult(tooLarge), {}]) {
     state.result = { status: 'succeeded', ...answer };
     assert.equal(await refusal({ action: 'convert_to_pdf', resourceId: 'r1' }), '500 WRITE_FAILED');
   }
-  const word = artifact(Buffer.from('PK'));
+  const word = createArtifactResult(Buffer.from('PK'));
   const broken: readonly (readonly [format: string, answer: object])[] = [
-    ['docx', artifact(Buffer.from('no zip'))],
+    ['docx', createArtifactResult(Buffer.from('no zip'))],
     ['docx', { ...word, artifact_sha256: undefined }],
     ['docx', { ...word, artifact_sha256: word.artifact_sha256.toUpperCase() }],
-    ['txt', artifact(Buffer.from([0xc3, 0x28]))],
-    ['md', artifact(Buffer.alloc(0))],
+    ['txt', createArtifactResult(Buffer.from([0xc3, 0x28]))],
+    ['md', createArtifactResult(Buffer.alloc(0))],
   ];
   for (const [format, answer] of broken) {
     state.result = answer;
@@ -181,8 +181,8 @@ test('the model reads a file as the worker does, and learns where a long text go
     tables: [{ rows: [['一', null, 3], 'x'] }],
   };
   state.result = { status: 'succeeded', snapshot };
-  const read = { action: 'read', resourceId: 'r1' };
-  const { text } = await call(read);
+  const readRequest = { action: 'read', resourceId: 'r1' };
+  const { text } = await call(readRequest);
   assert.match(
     text,
     /<<<morvelin-doc-read name="笔录.md" parser="md" blocks=2 tables=1>>>\n笔录\n一 \| {2}\| 3\n<<</,
@@ -193,14 +193,14 @@ test('the model reads a file as the worker does, and learns where a long text go
   assert.deepEqual(reads, [MATERIAL_SESSION], 'a half-filled pleading may be about somebody else');
 
   state.result = { status: 'succeeded', snapshot: { blocks: [{ text: '笔'.repeat(60_000) }] } };
-  const { text: long } = await call(read);
+  const { text: long } = await call(readRequest);
   assert.ok(Buffer.byteLength(long) < 66_500);
   assert.match(
     long,
     /笔\n（以上不是全文.*workspace_read\(fileId="lf_[0-9a-f]{32}", segment=k\).*）\n<<<\/morvelin-doc-read>>/,
   );
   // Which takes no such file.
-  const { text: longDoc } = await call({ ...read, resourceId: 'r2' });
+  const { text: longDoc } = await call({ ...readRequest, resourceId: 'r2' });
   assert.match(longDoc, /笔\n（以上不是全文[^（）]*未列出。）\n/);
 });
 

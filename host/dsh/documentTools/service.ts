@@ -4,35 +4,35 @@ import { hash } from 'node:crypto';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../common/errorText.ts';
 import { ownerScopeOf } from '../../localWorkspace/access.ts';
-import { type DocumentToolDeps, type Place, placeOf } from '../documentWorker/documentTool.ts';
+import { type CallScope, callScopeOf, type DocumentToolDeps } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
 import {
   createDocumentWorkerSource,
   type DocumentWorkerSource,
-  type WorkerPlaces,
+  type WorkerLocations,
 } from '../documentWorker/sharedManager.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import { resolveTurnResource } from '../documentWorker/turnResource.ts';
 import {
   configureWorker,
+  fileIdForReadingOn,
   invokeWorker,
-  readOnId,
+  limitToSignedInUser,
   readWorkspaceFileBytes,
+  refusalForCode,
   registerWorkerFile,
   type WorkerFile,
   workerFileOf,
-  workerRefusal,
-  workerWhileSignedIn,
 } from '../documentWorker/workerFiles.ts';
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
 import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
 import {
-  asTold,
   createDefaultWorkspaceResourceStoreAdapter,
-  holdsPlaceholder,
+  hasPlaceholder,
+  useNameForModel,
 } from '../resourceContext/index.ts';
 import { targetOfRef } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
@@ -44,13 +44,13 @@ import { type DocumentRequest, readDocumentRequest, refuse } from './request.ts'
 import { formatConvertInjection, formatGenerateInjection, formatReadInjection } from './resultFrames.ts';
 
 /** What the call leaves for the model, and the name that it is about. */
-interface Result {
+interface DocumentResult {
   readonly injection: string;
   readonly displayName: string;
   readonly logLine: string;
 }
 
-interface DocumentServiceDeps extends Omit<DocumentToolDeps, 'getWorker'>, WorkerPlaces {
+interface DocumentServiceDeps extends Omit<DocumentToolDeps, 'getWorker'>, WorkerLocations {
   readonly channel: Pick<ApprovalChannel, 'askLocal' | 'pendingCount'>;
   /** Instead of the shared manager. */
   readonly getWorker?: DocumentWorkerSource;
@@ -65,24 +65,27 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
   const logger = documentToolsLogger(deps.logger, 'service');
   const store = documentTool.getSharedStore();
 
-  async function run(request: DocumentRequest, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+  async function handleRequest(
+    request: DocumentRequest,
+    isAbandonedByAll: () => boolean,
+  ): Promise<ToolEndpointOutcome> {
     const { call, action, resourceId } = request;
     const { sessionId, requestId } = call;
-    const place = placeOf(deps, sessionId);
-    if (place === null) return refuse('UNAVAILABLE');
-    const { ownerScope, workspaceId } = place;
+    const scope = callScopeOf(deps, sessionId);
+    if (scope === null) return refuse('UNAVAILABLE');
+    const { ownerScope, workspaceId } = scope;
     const ref =
       resourceId === '' ? null : resolveTurnResource(deps.resourceContextStore, sessionId, resourceId);
     if (resourceId !== '' && ref === null) return refuse('NOT_FOUND');
     if (ref && ref.workspaceId !== workspaceId) return refuse('FORBIDDEN');
 
-    const leave = await authorize(request, ref);
-    if ('status' in leave) return leave;
+    const authorization = await authorize(request, ref);
+    if ('status' in authorization) return authorization;
     if (ownerScopeOf(deps) !== ownerScope) return refuse('UNAVAILABLE');
 
     const file = ref ? await loadFile(ref, action) : fileFromText(request.content, workspaceId);
     if ('status' in file) return file;
-    const result = await work(request, place, file, allGone);
+    const result = await processFile(request, scope, file, isAbandonedByAll);
     if ('status' in result) return result;
 
     const { injection, displayName, logLine } = result;
@@ -93,12 +96,12 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       injection,
       action,
       displayName,
-      grantedVia: leave.via,
+      grantedVia: authorization.via,
       registeredAt: Date.now(),
     };
     const answer = registerAnswer(store, entry);
     if (answer && action === 'read') deps.noteRead?.(sessionId);
-    if (answer) logger.info(`document ${logLine} via=${leave.via}`);
+    if (answer) logger.info(`document ${logLine} via=${authorization.via}`);
     const message = action === 'read' ? NO_ROOM_FOR_TEXT : '文件已写入工作空间，不要重做';
     return answer ?? refuse('UNAVAILABLE', { message });
   }
@@ -129,84 +132,84 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
             target: async () => targetOfRef(await createDefaultWorkspaceResourceStoreAdapter(), ref),
           }),
         };
-    const leave = await authorizeFileCall(deps, request, card, { fileIds: ref ? [ref.fileId] : [] });
-    if (leave.ok) return leave;
-    if (leave.refusal === 'rejected') return refuse('REJECTED');
-    logger.warn(`document tool denied by broker (${leave.reason})`);
+    const authorization = await authorizeFileCall(deps, request, card, { fileIds: ref ? [ref.fileId] : [] });
+    if (authorization.ok) return authorization;
+    if (authorization.refusal === 'rejected') return refuse('REJECTED');
+    logger.warn(`document tool denied by broker (${authorization.reason})`);
     return refuse('DENIED');
   }
 
-  async function work(
+  async function processFile(
     request: DocumentRequest,
-    place: Place,
+    scope: CallScope,
     file: WorkerFile,
-    allGone: () => boolean,
-  ): Promise<Result | ToolEndpointOutcome> {
+    isAbandonedByAll: () => boolean,
+  ): Promise<DocumentResult | ToolEndpointOutcome> {
     const { requestId } = request.call;
     const manager = getWorker();
-    const call = await manager?.ensure().catch(() => null);
-    if (!manager || !call) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
-    const worker = workerWhileSignedIn(call, () => ownerScopeOf(deps) !== place.ownerScope);
+    const unguardedWorker = await manager?.ensure().catch(() => null);
+    if (!manager || !unguardedWorker) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
+    const worker = limitToSignedInUser(unguardedWorker, () => ownerScopeOf(deps) !== scope.ownerScope);
     try {
-      await configureWorker(worker, place);
+      await configureWorker(worker, scope);
       await registerWorkerFile(worker, file);
-      if (allGone()) {
+      if (isAbandonedByAll()) {
         manager.cancel(requestId);
         return refuse('CANCELLED');
       }
-      const outcome = await invokeWorker(worker, CAPABILITIES[request.action], file, {
+      const outcome = await invokeWorker(worker, CAPABILITY_BY_ACTION[request.action], file, {
         request_id: requestId,
         ...(request.action === 'generate' && { output_format: request.format }),
       });
       if (!outcome.ok) {
-        const [status, reason] = workerRefusal(outcome.code);
+        const [status, reason] = refusalForCode(outcome.code);
         return refuse(reason, { status });
       }
-      if (ownerScopeOf(deps) !== place.ownerScope) return refuse('UNAVAILABLE');
+      if (ownerScopeOf(deps) !== scope.ownerScope) return refuse('UNAVAILABLE');
       return request.action === 'read'
-        ? textRead(file, outcome.result)
-        : await writeFile(request, place, file, outcome.result, allGone);
+        ? buildReadResult(file, outcome.result)
+        : await writeFile(request, scope, file, outcome.result, isAbandonedByAll);
     } catch (error) {
-      const gone = workerGoneCode(error);
+      const goneCode = workerGoneCode(error);
       logger.warn(
-        gone
-          ? `document tool worker failure (${gone})`
+        goneCode
+          ? `document tool worker failure (${goneCode})`
           : `document tool failed: ${errorText(error).slice(0, 120) || 'unknown'}`,
       );
-      return gone ? refuse('WORKER_FAILED', { status: 503 }) : refuse('INTERNAL');
+      return goneCode ? refuse('WORKER_FAILED', { status: 503 }) : refuse('INTERNAL');
     }
   }
 
   async function writeFile(
     { call, action, format, fileName, resourceId }: DocumentRequest,
-    place: Place,
+    scope: CallScope,
     source: WorkerFile,
     result: Readonly<Record<string, unknown>>,
-    allGone: () => boolean,
-  ): Promise<Result | ToolEndpointOutcome> {
+    isAbandonedByAll: () => boolean,
+  ): Promise<DocumentResult | ToolEndpointOutcome> {
     const isGenerate = action === 'generate';
     const bytes = isGenerate ? readGenerated(result, format) : readConverted(result);
     if (bytes === null) return refuse('WRITE_FAILED');
-    if (allGone()) return refuse('CANCELLED');
+    if (isAbandonedByAll()) return refuse('CANCELLED');
     const name = isGenerate
       ? desiredGenerateName(fileName, resourceId ? source.name : '', format)
       : convertTargetName(source.name);
     let saved: SavedDocument;
     try {
-      saved = await saveDocument({ ...place, name, bytes, mayReuse: true });
+      saved = await saveDocument({ ...scope, name, bytes, mayReuse: true });
     } catch {
       return refuse('WRITE_FAILED');
     }
     const { fileId, fileName: displayName, reused } = saved;
-    const { workspaceId } = place;
+    const { workspaceId } = scope;
     const size = bytes.length;
     deps.onFileWritten?.({ sessionId: call.sessionId, workspaceId, fileId, fileName: displayName, size });
-    const made = { displayName, byteLength: size, sha256: hash('sha256', bytes) };
+    const createdFile = { displayName, byteLength: size, sha256: hash('sha256', bytes) };
     return {
       displayName,
       injection: isGenerate
-        ? formatGenerateInjection(made, { hasGaps: holdsPlaceholder(Buffer.from(source.bytes)) })
-        : formatConvertInjection(made),
+        ? formatGenerateInjection(createdFile, { hasGaps: hasPlaceholder(Buffer.from(source.bytes)) })
+        : formatConvertInjection(createdFile),
       logLine: `${isGenerate ? 'generate' : 'convert'} ok: bytes=${size} reused=${reused ? 'yes' : 'no'}`,
     };
   }
@@ -222,7 +225,10 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       if (call === null) return refuse('BAD_REQUEST');
       const request = readDocumentRequest(call);
       if ('status' in request) return request;
-      return storedAnswer(store, call) ?? joinCall(call, isAbandoned, (allGone) => run(request, allGone));
+      return (
+        storedAnswer(store, call) ??
+        joinCall(call, isAbandoned, (isAbandonedByAll) => handleRequest(request, isAbandonedByAll))
+      );
     },
     /** How many cards wait for the user. */
     pendingApprovals: () => deps.channel.pendingCount(),
@@ -231,7 +237,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
   };
 }
 
-const CAPABILITIES = { read: 'read', convert_to_pdf: 'convert', generate: 'generate' } as const;
+const CAPABILITY_BY_ACTION = { read: 'read', convert_to_pdf: 'convert', generate: 'generate' } as const;
 
 async function loadFile(
   ref: Pick<WorkerFile, 'workspaceId' | 'fileId'>,
@@ -244,9 +250,9 @@ async function loadFile(
     if (found.reason === 'store-unavailable') return refuse('UNAVAILABLE');
     return refuse(['forbidden', 'workspace-not-found'].includes(found.reason) ? 'FORBIDDEN' : 'NOT_FOUND');
   }
-  const read = await readWorkspaceFileBytes(found.entry, adapter);
-  if (!read.ok) return refuse('NOT_FOUND');
-  const file = workerFileOf(action === 'read' ? asTold(found.entry) : found.entry, read.bytes);
+  const readResult = await readWorkspaceFileBytes(found.entry, adapter);
+  if (!readResult.ok) return refuse('NOT_FOUND');
+  const file = workerFileOf(action === 'read' ? useNameForModel(found.entry) : found.entry, readResult.bytes);
   const isTooLarge = READ_IMAGE_FORMATS.includes(file.format) && file.sizeBytes > READ_IMAGE_MAX_BYTES;
   return action === 'read' && isTooLarge ? refuse('TOO_LARGE') : file;
 }
@@ -268,12 +274,12 @@ function fileFromText(content: string, workspaceId: string): WorkerFile {
   };
 }
 
-function textRead(file: WorkerFile, { snapshot }: Readonly<Record<string, unknown>>): Result {
+function buildReadResult(file: WorkerFile, { snapshot }: Readonly<Record<string, unknown>>): DocumentResult {
   const { name } = file;
-  const read = renderSnapshotText(snapshot);
+  const snapshotText = renderSnapshotText(snapshot);
   return {
     displayName: name,
-    injection: formatReadInjection({ ...read, name, ...readOnId(file) }),
-    logLine: `read ok: action=read blocks=${read.blockCount}`,
+    injection: formatReadInjection({ ...snapshotText, name, ...fileIdForReadingOn(file) }),
+    logLine: `read ok: action=read blocks=${snapshotText.blockCount}`,
   };
 }

@@ -20,7 +20,7 @@ test('a conversation comes back as a file, or with the reason why not', async ()
   const exportConversation = createConversationExportInvoker({
     getWorkerManager: () => manager as unknown as DocumentWorkerManager,
   });
-  const outcome = () =>
+  const tryExport = () =>
     exportConversation({ title: '对话', format: 'pdf', messages: [] }).then(
       ({ filename }) => filename,
       ({ kind }) => kind,
@@ -40,8 +40,8 @@ test('a conversation comes back as a file, or with the reason why not', async ()
   ];
   for (const [given, expected] of outcomes) {
     answer = given;
-    assert.equal(await outcome(), expected);
+    assert.equal(await tryExport(), expected);
   }
   canStart = false;
-  assert.equal(await outcome(), 'unavailable');
+  assert.equal(await tryExport(), 'unavailable');
 });

@@ -3,11 +3,15 @@ import type {
   ConversationToExport,
   ExportedConversation,
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { EXPORT_FAILURES } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { EXPORT_FAILURE_MESSAGES } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
-import { createDocumentWorkerSource, type DocumentWorkerSource, type WorkerPlaces } from './sharedManager.ts';
+import {
+  createDocumentWorkerSource,
+  type DocumentWorkerSource,
+  type WorkerLocations,
+} from './sharedManager.ts';
 import { workerErrorCode, workerGoneCode } from './workerProcess.ts';
 
 export class ConversationExportError extends Error {
@@ -20,7 +24,7 @@ export class ConversationExportError extends Error {
   }
 }
 
-const MEDIA_TYPES: Readonly<Record<ConversationToExport['format'], string>> = {
+const MEDIA_TYPE_BY_FORMAT: Readonly<Record<ConversationToExport['format'], string>> = {
   word: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
   pdf: 'application/pdf',
 };
@@ -28,7 +32,7 @@ const MEDIA_TYPES: Readonly<Record<ConversationToExport['format'], string>> = {
 /** Fails with a `ConversationExportError`. */
 export type ConversationExport = (conversation: ConversationToExport) => Promise<ExportedConversation>;
 
-export interface ConversationExportDeps extends WorkerPlaces {
+export interface ConversationExportDeps extends WorkerLocations {
   /** Instead of the shared manager. */
   readonly getWorkerManager?: DocumentWorkerSource;
   readonly logger?: LogDelegate;
@@ -40,12 +44,15 @@ export function createConversationExportInvoker(deps: ConversationExportDeps): C
 
   return async ({ title, format, messages }) => {
     const manager = getWorkerManager();
-    const unavailable = new ConversationExportError('unavailable', EXPORT_FAILURES.noWorker);
-    if (manager === null) throw unavailable;
+    const unavailableError = new ConversationExportError(
+      'unavailable',
+      EXPORT_FAILURE_MESSAGES.workerUnavailable,
+    );
+    if (manager === null) throw unavailableError;
     const call = await manager.ensure().catch((error) => {
       logger.warn(`conversation export worker unavailable: ${errorText(error)}`);
-      const words = manager.needsRestart?.();
-      throw words ? new ConversationExportError('needs-restart', words) : unavailable;
+      const restartMessage = manager.needsRestart?.();
+      throw restartMessage ? new ConversationExportError('needs-restart', restartMessage) : unavailableError;
     });
     const conversation = {
       title,
@@ -54,7 +61,7 @@ export function createConversationExportInvoker(deps: ConversationExportDeps): C
     };
     const answer = await call('export_conversation', conversation).catch((error) => {
       logger.warn(`conversation export worker call failed: ${errorText(error)}`);
-      throw failureOf(error);
+      throw toExportError(error);
     });
     const exported = {
       filename: textOrEmpty(answer.filename),
@@ -63,18 +70,21 @@ export function createConversationExportInvoker(deps: ConversationExportDeps): C
       contentB64: textOrEmpty(answer.content_b64),
     };
     const isWhole = exported.contentB64 !== '' && exported.sizeBytes > 0;
-    if (!isWhole || !isSafeFilename(exported.filename) || exported.mediaType !== MEDIA_TYPES[format])
+    if (!isWhole || !isSafeFilename(exported.filename) || exported.mediaType !== MEDIA_TYPE_BY_FORMAT[format])
       throw new ConversationExportError('render-failed', 'conversation export response failed validation');
     return exported;
   };
 }
 
-function failureOf(error: unknown): ConversationExportError {
+function toExportError(error: unknown): ConversationExportError {
   const code = workerErrorCode(error);
   if (code === 'invalid-params')
     return new ConversationExportError('invalid-request', 'conversation export params rejected by worker');
   const isGone = workerGoneCode(error) !== null || code === 'DOCUMENT_TOOL_WORKER_SHUTDOWN';
-  return new ConversationExportError(isGone ? 'unavailable' : 'render-failed', EXPORT_FAILURES.notWritten);
+  return new ConversationExportError(
+    isGone ? 'unavailable' : 'render-failed',
+    EXPORT_FAILURE_MESSAGES.exportFailed,
+  );
 }
 
 /** One name, which leads into no other folder. */

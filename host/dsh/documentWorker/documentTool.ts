@@ -1,13 +1,13 @@
 // What the tools that work on the user's documents have in common: what they need of the application, for whom and where
 // a call works, and the statuses of their refusals.
-import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { ToolAuthority } from '../tools/authorizeToolCall.ts';
 import type { LogDelegate } from './logger.ts';
 import type { DocumentWorkerSource } from './sharedManager.ts';
 
-export type DocumentFileWritten = WorkspaceNews<'onDshFileWritten'>;
+export type DocumentFileWritten = WorkspacePushPayload<'onDshFileWritten'>;
 
 export interface DocumentToolDeps extends ToolAuthority {
   /** Null while nobody is signed in. */
@@ -22,23 +22,23 @@ export interface DocumentToolDeps extends ToolAuthority {
 }
 
 /** For whom and where a call works: asked once at its start. */
-export interface Place {
+export interface CallScope {
   readonly ownerScope: string;
   readonly workspaceId: string;
 }
 
 /** Null while nobody is signed in or no workspace is open. */
-export function placeOf(
+export function callScopeOf(
   deps: Pick<DocumentToolDeps, 'ownerScope' | 'activeWorkspaceId'>,
   sessionId: string,
-): Place | null {
+): CallScope | null {
   const ownerScope = ownerScopeOf(deps);
   const workspaceId = deps.activeWorkspaceId(sessionId);
   return ownerScope && workspaceId ? { ownerScope, workspaceId } : null;
 }
 
 /** By the ends of the tools' codes. */
-export const DOCUMENT_REFUSALS = {
+export const DOCUMENT_REFUSAL_STATUSES = {
   UNAUTHENTICATED: 401,
   BAD_REQUEST: 400,
   DENIED: 403,

@@ -17,13 +17,13 @@ function openReader() {
     ensure: async () => {
       state.onWorkerStart();
       if (state.isUsedUp) throw new Error('worker restart budget exhausted');
-      return answer;
+      return callWorker;
     },
     get needsRestart() {
       return state.needsRestart;
     },
   };
-  const answer = async (method: string, params: Readonly<Record<string, unknown>>) => {
+  const callWorker = async (method: string, params: Readonly<Record<string, unknown>>) => {
     state.asked.push({ method, params });
     if (state.answer instanceof Error) throw state.answer;
     return state.answer;

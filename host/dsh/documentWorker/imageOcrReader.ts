@@ -5,18 +5,22 @@ import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ImageOcrFailure, ImageOcrReader, ImageToRead } from '../resourceContext/index.ts';
 import { documentFormatForExtension, READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from './fileFormats.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
-import { createDocumentWorkerSource, type DocumentWorkerSource, type WorkerPlaces } from './sharedManager.ts';
+import {
+  createDocumentWorkerSource,
+  type DocumentWorkerSource,
+  type WorkerLocations,
+} from './sharedManager.ts';
 import { renderSnapshotText } from './snapshotText.ts';
 import {
   configureWorker,
   invokeWorker,
+  limitToSignedInUser,
   registerWorkerFile,
   workerFileOf,
-  workerWhileSignedIn,
 } from './workerFiles.ts';
 import { type DocumentWorkerCall, workerGoneCode } from './workerProcess.ts';
 
-export interface ImageOcrDeps extends WorkerPlaces {
+export interface ImageOcrDeps extends WorkerLocations {
   /** Instead of the shared manager. */
   readonly getWorker?: DocumentWorkerSource;
   /** Null while nobody is signed in. */
@@ -24,7 +28,7 @@ export interface ImageOcrDeps extends WorkerPlaces {
   readonly logger?: LogDelegate;
 }
 
-const FAILURES: Readonly<Record<string, ImageOcrFailure>> = {
+const FAILURE_BY_CODE: Readonly<Record<string, ImageOcrFailure>> = {
   source_not_found: 'not-found',
   unsupported_format: 'unsupported-format',
   unsupported_capability: 'unsupported-format',
@@ -37,8 +41,8 @@ const FAILURES: Readonly<Record<string, ImageOcrFailure>> = {
 export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReader {
   const { getWorker = createDocumentWorkerSource(deps) } = deps;
   const logger = documentToolsLogger(deps.logger, 'service');
-  const fail = (kind: ImageOcrFailure, line?: string) => {
-    if (line) logger.warn(`workspace image ocr ${line}`);
+  const fail = (kind: ImageOcrFailure, logLine?: string) => {
+    if (logLine) logger.warn(`workspace image ocr ${logLine}`);
     return { ok: false, kind } as const;
   };
 
@@ -54,21 +58,21 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
       return fail('unavailable', 'unavailable: worker manager=null (loadWorkerManager threw/returned null)');
     let call: DocumentWorkerCall;
     try {
-      call = workerWhileSignedIn(await manager.ensure(), () => ownerScopeOf(deps) !== ownerScope);
+      call = limitToSignedInUser(await manager.ensure(), () => ownerScopeOf(deps) !== ownerScope);
     } catch (error) {
       const kind = manager.needsRestart?.() ? 'needs-restart' : 'unavailable';
       return fail(kind, `unavailable: manager.ensure() threw: ${detailOf(error)}`);
     }
     try {
-      return await read(call, image, ownerScope);
+      return await readImage(call, image, ownerScope);
     } catch (error) {
-      const gone = workerGoneCode(error);
-      if (gone) return fail('unavailable', `worker failure (${gone})`);
+      const goneCode = workerGoneCode(error);
+      if (goneCode) return fail('unavailable', `worker failure (${goneCode})`);
       return fail('internal', `failed: ${detailOf(error)}`);
     }
   };
 
-  async function read(
+  async function readImage(
     call: DocumentWorkerCall,
     { workspaceId, fileId, entry, bytes, requestId }: ImageToRead,
     ownerScope: string,
@@ -77,12 +81,12 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
     await configureWorker(call, { ownerScope, workspaceId });
     await registerWorkerFile(call, file);
     const outcome = await invokeWorker(call, 'read', file, { request_id: requestId });
-    if (!outcome.ok) return fail(FAILURES[outcome.code] ?? 'internal');
-    const found = renderSnapshotText(outcome.result.snapshot);
-    const { text, blockCount, tableCount } = found;
+    if (!outcome.ok) return fail(FAILURE_BY_CODE[outcome.code] ?? 'internal');
+    const recognized = renderSnapshotText(outcome.result.snapshot);
+    const { text, blockCount, tableCount } = recognized;
     if (isBlank(text)) return fail('unsupported', `empty snapshot: blocks=${blockCount}`);
     logger.info(`workspace image ocr ok: textChars=${text.length} blocks=${blockCount} tables=${tableCount}`);
-    return { ok: true, ...found };
+    return { ok: true, ...recognized };
   }
 }
 

@@ -21,37 +21,37 @@ export const WORKER_MODULE =
 export function defaultWorkerLaunch(checkoutRoot: string, options: LaunchOptions = {}): DocumentWorkerLaunch {
   const { env = process.env } = options;
   const interpreter = process.platform === 'win32' ? 'Scripts/python.exe' : 'bin/python';
-  const sources = {
+  const checkoutPaths = {
     pythonBin: path.join(checkoutRoot, 'backend/.venv', interpreter),
     pythonPath: path.join(checkoutRoot, 'backend/src'),
     dshRoot: env.MORVELIN_DSH_ROOT?.trim() || null,
   };
-  return launchFrom(sources, options);
+  return buildLaunch(checkoutPaths, options);
 }
 
 export function packagedWorkerLaunch(
   packaged: PackagedWorkerPaths,
   options: LaunchOptions = {},
 ): DocumentWorkerLaunch {
-  return launchFrom(packaged, options);
+  return buildLaunch(packaged, options);
 }
 
-function launchFrom(
+function buildLaunch(
   { pythonBin, pythonPath, dshRoot }: Omit<DocumentWorkerLaunch, 'rootDir'>,
   { rootDir, env = process.env }: LaunchOptions,
 ): DocumentWorkerLaunch {
-  const setting = (name: string) => env[`MORVELIN_DOC_WORKER_${name}`]?.trim();
-  const root = setting('ROOT') || rootDir?.trim();
+  const readSetting = (name: string) => env[`MORVELIN_DOC_WORKER_${name}`]?.trim();
+  const root = readSetting('ROOT') || rootDir?.trim();
   if (!root)
     throw Object.assign(
       new Error('document worker has no root directory: supply one or set MORVELIN_DOC_WORKER_ROOT'),
       { code: 'DOCUMENT_TOOL_WORKER_ROOT_UNSET' },
     );
   return {
-    pythonBin: setting('PYTHON') || pythonBin,
-    pythonPath: setting('PYTHONPATH') || pythonPath,
+    pythonBin: readSetting('PYTHON') || pythonBin,
+    pythonPath: readSetting('PYTHONPATH') || pythonPath,
     rootDir: root,
-    dshRoot: setting('DSH_ROOT') || dshRoot,
+    dshRoot: readSetting('DSH_ROOT') || dshRoot,
   };
 }
 

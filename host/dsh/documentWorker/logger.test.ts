@@ -8,7 +8,7 @@ import { documentToolsLogger, sanitizeLogText } from './logger.ts';
 const digestMarker = (raw: string) =>
   `[已截断 全长=${raw.length} 指纹=${createHash('sha256').update(raw).digest('hex').slice(0, 12)}]`;
 
-const words = 'plain words, '.repeat(25);
+const longText = 'plain words, '.repeat(25);
 const chinese = `审查意见 ${'a b '.repeat(70)}`;
 
 test('a message loses credentials, document text, paths and its length', () => {
@@ -23,7 +23,7 @@ test('a message loses credentials, document text, paths and its length', () => {
     [String.raw`open C:\Work\合同.docx now`, 'open [path] now'],
     ['a relative dir/file.txt, crashes=1/3', 'a relative [path], crashes=[path]'],
     ['甲a/b//c d', '[path]/c d'],
-    [words, `plain words, plain words, plain…${digestMarker(words)}`],
+    [longText, `plain words, plain words, plain…${digestMarker(longText)}`],
     [chinese, digestMarker(chinese)],
     ['x '.repeat(120), 'x '.repeat(120)],
   ];

@@ -10,21 +10,24 @@ export const DETAIL_HEAD_LIMIT = 32;
 const REDACTED = '[redacted]';
 const IDEOGRAPH = '\\u3400-\\u9fff';
 /** Ideographs, their punctuation, and the half-width and full-width forms. */
-const WIDE = `${IDEOGRAPH}\\u3000-\\u303f\\uff00-\\uffef`;
-const PATH = 'A-Za-z0-9_.\\-\\u4e00-\\u9fff';
+const WIDE_CHARACTERS = `${IDEOGRAPH}\\u3000-\\u303f\\uff00-\\uffef`;
+const PATH_CHARACTERS = 'A-Za-z0-9_.\\-\\u4e00-\\u9fff';
 
 const CREDENTIAL_KEYS = 'token|secret|password|passwd|credential|api[_-]?key|authorization';
-const MASKED: readonly (readonly [RegExp, string])[] = [
+const REDACTION_RULES: readonly (readonly [RegExp, string])[] = [
   [/\bbearer\s+[A-Za-z0-9._+/=-]+/gi, REDACTED],
   [/\bsk-[A-Za-z0-9._-]{3,}/g, REDACTED],
   [new RegExp(`\\b(?:${CREDENTIAL_KEYS})\\s*[=:]\\s*[^\\s,;'“”，；）)]+`, 'gi'), REDACTED],
-  [new RegExp(`[${IDEOGRAPH}][${WIDE}]{11,}`, 'g'), REDACTED],
+  [new RegExp(`[${IDEOGRAPH}][${WIDE_CHARACTERS}]{11,}`, 'g'), REDACTED],
 ];
-const DRIVE_PATH = new RegExp(`\\b[A-Za-z]:[\\\\/][${PATH}\\\\/]*`, 'g');
+const DRIVE_PATH = new RegExp(`\\b[A-Za-z]:[\\\\/][${PATH_CHARACTERS}\\\\/]*`, 'g');
 /** Begins only where a name begins, so that a long run without a slash is read once. */
-const SLASH_PATH = new RegExp(`(?<![${PATH}])(?:[${PATH}]+/)+[${PATH}]*`, 'g');
-const FIRST_WIDE = new RegExp(`[${WIDE}]`);
-const HEAD_END = /["'`()[\]{}<>,;: \t]+$/;
+const SLASH_PATH = new RegExp(
+  `(?<![${PATH_CHARACTERS}])(?:[${PATH_CHARACTERS}]+/)+[${PATH_CHARACTERS}]*`,
+  'g',
+);
+const WIDE_CHARACTER = new RegExp(`[${WIDE_CHARACTERS}]`);
+const TRAILING_PUNCTUATION = /["'`()[\]{}<>,;: \t]+$/;
 
 /** Removes credentials, document text and paths from a message, and cuts it to its head where it stays long. */
 export function sanitizeLogText(message: string): string;
@@ -33,7 +36,7 @@ export function sanitizeLogText(message: unknown): string | null | undefined {
   if (message === undefined || message === null) return message;
   const raw = String(message);
   let text = raw;
-  for (const [pattern, placeholder] of MASKED) text = text.replace(pattern, placeholder);
+  for (const [pattern, placeholder] of REDACTION_RULES) text = text.replace(pattern, placeholder);
   text = maskPaths(text);
   // A cut can leave the beginning of a path behind that was none before.
   return maskPaths(text.length > DETAIL_MAX_LENGTH ? truncateToDigest(text, raw) : text);
@@ -53,8 +56,8 @@ function truncateToDigest(text: string, raw: string): string {
 
 function truncationHead(text: string): string {
   const head = cutText(text, DETAIL_HEAD_LIMIT);
-  const wide = head.search(FIRST_WIDE);
-  return (wide === -1 ? head : head.slice(0, wide)).replace(HEAD_END, '');
+  const wideStart = head.search(WIDE_CHARACTER);
+  return (wideStart === -1 ? head : head.slice(0, wideStart)).replace(TRAILING_PUNCTUATION, '');
 }
 
 const NO_ENTRIES: [] = [];
@@ -73,11 +76,11 @@ export type LogDelegate = Pick<BoundedLogger, 'info' | 'warn' | 'error'> & Parti
 export function documentToolsLogger(delegate: LogDelegate | null | undefined, scope = ''): BoundedLogger {
   if (!delegate) return noopLogger;
   const prefix = scope === '' ? 'document-tools: ' : `document-tools/${scope}: `;
-  const line = (message: unknown) => prefix + (sanitizeLogText(message) ?? '');
+  const formatLine = (message: unknown) => prefix + (sanitizeLogText(message) ?? '');
   return {
-    info: (message) => delegate.info(line(message)),
-    warn: (message) => delegate.warn(line(message)),
-    error: (message) => delegate.error(line(message)),
+    info: (message) => delegate.info(formatLine(message)),
+    warn: (message) => delegate.warn(formatLine(message)),
+    error: (message) => delegate.error(formatLine(message)),
     snapshot: () => delegate.snapshot?.() ?? NO_ENTRIES,
     get size() {
       return delegate.size ?? 0;

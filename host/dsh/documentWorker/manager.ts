@@ -8,10 +8,10 @@ import { type DocumentWorkerLaunch, WORKER_MODULE, workerEnvironment } from './l
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import {
   attachWorker,
+  createUnavailableError,
   type DocumentWorkerCall,
   type WorkerChild,
   type WorkerProcess,
-  workerUnavailable,
 } from './workerProcess.ts';
 
 export interface DocumentWorkerManagerDeps {
@@ -31,7 +31,7 @@ type Manager = ReturnType<typeof createDocumentWorkerManager>;
 /** A manager that a caller brings may have no words for the user. */
 export type DocumentWorkerManager = Omit<Manager, 'needsRestart'> & Partial<Manager>;
 
-export const NEEDS_RESTART = '本机的文档组件接连异常退出，请重新启动应用后再试';
+export const RESTART_MESSAGE = '本机的文档组件接连异常退出，请重新启动应用后再试';
 
 /** Starts nothing yet. */
 export function createDocumentWorkerManager(
@@ -51,16 +51,16 @@ export function createDocumentWorkerManager(
   let protocol: unknown = null;
   let starting: Promise<DocumentWorkerCall> | null = null;
   /** Since it last answered a call. */
-  let exits = 0;
+  let exitsSinceAnswer = 0;
   let isShutDown = false;
 
   /** Goes to whatever process there is, so that a caller may keep it. */
   const call: DocumentWorkerCall = async (method, params) => {
-    if (current === null) throw workerUnavailable('worker not running');
+    if (current === null) throw createUnavailableError('worker not running');
     return current.call(method, params);
   };
 
-  function forget(worker: WorkerProcess): void {
+  function forgetIfCurrent(worker: WorkerProcess): void {
     // One that was given up may end when its successor runs already.
     if (current !== worker) return;
     current = null;
@@ -81,62 +81,65 @@ export function createDocumentWorkerManager(
       clock,
       requestTimeoutMs,
       onAnswer() {
-        exits = 0;
+        exitsSinceAnswer = 0;
       },
       onExit(code, signal) {
-        forget(worker);
+        forgetIfCurrent(worker);
         if (isShutDown) return;
-        exits += 1;
-        logger.warn(`doc worker exited (code=${code} signal=${signal}; crashes=${exits}/${maxRestarts})`);
-        if (exits > maxRestarts) logger.error('doc worker restart budget exhausted; failing closed');
+        exitsSinceAnswer += 1;
+        logger.warn(
+          `doc worker exited (code=${code} signal=${signal}; crashes=${exitsSinceAnswer}/${maxRestarts})`,
+        );
+        if (exitsSinceAnswer > maxRestarts)
+          logger.error('doc worker restart budget exhausted; failing closed');
       },
     });
     return worker;
   }
 
-  async function start(): Promise<DocumentWorkerCall> {
+  async function startWorker(): Promise<DocumentWorkerCall> {
     let worker: WorkerProcess;
     try {
       worker = spawnProcess();
     } catch (error) {
-      throw workerUnavailable(`worker spawn failed: ${errorText(error)}`);
+      throw createUnavailableError(`worker spawn failed: ${errorText(error)}`);
     }
     current = worker;
-    const late = Promise.withResolvers<never>();
+    const startupTimeout = Promise.withResolvers<never>();
     const timer = clock.setTimeout(
-      () => late.reject(workerUnavailable('worker startup timeout')),
+      () => startupTimeout.reject(createUnavailableError('worker startup timeout')),
       startupTimeoutMs,
     );
     try {
-      ({ protocol } = await Promise.race([worker.started, late.promise]));
+      ({ protocol } = await Promise.race([worker.ready, startupTimeout.promise]));
     } catch (error) {
-      forget(worker);
+      forgetIfCurrent(worker);
       worker.kill();
       throw error;
     } finally {
       clock.clearTimeout(timer);
     }
     isReady = current === worker;
-    if (!isReady) throw workerUnavailable('worker exited during startup');
+    if (!isReady) throw createUnavailableError('worker exited during startup');
     logger.info('doc worker ready');
     return call;
   }
 
   return {
     async ensure(): Promise<DocumentWorkerCall> {
-      if (isShutDown) throw workerUnavailable('worker shut down');
+      if (isShutDown) throw createUnavailableError('worker shut down');
       if (isReady) return call;
       if (starting === null) {
-        if (exits > maxRestarts) throw workerUnavailable('worker restart budget exhausted');
-        starting = start().finally(() => {
+        if (exitsSinceAnswer > maxRestarts) throw createUnavailableError('worker restart budget exhausted');
+        starting = startWorker().finally(() => {
           starting = null;
         });
       }
       return starting;
     },
-    status: () => ({ running: isReady, restarts: exits, protocol }),
+    status: () => ({ running: isReady, restarts: exitsSinceAnswer, protocol }),
     /** What the user reads where no worker is started any more. */
-    needsRestart: () => (exits > maxRestarts ? NEEDS_RESTART : undefined),
+    needsRestart: () => (exitsSinceAnswer > maxRestarts ? RESTART_MESSAGE : undefined),
     /** Ends the call of the worker that works for this request of a tool. */
     cancel(requestId: string): void {
       if (isReady) current?.cancel(requestId);
@@ -146,9 +149,9 @@ export function createDocumentWorkerManager(
       isShutDown = true;
       const worker = current;
       if (worker === null) return;
-      forget(worker);
+      forgetIfCurrent(worker);
       const timer = clock.setTimeout(worker.kill, timeoutMs);
-      worker.askToEnd();
+      worker.requestShutdown();
       await worker.ended;
       clock.clearTimeout(timer);
       logger.info('doc worker shut down');

@@ -5,7 +5,7 @@ import { type PublicFile, USER_FILE_AREAS } from '../../../src/services/dsh/work
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
 import { isStoreError, storeError } from '../../localWorkspace/store/errors.ts';
-import { keepableName, numberedNames } from '../../localWorkspace/store/file-names.ts';
+import { numberedNames, toValidFileName } from '../../localWorkspace/store/file-names.ts';
 import type { WorkspaceRequest } from '../../localWorkspace/store/records.ts';
 
 export interface DocumentToSave {
@@ -27,24 +27,24 @@ export interface SavedDocument {
 /** Fails where the document can't be written. */
 export async function saveDocument(document: DocumentToSave): Promise<SavedDocument> {
   const { ownerScope, workspaceId, bytes, mayReuse = false } = document;
-  const name = keepableName(document.name);
+  const name = toValidFileName(document.name);
   const store = getLocalWorkspaceAccess()?.store;
   if (!store) throw storeError('WORKSPACE_UNAVAILABLE');
   const workspace = { ownerScope, workspaceId };
 
-  const listed = listFiles(store, workspace);
-  const namesakes = listed
+  const listedFiles = listFiles(store, workspace);
+  const namesakes = listedFiles
     .filter((file) => file.name === name)
     .map(({ id }) => ({ id, contentHash: contentHashOf(store, { ...workspace, fileId: id }) }));
   const contentHash = hash('sha256', bytes);
-  const same = namesakes.find((file) => file.contentHash === contentHash);
-  if (mayReuse && same) return { fileId: same.id, fileName: name, reused: true };
+  const sameFile = namesakes.find((file) => file.contentHash === contentHash);
+  if (mayReuse && sameFile) return { fileId: sameFile.id, fileName: name, reused: true };
 
-  const taken = new Set(listed.map((file) => file.name));
+  const takenNames = new Set(listedFiles.map((file) => file.name));
   // The files of that name are gone, and only the list doesn't know yet.
-  if (namesakes.every((file) => file.contentHash === null)) taken.delete(name);
+  if (namesakes.every((file) => file.contentHash === null)) takenNames.delete(name);
   for (const fileName of [name, ...numberedNames(name)]) {
-    if (taken.has(fileName)) continue;
+    if (takenNames.has(fileName)) continue;
     try {
       const { file_id: fileId } = await store.createBinaryDocument({
         ...workspace,

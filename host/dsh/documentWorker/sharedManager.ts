@@ -7,20 +7,20 @@ import { createDocumentWorkerManager, type DocumentWorkerManager } from './manag
 /** The worker loads its libraries with the first start, which takes long on a slow disk. */
 const STARTUP_TIMEOUT_MS = 60_000;
 
-const shared = createSlot<DocumentWorkerManager>('first');
-export const getSharedDocumentWorkerManager = shared.get;
+const sharedSlot = createSlot<DocumentWorkerManager>('first');
+export const getSharedDocumentWorkerManager = sharedSlot.get;
 let isEnding = false;
 
 /** The first one stays. Gives the one that is in force afterwards. */
 export function registerSharedDocumentWorkerManager(manager: DocumentWorkerManager): DocumentWorkerManager {
-  shared.register(manager);
-  return shared.get() ?? manager;
+  sharedSlot.register(manager);
+  return sharedSlot.get() ?? manager;
 }
 
 /** Null where the worker can't be had. */
 export type DocumentWorkerSource = () => DocumentWorkerManager | null;
 
-export interface WorkerPlaces {
+export interface WorkerLocations {
   /** See `defaultWorkerLaunch`. */
   readonly checkoutRoot?: string;
   readonly workerRootDir?: () => string | null;
@@ -29,24 +29,24 @@ export interface WorkerPlaces {
 }
 
 /** Makes the shared manager at the first use that can. */
-export function createDocumentWorkerSource(places: WorkerPlaces): DocumentWorkerSource {
-  const { checkoutRoot = process.cwd(), workerRootDir, workerLaunch } = places;
+export function createDocumentWorkerSource(locations: WorkerLocations): DocumentWorkerSource {
+  const { checkoutRoot = process.cwd(), workerRootDir, workerLaunch } = locations;
   return () => {
-    if (shared.get() === null && !isEnding) {
+    if (sharedSlot.get() === null && !isEnding) {
       try {
         const launch = workerLaunch?.() ?? defaultWorkerLaunch(checkoutRoot, { rootDir: workerRootDir?.() });
-        shared.register(createDocumentWorkerManager(launch, { startupTimeoutMs: STARTUP_TIMEOUT_MS }));
+        sharedSlot.register(createDocumentWorkerManager(launch, { startupTimeoutMs: STARTUP_TIMEOUT_MS }));
       } catch {
         return null;
       }
     }
-    return shared.get();
+    return sharedSlot.get();
   };
 }
 
 /** For the application's end: whoever is still at work starts no other worker meanwhile. */
 export async function shutdownSharedDocumentWorker(timeoutMs: number): Promise<void> {
   isEnding = true;
-  await shared.get()?.shutdown(timeoutMs);
-  shared.reset();
+  await sharedSlot.get()?.shutdown(timeoutMs);
+  sharedSlot.reset();
 }

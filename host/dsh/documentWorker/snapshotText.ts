@@ -1,5 +1,5 @@
 // The text of what the document worker has read.
-import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 
 export interface SnapshotText {
   readonly text: string;
@@ -20,7 +20,7 @@ export function renderSnapshotText(snapshot: unknown): SnapshotText {
     isRecord(table) ? listOf(table.rows).filter(Array.isArray) : [],
   );
   return {
-    text: [...texts, ...rows.map((cells) => cells.map(textForm).join(' | '))].join('\n'),
+    text: [...texts, ...rows.map((cells) => cells.map(toText).join(' | '))].join('\n'),
     parser: typeof parser === 'string' ? parser : 'unknown',
     blockCount: blockList.length,
     tableCount: tableList.length,

@@ -20,7 +20,7 @@ export function resolveTurnResource(
 }
 
 /** The ids of all of them. */
-export function attachedToTurn(
+export function attachedFileIdsOf(
   contextStore: DocumentToolDeps['resourceContextStore'],
   sessionId: string,
 ): string[] {

@@ -5,12 +5,19 @@ import { isReadAsText } from '../../../src/services/dsh/workspaceResourceRef.ts'
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 import { documentFormatForExtension, isWorkerExtension } from './fileFormats.ts';
-import { type DocumentWorkerCall, workerUnavailable } from './workerProcess.ts';
+import { createUnavailableError, type DocumentWorkerCall } from './workerProcess.ts';
 
 export interface WorkerFile
   extends Pick<
     WorkspaceFileEntry,
-    'workspaceId' | 'fileId' | 'name' | 'toldName' | 'extension' | 'mediaType' | 'contentHash' | 'sizeBytes'
+    | 'workspaceId'
+    | 'fileId'
+    | 'name'
+    | 'nameForModel'
+    | 'extension'
+    | 'mediaType'
+    | 'contentHash'
+    | 'sizeBytes'
   > {
   readonly format: string;
   readonly bytes: Uint8Array;
@@ -29,9 +36,9 @@ export async function readWorkspaceFileBytes(
   /** Otherwise only of a kind that the worker is known to work on. */
   { isOfAnyKind = false } = {},
 ): ReturnType<typeof adapter.readBinaryFile> {
-  const read = await adapter.readBinaryFile(entry);
+  const readResult = await adapter.readBinaryFile(entry);
   const isWanted = isOfAnyKind || isWorkerExtension(entry.extension);
-  if (read.ok || read.reason !== 'unsupported' || !isWanted) return read;
+  if (readResult.ok || readResult.reason !== 'unsupported' || !isWanted) return readResult;
   const access = getLocalWorkspaceAccess();
   if (access === null) return { ok: false, reason: 'store-unavailable' };
   try {
@@ -44,13 +51,16 @@ export async function readWorkspaceFileBytes(
 }
 
 /** The id by which the model reads on in a text that had to be cut. None where `workspace_read` takes no such file. */
-export const readOnId = ({ extension, fileId }: Pick<WorkerFile, 'extension' | 'fileId'>) =>
+export const fileIdForReadingOn = ({ extension, fileId }: Pick<WorkerFile, 'extension' | 'fileId'>) =>
   isReadAsText(extension) ? { fileId } : {};
 
 /** Fails as if there were no worker once the user has signed out: the next one's name must not stand for his files. */
-export function workerWhileSignedIn(call: DocumentWorkerCall, isForeign: () => boolean): DocumentWorkerCall {
+export function limitToSignedInUser(
+  call: DocumentWorkerCall,
+  hasUserChanged: () => boolean,
+): DocumentWorkerCall {
   return async (method, params) => {
-    if (isForeign()) throw workerUnavailable('the user has signed out');
+    if (hasUserChanged()) throw createUnavailableError('the user has signed out');
     return call(method, params);
   };
 }
@@ -108,7 +118,7 @@ export async function invokeWorker(
   return { ok: false, code: textOrEmpty(isRecord(result.error) ? result.error.code : '') };
 }
 
-const REFUSALS = {
+const REFUSAL_BY_CODE = {
   permission_denied: [403, 'FORBIDDEN'],
   source_not_found: [404, 'NOT_FOUND'],
   unsupported_format: [415, 'UNSUPPORTED'],
@@ -123,9 +133,9 @@ const REFUSALS = {
   artifact_write_failed: [500, 'WRITE_FAILED'],
 } as const;
 
-type Refusal = (typeof REFUSALS)[keyof typeof REFUSALS] | readonly [500, 'WORKER_FAILED'];
+type Refusal = (typeof REFUSAL_BY_CODE)[keyof typeof REFUSAL_BY_CODE] | readonly [500, 'WORKER_FAILED'];
 
 /** What a tool answers to a failure that the worker tells of: the status, and the end of the tool's own code. */
-export function workerRefusal(code: string): Refusal {
-  return ownValue<Refusal>(REFUSALS, code) ?? [500, 'WORKER_FAILED'];
+export function refusalForCode(code: string): Refusal {
+  return ownValue<Refusal>(REFUSAL_BY_CODE, code) ?? [500, 'WORKER_FAILED'];
 }

@@ -34,7 +34,7 @@ export function workerGoneCode(error: unknown): string | null {
   return GONE_CODES.includes(code) ? code : null;
 }
 
-export const workerUnavailable = (message: string) =>
+export const createUnavailableError = (message: string) =>
   new DocumentWorkerError('DOCUMENT_TOOL_WORKER_UNAVAILABLE', message);
 
 export interface WorkerChild {
@@ -48,13 +48,13 @@ export interface WorkerChild {
 
 export interface WorkerProcess {
   /** Settles when the worker says that it is ready, or can't. */
-  readonly started: Promise<{ readonly protocol: unknown }>;
+  readonly ready: Promise<{ readonly protocol: unknown }>;
   /** Settles once the process is gone and its last answers have been heard. */
   readonly ended: Promise<void>;
   readonly call: DocumentWorkerCall;
   cancel(requestId: string): void;
   /** Asks the worker to end, and hears no more of it than its last answers. */
-  askToEnd(): void;
+  requestShutdown(): void;
   kill(): void;
 }
 
@@ -71,22 +71,22 @@ interface WorkerProcessOptions {
 const OUTPUT_GRACE_MS = 250;
 
 type Answer = Readonly<Record<string, unknown>>;
-type Waiting = PromiseWithResolvers<Answer> & { readonly timer: TimerHandle };
+type PendingCall = PromiseWithResolvers<Answer> & { readonly timer: TimerHandle };
 
 export function attachWorker(
   child: WorkerChild,
   { clock, requestTimeoutMs, onAnswer, onExit }: WorkerProcessOptions,
 ): WorkerProcess {
-  const waiting = new Map<string, Waiting>();
-  const started = Promise.withResolvers<{ protocol: unknown }>();
-  started.promise.catch(() => {});
+  const pendingCalls = new Map<string, PendingCall>();
+  const ready = Promise.withResolvers<{ protocol: unknown }>();
+  ready.promise.catch(() => {});
   const ended = Promise.withResolvers<void>();
 
-  function take(id: string): Waiting | undefined {
-    const call = waiting.get(id);
-    waiting.delete(id);
-    clock.clearTimeout(call?.timer);
-    return call;
+  function takePendingCall(id: string): PendingCall | undefined {
+    const pendingCall = pendingCalls.get(id);
+    pendingCalls.delete(id);
+    clock.clearTimeout(pendingCall?.timer);
+    return pendingCall;
   }
 
   function handleLine(line: string): void {
@@ -95,20 +95,20 @@ export function attachWorker(
     const { id, event, ok, error } = message;
     const result = isObject(message.result) ? message.result : {};
     if (event === 'ready' || (id === null && result.event === 'ready')) {
-      started.resolve({ protocol: result.protocol ?? null });
+      ready.resolve({ protocol: result.protocol ?? null });
       return;
     }
     // Nobody waits any more for what comes too late, and nobody ever did for the answer to a "cancel".
-    const call = typeof id === 'string' ? take(id) : undefined;
-    if (!call) return;
+    const pendingCall = typeof id === 'string' ? takePendingCall(id) : undefined;
+    if (!pendingCall) return;
     onAnswer();
-    if (ok === true) call.resolve(result);
-    else call.reject(errorOf(error));
+    if (ok === true) pendingCall.resolve(result);
+    else pendingCall.reject(toWorkerError(error));
   }
 
   function finish(): void {
-    for (const id of [...waiting.keys()])
-      take(id)?.reject(new DocumentWorkerError('DOCUMENT_TOOL_WORKER_EXITED'));
+    for (const id of [...pendingCalls.keys()])
+      takePendingCall(id)?.reject(new DocumentWorkerError('DOCUMENT_TOOL_WORKER_EXITED'));
     ended.resolve();
   }
 
@@ -118,9 +118,9 @@ export function attachWorker(
   child.stderr?.resume();
   // A worker that has ended takes no more lines; its calls fail by its end.
   child.stdin?.on('error', () => {});
-  child.on('error', (error) => started.reject(workerUnavailable(`worker spawn failed: ${error.message}`)));
+  child.on('error', (error) => ready.reject(createUnavailableError(`worker spawn failed: ${error.message}`)));
   child.on('exit', (code, signal) => {
-    started.reject(workerUnavailable('worker exited during startup'));
+    ready.reject(createUnavailableError('worker exited during startup'));
     onExit(code, signal);
     // Another program that the worker started may hold its output open.
     clock.setTimeout(finish, OUTPUT_GRACE_MS);
@@ -132,24 +132,26 @@ export function attachWorker(
   }
 
   return {
-    started: started.promise,
+    ready: ready.promise,
     ended: ended.promise,
     call(method, params = {}) {
       const id = hash('sha256', `${method}:${randomUUID()}`).slice(0, 16);
-      const giveUp = () =>
-        take(id)?.reject(new DocumentWorkerError('DOCUMENT_TOOL_TIMEOUT', `worker call timeout: ${method}`));
-      const timer = clock.setTimeout(giveUp, requestTimeoutMs);
+      const handleTimeout = () =>
+        takePendingCall(id)?.reject(
+          new DocumentWorkerError('DOCUMENT_TOOL_TIMEOUT', `worker call timeout: ${method}`),
+        );
+      const timer = clock.setTimeout(handleTimeout, requestTimeoutMs);
       const answer = Promise.withResolvers<Answer>();
-      waiting.set(id, { ...answer, timer });
+      pendingCalls.set(id, { ...answer, timer });
       try {
         send({ id, method, params });
       } catch (error) {
-        take(id)?.reject(workerUnavailable(`worker write failed: ${errorText(error)}`));
+        takePendingCall(id)?.reject(createUnavailableError(`worker write failed: ${errorText(error)}`));
       }
       return answer.promise;
     },
     cancel: (requestId) => send({ id: `cancel-${randomUUID()}`, method: 'cancel', params: { requestId } }),
-    askToEnd() {
+    requestShutdown() {
       try {
         send({ id: `shutdown-${randomUUID()}`, method: 'shutdown', params: {} });
         child.stdin?.end();
@@ -171,7 +173,7 @@ export function attachWorker(
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
-function errorOf(error: unknown): DocumentWorkerError {
+function toWorkerError(error: unknown): DocumentWorkerError {
   const { code, message } = isObject(error) ? error : {};
   return new DocumentWorkerError(
     typeof code === 'string' ? code : 'worker-error',

@@ -38,16 +38,18 @@ export function evaluateElementCompletion(
 ): ElementCompletion {
   const valueIn = ({ field_id: id }: ElementFieldView) =>
     Object.hasOwn(values, id) ? values[id].trim() : '';
-  const groupOf = ({ table_index, group_label, semantic_kind }: ElementFieldView) =>
+  const groupKeyOf = ({ table_index, group_label, semantic_kind }: ElementFieldView) =>
     JSON.stringify([table_index, group_label, semantic_kind]);
   const isGrouped = ({ semantic_kind }: ElementFieldView) => ORGANIZATION_GROUP_KINDS.includes(semantic_kind);
-  const satisfied = new Set(fields.filter((field) => isGrouped(field) && valueIn(field) !== '').map(groupOf));
+  const filledGroups = new Set(
+    fields.filter((field) => isGrouped(field) && valueIn(field) !== '').map(groupKeyOf),
+  );
   const isChosen = (kind: string, value: string) =>
     fields.some((field) => field.semantic_kind === kind && valueIn(field) === value);
   const needsClues = isChosen(POLICE_CHOICE_KIND, '是');
   const needsOwnership = isChosen(OWNERSHIP_KIND, '其他');
   const isNeeded = (field: ElementFieldView) => {
-    if (isGrouped(field)) return !satisfied.has(groupOf(field));
+    if (isGrouped(field)) return !filledGroups.has(groupKeyOf(field));
     if (field.semantic_kind === POLICE_CLUES_KIND) return needsClues;
     return field.semantic_kind !== OWNERSHIP_OTHER_KIND || needsOwnership;
   };

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { partiesIn, withoutLeaving } from './parties.ts';
+import { partiesIn, removeLeavingParties } from './parties.ts';
 
 const field = (label: string, group = '', section = '当事人信息') => ({
   field_id: label,
@@ -48,7 +48,7 @@ test('a party who leaves takes his own data along, wherever it stands among the 
     const [name, phone, other, ...rest] = labels;
     const fields = [name, other, phone, ...rest].map((label) => field(label));
     const known = Object.fromEntries(labels.map((label) => [label, '甲']));
-    const left = withoutLeaving(fields, known, { [name]: '' });
+    const left = removeLeavingParties(fields, known, { [name]: '' });
     assert.deepEqual(Object.keys(left), [other, ...rest]);
   }
 });

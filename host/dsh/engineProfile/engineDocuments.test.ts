@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parse } from 'yaml';
 import { defaultModelGatewayRoute, gatewayRouteForLoopback } from '../runtimeConfig.ts';
-import { mergeDshSettingsDocument, namesOtherBaseUrl } from './engineSettingsDocument.ts';
+import { hasOtherBaseUrl, mergeDshSettingsDocument } from './engineSettingsDocument.ts';
 import {
   agentDefaultModelPatchRow,
   cookiePatchContent,
@@ -15,7 +15,7 @@ const route = gatewayRouteForLoopback(
   defaultModelGatewayRoute('https://backend.example/'),
   'http://127.0.0.1:4100//',
 );
-const provider = {
+const expectedProvider = {
   apiKeyEnv: 'MORVELIN_MODEL_GATEWAY_TOKEN',
   api: 'openai-completions',
   baseURL: 'http://127.0.0.1:4100',
@@ -24,7 +24,7 @@ const provider = {
 const defaultModel = { provider: 'morvelin-gateway', model: 'hollarvine-default' };
 
 /** Merges, and checks that a second merge changes nothing. */
-function merge(document: string): string {
+function mergeSettings(document: string): string {
   const { content, warning } = mergeDshSettingsDocument(document, route);
   assert.equal(warning, undefined);
   assert.equal(mergeDshSettingsDocument(content, route).changed, false);
@@ -49,44 +49,49 @@ agent-default-model:
   provider: morvelin-gateway
   model: hollarvine-default
 `;
-  assert.equal(merge(''), expected);
-  for (const empty of ['{}\n', '\0'.repeat(300)]) assert.equal(merge(empty), expected);
-  assert.equal(merge('ui:\n  theme: dark\n\n\n'), `ui:\n  theme: dark\n\n${expected}`);
+  assert.equal(mergeSettings(''), expected);
+  for (const empty of ['{}\n', '\0'.repeat(300)]) assert.equal(mergeSettings(empty), expected);
+  assert.equal(mergeSettings('ui:\n  theme: dark\n\n\n'), `ui:\n  theme: dark\n\n${expected}`);
 });
 
 test('what the user wrote stays, whatever its indentation', () => {
-  const providers = (document: string) => parse(merge(document))['llm-pi-ai'].providers;
-  const other = { api: 'x', models: [{ id: 'm' }] };
+  const providers = (document: string) => parse(mergeSettings(document))['llm-pi-ai'].providers;
+  const otherProvider = { api: 'x', models: [{ id: 'm' }] };
   for (const document of [
     'llm-pi-ai:\n  providers:\n    other:\n      api: x\n      models:\n      - id: m\n    # closing\n\nui: 1\n',
     'llm-pi-ai:\n    providers:\n        other:\n          api: x\n          models: [{ id: m }]\n    retries: 2\n',
     'llm-pi-ai: # mine\r\n  providers:\r\n     other:\r\n        api: x\r\n        models: [{ id: m }]\r\n',
     '"llm-pi-ai":\n providers:\n  other: { api: x, models: [{ id: m }] }\n  morvelin-gateway:\n   baseURL: "http://127.0.0.1:1"\n   # old\n   models: []\n',
   ])
-    assert.deepEqual(providers(document), { other, 'morvelin-gateway': provider }, document);
-  assert.deepEqual(providers('llm-pi-ai:\n    retries: 2\n'), { 'morvelin-gateway': provider });
-  const note = 'llm-pi-ai:\n  providers:\n    other:\n      note: |\n        read\n        # me\nui: 1\n';
-  assert.deepEqual(providers(note).other, { note: 'read\n# me\n' });
+    assert.deepEqual(
+      providers(document),
+      { other: otherProvider, 'morvelin-gateway': expectedProvider },
+      document,
+    );
+  assert.deepEqual(providers('llm-pi-ai:\n    retries: 2\n'), { 'morvelin-gateway': expectedProvider });
+  const documentWithNote =
+    'llm-pi-ai:\n  providers:\n    other:\n      note: |\n        read\n        # me\nui: 1\n';
+  assert.deepEqual(providers(documentWithNote).other, { note: 'read\n# me\n' });
 
-  const rewritten = merge(
+  const rewritten = mergeSettings(
     'llm-pi-ai:\n  providers:\n    morvelin-gateway:\n      baseURL: old\n    # about the next\n    other:\n      api: x\n',
   );
   assert.match(rewritten, /title\n {4}# about the next\n {4}other:\n {6}api: x\n/);
 });
 
 test("the user's own default provider wins", () => {
-  const modelOf = (section: string) =>
-    parse(merge(`agent-default-model:\n${section}`))['agent-default-model'];
-  assert.deepEqual(modelOf('  provider: mine\n  model: m\n'), { provider: 'mine', model: 'm' });
-  assert.deepEqual(modelOf('  {provider: mine}\n'), { provider: 'mine' });
-  assert.deepEqual(modelOf('    provider: morvelin-gateway\n    model: old\n'), defaultModel);
+  const mergeDefaultModel = (section: string) =>
+    parse(mergeSettings(`agent-default-model:\n${section}`))['agent-default-model'];
+  assert.deepEqual(mergeDefaultModel('  provider: mine\n  model: m\n'), { provider: 'mine', model: 'm' });
+  assert.deepEqual(mergeDefaultModel('  {provider: mine}\n'), { provider: 'mine' });
+  assert.deepEqual(mergeDefaultModel('    provider: morvelin-gateway\n    model: old\n'), defaultModel);
   for (const effort of ['high', '"1"', "'very high' # for contracts"])
-    assert.deepEqual(modelOf(`  provider: morvelin-gateway\n  reasoningEffort: ${effort}\n`), {
+    assert.deepEqual(mergeDefaultModel(`  provider: morvelin-gateway\n  reasoningEffort: ${effort}\n`), {
       ...defaultModel,
       reasoningEffort: parse(effort),
     });
   assert.match(
-    merge('agent-default-model: {provider: mine}\n'),
+    mergeSettings('agent-default-model: {provider: mine}\n'),
     /^agent-default-model: \{provider: mine\}\n/,
   );
 });
@@ -125,7 +130,7 @@ test('a route that points at an earlier run is noticed in any form', () => {
     ['llm-pi-ai: {providers: {"morvelin-gateway": {baseURL: http://127.0.0.1:4100}}}', false],
     ['llm-pi-ai: {}', false],
   ] as const)
-    assert.equal(namesOtherBaseUrl(document, route), expected, document);
+    assert.equal(hasOtherBaseUrl(document, route), expected, document);
 });
 
 test('the profile patch is one list of rows', () => {

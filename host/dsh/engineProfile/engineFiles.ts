@@ -1,10 +1,10 @@
 // The engine's files that the host writes or removes, through an adapter that tests can replace.
 import { existsSync, mkdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import { writeFileWhole } from '../../common/smallDocument.ts';
+import { replaceFile } from '../../common/smallDocument.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { ModelGatewayRoute } from '../runtimeConfig.ts';
-import { mergeDshSettingsDocument, namesOtherBaseUrl } from './engineSettingsDocument.ts';
+import { hasOtherBaseUrl, mergeDshSettingsDocument } from './engineSettingsDocument.ts';
 
 export interface EngineFileAdapter {
   existsSync(file: string): boolean;
@@ -21,7 +21,7 @@ export const realFs: EngineFileAdapter = {
   readFileSync: (file) => readFileSync(file, 'utf8'),
   writeFileSync(file, content) {
     const mode = statSync(file, { throwIfNoEntry: false })?.mode;
-    writeFileWhole(file, content, mode === undefined ? 0o600 : mode & 0o777);
+    replaceFile(file, content, mode === undefined ? 0o600 : mode & 0o777);
   },
   rmSync: unlinkSync,
   statSync: (file) => statSync(file),
@@ -68,7 +68,7 @@ export function writeDshSettings(deps: {
   const merged = mergeDshSettingsDocument(existing, route);
   if (merged.warning) {
     logger.warn(`dsh settings merge skipped: ${merged.warning}`);
-    if (namesOtherBaseUrl(existing, route)) throw new Error(merged.warning);
+    if (hasOtherBaseUrl(existing, route)) throw new Error(merged.warning);
     return false;
   }
   if (!merged.changed) {

@@ -89,15 +89,15 @@ export async function prepareEngineProfile(
   await initialiseProfile(deps, dshRoot, directory, signal);
   signal.throwIfAborted();
   const faces = copyFaces(deps);
-  for (const face of faces) applyLayer(deps, directory, face);
+  for (const face of faces) installOrRemoveLayer(deps, directory, face);
   const engineVersion = readDshEngineVersion(deps.fs, dshRoot);
-  const persona = preparePersona(deps, dshRoot, engineVersion);
+  const personaRows = preparePersona(deps, dshRoot, engineVersion);
   const route = config.modelGatewayRoute;
   const rows = [
-    ...persona.firstRows,
+    ...personaRows.firstRows,
     ...faces.filter(({ enabled }) => enabled).map(({ face }) => profileLayerPatchRow(face)),
     systemPromptPersonaPatchRow(),
-    ...persona.lastRows,
+    ...personaRows.lastRows,
     ...(route ? [sessionTitlePatchRow(route), agentDefaultModelPatchRow(route)] : []),
   ];
   writeProfilePatch({
@@ -133,10 +133,10 @@ async function initialiseProfile(
     logger.info(`profile init skipped (profile complete; engine ${engine})`);
     return;
   }
-  const usual = verdict.reason === 'stamp-missing' || verdict.reason === 'engine-version-unknown';
+  const isExpected = verdict.reason === 'stamp-missing' || verdict.reason === 'engine-version-unknown';
   const detail = verdict.detail === '' ? '' : ` (${verdict.detail})`;
-  logger[usual ? 'info' : 'warn'](`profile init required: ${verdict.reason}${detail}`);
-  const run = prepareDshProfile({
+  logger[isExpected ? 'info' : 'warn'](`profile init required: ${verdict.reason}${detail}`);
+  const profileInit = prepareDshProfile({
     spawnFn,
     command: resolver.nodeBin,
     args: [cliBinPath(dshRoot), ...profileInitArgs(profileName, 'web')],
@@ -146,7 +146,7 @@ async function initialiseProfile(
     timeoutMs: timeouts.profileInitTimeoutMs,
     signal,
   });
-  const result = await withTimeout(run, timeouts.profileInitTimeoutMs, clock, 'profile init');
+  const result = await withTimeout(profileInit, timeouts.profileInitTimeoutMs, clock, 'profile init');
   signal.throwIfAborted();
   logger.info(`profile init: ${result}`);
   if (identity === null) return;
@@ -160,10 +160,15 @@ async function initialiseProfile(
 }
 
 export function withTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock, label: string): Promise<T> {
-  const settled = work.catch((error: unknown) => {
+  const workWithError = work.catch((error: unknown) => {
     throw toError(error);
   });
-  return withTimeLimit(settled, timeoutMs, () => new Error(`${label} timed out after ${timeoutMs}ms`), clock);
+  return withTimeLimit(
+    workWithError,
+    timeoutMs,
+    () => new Error(`${label} timed out after ${timeoutMs}ms`),
+    clock,
+  );
 }
 
 function copyFaces({ config, preExecuteGuard }: EngineProfileDeps): AttemptFace[] {
@@ -175,13 +180,13 @@ function copyFaces({ config, preExecuteGuard }: EngineProfileDeps): AttemptFace[
   });
 }
 
-function applyLayer(
+function installOrRemoveLayer(
   deps: EngineProfileDeps,
   directory: string,
   { face, enabled, sourceDir }: AttemptFace,
 ): void {
   const { logger } = deps;
-  const layer = { fs: layerFs(deps, face), profileDir: directory, logger };
+  const layer = { fs: fsForLayer(deps, face), profileDir: directory, logger };
   if (!enabled) {
     if (removeProfileLayer(face, layer) === 'removed')
       logger.info(`${face.label} profile layer removed (flag off)`);
@@ -189,21 +194,21 @@ function applyLayer(
     logger.info(`${face.label} profile layer: ${ensureProfileLayer(face, { ...layer, sourceDir })}`);
   } else {
     const label = face.key === 'cloudTools' ? 'cloud tools' : face.label;
-    const what = face.key === 'preExecuteGuard' ? 'guard' : 'tool';
-    logger.warn(`${label} enabled but source dir unresolved; ${what} not registered`);
+    const missingPart = face.key === 'preExecuteGuard' ? 'guard' : 'tool';
+    logger.warn(`${label} enabled but source dir unresolved; ${missingPart} not registered`);
   }
 }
 
-function layerFs(deps: EngineProfileDeps, face: ToolFace): ProfileAssemblyFs {
-  const given: Readonly<Record<string, ProfileAssemblyFs | undefined>> = {
+function fsForLayer(deps: EngineProfileDeps, face: ToolFace): ProfileAssemblyFs {
+  const fsByFace: Readonly<Record<string, ProfileAssemblyFs | undefined>> = {
     workspaceTools: deps.profileAssemblyFs,
     cloudTools: deps.profileAssemblyFs,
     preExecuteGuard: deps.preExecuteGuardAssemblyFs,
   };
-  return given[face.key] ?? realProfileAssemblyFs;
+  return fsByFace[face.key] ?? realProfileAssemblyFs;
 }
 
-const UNSAFE_TOOLS_LEFT =
+const UNSAFE_TOOLS_ERROR =
   "persona preset layer skipped: sessions would keep the engine's own shell and file tools";
 
 /**
@@ -219,7 +224,7 @@ function preparePersona(
   const { config, logger } = deps;
   const fsToolsEnabled = config.fsTools?.enabled === true;
   if (dshEngineAtLeast02(engineVersion)) {
-    return { firstRows: restatePreset(deps, dshRoot, engineVersion, fsToolsEnabled), lastRows: [] };
+    return { firstRows: buildPresetRows(deps, dshRoot, engineVersion, fsToolsEnabled), lastRows: [] };
   }
   const layer = {
     fs: deps.profileAssemblyFs ?? realProfileAssemblyFs,
@@ -231,12 +236,12 @@ function preparePersona(
   let outcome = ensurePersonaPresetLayer({ ...layer, personaText: DSH_PERSONA_PREFIX_TEXT });
   if (outcome === 'source-invalid') outcome = ensurePersonaPresetLayer({ ...layer, personaText: null });
   logger.info(`persona preset layer: ${outcome}`);
-  if (outcome === 'source-invalid') throw new Error(UNSAFE_TOOLS_LEFT);
+  if (outcome === 'source-invalid') throw new Error(UNSAFE_TOOLS_ERROR);
   return { firstRows: [], lastRows: personaPresetLayerReady(outcome) ? [agentPresetsDefaultPatchRow()] : [] };
 }
 
 /** No row where the engine ships no standard preset. */
-function restatePreset(
+function buildPresetRows(
   deps: EngineProfileDeps,
   dshRoot: string,
   engineVersion: string | null,
@@ -244,9 +249,9 @@ function restatePreset(
 ): readonly string[] {
   const { logger } = deps;
   const preset = readStandardPresetPatch(deps, dshRoot);
-  const rowWith = (personaText: string | null) =>
+  const deriveRow = (personaText: string | null) =>
     preset === null ? null : deriveRc3PresetPersonaPatchRow(preset, personaText, { fsToolsEnabled });
-  const personaRow = rowWith(DSH_PERSONA_PREFIX_TEXT);
+  const personaRow = deriveRow(DSH_PERSONA_PREFIX_TEXT);
   if (personaRow === null)
     logger.warn(
       'rc3 preset persona row skipped (standard.patch.yml missing or persona anchor drifted); sessions run the ' +
@@ -254,8 +259,8 @@ function restatePreset(
     );
   const outcome = personaRow === null ? 'rc3-preset-patch-row-missing-source' : 'rc3-preset-patch-row';
   logger.info(`persona preset layer: ${outcome} (engine=${engineVersion})`);
-  const row = personaRow ?? rowWith(null);
-  if (row === null && preset !== null) throw new Error(UNSAFE_TOOLS_LEFT);
+  const row = personaRow ?? deriveRow(null);
+  if (row === null && preset !== null) throw new Error(UNSAFE_TOOLS_ERROR);
   return row === null ? [] : [row];
 }
 
@@ -272,7 +277,7 @@ function readStandardPresetPatch({ fs, logger }: EngineProfileDeps, dshRoot: str
     return fs.readFileSync(presetFile);
   } catch (error) {
     logger.warn(`rc3 preset persona derive read failed: ${(error as Error).message.slice(0, 120)}`);
-    throw new Error(UNSAFE_TOOLS_LEFT);
+    throw new Error(UNSAFE_TOOLS_ERROR);
   }
 }
 

@@ -38,21 +38,24 @@ export function mergeDshSettingsDocument(
 }
 
 /** True when the document gives the route another base URL than this run's, in whatever form it is written. */
-export function namesOtherBaseUrl(document: string, route: ModelGatewayRoute): boolean {
+export function hasOtherBaseUrl(document: string, route: ModelGatewayRoute): boolean {
   const start = new RegExp(`["']?${escapePattern(route.routeId)}["']?[ \\t]*:`).exec(document);
-  const given = start && /["']?baseURL["']?[ \t]*:[ \t]*["']?([^\s"',}]+)/.exec(document.slice(start.index));
-  return Boolean(given) && given?.[1] !== route.baseURL;
+  const baseUrlMatch =
+    start && /["']?baseURL["']?[ \t]*:[ \t]*["']?([^\s"',}]+)/.exec(document.slice(start.index));
+  return Boolean(baseUrlMatch) && baseUrlMatch?.[1] !== route.baseURL;
 }
 
 export function modelGatewayRouteBlock(route: ModelGatewayRoute, indent = 4): string[] {
-  const [outer, inner, list] = [indent, indent + 2, indent + 4].map((width) => ' '.repeat(width));
+  const [routeIndent, fieldIndent, listIndent] = [indent, indent + 2, indent + 4].map((width) =>
+    ' '.repeat(width),
+  );
   return [
-    `${outer}${route.routeId}:`,
-    `${inner}apiKeyEnv: ${yamlValue(route.apiKeyEnv)}`,
-    `${inner}api: ${GATEWAY_PROVIDER_API}`,
-    `${inner}baseURL: ${yamlValue(route.baseURL)}`,
-    `${inner}models:`,
-    ...route.modelAliases.map((alias) => `${list}- id: ${yamlValue(alias)}`),
+    `${routeIndent}${route.routeId}:`,
+    `${fieldIndent}apiKeyEnv: ${yamlValue(route.apiKeyEnv)}`,
+    `${fieldIndent}api: ${GATEWAY_PROVIDER_API}`,
+    `${fieldIndent}baseURL: ${yamlValue(route.baseURL)}`,
+    `${fieldIndent}models:`,
+    ...route.modelAliases.map((alias) => `${listIndent}- id: ${yamlValue(alias)}`),
   ];
 }
 
@@ -84,51 +87,52 @@ function readLines(document: string): string[] {
 }
 
 function mergeProvider(lines: readonly string[], route: ModelGatewayRoute): string[] {
-  const section = findOpenBlock(
+  const section = findExtendableBlock(
     lines,
     DSH_SETTINGS_NS_LLM_PI_AI,
-    wholeDocument(lines),
+    wholeDocumentBlock(lines),
     DSH_SETTINGS_NS_LLM_PI_AI,
   );
   if (!section)
-    return append(lines, [
+    return appendBlock(lines, [
       ...MANAGED_COMMENT,
       `${DSH_SETTINGS_NS_LLM_PI_AI}:`,
       '  providers:',
       ...modelGatewayRouteBlock(route),
     ]);
   const providersPath = `${DSH_SETTINGS_NS_LLM_PI_AI}.providers`;
-  const providers = findOpenBlock(lines, 'providers', section, providersPath);
+  const providers = findExtendableBlock(lines, 'providers', section, providersPath);
   if (!providers) {
     const indent = section.childIndent;
     const block = [`${' '.repeat(indent)}providers:`, ...modelGatewayRouteBlock(route, indent + 2)];
     return lines.toSpliced(section.start, 0, ...block);
   }
   const block = modelGatewayRouteBlock(route, providers.childIndent);
-  const present = findBlock(lines, route.routeId, providers, `${providersPath}.${route.routeId}`);
+  const existingBlock = findBlock(lines, route.routeId, providers, `${providersPath}.${route.routeId}`);
   // What looks like a comment deeper down may be a line of the last provider's own text.
-  if (!present) return lines.toSpliced(backOver(lines, providers.end, providers.childIndent), 0, ...block);
-  const keyLine = present.start - 1;
-  return lines.toSpliced(keyLine, backOver(lines, present.end) - keyLine, ...block);
+  if (!existingBlock)
+    return lines.toSpliced(skipCommentsBackward(lines, providers.end, providers.childIndent), 0, ...block);
+  const keyLine = existingBlock.start - 1;
+  return lines.toSpliced(keyLine, skipCommentsBackward(lines, existingBlock.end) - keyLine, ...block);
 }
 
 function mergeDefaultModel(lines: readonly string[], route: ModelGatewayRoute): string[] {
-  const document = wholeDocument(lines);
-  const keyLine = findKeyLine(lines, DSH_SETTINGS_NS_DEFAULT_MODEL, document);
-  if (keyLine === -1) return append(lines, defaultModelBlock(route));
+  const documentBlock = wholeDocumentBlock(lines);
+  const keyLine = findKeyLine(lines, DSH_SETTINGS_NS_DEFAULT_MODEL, documentBlock);
+  if (keyLine === -1) return appendBlock(lines, defaultModelBlock(route));
   if (!isBlockForm(lines[keyLine])) return [...lines];
-  const section = blockAt(lines, keyLine, document);
+  const section = readBlock(lines, keyLine, documentBlock);
   if (isFlowMap(lines, section)) return [...lines];
-  const scalarOf = (key: string) => {
+  const readScalar = (key: string) => {
     const line = findKeyLine(lines, key, section);
     return line === -1 ? undefined : lines[line].slice(lines[line].indexOf(':') + 1).trim();
   };
-  const provider = scalarOf('provider');
+  const provider = readScalar('provider');
   // The user's choice of another provider wins.
   if (provider !== undefined && provider !== route.routeId && provider !== yamlValue(route.routeId))
     return [...lines];
-  const block = defaultModelBlock(route, scalarOf('reasoningEffort'));
-  return lines.toSpliced(keyLine, backOver(lines, section.end) - keyLine, ...block);
+  const block = defaultModelBlock(route, readScalar('reasoningEffort'));
+  return lines.toSpliced(keyLine, skipCommentsBackward(lines, section.end) - keyLine, ...block);
 }
 
 /** The children of a key: lines `start` to `end`, their keys standing at `childIndent`. */
@@ -138,7 +142,7 @@ interface Block {
   readonly childIndent: number;
 }
 
-function wholeDocument(lines: readonly string[]): Block {
+function wholeDocumentBlock(lines: readonly string[]): Block {
   return { start: 0, end: lines.length, childIndent: 0 };
 }
 
@@ -146,7 +150,7 @@ function wholeDocument(lines: readonly string[]): Block {
 function findBlock(lines: readonly string[], key: string, parent: Block, keyPath: string): Block | undefined {
   const keyLine = findKeyLine(lines, key, parent);
   if (keyLine === -1) return undefined;
-  const block = blockAt(lines, keyLine, parent);
+  const block = readBlock(lines, keyLine, parent);
   const firstChild = lines.slice(block.start, block.end).find(isSignificant);
   if (!isBlockForm(lines[keyLine]) || /^\s*- /.test(firstChild ?? ''))
     throw new UnmergeableDocument(`settings key "${keyPath}" is not block-form`);
@@ -154,7 +158,7 @@ function findBlock(lines: readonly string[], key: string, parent: Block, keyPath
 }
 
 /** As `findBlock`, for a block that lines are to be put into. */
-function findOpenBlock(lines: readonly string[], key: string, parent: Block, keyPath: string) {
+function findExtendableBlock(lines: readonly string[], key: string, parent: Block, keyPath: string) {
   const block = findBlock(lines, key, parent, keyPath);
   if (block && isFlowMap(lines, block))
     throw new UnmergeableDocument(`settings key "${keyPath}" is not block-form`);
@@ -172,13 +176,13 @@ function findKeyLine(lines: readonly string[], key: string, parent: Block): numb
   return index === -1 ? -1 : parent.start + index;
 }
 
-function blockAt(lines: readonly string[], keyLine: number, parent: Block): Block {
+function readBlock(lines: readonly string[], keyLine: number, parent: Block): Block {
   const start = keyLine + 1;
   const endsBlock = (line: string) =>
     // A list may stand as far left as the key that it belongs to.
     isSignificant(line) && indentOf(line) <= parent.childIndent && !/^ *- /.test(line);
-  const rest = lines.slice(start, parent.end).findIndex(endsBlock);
-  const end = rest === -1 ? parent.end : start + rest;
+  const blockLength = lines.slice(start, parent.end).findIndex(endsBlock);
+  const end = blockLength === -1 ? parent.end : start + blockLength;
   const firstChild = lines.slice(start, end).find(isSignificant);
   return { start, end, childIndent: firstChild ? indentOf(firstChild) : parent.childIndent + 2 };
 }
@@ -193,15 +197,19 @@ function isSignificant(line: string): boolean {
 }
 
 /** Steps back over the blank and comment lines before an index, so that they stay where they are. */
-function backOver(lines: readonly string[], index: number, maxIndent = Number.POSITIVE_INFINITY): number {
+function skipCommentsBackward(
+  lines: readonly string[],
+  index: number,
+  maxIndent = Number.POSITIVE_INFINITY,
+): number {
   let end = index;
   while (end > 0 && !isSignificant(lines[end - 1]) && indentOf(lines[end - 1]) <= maxIndent) end -= 1;
   return end;
 }
 
-function append(lines: readonly string[], block: readonly string[]): string[] {
-  const kept = lines.slice(0, lines.findLastIndex((line) => line.trim() !== '') + 1);
-  return [...kept, ...(kept.length > 0 ? [''] : []), ...block, ''];
+function appendBlock(lines: readonly string[], block: readonly string[]): string[] {
+  const linesToKeep = lines.slice(0, lines.findLastIndex((line) => line.trim() !== '') + 1);
+  return [...linesToKeep, ...(linesToKeep.length > 0 ? [''] : []), ...block, ''];
 }
 
 function escapePattern(text: string): string {

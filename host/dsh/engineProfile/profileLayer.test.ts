@@ -16,7 +16,7 @@ import {
   profileLayerPatchRow,
   removeProfileLayer,
 } from './profileLayer.ts';
-import { diesIn, killedAfter } from './testKilledFs.ts';
+import { createFsKilledAfter, isKilledDuring } from './testKilledFs.ts';
 
 type Files = Readonly<Record<string, string | Buffer>>;
 
@@ -61,20 +61,20 @@ function assertInstalled(): void {
 const ensure = () => ensureProfileLayer(face, { fs, profileDir, sourceDir });
 
 test('the copy follows every change of the package, byte for byte', () => {
-  const first = {
+  const firstPackage = {
     'package.json': manifest('1.0.0'),
     'lib/index.js': Buffer.from([0xff, 0x00, 0x80]),
     'a.txt': 'a',
   };
-  const { 'a.txt': _, ...withoutFile } = first;
-  const generations: readonly Files[] = [
-    first,
-    { ...first, 'package.json': manifest('1.0.1') },
-    { ...first, 'lib/index.js': Buffer.from([0xfe, 0x00, 0x80]) },
+  const { 'a.txt': _, ...withoutFile } = firstPackage;
+  const packageVersions: readonly Files[] = [
+    firstPackage,
+    { ...firstPackage, 'package.json': manifest('1.0.1') },
+    { ...firstPackage, 'lib/index.js': Buffer.from([0xfe, 0x00, 0x80]) },
     withoutFile,
     { ...withoutFile, 'b.txt': 'a' },
   ];
-  for (const files of generations) {
+  for (const files of packageVersions) {
     writeSource(files);
     assert.equal(ensure(), 'installed');
     assertInstalled();
@@ -90,13 +90,13 @@ test('a package with a fingerprint of its own is installed once', () => {
 test('a file that was emptied or taken away comes back', () => {
   writeSource({ 'package.json': manifest('1.0.0'), 'lib/index.js': 'code', 'lib/empty.js': '' });
   ensure();
-  for (const harm of [
+  for (const damageCopy of [
     () => writeFileSync(path.join(installedDir, 'lib/index.js'), ''),
     () => writeFileSync(path.join(installedDir, 'lib/index.js'), Buffer.alloc(4)),
     () => rmSync(path.join(installedDir, 'lib/empty.js')),
     () => rmSync(path.join(installedDir, 'lib'), { recursive: true }),
   ]) {
-    harm();
+    damageCopy();
     assert.equal(ensure(), 'installed');
     assertInstalled();
     assert.equal(ensure(), 'up-to-date');
@@ -106,16 +106,16 @@ test('a file that was emptied or taken away comes back', () => {
 test('whatever a kill leaves behind is repaired, also when the package is the old one again', () => {
   const oldPackage = { 'package.json': manifest('1.0.0'), 'lib/index.js': 'old', 'lib/gone.js': 'old' };
   const newPackage = { 'package.json': manifest('1.1.0'), 'lib/index.js': 'new' };
-  const works: readonly ((fs: ProfileAssemblyFs) => void)[] = [
+  const operations: readonly ((fs: ProfileAssemblyFs) => void)[] = [
     (fs) => ensureProfileLayer(face, { fs, profileDir, sourceDir }),
     (fs) => removeProfileLayer(face, { fs, profileDir }),
   ];
-  for (const work of works) {
+  for (const operation of operations) {
     for (let changes = 0, killed = true; killed; changes += 1) {
       writeSource(oldPackage);
       ensure();
       writeSource(newPackage);
-      killed = diesIn(() => work(killedAfter(changes)));
+      killed = isKilledDuring(() => operation(createFsKilledAfter(changes)));
       writeSource(oldPackage);
       ensure();
       assertInstalled();
@@ -126,8 +126,8 @@ test('whatever a kill leaves behind is repaired, also when the package is the ol
 test('a source that is no usable package leaves the installed copy alone', () => {
   writeSource({ 'package.json': manifest('1.0.0') });
   ensure();
-  const installed = filesOf(installedDir);
-  const unusable: readonly (readonly [Files, warnings: number])[] = [
+  const installedFiles = filesOf(installedDir);
+  const unusableSources: readonly (readonly [Files, warnings: number])[] = [
     [{ 'package.json': manifest('1.1.0', '@morvelin/kb-search-tools') }, 0],
     [{ 'package.json': manifest(2) }, 0],
     [{ 'package.json': manifest('') }, 0],
@@ -136,12 +136,12 @@ test('a source that is no usable package leaves the installed copy alone', () =>
     [{ 'lib/index.js': '' }, 1],
     [{}, 1],
   ];
-  for (const [files, warnings] of unusable) {
+  for (const [files, warnings] of unusableSources) {
     writeSource(files);
     const logger = createBoundedLogger();
     assert.equal(ensureProfileLayer(face, { fs, profileDir, sourceDir, logger }), 'source-missing');
     assert.equal(logger.size, warnings);
-    assert.deepEqual(filesOf(installedDir), installed);
+    assert.deepEqual(filesOf(installedDir), installedFiles);
   }
 });
 

@@ -61,7 +61,7 @@ export interface EnsureLayerDeps extends RemoveLayerDeps {
 
 export function ensureProfileLayer(face: ToolFace, deps: EnsureLayerDeps): ProfileLayerOutcome {
   const { fs, sourceDir } = deps;
-  const logger = layerLogger(face, deps);
+  const logger = loggerForLayer(face, deps);
   const target = installedDir(face, deps);
   if (!fs.exists(sourceDir) || fs.status(path.join(sourceDir, 'package.json')) === null) {
     if (fs.exists(target)) logger?.warn(`${face.label} source missing; keeping installed copy`);
@@ -70,7 +70,7 @@ export function ensureProfileLayer(face: ToolFace, deps: EnsureLayerDeps): Profi
   const source = readPackage(fs, sourceDir, face.packageName);
   if (source === null) return 'source-missing';
   const fingerprint = packageFingerprint(source);
-  if (readFingerprintFile(fs, target) === fingerprint && hasFiles(fs, target, source.files)) {
+  if (readFingerprintFile(fs, target) === fingerprint && hasSameFiles(fs, target, source.files)) {
     logger?.info(`${face.label} profile layer already up to date`);
     return 'up-to-date';
   }
@@ -95,19 +95,19 @@ export function removeProfileLayer(face: ToolFace, deps: RemoveLayerDeps): 'remo
   if (!deps.fs.exists(target)) return 'absent';
   deps.fs.remove(path.join(target, PROFILE_FINGERPRINT_FILE));
   deps.fs.remove(target);
-  layerLogger(face, deps)?.info(`${face.label} profile layer removed: ${target}`);
+  loggerForLayer(face, deps)?.info(`${face.label} profile layer removed: ${target}`);
   return 'removed';
 }
 
 export function profileLayerPatchRow({ tools, rowId, packageName }: ToolFace): ProfilePatchRow {
-  const origin =
+  const originNote =
     'the desktop host adds this row and copies the package into the node_modules of this profile;';
-  const comment =
+  const commentLines =
     tools.length === 1
-      ? [`# ${tools[0]}: ${origin}`]
-      : [`# ${tools.join(', ') || "The permission broker's pre-execute guard"}:`, `# ${origin}`];
+      ? [`# ${tools[0]}: ${originNote}`]
+      : [`# ${tools.join(', ') || "The permission broker's pre-execute guard"}:`, `# ${originNote}`];
   return [
-    ...comment,
+    ...commentLines,
     '# not to be edited by hand.',
     '- insert:',
     `    - id: ${rowId}`,
@@ -137,7 +137,7 @@ export function profileLayer(key: ToolFaceKey) {
  * Virus checkers take files away, and a power cut empties what was just written. A fingerprint among the files gave way
  * to the folder's own.
  */
-export function hasFiles(
+export function hasSameFiles(
   fs: ProfileAssemblyFs,
   directory: string,
   files: ReadonlyMap<string, Buffer>,
@@ -157,7 +157,7 @@ function installedDir({ packageName }: ToolFace, { profileDir }: RemoveLayerDeps
 }
 
 /** What concerns the document tools is logged through their own, stricter sanitizer. */
-function layerLogger({ key }: ToolFace, { logger }: RemoveLayerDeps): BoundedLogger | undefined {
+function loggerForLayer({ key }: ToolFace, { logger }: RemoveLayerDeps): BoundedLogger | undefined {
   return key === 'docTools' ? documentToolsLogger(logger, 'profile') : logger;
 }
 

@@ -70,6 +70,8 @@ export function agentDefaultModelPatchRow(route: ModelGatewayRoute): string {
   ].join('\n');
 }
 
-function aliasOf(route: ModelGatewayRoute, wanted: string): string {
-  return route.modelAliases.includes(wanted) ? wanted : (route.modelAliases[0] ?? DEFAULT_MODEL_ALIAS);
+function aliasOf(route: ModelGatewayRoute, wantedAlias: string): string {
+  return route.modelAliases.includes(wantedAlias)
+    ? wantedAlias
+    : (route.modelAliases[0] ?? DEFAULT_MODEL_ALIAS);
 }

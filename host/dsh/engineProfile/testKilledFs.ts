@@ -9,24 +9,24 @@ import {
 class Killed extends Error {}
 
 /** Makes so many changes, leaves the next one half done, and makes no more. */
-export function killedAfter(changes: number): ProfileAssemblyFs {
-  let left = changes;
-  const change = (act: () => void, halfAct = () => {}) => {
-    left -= 1;
-    if (left >= 0) return act();
-    if (left === -1) halfAct();
+export function createFsKilledAfter(changes: number): ProfileAssemblyFs {
+  let changesLeft = changes;
+  const runChange = (makeChange: () => void, makeHalfChange = () => {}) => {
+    changesLeft -= 1;
+    if (changesLeft >= 0) return makeChange();
+    if (changesLeft === -1) makeHalfChange();
     throw new Killed();
   };
   return {
     ...disk,
-    makeDirectory: (directory) => change(() => disk.makeDirectory(directory)),
+    makeDirectory: (directory) => runChange(() => disk.makeDirectory(directory)),
     remove: (file) =>
-      change(
+      runChange(
         () => disk.remove(file),
         () => removeHalf(file),
       ),
     write: (file, content) =>
-      change(
+      runChange(
         () => disk.write(file, content),
         () => disk.write(file, content.slice(0, content.length / 2)),
       ),
@@ -41,7 +41,7 @@ function removeHalf(file: string): void {
   }
 }
 
-export function diesIn(work: () => void): boolean {
+export function isKilledDuring(work: () => void): boolean {
   try {
     work();
     return false;

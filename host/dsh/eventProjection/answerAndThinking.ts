@@ -1,6 +1,6 @@
 // How the texts of a turn grow. Live frames append to them; what the engine keeps (a final text, an attempt,
 // the baseline of a stream followed anew) is compared with what was shown, which it completes or replaces.
-import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
+import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
 import { isBlank, isFilled } from '../../../src/services/dsh/text.ts';
 import {
   type DshWireDurableEvent,
@@ -15,7 +15,7 @@ import {
   type ReasoningTimeSpan,
 } from './adapter.ts';
 import type { ProjectionBatch, SkippedReason } from './projectedEvents.ts';
-import { changeOf, countUp, type SessionFold } from './sessionFold.ts';
+import { findTextChange, incrementCount, type SessionFold } from './sessionFold.ts';
 import type { TurnRecord } from './state.ts';
 
 const MIN_OPINION_LENGTH = 1000;
@@ -31,9 +31,9 @@ export function applyLiveDeltaFrame(fold: SessionFold, frame: unknown): Projecti
   const frameId = parseLiveFrameId(frame);
   const sourceKey =
     frameId === null ? `live:turn:${turn.turnNumber}:delta:${turn.liveDeltaCount}` : `live:frame:${frameId}`;
-  return fold.once(sourceKey, () => {
-    const isOverDelegation = takeOverFromDelegation(fold, turn);
-    if (isOverDelegation) beginStep(fold, turn, text);
+  return fold.processOnce(sourceKey, () => {
+    const isAfterDelegation = endDelegatedAnswer(fold, turn);
+    if (isAfterDelegation) beginStep(fold, turn, text);
     else if (isStepSettled(turn)) return skipDelta(fold, 'final-text-already-projected').skippedReason;
     else if (turn.finalTextProjected) beginStep(fold, turn, text);
     else {
@@ -63,11 +63,12 @@ export function applyDelegationDelta(
   const turn = fold.runningTurn();
   if (!isFilled(text)) return skipDelta(fold, 'empty-live-delta');
   if (turn === null) return skipDelta(fold, 'no-running-turn');
-  return fold.once(`live:frame:cloud-delegate:${taskId}:${sequence}`, () => {
+  return fold.processOnce(`live:frame:cloud-delegate:${taskId}:${sequence}`, () => {
     const { delegatedAnswer } = fold;
     const isShown = delegatedAnswer?.turnId === turn.turnId && delegatedAnswer.taskId === taskId;
-    const isWhole = written === undefined || turn.liveDeltaText.length + text.length === written.length;
-    if (isShown && isWhole) {
+    const isNothingMissing =
+      written === undefined || turn.liveDeltaText.length + text.length === written.length;
+    if (isShown && isNothingMissing) {
       turn.liveDeltaText += text;
       fold.emitLiveAnswer('delta', turn.turnId, text);
     } else beginStep(fold, turn, written ?? text);
@@ -77,7 +78,7 @@ export function applyDelegationDelta(
 }
 
 /** Whether the answer that is shown is a delegated task's; from now on it is the model's. */
-function takeOverFromDelegation(fold: SessionFold, turn: TurnRecord): boolean {
+function endDelegatedAnswer(fold: SessionFold, turn: TurnRecord): boolean {
   const isDelegated = fold.delegatedAnswer?.turnId === turn.turnId;
   fold.delegatedAnswer = null;
   return isDelegated;
@@ -102,25 +103,25 @@ function beginStep(fold: SessionFold, turn: TurnRecord, text: string): void {
 }
 
 /** The durable final text of one step. */
-export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEvent): void {
+export function handleAssistantMessage(fold: SessionFold, event: DshWireDurableEvent): void {
   const turn = fold.runningTurn();
   if (turn === null) {
     const message = `assistant/message at durable seq ${event.seq} has no running turn`;
     fold.log('warn', 'assistant-message-without-running-turn', message, event);
     return;
   }
-  const said = extractAssistantFinalText(event.data);
-  if (said === null) {
-    countUp(fold.state.ignoredKnownEventCounts, 'assistant/message(no-text)');
+  const finalText = extractAssistantFinalText(event.data);
+  if (finalText === null) {
+    incrementCount(fold.state.ignoredKnownEventCounts, 'assistant/message(no-text)');
     fold.log('info', 'assistant-message-no-text', 'assistant/message carried no text part', event);
     return;
   }
-  const text = nameMarkedFiles(said);
-  if (!isWordAbout(fold.opinion, text)) {
+  const text = replaceMarkersByNames(finalText);
+  if (!isTooShortToReplace(fold.opinion, text)) {
     fold.opinion = text;
-    fold.hasSpokenSince = false;
-  } else if (!isBlank(text)) fold.hasSpokenSince = true;
-  const isNewStep = takeOverFromDelegation(fold, turn) || turn.finalTextProjected;
+    fold.hasTextAfterOpinion = false;
+  } else if (!isBlank(text)) fold.hasTextAfterOpinion = true;
+  const isNewStep = endDelegatedAnswer(fold, turn) || turn.finalTextProjected;
   turn.finalTextProjected = true;
   if (isNewStep) {
     const message = `turn ${turn.turnId} received a later step final text; projecting answer.replace`;
@@ -129,7 +130,7 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
     fold.emitText('answer', 'replace', turn.turnId, text);
     return;
   }
-  const change = changeOf(fold.shownAnswer, text);
+  const change = findTextChange(fold.shownAnswer, text);
   if (change === null) return;
   if (change.mode === 'replace') {
     fold.state.finalTextMismatchCount += 1;
@@ -141,7 +142,7 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
 }
 
 /** Whether the text is too short to stand for the opinion before it. */
-function isWordAbout(opinion: string, text: string): boolean {
+function isTooShortToReplace(opinion: string, text: string): boolean {
   return opinion.length > MIN_OPINION_LENGTH && opinion.length >= 4 * text.length;
 }
 
@@ -149,9 +150,9 @@ function isWordAbout(opinion: string, text: string): boolean {
  * Models write their whole opinion beside the call that hands over its file, and then only say that it is complete. What a
  * delegated task has written stays: the user has paid for it.
  */
-export function putOpinionBack(fold: SessionFold, { turnId }: TurnRecord): void {
+export function restoreOpinion(fold: SessionFold, { turnId }: TurnRecord): void {
   const { opinion, shownAnswer, delegatedAnswer } = fold;
-  if (delegatedAnswer?.turnId !== turnId && isWordAbout(opinion, shownAnswer))
+  if (delegatedAnswer?.turnId !== turnId && isTooShortToReplace(opinion, shownAnswer))
     fold.emitText('answer', 'replace', turnId, `${opinion}\n\n${shownAnswer}`);
 }
 
@@ -168,7 +169,7 @@ export function applyLiveReasoningFrame(fold: SessionFold, frame: unknown): Proj
     frameId === null
       ? `live:reasoning:turn:${turn.turnNumber}:delta:${turn.liveReasoningCount}`
       : `live:reasoning:frame:${frameId}`;
-  return fold.once(sourceKey, () => {
+  return fold.processOnce(sourceKey, () => {
     turn.liveReasoningText += text;
     fold.unconfirmedReasoning += text;
     turn.liveReasoningCount += 1;
@@ -178,7 +179,7 @@ export function applyLiveReasoningFrame(fold: SessionFold, frame: unknown): Proj
 }
 
 /** The reasoning of a durable attempt continues that of the attempts before it. */
-export function takeAttemptReasoning(fold: SessionFold, data: unknown): void {
+export function handleAttemptReasoning(fold: SessionFold, data: unknown): void {
   const turn = fold.runningTurn();
   const reasoning = extractAttemptReasoningText(data);
   if (turn === null || reasoning === null) return;
@@ -190,7 +191,7 @@ export function takeAttemptReasoning(fold: SessionFold, data: unknown): void {
 
 /** Brings the shown reasoning to that of the durable attempts and, after it, the given one. */
 function showReasoning(fold: SessionFold, turn: TurnRecord, reasoning: string): void {
-  const change = changeOf(fold.unconfirmedReasoning, reasoning);
+  const change = findTextChange(fold.unconfirmedReasoning, reasoning);
   fold.unconfirmedReasoning = reasoning;
   turn.liveReasoningText = turn.durableReasoningText + reasoning;
   if (change === null) return;
@@ -217,7 +218,7 @@ function noteReasoningTime(turn: TurnRecord, span: ReasoningTimeSpan | null): vo
 export function reconcileLiveBaseline(fold: SessionFold, entries: readonly unknown[]): ProjectionBatch {
   const turn = fold.runningTurn();
   if (turn === null) return { events: [], skippedReason: 'no-running-turn' };
-  return fold.collect(() => {
+  return fold.collectEvents(() => {
     reconcileAnswer(fold, turn, joinTexts(entries.map(parseLiveDeltaText)));
     const reasoning = joinTexts(entries.map(parseLiveReasoningText));
     if (reasoning === null) return;
@@ -235,12 +236,12 @@ function reconcileAnswer(fold: SessionFold, turn: TurnRecord, answer: string | n
     turn.nextLiveDeltaReplaces = turn.finalTextProjected;
     return;
   }
-  takeOverFromDelegation(fold, turn);
+  endDelegatedAnswer(fold, turn);
   if (turn.finalTextProjected) {
     beginStep(fold, turn, answer);
     return;
   }
-  const change = changeOf(turn.liveDeltaText, answer);
+  const change = findTextChange(turn.liveDeltaText, answer);
   turn.liveDeltaText = answer;
   if (change !== null) fold.emitLiveAnswer(change.mode, turn.turnId, change.text);
 }

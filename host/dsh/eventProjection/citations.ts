@@ -6,7 +6,7 @@ import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.t
 
 const MAX_TITLE_LENGTH = 200;
 
-const CITATION_MEMBERS = Object.entries({
+const CITATION_FIELD_RULES = Object.entries({
   document_title: isText,
   chunk_text: isText,
   doc_id: isText,
@@ -19,21 +19,21 @@ const CITATION_MEMBERS = Object.entries({
 } satisfies Record<keyof CitationDto, ValueRule>);
 
 /** The page tells sources apart by it, and refuses all of them where one has none. */
-export function shownTitle(title: unknown): string {
+export function trimTitle(title: unknown): string {
   return cutText(textOrEmpty(title).trim(), MAX_TITLE_LENGTH);
 }
 
 /** The well-formed members of one entry. */
-export function citationMembers(entry: unknown): Partial<CitationDto> {
+export function pickCitationFields(entry: unknown): Partial<CitationDto> {
   if (!isRecord(entry)) return {};
-  const members = CITATION_MEMBERS.filter(([key, isValid]) => isValid(entry[key]));
+  const members = CITATION_FIELD_RULES.filter(([key, isValid]) => isValid(entry[key]));
   return Object.fromEntries(members.map(([key]) => [key, entry[key]]));
 }
 
 /** Entries without a title say nothing to the user; the others are kept. */
-export function titledCitations(entries: unknown): CitationDto[] {
+export function readTitledCitations(entries: unknown): CitationDto[] {
   if (!Array.isArray(entries)) return [];
   return entries
-    .map(citationMembers)
+    .map(pickCitationFields)
     .filter((citation): citation is CitationDto => isNonEmptyString(citation.document_title));
 }

@@ -10,13 +10,13 @@ import {
   extractTurnNumber,
   extractUserPrompt,
   isFileWriting,
+  parseStreamField,
   parseWireDurableEvent,
-  withParsedStream,
 } from './adapter.ts';
-import { putOpinionBack, takeAssistantMessage, takeAttemptReasoning } from './answerAndThinking.ts';
+import { handleAssistantMessage, handleAttemptReasoning, restoreOpinion } from './answerAndThinking.ts';
 import { toProductFailure, UPSTREAM_UNKNOWN_ERROR_CODE } from './errorCodes.ts';
 import type { ProjectionBatch } from './projectedEvents.ts';
-import { countUp, NO_TEXT, type SessionFold } from './sessionFold.ts';
+import { incrementCount, NO_TEXT, type SessionFold } from './sessionFold.ts';
 import {
   isObservedUnmappedType,
   isSupportedSourceType,
@@ -27,15 +27,15 @@ import { buildTurnId } from './turnId.ts';
 
 type Handler = (fold: SessionFold, event: DshWireDurableEvent) => void;
 
-const HANDLERS: Readonly<Record<SupportedSourceEventType, Handler>> = {
-  'turn/start': startTurn,
-  'turn/end': endTurn,
-  'assistant/message': takeAssistantMessage,
-  'assistant/attempt': takeAttempt,
-  'tool/call': takeToolCall,
-  'tool/result': takeToolResult,
-  'user/message': takeUserMessage,
-  'deliverables/presented': takePresentedFiles,
+const HANDLER_BY_TYPE: Readonly<Record<SupportedSourceEventType, Handler>> = {
+  'turn/start': handleTurnStart,
+  'turn/end': handleTurnEnd,
+  'assistant/message': handleAssistantMessage,
+  'assistant/attempt': handleAttempt,
+  'tool/call': handleToolCall,
+  'tool/result': handleToolResult,
+  'user/message': handleUserMessage,
+  'deliverables/presented': handlePresentedFiles,
 };
 
 export function applyDurableEvent(fold: SessionFold, raw: unknown): ProjectionBatch {
@@ -45,26 +45,26 @@ export function applyDurableEvent(fold: SessionFold, raw: unknown): ProjectionBa
     return { events: [], skippedReason: 'unparsable-durable-event' };
   }
   const sourceKey = `dsh:${event.seq}`;
-  return fold.once(sourceKey, () => {
+  return fold.processOnce(sourceKey, () => {
     fold.state.durableCursor = Math.max(fold.state.durableCursor, event.seq);
-    if (isSupportedSourceType(event.type)) HANDLERS[event.type](fold, event);
-    else passOver(fold, event, sourceKey);
+    if (isSupportedSourceType(event.type)) HANDLER_BY_TYPE[event.type](fold, event);
+    else countIgnoredEvent(fold, event, sourceKey);
   });
 }
 
-function passOver(fold: SessionFold, event: DshWireDurableEvent, sourceKey: string): void {
+function countIgnoredEvent(fold: SessionFold, event: DshWireDurableEvent, sourceKey: string): void {
   const { state } = fold;
   if (isObservedUnmappedType(event.type)) {
-    countUp(state.ignoredKnownEventCounts, event.type);
+    incrementCount(state.ignoredKnownEventCounts, event.type);
     const message = `skipped known-but-unmapped event ${event.type}`;
     fold.log('info', 'known-event-unmapped', message, event, sourceKey);
   } else {
-    countUp(state.unknownEventCounts, event.type);
+    incrementCount(state.unknownEventCounts, event.type);
     fold.log('warn', 'unknown-event-skipped', `skipped unknown event ${event.type}`, event, sourceKey);
   }
 }
 
-function startTurn(fold: SessionFold, event: DshWireDurableEvent): void {
+function handleTurnStart(fold: SessionFold, event: DshWireDurableEvent): void {
   const { state } = fold;
   const previous = fold.runningTurn();
   if (previous !== null) {
@@ -87,7 +87,7 @@ function startTurn(fold: SessionFold, event: DshWireDurableEvent): void {
   state.turns.push(createTurnRecord(turnNumber, turnId));
   fold.unconfirmedReasoning = '';
   fold.shownAnswer = '';
-  fold.unshown = NO_TEXT;
+  fold.heldBackText = NO_TEXT;
   fold.opinion = '';
   const requestId = state.pendingPromptRequestIds.shift();
   if (requestId !== undefined) state.promptTurnAssociations.push({ requestId, turnNumber });
@@ -102,7 +102,7 @@ export const CANCEL_KINDS: readonly string[] = Object.freeze([
   'interrupted',
 ]);
 
-function endTurn(fold: SessionFold, event: DshWireDurableEvent): void {
+function handleTurnEnd(fold: SessionFold, event: DshWireDurableEvent): void {
   const turn = fold.currentTurn();
   if (turn === null) {
     const message = `turn/end at durable seq ${event.seq} has no current turn`;
@@ -119,29 +119,29 @@ function endTurn(fold: SessionFold, event: DshWireDurableEvent): void {
     const message = 'turn/end reason missing or unparsable; defaulting to completed';
     fold.log('warn', 'turn-end-reason-unparsable', message, event);
   }
-  putOpinionBack(fold, turn);
-  const end = { turnId: turn.turnId, ...thinkingElapsed(turn, event.time) };
+  restoreOpinion(fold, turn);
+  const endFields = { turnId: turn.turnId, ...buildThinkingTime(turn, event.time) };
   if (reason?.kind === 'error') {
-    const own = toProductFailure(reason.errorCode, reason.errorMessage);
-    const code = reason.errorCode ? own.code : (turn.failureCode ?? UPSTREAM_UNKNOWN_ERROR_CODE);
-    const message = own.message || (turn.failureMessage ?? '');
+    const ownFailure = toProductFailure(reason.errorCode, reason.errorMessage);
+    const code = reason.errorCode ? ownFailure.code : (turn.failureCode ?? UPSTREAM_UNKNOWN_ERROR_CODE);
+    const message = ownFailure.message || (turn.failureMessage ?? '');
     failTurn(turn, code, message);
-    fold.emit('turn.failed', { ...end, code, message });
+    fold.emit('turn.failed', { ...endFields, code, message });
   } else {
     turn.status = reason !== null && CANCEL_KINDS.includes(reason.kind) ? 'cancelled' : 'completed';
-    fold.emit(`turn.${turn.status}`, end);
+    fold.emit(`turn.${turn.status}`, endFields);
   }
 }
 
-function thinkingElapsed(turn: TurnRecord, endedAtMs: number | null): { thinkingElapsedMs?: number } {
+function buildThinkingTime(turn: TurnRecord, endedAtMs: number | null): { thinkingElapsedMs?: number } {
   if (turn.reasoningFirstAtMs === null || endedAtMs === null) return {};
   return { thinkingElapsedMs: Math.max(0, endedAtMs - turn.reasoningFirstAtMs) };
 }
 
 /** A failed attempt shows only at the turn's end, because a later attempt may still succeed. */
-function takeAttempt(fold: SessionFold, event: DshWireDurableEvent): void {
-  const data = withParsedStream(event.data);
-  takeAttemptReasoning(fold, data);
+function handleAttempt(fold: SessionFold, event: DshWireDurableEvent): void {
+  const data = parseStreamField(event.data);
+  handleAttemptReasoning(fold, data);
   const failure = extractAttemptFailure(data);
   if (failure === null) return;
   const turn = fold.runningTurn();
@@ -155,10 +155,10 @@ function takeAttempt(fold: SessionFold, event: DshWireDurableEvent): void {
   turn.failureMessage = message;
 }
 
-function takeToolCall(fold: SessionFold, event: DshWireDurableEvent): void {
+function handleToolCall(fold: SessionFold, event: DshWireDurableEvent): void {
   const call = extractToolCall(event.data, event.seq);
   if (call === null) {
-    countUp(fold.state.ignoredKnownEventCounts, 'tool/call(unparsable)');
+    incrementCount(fold.state.ignoredKnownEventCounts, 'tool/call(unparsable)');
     fold.log('info', 'tool-call-unparsable', 'tool/call carried no toolId; skipped', event);
     return;
   }
@@ -169,10 +169,10 @@ function takeToolCall(fold: SessionFold, event: DshWireDurableEvent): void {
   fold.emit('tool.started', { callId, toolId });
 }
 
-function takeToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
+function handleToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
   const result = extractToolResult(event.data, event.seq);
   if (result === null) {
-    countUp(fold.state.ignoredKnownEventCounts, 'tool/result(unparsable)');
+    incrementCount(fold.state.ignoredKnownEventCounts, 'tool/result(unparsable)');
     fold.log('info', 'tool-result-unparsable', 'tool/result unparsable; skipped', event);
     return;
   }
@@ -182,17 +182,17 @@ function takeToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
   const toolId = result.toolId ?? fold.state.toolCalls.get(callId) ?? 'unknown-tool';
   const isWriting = fold.writingCalls.delete(callId);
   // After anything but writing and handing over files without a word, the opinion may be out of date.
-  if (isWriting ? fold.hasSpokenSince && !isError : toolId !== ENGINE_PRESENT_TOOL) fold.opinion = '';
+  if (isWriting ? fold.hasTextAfterOpinion && !isError : toolId !== ENGINE_PRESENT_TOOL) fold.opinion = '';
   fold.emit('tool.completed', { callId, toolId, isError, ...(errorCode === null ? {} : { errorCode }) });
 }
 
 /** The text of a prompt is never projected; only the turn it belongs to is remembered. */
-function takeUserMessage(fold: SessionFold, event: DshWireDurableEvent): void {
+function handleUserMessage(fold: SessionFold, event: DshWireDurableEvent): void {
   const { ignoredKnownEventCounts, promptMessageTurns } = fold.state;
   const prompt = extractUserPrompt(event.data);
   const turn = fold.currentTurn();
   if (prompt === null) {
-    countUp(ignoredKnownEventCounts, 'user/message(non-prompt)');
+    incrementCount(ignoredKnownEventCounts, 'user/message(non-prompt)');
   } else if (turn === null) {
     const message = `user prompt ${prompt.messageId} arrived before any turn/start`;
     fold.log('warn', 'user-prompt-before-turn', message, event);
@@ -202,10 +202,10 @@ function takeUserMessage(fold: SessionFold, event: DshWireDurableEvent): void {
 }
 
 /** Only checks and counts: who serves the subscription registers the files with the running turn. */
-function takePresentedFiles(fold: SessionFold, event: DshWireDurableEvent): void {
+function handlePresentedFiles(fold: SessionFold, event: DshWireDurableEvent): void {
   const presented = extractPresentedFiles(event.data);
   if (presented === null) {
-    countUp(fold.state.ignoredKnownEventCounts, 'deliverables/presented(unparsable)');
+    incrementCount(fold.state.ignoredKnownEventCounts, 'deliverables/presented(unparsable)');
     const message = 'deliverables/presented carried an unparsable body; skipped';
     fold.log('warn', 'presented-unparsable', message, event);
     return;

@@ -16,41 +16,41 @@ export interface GatewayRetryWatchdogDeps {
 export function createGatewayRetryWatchdog(deps: GatewayRetryWatchdogDeps) {
   const { logger, graceMs, setTimer, clearTimer, onExpired } = deps;
   /** The turns for which the timer runs; without any left it is cancelled. */
-  const protectedTurns = new Set<string>();
-  let armed: { handle?: TimerHandle } | null = null;
+  const watchedTurns = new Set<string>();
+  let activeTimer: { handle?: TimerHandle } | null = null;
 
   function arm(turnIds: Iterable<string>, delayMs: number): void {
-    for (const turnId of turnIds) protectedTurns.add(turnId);
+    for (const turnId of turnIds) watchedTurns.add(turnId);
     const timer: { handle?: TimerHandle } = {};
-    armed = timer;
+    activeTimer = timer;
     timer.handle = setTimer(delayMs, () => {
-      if (armed !== timer) return;
-      armed = null;
-      protectedTurns.clear();
+      if (activeTimer !== timer) return;
+      activeTimer = null;
+      watchedTurns.clear();
       logger.warn('model gateway retry watchdog expired; synthesizing turn.failed');
       onExpired();
     });
   }
 
   function disarm(): void {
-    if (armed !== null) clearTimer(armed.handle);
-    armed = null;
-    protectedTurns.clear();
+    if (activeTimer !== null) clearTimer(activeTimer.handle);
+    activeTimer = null;
+    watchedTurns.clear();
   }
 
   return {
-    get armed(): boolean {
-      return armed !== null;
+    get isArmed(): boolean {
+      return activeTimer !== null;
     },
     disarm,
-    noteTurnStarted(turnId: string): void {
-      if (armed !== null) protectedTurns.add(turnId);
+    handleTurnStart(turnId: string): void {
+      if (activeTimer !== null) watchedTurns.add(turnId);
     },
-    noteTurnEnded(turnId: string): void {
-      if (protectedTurns.delete(turnId) && protectedTurns.size === 0) disarm();
+    handleTurnEnd(turnId: string): void {
+      if (watchedTurns.delete(turnId) && watchedTurns.size === 0) disarm();
     },
     /** Takes the engine's note that it tries a model call again while these turns run. */
-    noteRetry(data: unknown, runningTurns: ReadonlyMap<string, unknown>): void {
+    handleRetry(data: unknown, runningTurns: ReadonlyMap<string, unknown>): void {
       if (runningTurns.size === 0 || !isRecord(data)) return;
       if (data.mode === 'always')
         logger.info('model gateway retry observed (unbounded policy); watchdog not armed');
@@ -61,7 +61,7 @@ export function createGatewayRetryWatchdog(deps: GatewayRetryWatchdogDeps) {
         logger.info(`model gateway retry observed (${retry}/${maxRetries}); still within budget`);
         return;
       }
-      if (armed !== null) return;
+      if (activeTimer !== null) return;
       logger.warn(`model gateway retry budget exhausted (${retry}/${maxRetries}); failure watchdog armed`);
       const delayMs = typeof data.delayMs === 'number' && data.delayMs > 0 ? data.delayMs : 0;
       arm(runningTurns.keys(), delayMs + graceMs);

@@ -10,8 +10,8 @@ import {
   type ResourceBinding,
 } from '../../../src/services/dsh/protocol/index.ts';
 import { cutText, isFilled, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { titledCitations } from './citations.ts';
-import { withoutAbsent } from './projectedEventDto.ts';
+import { readTitledCitations } from './citations.ts';
+import { removeUndefined } from './projectedEventDto.ts';
 import type { ProjectedEventFields, ProjectionBatch, SkippedReason } from './projectedEvents.ts';
 import type { SessionFold } from './sessionFold.ts';
 import { failTurn } from './state.ts';
@@ -48,7 +48,7 @@ function skip(skippedReason: SkippedReason): ProjectionBatch {
 }
 
 export function noteSessionCreated(fold: SessionFold): ProjectionBatch {
-  return fold.once('receipt:session-created', () => {
+  return fold.processOnce('receipt:session-created', () => {
     fold.state.sessionCreatedProjected = true;
     fold.emit('session.created', {});
   });
@@ -73,7 +73,7 @@ export function applyResourceBinding(
 ): ProjectionBatch {
   if (!isResourceBinding(binding)) return skip('invalid-binding');
   if (!isFilled(capabilityVersion)) return skip('invalid-capability-version');
-  return fold.once(`binding:bound:${binding.bindingId}:${capabilityVersion}`, () => {
+  return fold.processOnce(`binding:bound:${binding.bindingId}:${capabilityVersion}`, () => {
     fold.emit('resource.bound', { binding, capabilityVersion });
   });
 }
@@ -85,7 +85,7 @@ export function applyResourceUnbinding(
 ): ProjectionBatch {
   if (!isFilled(bindingId) || bindingId.includes(' ')) return skip('invalid-binding-id');
   if (!isFilled(capabilityVersion)) return skip('invalid-capability-version');
-  return fold.once(`binding:unbound:${bindingId}:${capabilityVersion}`, () => {
+  return fold.processOnce(`binding:unbound:${bindingId}:${capabilityVersion}`, () => {
     fold.emit('resource.unbound', { bindingId, capabilityVersion });
   });
 }
@@ -103,8 +103,8 @@ export function applyApprovalRequest(fold: SessionFold, input: ApprovalRequestIn
     target: isNonEmptyString(target) ? target : undefined,
     rememberable: typeof rememberable === 'boolean' ? rememberable : undefined,
   } satisfies Record<keyof ApprovalRequestInput, unknown>;
-  return fold.once(`approval:${approvalId}`, () => {
-    fold.emit('approval.requested', withoutAbsent(fields));
+  return fold.processOnce(`approval:${approvalId}`, () => {
+    fold.emit('approval.requested', removeUndefined(fields));
   });
 }
 
@@ -114,14 +114,14 @@ export function applyUserQuestionRequest(
 ): ProjectionBatch {
   if (!isId(questionId) || !Array.isArray(questions) || questions.length === 0)
     return skip('invalid-question-request');
-  return fold.once(`question:${questionId}`, () => {
+  return fold.processOnce(`question:${questionId}`, () => {
     fold.emit('question.requested', { questionId, questions });
   });
 }
 
 export function applyArtifactCreated(fold: SessionFold, artifact: unknown): ProjectionBatch {
   if (!isArtifactRef(artifact)) return skip('invalid-artifact-ref');
-  return fold.once(`artifact:${artifactKeyOf(artifact)}:${artifact.version ?? ''}`, () => {
+  return fold.processOnce(`artifact:${artifactKeyOf(artifact)}:${artifact.version ?? ''}`, () => {
     fold.emit('artifact.created', { artifact });
   });
 }
@@ -131,11 +131,11 @@ export function applyCloudDelegateCitations(
   { taskId, citations }: CloudDelegateCitationsInput,
 ): ProjectionBatch {
   if (!isId(taskId)) return skip('invalid-citations-task-id');
-  const kept = titledCitations(citations);
-  if (kept.length === 0) return skip('empty-citations');
+  const validCitations = readTitledCitations(citations);
+  if (validCitations.length === 0) return skip('empty-citations');
   // The engine may use a call's id again in a later turn, which has found something else.
-  return fold.once(`citations:${taskId}:${fold.state.currentTurnId}`, () => {
-    fold.emit('citations.attached', { taskId, citations: kept });
+  return fold.processOnce(`citations:${taskId}:${fold.state.currentTurnId}`, () => {
+    fold.emit('citations.attached', { taskId, citations: validCitations });
   });
 }
 
@@ -145,7 +145,7 @@ export function applyCloudDelegateProgress(
 ): ProjectionBatch {
   if (!isId(taskId) || !isId(stage)) return skip('invalid-progress-shape');
   const capability = textOrEmpty(capabilityId).trim();
-  return fold.once(`progress:${taskId}:${stage}`, () => {
+  return fold.processOnce(`progress:${taskId}:${stage}`, () => {
     fold.emit('cloud.progress', {
       taskId,
       stage,
@@ -167,7 +167,7 @@ export function applySyntheticTurnFailure(
   const turn = fold.state.turns.find((candidate) => candidate.turnId === turnId);
   if (turn === undefined) return skip('synthetic-turn-failure-unknown-turn');
   if (turn.status !== 'running') return skip('synthetic-turn-failure-turn-terminal');
-  return fold.once(`synthetic:turn-failed:${turnId}`, () => {
+  return fold.processOnce(`synthetic:turn-failed:${turnId}`, () => {
     failTurn(turn, code, message);
     fold.emit('turn.failed', { turnId, code, message });
   });

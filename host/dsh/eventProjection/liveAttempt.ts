@@ -3,24 +3,24 @@
 
 export function createLiveAttempt() {
   let attemptId: string | null = null;
-  let suppressed = false;
+  let isSuppressed = false;
   return {
-    get suppressed(): boolean {
-      return suppressed;
+    get isSuppressed(): boolean {
+      return isSuppressed;
     },
     /** True when this frame's attempt is the one that starts the holding back. */
-    follow(nextAttemptId: string): boolean {
-      const supersedes = !suppressed && attemptId !== null && attemptId !== nextAttemptId;
-      suppressed ||= supersedes;
+    switchTo(nextAttemptId: string): boolean {
+      const startsSuppression = !isSuppressed && attemptId !== null && attemptId !== nextAttemptId;
+      isSuppressed ||= startsSuppression;
       attemptId = nextAttemptId;
-      return supersedes;
+      return startsSuppression;
     },
     /** Gives whether there was anything to forget. */
     clear(): boolean {
-      const held = suppressed || attemptId !== null;
+      const hadAttempt = isSuppressed || attemptId !== null;
       attemptId = null;
-      suppressed = false;
-      return held;
+      isSuppressed = false;
+      return hadAttempt;
     },
   };
 }

@@ -9,8 +9,8 @@ import {
 import {
   type DshProjectedEventDto,
   isTurnEnd,
+  type PageEventFields,
   type ProjectedEventType,
-  type ShownEventFields,
 } from '../../../src/services/dsh/protocol/eventFields.ts';
 import {
   type ArtifactRef,
@@ -35,8 +35,8 @@ import {
   ownValue,
   textOrEmpty,
 } from '../../../src/services/dsh/text.ts';
-import { citationMembers, shownTitle } from './citations.ts';
-import type { AddedLater, ProjectedEvent } from './projectedEvents.ts';
+import { pickCitationFields, trimTitle } from './citations.ts';
+import type { KeysAddedLater, ProjectedEvent } from './projectedEvents.ts';
 
 export const TURN_FAILED_DTO_CODE_PATTERN = FAILURE_CODE_PATTERN;
 export const DTO_REJECTION_POLICY_REVISION = 'S6-01C-r1';
@@ -59,7 +59,7 @@ export interface DtoRejectionRecord {
   readonly policyRevision: typeof DTO_REJECTION_POLICY_REVISION;
 }
 
-interface Conversion {
+interface ConversionContext {
   readonly maxTextLength: number;
   readonly onDtoRejection?: (record: DtoRejectionRecord) => void;
 }
@@ -69,19 +69,19 @@ interface Conversion {
  * event cannot be shown.
  */
 type KeyRule<Type extends ProjectedEventType> =
-  'same' | ((event: ProjectedEvent<Type>, conversion: Conversion) => unknown);
+  'same' | ((event: ProjectedEvent<Type>, conversion: ConversionContext) => unknown);
 
-const DTO_KEYS: {
+const KEY_RULES_BY_TYPE: {
   readonly [Type in ProjectedEventType]: {
-    readonly [Key in Exclude<keyof ShownEventFields[Type], AddedLater>]-?: KeyRule<Type>;
+    readonly [Key in Exclude<keyof PageEventFields[Type], KeysAddedLater>]-?: KeyRule<Type>;
   };
 } = {
   'session.created': {},
-  'turn.started': { turnId: 'same', startedAtMs: (event) => countOrNone(event.startedAtMs) },
-  'answer.delta': { turnId: 'same', text: clippedText },
-  'answer.replace': { turnId: 'same', text: clippedText },
-  'thinking.delta': { turnId: 'same', text: clippedText },
-  'thinking.replace': { turnId: 'same', text: clippedText },
+  'turn.started': { turnId: 'same', startedAtMs: (event) => countOrUndefined(event.startedAtMs) },
+  'answer.delta': { turnId: 'same', text: cutEventText },
+  'answer.replace': { turnId: 'same', text: cutEventText },
+  'thinking.delta': { turnId: 'same', text: cutEventText },
+  'thinking.replace': { turnId: 'same', text: cutEventText },
   'tool.proposed': {
     callId: 'same',
     toolId: 'same',
@@ -94,22 +94,22 @@ const DTO_KEYS: {
     isError: 'same',
     errorCode: ({ errorCode }) => (isFailureCode(errorCode) ? errorCode : undefined),
   },
-  'turn.completed': { turnId: 'same', thinkingElapsedMs: thinkingElapsed },
+  'turn.completed': { turnId: 'same', thinkingElapsedMs: validThinkingTime },
   'turn.failed': {
     turnId: 'same',
     code: (event, { onDtoRejection }) => toDtoFailureCode(event.code, onDtoRejection),
     message: (event, { maxTextLength }) => cutText(event.message, maxTextLength),
-    thinkingElapsedMs: thinkingElapsed,
+    thinkingElapsedMs: validThinkingTime,
   },
-  'turn.cancelled': { turnId: 'same', thinkingElapsedMs: thinkingElapsed },
+  'turn.cancelled': { turnId: 'same', thinkingElapsedMs: validThinkingTime },
   'artifact.created': { artifact: ({ artifact }) => toArtifact(artifact) },
   'approval.requested': {
     approvalId: 'same',
     risk: ({ risk }) => (isOneOf(risk, DSH_APPROVAL_RISK_LEVELS) ? risk : null),
     summary: ({ summary }) => cutText(summary, DSH_BRIDGE_LIMITS.maxApprovalSummaryLength),
     expiresAt: ({ expiresAt }) => (isWholeNumber(expiresAt) ? expiresAt : undefined),
-    operation: ({ operation }) => approvalText(operation),
-    target: ({ target }) => approvalText(target),
+    operation: ({ operation }) => cutApprovalText(operation),
+    target: ({ target }) => cutApprovalText(target),
     rememberable: ({ rememberable }) => (typeof rememberable === 'boolean' ? rememberable : undefined),
   },
   'citations.attached': { taskId: 'same', citations: ({ citations }) => toCitations(citations) },
@@ -117,7 +117,7 @@ const DTO_KEYS: {
     taskId: 'same',
     stage: ({ stage }) => cutText(stage, MAX_PROGRESS_STAGE_LENGTH),
     title: ({ title, stage }) => cutText(title, maxCloudStageTitleLength(stage)),
-    capabilityId: ({ capabilityId }) => filledText(capabilityId, MAX_PROGRESS_CAPABILITY_ID_LENGTH),
+    capabilityId: ({ capabilityId }) => cutFilledText(capabilityId, MAX_PROGRESS_CAPABILITY_ID_LENGTH),
   },
   'question.requested': { questionId: 'same', questions: ({ questions }) => toQuestions(questions) },
 };
@@ -132,7 +132,7 @@ export function toProjectedEventDto(
     return terminalFallbackDto(event);
   }
   // The row of the event's own type takes this event, which the types cannot tell.
-  const rules = ownValue<Readonly<Record<string, KeyRule<never>>>>(DTO_KEYS, event.type);
+  const rules = ownValue<Readonly<Record<string, KeyRule<never>>>>(KEY_RULES_BY_TYPE, event.type);
   if (rules === undefined) return null;
   const dto: Record<string, unknown> = { seq: event.seq, type: event.type, sessionId: event.sessionId };
   for (const [key, rule] of Object.entries(rules)) {
@@ -172,7 +172,7 @@ export function isFailureCode(code: unknown): code is string {
   return typeof code === 'string' && TURN_FAILED_DTO_CODE_PATTERN.test(code);
 }
 
-function toDtoFailureCode(code: string, onDtoRejection: Conversion['onDtoRejection']): string {
+function toDtoFailureCode(code: string, onDtoRejection: ConversionContext['onDtoRejection']): string {
   if (isFailureCode(code)) return code;
   onDtoRejection?.(makeRejectionRecord('turn.failed', classifyFailureCodeShape(code)));
   return ERROR_CODES.MODEL_UPSTREAM_ERROR;
@@ -184,32 +184,32 @@ function classifyFailureCodeShape(code: string): DtoRejectionRecord['codeShape']
   return code.length > 64 ? 'over-length' : 'invalid-charset';
 }
 
-function countOrNone(value: unknown): number | undefined {
+function countOrUndefined(value: unknown): number | undefined {
   return isWholeNumber(value, 0) ? value : undefined;
 }
 
-function thinkingElapsed(event: { readonly thinkingElapsedMs?: number }): number | undefined {
-  return countOrNone(event.thinkingElapsedMs);
+function validThinkingTime(event: { readonly thinkingElapsedMs?: number }): number | undefined {
+  return countOrUndefined(event.thinkingElapsedMs);
 }
 
-function clippedText(event: { readonly text: string }, { maxTextLength }: Conversion): string {
+function cutEventText(event: { readonly text: string }, { maxTextLength }: ConversionContext): string {
   return cutText(event.text, maxTextLength);
 }
 
-function approvalText(value: unknown): string | undefined {
+function cutApprovalText(value: unknown): string | undefined {
   return isNonEmptyString(value) ? cutText(value, DSH_BRIDGE_LIMITS.maxApprovalSummaryLength) : undefined;
 }
 
-function filledText(value: unknown, maxLength: number): string | undefined {
+function cutFilledText(value: unknown, maxLength: number): string | undefined {
   return isFilled(value) ? cutText(value, maxLength) : undefined;
 }
 
-export function withoutAbsent<Value extends object>(record: Value): Value {
+export function removeUndefined<Value extends object>(record: Value): Value {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value;
 }
 
 function toArtifact({ artifactId, uri, displayName, mimeType, version }: ArtifactRef): ArtifactRef {
-  return withoutAbsent({
+  return removeUndefined({
     artifactId,
     uri,
     displayName: displayName && cutText(displayName, DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength),
@@ -221,8 +221,8 @@ function toArtifact({ artifactId, uri, displayName, mimeType, version }: Artifac
 function toCitations(citations: unknown): Partial<CitationDto>[] {
   if (!Array.isArray(citations)) return [];
   return citations.slice(0, MAX_CITATIONS_PER_EVENT).map((entry) => {
-    const members = citationMembers(entry);
-    return { ...members, document_title: shownTitle(members.document_title) };
+    const members = pickCitationFields(entry);
+    return { ...members, document_title: trimTitle(members.document_title) };
   });
 }
 
@@ -236,11 +236,11 @@ function toQuestions(questions: unknown): DshQuestionItemDto[] | null {
 
 function toQuestionItem(element: unknown): DshQuestionItemDto {
   const { id, question, header, detail, options, multiSelect } = isRecord(element) ? element : {};
-  return withoutAbsent({
+  return removeUndefined({
     id: textOrEmpty(id),
-    question: filledText(question, DSH_BRIDGE_LIMITS.maxQuestionTextLength) ?? '',
-    header: filledText(header, DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
-    detail: filledText(detail, DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength),
+    question: cutFilledText(question, DSH_BRIDGE_LIMITS.maxQuestionTextLength) ?? '',
+    header: cutFilledText(header, DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
+    detail: cutFilledText(detail, DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength),
     options: Array.isArray(options) ? toQuestionOptions(options) : undefined,
     multiSelect: multiSelect === true ? true : undefined,
   });
@@ -252,9 +252,9 @@ function toQuestionOptions(options: readonly unknown[]): DshQuestionOptionDto[] 
     .filter((option) => isNonEmptyString(option.label))
     .slice(0, DSH_BRIDGE_LIMITS.maxQuestionOptionsPerItem)
     .map(({ label, description }) =>
-      withoutAbsent({
+      removeUndefined({
         label: cutText(label as string, DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
-        description: filledText(description, DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength),
+        description: cutFilledText(description, DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength),
       }),
     );
 }

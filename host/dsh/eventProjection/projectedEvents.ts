@@ -1,16 +1,17 @@
 // The product events that a session's sources fold into, and what each input to the projector answers with.
-import type { ProjectedEventType, ShownEventFields } from '../../../src/services/dsh/protocol/eventFields.ts';
+import type { PageEventFields, ProjectedEventType } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { MorvelinEventType, ResourceBinding } from '../../../src/services/dsh/protocol/index.ts';
 
 /** Keys that other corners of the host add once the event is on its way to the page. */
-export type AddedLater = 'thinkingText' | 'gateNotice';
+export type KeysAddedLater = 'thinkingText' | 'gateNotice';
 
-type Shown = { [Type in ProjectedEventType]: Omit<ShownEventFields[Type], AddedLater> };
+type PageFieldsByType = { [Type in ProjectedEventType]: Omit<PageEventFields[Type], KeysAddedLater> };
 
 /** What each type carries besides `seq`, `type` and `sessionId`. What comes from outside isn't checked yet. */
-export interface ProjectedEventFields extends Omit<Shown, 'approval.requested' | 'question.requested'> {
-  'approval.requested': Omit<Shown['approval.requested'], 'risk'> & { readonly risk: string };
-  'question.requested': Omit<Shown['question.requested'], 'questions'> & {
+export interface ProjectedEventFields
+  extends Omit<PageFieldsByType, 'approval.requested' | 'question.requested'> {
+  'approval.requested': Omit<PageFieldsByType['approval.requested'], 'risk'> & { readonly risk: string };
+  'question.requested': Omit<PageFieldsByType['question.requested'], 'questions'> & {
     readonly questions: readonly unknown[];
   };
   'resource.bound': { readonly binding: ResourceBinding; readonly capabilityVersion: string };

@@ -16,7 +16,7 @@ const MARKER = `${encodeDurableResourceMarkerV2({
 })}`;
 
 /** A projector with short ways to feed it, which answer with what each input produced. */
-function session(restoredState?: unknown) {
+function createTestProjector(restoredState?: unknown) {
   const logged: ProjectionLogEntry[] = [];
   const projector = createEventProjector({
     sessionId: SESSION,
@@ -26,7 +26,7 @@ function session(restoredState?: unknown) {
   let seq = 100;
   const durable = (type: string, data: unknown = {}, time?: number) => {
     seq += 1;
-    return shown(projector.applyDurableEvent({ type, seq, time, data }));
+    return describeBatch(projector.applyDurableEvent({ type, seq, time, data }));
   };
   return {
     projector,
@@ -36,9 +36,11 @@ function session(restoredState?: unknown) {
     attempt: (text: string, time?: number) =>
       durable('assistant/attempt', { stream: [{ type: 'reasoning-chunks', time0: time, texts: [text] }] }),
     answer: (text: string, id?: string) =>
-      shown(projector.applyLiveDeltaFrame({ type: 'chunk', id, chunk: { type: 'text-delta', text } })),
+      describeBatch(
+        projector.applyLiveDeltaFrame({ type: 'chunk', id, chunk: { type: 'text-delta', text } }),
+      ),
     think: (text: string, time?: number) =>
-      shown(
+      describeBatch(
         projector.applyLiveReasoningFrame({ type: 'chunk', time, chunk: { type: 'reasoning-delta', text } }),
       ),
     codes: () => logged.splice(0).map((entry) => entry.code),
@@ -46,13 +48,13 @@ function session(restoredState?: unknown) {
 }
 
 /** What a batch says, in short: its texts, else its types, else why there is nothing. */
-function shown(batch: ProjectionBatch): unknown[] {
+function describeBatch(batch: ProjectionBatch): unknown[] {
   if (batch.skippedReason) return [batch.skippedReason];
   return batch.events.map((event) => ('text' in event ? `${event.type} ${event.text}` : event.type));
 }
 
 test('turns are numbered by their starts and end once', () => {
-  const { projector, durable, codes } = session();
+  const { projector, durable, codes } = createTestProjector();
   const first = projector.applyDurableEvent({ type: 'turn/start', seq: 1, time: 50, data: { turn: 5 } });
   const turnId = `${SESSION}:turn:1`;
   assert.deepEqual(first.events, [
@@ -71,8 +73,8 @@ test('turns are numbered by their starts and end once', () => {
   ]);
 
   const failure = { turnId, code: 'DSH_STREAM_ERROR', message: '中断' };
-  assert.deepEqual(shown(projector.applySyntheticTurnFailure(failure)), ['turn.failed']);
-  assert.deepEqual(shown(projector.applySyntheticTurnFailure(failure)), [
+  assert.deepEqual(describeBatch(projector.applySyntheticTurnFailure(failure)), ['turn.failed']);
+  assert.deepEqual(describeBatch(projector.applySyntheticTurnFailure(failure)), [
     'synthetic-turn-failure-turn-terminal',
   ]);
   assert.deepEqual(
@@ -82,7 +84,7 @@ test('turns are numbered by their starts and end once', () => {
 });
 
 test('the answer follows live text, final texts and steps', () => {
-  const { durable, answer, final, projector } = session();
+  const { durable, answer, final, projector } = createTestProjector();
   assert.deepEqual(answer('x'), ['no-running-turn']);
   durable('turn/start');
   assert.deepEqual(answer('甲', 'f1'), ['answer.delta 甲']);
@@ -103,9 +105,9 @@ test('the answer follows live text, final texts and steps', () => {
 });
 
 test('what a delegated task writes takes the place of the answer, and the model that relays it takes its own', () => {
-  const { durable, answer, final, projector } = session();
+  const { durable, answer, final, projector } = createTestProjector();
   const write = (sequence: number, text: string) =>
-    shown(projector.applyDelegationDelta({ taskId: 't', sequence, text }));
+    describeBatch(projector.applyDelegationDelta({ taskId: 't', sequence, text }));
   assert.deepEqual(write(1, '早'), ['no-running-turn']);
   durable('turn/start');
   answer('先委托。');
@@ -119,64 +121,71 @@ test('what a delegated task writes takes the place of the answer, and the model 
   write(3, '二审');
   assert.deepEqual(final('转述'), ['answer.replace 转述']);
   const missed = projector.applyDelegationDelta({ taskId: 't', sequence: 9, text: '尾', written: '头尾' });
-  assert.deepEqual(shown(missed), ['answer.replace 头尾']);
+  assert.deepEqual(describeBatch(missed), ['answer.replace 头尾']);
   const followedAnew = projector.reconcileLiveBaseline([{ type: 'text-chunks', texts: ['据'] }]);
-  assert.deepEqual([shown(followedAnew), answer('此')], [['answer.replace 据'], ['answer.delta 此']]);
+  assert.deepEqual([describeBatch(followedAnew), answer('此')], [['answer.replace 据'], ['answer.delta 此']]);
   assert.equal(projector.getState().finalTextMismatchCount, 0);
 });
 
 test('an opinion beside the call that hands over its file stands before the last words in the end', () => {
   const opinion = '意见'.repeat(15_000);
-  const words = '以上是完整意见。';
-  const whole = `${opinion}\n\n${words}`;
+  const lastWords = '以上是完整意见。';
+  const opinionAndWords = `${opinion}\n\n${lastWords}`;
   const short = '短'.repeat(1000);
   const cases: [steps: readonly (readonly [text: string, ...calls: string[]])[], answer: string][] = [
-    [[[opinion, 'present'], [words]], whole],
-    [[[opinion, 'write'], ['现在交付。', 'present'], ['', 'present'], [words]], whole],
+    [[[opinion, 'present'], [lastWords]], opinionAndWords],
+    [[[opinion, 'write'], ['现在交付。', 'present'], ['', 'present'], [lastWords]], opinionAndWords],
     [[[opinion, 'present'], ['']], opinion],
-    [[[opinion, 'write', 'legal_retrieval'], [words]], words],
-    [[[opinion, 'write'], ['再核对。', 'read'], [words]], words],
-    [[[opinion, 'write'], ['更正：应为3万。', 'edit'], ['', 'present'], [words]], words],
-    [[[opinion, 'present'], ['', 'write', 'present'], [words]], whole],
-    [[[opinion, 'write', 'write', 'present'], [words]], whole],
-    [[[opinion, 'write 意见.md presented', 'present'], [words]], whole],
-    [[[opinion, 'document_capability 律师函'], [words]], whole],
-    [[[opinion, 'write'], ['\n', 'write 律师函.md', 'present'], [words]], whole],
-    [[[opinion, 'write'], ['另拟一函。', 'write 律师函.md'], [words]], words],
+    [[[opinion, 'write', 'legal_retrieval'], [lastWords]], lastWords],
+    [[[opinion, 'write'], ['再核对。', 'read'], [lastWords]], lastWords],
+    [[[opinion, 'write'], ['更正：应为3万。', 'edit'], ['', 'present'], [lastWords]], lastWords],
+    [[[opinion, 'present'], ['', 'write', 'present'], [lastWords]], opinionAndWords],
+    [[[opinion, 'write', 'write', 'present'], [lastWords]], opinionAndWords],
+    [[[opinion, 'write 意见.md presented', 'present'], [lastWords]], opinionAndWords],
+    [[[opinion, 'document_capability 律师函'], [lastWords]], opinionAndWords],
+    [[[opinion, 'write'], ['\n', 'write 律师函.md', 'present'], [lastWords]], opinionAndWords],
+    [[[opinion, 'write'], ['另拟一函。', 'write 律师函.md'], [lastWords]], lastWords],
     [
-      [[opinion, 'document_capability 意见'], ['', 'document_capability 意见.docx convert_to_pdf'], [words]],
-      whole,
+      [
+        [opinion, 'document_capability 意见'],
+        ['', 'document_capability 意见.docx convert_to_pdf'],
+        [lastWords],
+      ],
+      opinionAndWords,
     ],
-    [[[opinion, 'document_capability 意见 read'], [words]], words],
-    [[[opinion, 'write 意见.md refused'], ['再试一次。', 'write 意见.md refused'], [words]], whole],
-    [[[opinion, 'write'], [`改：${opinion}`, 'present'], [words]], `改：${whole}`],
+    [[[opinion, 'document_capability 意见 read'], [lastWords]], lastWords],
+    [
+      [[opinion, 'write 意见.md refused'], ['再试一次。', 'write 意见.md refused'], [lastWords]],
+      opinionAndWords,
+    ],
+    [[[opinion, 'write'], [`改：${opinion}`, 'present'], [lastWords]], `改：${opinionAndWords}`],
     [[[opinion, 'present'], [opinion.slice(0, 7501)]], opinion.slice(0, 7501)],
-    [[[short, 'present'], [words]], words],
-    [[[`${short}。`, 'present'], [words]], `${short}。\n\n${words}`],
+    [[[short, 'present'], [lastWords]], lastWords],
+    [[[`${short}。`, 'present'], [lastWords]], `${short}。\n\n${lastWords}`],
   ];
   for (const [steps, expected] of cases)
     for (const kind of ['completed', 'cancelled', 'error']) {
-      const { durable, final } = session();
-      const said = [durable('turn/start')];
+      const { durable, final } = createTestProjector();
+      const describedEvents = [durable('turn/start')];
       for (const [text, ...calls] of steps) {
-        said.push(final(text));
+        describedEvents.push(final(text));
         for (const call of calls) {
           const [toolId, name = '意见.md', action = 'generate'] = call.split(' ');
           const callId = 'c';
-          said.push(
+          describedEvents.push(
             durable('tool/call', { callId, toolId, arguments: { path: name, fileName: name, action } }),
           );
           if (toolId === 'present' || action === 'presented')
             durable('deliverables/presented', { turn: 1, callId, files: [{ path: name }] });
-          said.push(durable('tool/result', { callId, toolId, isError: action === 'refused' }));
+          describedEvents.push(durable('tool/result', { callId, toolId, isError: action === 'refused' }));
         }
       }
-      said.push(durable('turn/end', { reason: { kind } }), durable('turn/end'));
+      describedEvents.push(durable('turn/end', { reason: { kind } }), durable('turn/end'));
       let answer = '';
-      for (const [, how, text] of said
+      for (const [, mode, text] of describedEvents
         .flat()
         .map((event) => /^answer\.(\w+) (.*)$/s.exec(String(event)) ?? []))
-        if (how) answer = how === 'delta' ? answer + text : text;
+        if (mode) answer = mode === 'delta' ? answer + text : text;
       assert.equal(answer, expected, `${kind} ${steps.map(([text, ...calls]) => [text.length, ...calls])}`);
       durable('turn/start');
       final('不客气。');
@@ -185,7 +194,7 @@ test('an opinion beside the call that hands over its file stands before the last
 });
 
 test('a marker that the model quotes shows as its file’s name, also while it streams in', () => {
-  const { durable, answer, final, projector } = session();
+  const { durable, answer, final, projector } = createTestProjector();
   const quoted = `依据${MARKER}第三条[1]`;
   durable('turn/start');
   const live = [...quoted].flatMap((letter) => answer(letter));
@@ -205,7 +214,7 @@ test('a marker that the model quotes shows as its file’s name, also while it s
 });
 
 test('no opinion takes the place of what a delegated task has written last', () => {
-  const { durable, final, projector } = session();
+  const { durable, final, projector } = createTestProjector();
   durable('turn/start');
   final('意见'.repeat(1000));
   durable('tool/call', { toolId: 'present' });
@@ -215,7 +224,7 @@ test('no opinion takes the place of what a delegated task has written last', () 
 });
 
 test('reasoning runs through all attempts of a turn and is timed from its beginning', () => {
-  const { durable, think, attempt, projector } = session();
+  const { durable, think, attempt, projector } = createTestProjector();
   durable('turn/start');
   assert.deepEqual(think('一', 100), ['thinking.delta 一']);
   assert.deepEqual(attempt('一二'), ['thinking.delta 二']);
@@ -255,7 +264,7 @@ test('a failed turn tells its own cause, else that of its last attempt, without 
     [failed('http_502', unreachable), undefined, 'DSH_GATEWAY_UNAVAILABLE', '网络异常，请检查网络后重试'],
   ];
   for (const [attempt, error, code, message] of cases) {
-    const { durable, projector } = session();
+    const { durable, projector } = createTestProjector();
     durable('turn/start');
     durable('assistant/attempt', attempt);
     const { events } = projector.applyDurableEvent({
@@ -286,7 +295,7 @@ test('engine codes map exactly, then by their stems in order', () => {
 
 test('a text longer than the page takes arrives in pieces that join to the whole', () => {
   const text = `a${'😀'.repeat(25_000)}`;
-  const { durable, final, attempt, answer, think } = session();
+  const { durable, final, attempt, answer, think } = createTestProjector();
   durable('turn/start');
   const pieces: [events: unknown[], first: string][] = [
     [answer(text), 'answer.delta'],
@@ -310,7 +319,7 @@ test('a text longer than the page takes arrives in pieces that join to the whole
 });
 
 test('tools keep the name that their call gave them', () => {
-  const { projector } = session();
+  const { projector } = createTestProjector();
   const apply = (seq: number, type: string, data: object) => projector.applyDurableEvent({ type, seq, data });
   apply(1, 'tool/call', { callId: '__proto__', toolId: 'bash' });
   for (const [seq, callId, toolId] of [
@@ -322,11 +331,11 @@ test('tools keep the name that their call gave them', () => {
 });
 
 test('records without a meaning are counted and still count as seen', () => {
-  const { projector, logged } = session();
+  const { projector, logged } = createTestProjector();
   const types = ['step/start', 'llm/retry', 'tool/call', 'step/start', 'turn/start'];
   const records = types.map((type, seq) => ({ event: { type, seq, data: null } }));
-  assert.deepEqual(shown(projector.applySnapshot({ cursor: 4, records })), ['turn.started']);
-  assert.deepEqual(shown(projector.applySnapshot({ records })), ['unparsable-snapshot']);
+  assert.deepEqual(describeBatch(projector.applySnapshot({ cursor: 4, records })), ['turn.started']);
+  assert.deepEqual(describeBatch(projector.applySnapshot({ records })), ['unparsable-snapshot']);
   const state = projector.getState();
   assert.deepEqual(state.ignoredKnownEventCounts, { 'step/start': 2, 'tool/call(unparsable)': 1 });
   assert.deepEqual(state.unknownEventCounts, { 'llm/retry': 1 });
@@ -343,7 +352,7 @@ test('records without a meaning are counted and still count as seen', () => {
 });
 
 test('what the host adds is checked and projected once', () => {
-  const { projector } = session();
+  const { projector } = createTestProjector();
   const approval = {
     approvalId: 'a1',
     risk: 'high',
@@ -413,7 +422,7 @@ test('what the host adds is checked and projected once', () => {
 });
 
 test('a prompt belongs to the next turn that starts', () => {
-  const { projector, durable } = session();
+  const { projector, durable } = createTestProjector();
   for (const [id, reason] of [
     ['p1', undefined],
     ['p2', undefined],
@@ -430,7 +439,7 @@ test('a prompt belongs to the next turn that starts', () => {
 });
 
 test('an exported state goes on where it stopped, and a damaged one starts anew', () => {
-  const before = session();
+  const before = createTestProjector();
   before.durable('turn/start');
   before.think('一');
   before.attempt('一');
@@ -438,7 +447,7 @@ test('an exported state goes on where it stopped, and a damaged one starts anew'
   before.answer('甲', 'f1');
   const exported = before.projector.exportState();
 
-  const after = session(exported);
+  const after = createTestProjector(exported);
   assert.equal(after.projector.exportState(), exported);
   assert.deepEqual(after.answer('甲', 'f1'), []);
   assert.deepEqual(after.answer('乙', 'f2'), ['answer.delta 乙']);
@@ -462,7 +471,7 @@ test('an exported state goes on where it stopped, and a damaged one starts anew'
   ])
     assert.equal(restoreProjectionState({ ...state, ...damage }, SESSION), null);
   assert.equal(restoreProjectionState({ ...state, currentTurnId: 7 })?.currentTurnId, null);
-  const fresh = session('{');
+  const fresh = createTestProjector('{');
   assert.deepEqual(fresh.codes(), ['projection-state-restore-failed']);
   assert.equal(fresh.projector.getState().nextSeq, 1);
 });

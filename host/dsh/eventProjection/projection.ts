@@ -33,7 +33,7 @@ export function createEventProjector({ sessionId, logger, restoredState }: Event
   if (!isValidSessionIdForTurnId(sessionId))
     throw new Error(`event projection: invalid sessionId ${JSON.stringify(sessionId)}`);
   const log = (entry: ProjectionLogEntry) => logger?.log(entry);
-  const fold = new SessionFold(initialState(sessionId, restoredState, log), log);
+  const fold = new SessionFold(restoreOrCreateState(sessionId, restoredState, log), log);
 
   return {
     sessionId,
@@ -76,7 +76,7 @@ export function createEventProjector({ sessionId, logger, restoredState }: Event
   };
 }
 
-function initialState(
+function restoreOrCreateState(
   sessionId: string,
   restoredState: unknown,
   log: (entry: ProjectionLogEntry) => void,

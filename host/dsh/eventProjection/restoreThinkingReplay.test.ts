@@ -7,7 +7,7 @@ const SESSION = 'dshs_1';
 
 type Step = readonly [type: string, data?: object, time?: number];
 
-function restored(steps: readonly Step[], firstTurnNumber?: number) {
+function restoreEvents(steps: readonly Step[], firstTurnNumber?: number) {
   const records = steps.map(([type, data = {}, time], seq) => ({ type, seq, time, data }));
   const turns = replayRestoredThinkingTurns({ sessionId: SESSION, records, firstTurnNumber });
   const events = buildRestoredThinkingEventDtos(SESSION, turns);
@@ -15,8 +15,8 @@ function restored(steps: readonly Step[], firstTurnNumber?: number) {
   return events;
 }
 
-function reasoning(text: string, place: object = { turn: 1, step: 1 }, time0?: number) {
-  return { ...place, stream: [{ type: 'reasoning-chunks', time0, texts: [text] }] };
+function createAttempt(text: string, position: object = { turn: 1, step: 1 }, time0?: number) {
+  return { ...position, stream: [{ type: 'reasoning-chunks', time0, texts: [text] }] };
 }
 
 const start: Step = ['turn/start'];
@@ -24,33 +24,33 @@ const end: Step = ['turn/end', { reason: { kind: 'stop' } }, 1600];
 
 test('finished turns get their thinking back, each step counted once', () => {
   const cases: [name: string, steps: Step[], thinkingText: string][] = [
-    ['told by the attempt', [['assistant/attempt', reasoning('abc')], ['assistant/message']], 'abc'],
-    ['told by the message', [['assistant/message', reasoning('abc')]], 'abc'],
+    ['told by the attempt', [['assistant/attempt', createAttempt('abc')], ['assistant/message']], 'abc'],
+    ['told by the message', [['assistant/message', createAttempt('abc')]], 'abc'],
     [
       'told by both',
       [
-        ['assistant/attempt', reasoning('abc')],
-        ['assistant/message', reasoning('abc')],
+        ['assistant/attempt', createAttempt('abc')],
+        ['assistant/message', createAttempt('abc')],
       ],
       'abc',
     ],
     [
       'told by a message without a place',
       [
-        ['assistant/attempt', reasoning('abc')],
-        ['assistant/message', reasoning('def', { turn: 1 })],
+        ['assistant/attempt', createAttempt('abc')],
+        ['assistant/message', createAttempt('def', { turn: 1 })],
       ],
       'abcdef',
     ],
     [
       'written as JSON text',
-      [['assistant/attempt', { stream: JSON.stringify(reasoning('abc').stream) }], ['assistant/message']],
+      [['assistant/attempt', { stream: JSON.stringify(createAttempt('abc').stream) }], ['assistant/message']],
       'abc',
     ],
   ];
   for (const [name, steps, thinkingText] of cases)
     assert.deepEqual(
-      restored([start, ...steps, end]),
+      restoreEvents([start, ...steps, end]),
       [
         {
           seq: 2_100_000_001,
@@ -66,8 +66,8 @@ test('finished turns get their thinking back, each step counted once', () => {
 
 test('only ended turns with something to tell are restored, under their own numbers', () => {
   const failed = (error?: object): Step => ['turn/end', { reason: { kind: 'error', error } }, 1600];
-  const think: Step = ['assistant/attempt', reasoning('abc', {}, 100)];
-  const events = restored(
+  const think: Step = ['assistant/attempt', createAttempt('abc', {}, 100)];
+  const events = restoreEvents(
     [
       ...[start, end],
       ...[start, think, failed({ code: 'RATE_LIMITED', message: 'm'.repeat(20_001) })],

@@ -8,8 +8,8 @@ import { cutText, isRecord, isWholeNumber } from '../../../src/services/dsh/text
 import {
   type DshWireDurableEvent,
   extractAttemptReasoningText,
+  parseStreamField,
   parseWireDurableEvent,
-  withParsedStream,
 } from './adapter.ts';
 import { mapDshErrorCodeToProduct } from './errorCodes.ts';
 import { isFailureCode } from './projectedEventDto.ts';
@@ -61,13 +61,13 @@ export function replayRestoredThinkingTurns({
       apply(event);
       continue;
     }
-    const data = withParsedStream(event.data);
+    const data = parseStreamField(event.data);
     apply({ ...event, data });
     if (extractAttemptReasoningText(data) === null) continue;
-    const step = stepKeyOf(data);
+    const stepKey = stepKeyOf(data);
     if (event.type === 'assistant/attempt') {
-      if (step !== null) stepsWithAttempt.add(step);
-    } else if (step === null || !stepsWithAttempt.has(step)) {
+      if (stepKey !== null) stepsWithAttempt.add(stepKey);
+    } else if (stepKey === null || !stepsWithAttempt.has(stepKey)) {
       // No attempt told this step's reasoning, so the message's own stream is read as one.
       const seq = event.seq + RESTORE_THINKING_ATTEMPT_SEQ_OFFSET;
       apply({ ...event, data, type: 'assistant/attempt', seq });
@@ -112,13 +112,13 @@ export function buildRestoredThinkingEventDtos(
     seq: RESTORE_THINKING_SEQ_BASE + index + 1,
     sessionId,
     turnId: turn.turnId,
-    ...endOf(turn),
+    ...buildEndFields(turn),
     ...(turn.thinkingText === '' ? {} : { thinkingText: turn.thinkingText }),
     ...(turn.thinkingElapsedMs === undefined ? {} : { thinkingElapsedMs: turn.thinkingElapsedMs }),
   }));
 }
 
-function endOf({ status, failureCode, failureMessage = '' }: RestoredThinkingTurn) {
+function buildEndFields({ status, failureCode, failureMessage = '' }: RestoredThinkingTurn) {
   if (status !== 'failed') return { type: `turn.${status}` } as const;
   return {
     type: 'turn.failed',

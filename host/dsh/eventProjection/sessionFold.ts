@@ -2,7 +2,10 @@
 // the rule that a source counts once.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { MorvelinEventType } from '../../../src/services/dsh/protocol/index.ts';
-import { lengthBeforeOpenToken, nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
+import {
+  lengthBeforeUnfinishedMarker,
+  replaceMarkersByNames,
+} from '../../../src/services/dsh/resourceMarker.ts';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { DshWireDurableEvent } from './adapter.ts';
 import { allocatedSeqFor, allocateSeq, recordAllocation } from './allocator.ts';
@@ -27,11 +30,11 @@ export class SessionFold {
   /** The current turn's answer as it is shown. */
   shownAnswer: string;
   /** Live text that is to follow there, but may be the beginning of a marker. */
-  unshown: TextChange = NO_TEXT;
+  heldBackText: TextChange = NO_TEXT;
   /** The model's own text that counts in the current turn: later ones only speak about it. Empty once it works on. */
   opinion = '';
   /** Whether the model has said anything after the opinion. */
-  hasSpokenSince = false;
+  hasTextAfterOpinion = false;
   /** The ids of the running calls that write a file. */
   readonly writingCalls = new Set<string>();
   readonly #writeLog: (entry: ProjectionLogEntry) => void;
@@ -55,16 +58,16 @@ export class SessionFold {
   }
 
   /** Processes a source unless it was processed before. A source that is skipped may come again. */
-  once(sourceKey: string, produce: () => SkippedReason | undefined): ProjectionBatch {
+  processOnce(sourceKey: string, produce: () => SkippedReason | undefined): ProjectionBatch {
     const firstSeq = allocatedSeqFor(this.state, sourceKey);
     if (firstSeq !== undefined) return { events: [], duplicateSourceKey: { sourceKey, firstSeq } };
-    const batch = this.collect(produce);
+    const batch = this.collectEvents(produce);
     if (batch.skippedReason === undefined)
       recordAllocation(this.state, sourceKey, batch.events[0]?.seq ?? -1);
     return batch;
   }
 
-  collect(produce: () => SkippedReason | undefined): ProjectionBatch {
+  collectEvents(produce: () => SkippedReason | undefined): ProjectionBatch {
     const events: ProjectedEvent[] = [];
     this.#events = events;
     const skippedReason = produce();
@@ -94,10 +97,20 @@ export class SessionFold {
 
   /** Where the model quotes a file's marker, the answer shows the file's name, once the marker is whole. */
   emitLiveAnswer(mode: TextChange['mode'], turnId: string, text: string): void {
-    const next = mode === 'replace' ? { mode, text } : { ...this.unshown, text: this.unshown.text + text };
-    const length = lengthBeforeOpenToken(next.text);
-    if (length > 0) this.emitText('answer', next.mode, turnId, nameMarkedFiles(next.text.slice(0, length)));
-    this.unshown = { mode: length > 0 ? 'delta' : next.mode, text: next.text.slice(length) };
+    const pendingChange =
+      mode === 'replace' ? { mode, text } : { ...this.heldBackText, text: this.heldBackText.text + text };
+    const length = lengthBeforeUnfinishedMarker(pendingChange.text);
+    if (length > 0)
+      this.emitText(
+        'answer',
+        pendingChange.mode,
+        turnId,
+        replaceMarkersByNames(pendingChange.text.slice(0, length)),
+      );
+    this.heldBackText = {
+      mode: length > 0 ? 'delta' : pendingChange.mode,
+      text: pendingChange.text.slice(length),
+    };
   }
 
   /** The page takes no event with a longer text, so a long one goes out in pieces that join to the whole. */
@@ -120,13 +133,13 @@ export interface TextChange {
 export const NO_TEXT: TextChange = { mode: 'delta', text: '' };
 
 /** What brings a shown text to the whole one: nothing, the rest of it, or all of it anew. */
-export function changeOf(shown: string, whole: string): TextChange | null {
+export function findTextChange(shown: string, whole: string): TextChange | null {
   if (whole === shown) return null;
   return whole.startsWith(shown)
     ? { mode: 'delta', text: whole.slice(shown.length) }
     : { mode: 'replace', text: whole };
 }
 
-export function countUp(counts: Map<string, number>, label: string): void {
+export function incrementCount(counts: Map<string, number>, label: string): void {
   counts.set(label, (counts.get(label) ?? 0) + 1);
 }

@@ -142,7 +142,7 @@ export function restoreProjectionState(
   const { sessionId } = copy;
   if (expectedSessionId !== undefined && sessionId !== expectedSessionId) return null;
   const state: Record<string, unknown> = { ...createInitialProjectionState(sessionId) };
-  for (const [key, restore] of Object.entries(STATE_MEMBERS)) {
+  for (const [key, restore] of Object.entries(RESTORE_BY_KEY)) {
     const value = restore(copy[key], sessionId);
     if (value === undefined) return null;
     state[key] = value;
@@ -155,48 +155,48 @@ type RestoreMember = (value: unknown, sessionId: string) => unknown;
 
 const isCount: ValueRule = (value) => isWholeNumber(value, 0);
 
-const STATE_MEMBERS: Readonly<Record<Exclude<keyof ProjectionState, 'sessionId'>, RestoreMember>> = {
-  nextSeq: plain((value) => isWholeNumber(value, 1)),
-  processedSourceSeqs: mapOf((value) => isWholeNumber(value)),
-  durableCursor: plain((value) => isWholeNumber(value)),
-  currentTurnNumber: plain(isCount),
+const RESTORE_BY_KEY: Readonly<Record<Exclude<keyof ProjectionState, 'sessionId'>, RestoreMember>> = {
+  nextSeq: restoreIf((value) => isWholeNumber(value, 1)),
+  processedSourceSeqs: restoreMap((value) => isWholeNumber(value)),
+  durableCursor: restoreIf((value) => isWholeNumber(value)),
+  currentTurnNumber: restoreIf(isCount),
   currentTurnId: (value) => (isText(value) ? value : null),
-  turns: (value, sessionId) => listOf(value, (turn) => restoreTurnRecord(turn, sessionId) ?? undefined),
+  turns: (value, sessionId) => restoreList(value, (turn) => restoreTurnRecord(turn, sessionId) ?? undefined),
   promptTurnAssociations: (value) =>
-    listOf(value, (entry) =>
+    restoreList(value, (entry) =>
       isRecord(entry) && isText(entry.requestId) && isValidTurnNumber(entry.turnNumber)
         ? { requestId: entry.requestId, turnNumber: entry.turnNumber }
         : undefined,
     ),
   pendingPromptRequestIds: (value) => (isListOf(value, isText) ? [...value] : undefined),
-  promptMessageTurns: mapOf((value) => isWholeNumber(value)),
-  sessionCreatedProjected: plain(isBoolean),
-  toolCalls: mapOf(isText),
-  liveDeltaSkipCount: plain(isCount),
-  ignoredKnownEventCounts: mapOf((value) => isWholeNumber(value)),
-  unknownEventCounts: mapOf((value) => isWholeNumber(value)),
-  finalTextMismatchCount: plain((value) => isWholeNumber(value)),
-  presentedEventCount: (value = 0) => plain(isCount)(value, ''),
+  promptMessageTurns: restoreMap((value) => isWholeNumber(value)),
+  sessionCreatedProjected: restoreIf(isBoolean),
+  toolCalls: restoreMap(isText),
+  liveDeltaSkipCount: restoreIf(isCount),
+  ignoredKnownEventCounts: restoreMap((value) => isWholeNumber(value)),
+  unknownEventCounts: restoreMap((value) => isWholeNumber(value)),
+  finalTextMismatchCount: restoreIf((value) => isWholeNumber(value)),
+  presentedEventCount: (value = 0) => restoreIf(isCount)(value, ''),
 };
 
-function plain(isValid: ValueRule): RestoreMember {
+function restoreIf(isValid: ValueRule): RestoreMember {
   return (value) => (isValid(value) ? value : undefined);
 }
 
-function mapOf(isValid: ValueRule): RestoreMember {
+function restoreMap(isValid: ValueRule): RestoreMember {
   return (value) =>
     isRecord(value) && Object.values(value).every(isValid) ? new Map(Object.entries(value)) : undefined;
 }
 
-function listOf(value: unknown, restore: (entry: unknown) => unknown): unknown[] | undefined {
+function restoreList(value: unknown, restore: (entry: unknown) => unknown): unknown[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const entries = value.map(restore);
   return entries.includes(undefined) ? undefined : entries;
 }
 
-const isInstant: ValueRule = (value) => value === null || isWholeNumber(value, 0);
+const isTimeOrNull: ValueRule = (value) => value === null || isWholeNumber(value, 0);
 
-const TURN_MEMBERS: Readonly<Record<string, ValueRule>> = {
+const TURN_FIELD_RULES: Readonly<Record<string, ValueRule>> = {
   status: (value) => value === 'running' || isOneOf(value, TURN_TERMINAL_STATUSES),
   liveDeltaText: isText,
   finalTextProjected: isBoolean,
@@ -205,8 +205,8 @@ const TURN_MEMBERS: Readonly<Record<string, ValueRule>> = {
   liveReasoningText: optional(isText),
   liveReasoningCount: optional(isCount),
   durableReasoningText: optional(isText),
-  reasoningFirstAtMs: optional(isInstant),
-  reasoningLastAtMs: optional(isInstant),
+  reasoningFirstAtMs: optional(isTimeOrNull),
+  reasoningLastAtMs: optional(isTimeOrNull),
   reasoningUntimedTail: optional(isBoolean),
   usage: optional(
     (value) =>
@@ -221,7 +221,7 @@ export function restoreTurnRecord(exported: unknown, sessionId: string): TurnRec
   const turnId = buildTurnId(sessionId, exported.turnNumber);
   if (turnId === null || exported.turnId !== turnId) return null;
   const turn: Record<string, unknown> = { ...createTurnRecord(exported.turnNumber, turnId) };
-  for (const [key, isValid] of Object.entries(TURN_MEMBERS)) {
+  for (const [key, isValid] of Object.entries(TURN_FIELD_RULES)) {
     if (!isValid(exported[key])) return null;
     if (exported[key] !== undefined) turn[key] = structuredClone(exported[key]);
   }

@@ -14,7 +14,7 @@ interface Timer {
   readonly fire: () => void;
 }
 
-function subscribe(options: Partial<SubscriptionPipelineOptions> = {}) {
+function openPipeline(options: Partial<SubscriptionPipelineOptions> = {}) {
   const events: DshProjectedEventDto[] = [];
   const replayed: DshProjectedEventDto[] = [];
   const timers = new Set<Timer>();
@@ -44,7 +44,7 @@ function durable(seq: number, type: string, data: unknown = {}, time = seq * 100
   return { type, seq, time, data };
 }
 
-function snapshotOf(events: readonly object[], stream: readonly object[] = [], more: object = {}) {
+function createSnapshot(events: readonly object[], stream: readonly object[] = [], more: object = {}) {
   const records = events.map((event) => ({ event }));
   return {
     type: 'snapshot',
@@ -63,15 +63,15 @@ function viewOf(events: readonly DshProjectedEventDto[]) {
 }
 
 /** A turn of two steps, the first of which needs a second attempt, as the engine streams it. */
-function recordedTurn() {
-  const script: { event?: ReturnType<typeof durable>; frame?: object }[] = [];
+function recordTurn() {
+  const recordedItems: { event?: ReturnType<typeof durable>; frame?: object }[] = [];
   let time = 1000;
-  const tick = () => {
+  const nextTime = () => {
     time += 10;
     return time;
   };
   const record = (type: string, data: object = {}) => {
-    script.push({ event: durable(script.length, type, data, tick()) });
+    recordedItems.push({ event: durable(recordedItems.length, type, data, nextTime()) });
   };
   const attempt = (
     step: number,
@@ -83,8 +83,8 @@ function recordedTurn() {
     const chunks = [
       ...thinking.map((text) => ({ type: 'reasoning-delta', text })),
       ...answer.map((text) => ({ type: 'text-delta', text })),
-    ].map((chunk) => ({ type: 'chunk', time: tick(), chunk }));
-    for (const chunk of chunks) script.push({ frame: { ...chunk, attemptId } });
+    ].map((chunk) => ({ type: 'chunk', time: nextTime(), chunk }));
+    for (const chunk of chunks) recordedItems.push({ frame: { ...chunk, attemptId } });
     const reason = failure ? { kind: 'error', failure } : { kind: 'stop' };
     const stream = [...chunks, { type: 'chunk', chunk: { type: 'finish', reason } }];
     record('assistant/attempt', { turn: 1, step, stream });
@@ -99,57 +99,57 @@ function recordedTurn() {
   record('tool/result', { callId: 'c1', isError: false });
   attempt(2, 'a3', ['据', '此'], ['违约金', '过高', '。']);
   record('turn/end', { reason: { kind: 'stop' } });
-  return script;
+  return recordedItems;
 }
 
 test('a turn looks the same watched live, read again, and followed anew at any moment', () => {
-  const script = recordedTurn();
-  const recordsBefore = (end: number) => script.slice(0, end).flatMap(({ event }) => event ?? []);
-  const play = (to: ReturnType<typeof subscribe>, from: number, end?: number) => {
-    for (const { event, frame } of script.slice(from, end)) {
+  const recordedItems = recordTurn();
+  const recordsBefore = (end: number) => recordedItems.slice(0, end).flatMap(({ event }) => event ?? []);
+  const replayTo = (to: ReturnType<typeof openPipeline>, from: number, end?: number) => {
+    for (const { event, frame } of recordedItems.slice(from, end)) {
       if (event) to.onEvent(event);
       if (frame) to.onAssistantStream(frame);
     }
   };
 
-  const readAgain = subscribe();
-  readAgain.onSnapshot(snapshotOf(recordsBefore(script.length)));
-  const expected = viewOf(readAgain.events);
+  const replayedAtOnce = openPipeline();
+  replayedAtOnce.onSnapshot(createSnapshot(recordsBefore(recordedItems.length)));
+  const expected = viewOf(replayedAtOnce.events);
   assert.partialDeepStrictEqual(expected, [
     { status: 'completed', answerText: '违约金过高。', thinkingText: '先查再查据此' },
   ]);
-  assert.deepEqual(readAgain.replayed, readAgain.events);
-  assert.deepEqual(readAgain.runningCounts, [1, 0]);
+  assert.deepEqual(replayedAtOnce.replayed, replayedAtOnce.events);
+  assert.deepEqual(replayedAtOnce.runningCounts, [1, 0]);
 
-  for (let cut = 0; cut <= script.length; cut += 1) {
-    const live = subscribe();
-    live.onSnapshot(snapshotOf([]));
-    play(live, 0, cut);
-    const lastRecord = script.slice(0, cut).findLastIndex(({ event }) => event);
-    const baseline = script.slice(lastRecord + 1, cut).flatMap(({ frame }) => frame ?? []);
-    const snapshot = snapshotOf(recordsBefore(cut), baseline);
+  for (let itemCount = 0; itemCount <= recordedItems.length; itemCount += 1) {
+    const live = openPipeline();
+    live.onSnapshot(createSnapshot([]));
+    replayTo(live, 0, itemCount);
+    const lastRecord = recordedItems.slice(0, itemCount).findLastIndex(({ event }) => event);
+    const baseline = recordedItems.slice(lastRecord + 1, itemCount).flatMap(({ frame }) => frame ?? []);
+    const snapshot = createSnapshot(recordsBefore(itemCount), baseline);
     live.onSnapshot(snapshot);
-    const opened = subscribe();
+    const opened = openPipeline();
     opened.onSnapshot(snapshot);
     const [shown, fresh] = [live, opened].map(({ events }) => viewOf(events).at(0));
     assert.equal(shown?.thinkingText, fresh?.thinkingText);
     if (baseline.length > 0 && fresh?.answerText) assert.equal(shown?.answerText, fresh.answerText);
-    play(live, cut);
-    assert.deepEqual(viewOf(live.events), expected, `followed anew after ${cut} items`);
+    replayTo(live, itemCount);
+    assert.deepEqual(viewOf(live.events), expected, `followed anew after ${itemCount} items`);
     assert.deepEqual(live.replayed, []);
   }
 });
 
 test('a second attempt within a step is held back until the next step', () => {
-  const { onSnapshot, onEvent, onAssistantStream, events, log } = subscribe();
-  const say = (attemptId: string | undefined, text: string) =>
+  const { onSnapshot, onEvent, onAssistantStream, events, log } = openPipeline();
+  const sendText = (attemptId: string | undefined, text: string) =>
     onAssistantStream({ type: 'chunk', attemptId, chunk: { type: 'text-delta', text } });
-  onSnapshot(snapshotOf([durable(1, 'turn/start')], [{ type: 'text-chunks', texts: ['甲'] }]));
-  say('a', '乙');
+  onSnapshot(createSnapshot([durable(1, 'turn/start')], [{ type: 'text-chunks', texts: ['甲'] }]));
+  sendText('a', '乙');
   onAssistantStream({ type: 'text-chunks', attemptId: 'a', texts: ['packed runs count in a baseline only'] });
-  for (const attemptId of ['b', 'a', undefined]) say(attemptId, 'held back');
+  for (const attemptId of ['b', 'a', undefined]) sendText(attemptId, 'held back');
   onEvent(durable(2, 'tool/result'));
-  say('b', '丙');
+  sendText('b', '丙');
   assert.equal(viewOf(events)[0].answerText, '甲乙丙');
   assert.deepEqual(log, [
     'projection live attempt switched; live delta suppressed until turn terminal',
@@ -158,11 +158,11 @@ test('a second attempt within a step is held back until the next step', () => {
 });
 
 test('an answer of a given-up attempt makes way when the stream is followed anew', () => {
-  const { onSnapshot, onAssistantStream, events } = subscribe();
+  const { onSnapshot, onAssistantStream, events } = openPipeline();
   const start = [durable(1, 'turn/start')];
   const chunk = (type: string, text: string) => ({ type: 'chunk', chunk: { type, text } });
-  onSnapshot(snapshotOf(start, [chunk('text-delta', '旧')]));
-  onSnapshot(snapshotOf(start, [chunk('reasoning-delta', '想')]));
+  onSnapshot(createSnapshot(start, [chunk('text-delta', '旧')]));
+  onSnapshot(createSnapshot(start, [chunk('reasoning-delta', '想')]));
   onAssistantStream(chunk('text-delta', '新'));
   assert.partialDeepStrictEqual(viewOf(events), [{ answerText: '新', thinkingText: '想' }]);
 });
@@ -172,8 +172,8 @@ test('turns keep the numbers of the whole session however much of it is read', (
     durable(turn * 2, 'turn/start', { turn: turn + 10 }),
     durable(turn * 2 + 1, 'turn/end'),
   ]);
-  const started = (snapshot: object, kept: number, numbered = true) => {
-    const { onSnapshot, onEvent, events } = subscribe({ maxSnapshotRecords: kept });
+  const startedTurnNumbers = (snapshot: object, kept: number, numbered = true) => {
+    const { onSnapshot, onEvent, events } = openPipeline({ maxSnapshotRecords: kept });
     const parsed = parseWireSnapshot(snapshot);
     assert.ok(parsed);
     onSnapshot(snapshot, numbered ? firstTurnNumber(parsed, kept) : undefined);
@@ -182,12 +182,12 @@ test('turns keep the numbers of the whole session however much of it is read', (
     onEvent(durable(91, 'turn/start'));
     return viewOf(events).map((turn) => Number(turn.turnId.split(':').at(-1)));
   };
-  assert.deepEqual(started(snapshotOf(turns), 1000), [1, 2, 3, 4, 5]);
-  assert.deepEqual(started(snapshotOf(turns), 2), [3, 4, 5]);
-  assert.deepEqual(started(snapshotOf(turns), 2, false), [1, 2, 3]);
-  assert.deepEqual(started(snapshotOf(turns, [], { hasMore: true }), 2), [13, 14, 15]);
+  assert.deepEqual(startedTurnNumbers(createSnapshot(turns), 1000), [1, 2, 3, 4, 5]);
+  assert.deepEqual(startedTurnNumbers(createSnapshot(turns), 2), [3, 4, 5]);
+  assert.deepEqual(startedTurnNumbers(createSnapshot(turns), 2, false), [1, 2, 3]);
+  assert.deepEqual(startedTurnNumbers(createSnapshot(turns, [], { hasMore: true }), 2), [13, 14, 15]);
   const endOfTurn = [durable(1, 'step/end', { turn: 7, step: 40 }), durable(2, 'turn/end')];
-  assert.deepEqual(started(snapshotOf(endOfTurn, [], { hasMore: true }), 1000), [7, 8, 9]);
+  assert.deepEqual(startedTurnNumbers(createSnapshot(endOfTurn, [], { hasMore: true }), 1000), [7, 8, 9]);
 });
 
 test('a long turn is read from its start on, whether it runs or has ended, under its own number', () => {
@@ -198,26 +198,29 @@ test('a long turn is read from its start on, whether it runs or has ended, under
     durable(4, 'assistant/message', { content: [{ type: 'text', text: '先查' }] }),
     ...[5, 6].map((seq) => durable(seq, 'step/end')),
   ];
-  const followed = (snapshot: object) => {
-    const { onSnapshot, onEvent, events } = subscribe({ maxSnapshotRecords: 2 });
+  const describeFollowedTurns = (snapshot: object) => {
+    const { onSnapshot, onEvent, events } = openPipeline({ maxSnapshotRecords: 2 });
     const parsed = parseWireSnapshot(snapshot);
     assert.ok(parsed);
     onSnapshot(snapshot, firstTurnNumber(parsed, 2));
     onEvent(durable(8, 'assistant/message', { content: [{ type: 'text', text: '答' }] }));
     return viewOf(events).map(({ turnId, answerText }) => `${turnId.split(':').at(-1)} ${answerText}`);
   };
-  assert.deepEqual(followed(snapshotOf(records)), ['2 答']);
-  assert.deepEqual(followed(snapshotOf(records, [], { hasMore: true })), ['12 答']);
+  assert.deepEqual(describeFollowedTurns(createSnapshot(records)), ['2 答']);
+  assert.deepEqual(describeFollowedTurns(createSnapshot(records, [], { hasMore: true })), ['12 答']);
   const ended = [...records, durable(7, 'turn/end')];
-  assert.deepEqual(followed(snapshotOf(ended)), ['2 先查']);
-  assert.deepEqual(followed(snapshotOf([...ended, durable(9, 'turn/start')])), ['2 先查', '3 答']);
+  assert.deepEqual(describeFollowedTurns(createSnapshot(ended)), ['2 先查']);
+  assert.deepEqual(describeFollowedTurns(createSnapshot([...ended, durable(9, 'turn/start')])), [
+    '2 先查',
+    '3 答',
+  ]);
 });
 
 test('a turn that began before the oldest record counts as begun, once, also where it has ended', () => {
-  const told = (...snapshots: (readonly object[])[]) => {
-    const { onSnapshot, onEvent, events } = subscribe();
+  const describeTurns = (...snapshots: (readonly object[])[]) => {
+    const { onSnapshot, onEvent, events } = openPipeline();
     for (const records of snapshots) {
-      const snapshot = snapshotOf(records, [], { hasMore: true });
+      const snapshot = createSnapshot(records, [], { hasMore: true });
       const parsed = parseWireSnapshot(snapshot);
       assert.ok(parsed);
       onSnapshot(snapshot, firstTurnNumber(parsed));
@@ -231,13 +234,20 @@ test('a turn that began before the oldest record counts as begun, once, also whe
   const within = [durable(50, 'tool/result'), durable(51, 'step/end', { turn: 7, step: 40 })];
   const later = [durable(60, 'step/start', { turn: 7, step: 41 })];
   const next = '8 streaming 99000';
-  assert.deepEqual(told(within), ['7 completed 50000', next]);
-  assert.deepEqual(told(within, later), ['7 completed 50000', next]);
-  assert.deepEqual(told([durable(40, 'turn/start', { turn: 7 })], later), ['7 completed 40000', next]);
+  assert.deepEqual(describeTurns(within), ['7 completed 50000', next]);
+  assert.deepEqual(describeTurns(within, later), ['7 completed 50000', next]);
+  assert.deepEqual(describeTurns([durable(40, 'turn/start', { turn: 7 })], later), [
+    '7 completed 40000',
+    next,
+  ]);
   const ended = [...within, durable(52, 'turn/end', { turn: 7 })];
-  assert.deepEqual(told(ended), ['7 completed 50000', next]);
+  assert.deepEqual(describeTurns(ended), ['7 completed 50000', next]);
   const behind = [durable(50, 'turn/end'), durable(51, 'turn/start', { turn: 7 })];
-  assert.deepEqual(told(behind), ['7 completed 51000', next], 'the number of another turn counts for none');
+  assert.deepEqual(
+    describeTurns(behind),
+    ['7 completed 51000', next],
+    'the number of another turn counts for none',
+  );
 });
 
 test('silence after the last retry fails the running turns, and any sign of an answer prevents it', () => {
@@ -247,9 +257,9 @@ test('silence after the last retry fails the running turns, and any sign of an a
     attemptId,
     chunk: { type, text: 'x' },
   });
-  const armed = () => {
-    const subscription = subscribe();
-    subscription.onSnapshot(snapshotOf([durable(1, 'turn/start'), durable(2, 'assistant/message')]));
+  const openArmedPipeline = () => {
+    const subscription = openPipeline();
+    subscription.onSnapshot(createSnapshot([durable(1, 'turn/start'), durable(2, 'assistant/message')]));
     subscription.onAssistantStream(chunk('a', 'text-delta'));
     subscription.onEvent(durable(3, 'llm/retry', exhausted));
     subscription.onEvent(durable(4, 'llm/retry', exhausted));
@@ -259,24 +269,24 @@ test('silence after the last retry fails the running turns, and any sign of an a
     );
     return subscription;
   };
-  const signs: [name: string, give: (subscription: ReturnType<typeof subscribe>) => void][] = [
+  const signs: [name: string, give: (subscription: ReturnType<typeof openPipeline>) => void][] = [
     ['held-back answer', ({ onAssistantStream }) => onAssistantStream(chunk('b', 'text-delta'))],
     ['reasoning', ({ onAssistantStream }) => onAssistantStream(chunk('a', 'reasoning-delta'))],
     ['a tool call in writing', ({ onAssistantStream }) => onAssistantStream(chunk('a', 'tool-call-delta'))],
     ['known record', ({ onEvent }) => onEvent(durable(2, 'assistant/message'))],
     ['unreadable tool call', ({ onEvent }) => onEvent(durable(5, 'tool/call', null))],
     ['tool result', ({ onEvent }) => onEvent(durable(5, 'tool/result'))],
-    ['baseline', ({ onSnapshot }) => onSnapshot(snapshotOf([], [{ type: 'text-chunks', texts: ['x'] }]))],
+    ['baseline', ({ onSnapshot }) => onSnapshot(createSnapshot([], [{ type: 'text-chunks', texts: ['x'] }]))],
     ['end', ({ onEvent }) => onEvent(durable(5, 'turn/end'))],
     ['dispose', ({ pipeline }) => pipeline.dispose()],
   ];
-  for (const [name, give] of signs) {
-    const subscription = armed();
-    give(subscription);
+  for (const [name, sendSign] of signs) {
+    const subscription = openArmedPipeline();
+    sendSign(subscription);
     assert.equal(subscription.timers.size, 0, name);
   }
 
-  const { onEvent, onAssistantStream, pipeline, timers, events } = armed();
+  const { onEvent, onAssistantStream, pipeline, timers, events } = openArmedPipeline();
   onEvent(durable(5, 'turn/start'));
   onEvent(durable(6, 'turn/end'));
   onEvent(durable(7, 'assistant/attempt', { stream: [] }));
@@ -293,20 +303,20 @@ test('silence after the last retry fails the running turns, and any sign of an a
 });
 
 test('the retries of a turn that has ended fail no other when they are read again', () => {
-  const { onSnapshot, onEvent, timers } = subscribe();
+  const { onSnapshot, onEvent, timers } = openPipeline();
   const failedTurn = [
     durable(1, 'turn/start'),
     durable(2, 'llm/retry', { mode: 'normal', retry: 3, maxRetries: 3 }),
     durable(3, 'turn/end', { reason: { kind: 'error' } }),
   ];
-  onSnapshot(snapshotOf(failedTurn));
+  onSnapshot(createSnapshot(failedTurn));
   onEvent(durable(4, 'turn/start'));
-  onSnapshot(snapshotOf([...failedTurn, durable(4, 'turn/start')]));
+  onSnapshot(createSnapshot([...failedTurn, durable(4, 'turn/start')]));
   assert.equal(timers.size, 0);
 });
 
 test('a retry within its budget, without a turn or without a limit arms nothing', () => {
-  const { onEvent, timers, log } = subscribe();
+  const { onEvent, timers, log } = openPipeline();
   onEvent(durable(1, 'llm/retry', { mode: 'normal', retry: 3, maxRetries: 3 }));
   onEvent(durable(2, 'turn/start'));
   log.length = 0;
@@ -326,9 +336,9 @@ test('a retry within its budget, without a turn or without a limit arms nothing'
 });
 
 test('running turns fail on request, all of them or those of an engine that is gone', () => {
-  const { onSnapshot, pipeline, events, replayed, runningCounts } = subscribe();
+  const { onSnapshot, pipeline, events, replayed, runningCounts } = openPipeline();
   const starts = [durable(1, 'turn/start', {}, 100), durable(2, 'turn/start', {}, 200)];
-  onSnapshot(snapshotOf([...starts, { ...durable(3, 'turn/start'), time: null }]));
+  onSnapshot(createSnapshot([...starts, { ...durable(3, 'turn/start'), time: null }]));
   replayed.length = 0;
   const failure = { code: 'DSH_RUNTIME_UNAVAILABLE', message: '本轮回答中断，可点击重新生成重试' };
   assert.equal(pipeline.synthesizeTurnFailures({ ...failure, startedBefore: 200 }), 1);
@@ -341,7 +351,7 @@ test('running turns fail on request, all of them or those of an engine that is g
 });
 
 test('cards and cloud results reach the page once', () => {
-  const { onEvent, pipeline, events, log } = subscribe();
+  const { onEvent, pipeline, events, log } = openPipeline();
   const delta = { taskId: 't', sequence: 1, text: '云端' };
   assert.equal(pipeline.applyCloudDelegateDelta(delta), false);
   onEvent(durable(1, 'turn/start'));
@@ -373,7 +383,7 @@ test('cards and cloud results reach the page once', () => {
 
 test('presented files are reported once, with the turn that presents them', () => {
   const reported: unknown[] = [];
-  const { onEvent, log } = subscribe({ onPresented: (presented) => reported.push(presented) });
+  const { onEvent, log } = openPipeline({ onPresented: (presented) => reported.push(presented) });
   const present = (seq: number) =>
     onEvent(durable(seq, 'deliverables/presented', { turn: 1, callId: 'c', files: [{ path: 'a.docx' }] }));
   present(1);
@@ -394,10 +404,10 @@ test('presented files are reported once, with the turn that presents them', () =
 });
 
 test('reading a long conversation writes one line for all the records without a meaning', () => {
-  const { onSnapshot, onEvent, log } = subscribe();
+  const { onSnapshot, onEvent, log } = openPipeline();
   onSnapshot({ records: [] });
   const types = Array.from({ length: 1500 }, (_, seq) => (seq === 300 ? 'turn/start' : 'step/start'));
-  onSnapshot(snapshotOf(types.map((type, seq) => durable(seq, type))));
+  onSnapshot(createSnapshot(types.map((type, seq) => durable(seq, type))));
   onEvent(durable(2000, 'step/end'));
   assert.deepEqual(log, [
     'subscription pipeline dropped malformed snapshot',
@@ -409,7 +419,7 @@ test('reading a long conversation writes one line for all the records without a 
 
 test('a disposed pipeline hands nothing on, not even the rest of a delivery', () => {
   const slices: number[] = [];
-  const subscription = subscribe({
+  const subscription = openPipeline({
     onEvents: (slice) => {
       slices.push(slice.length);
       if (slices.length === 3) subscription.pipeline.dispose();
@@ -419,7 +429,7 @@ test('a disposed pipeline hands nothing on, not even the rest of a delivery', ()
   onEvent(durable(1, 'turn/start'));
   onEvent(durable(2, 'assistant/message', { content: [{ type: 'text', text: 'x'.repeat(20_000 * 100) }] }));
   assert.deepEqual(slices, [1, 64, 36]);
-  onSnapshot(snapshotOf([durable(3, 'turn/start')]));
+  onSnapshot(createSnapshot([durable(3, 'turn/start')]));
   pipeline.dispose();
   assert.equal(pipeline.applyApprovalRequest({ approvalId: 'a', risk: 'low', summary: 's' }), false);
   assert.deepEqual(slices, [1, 64, 36]);

@@ -87,7 +87,7 @@ export const GATEWAY_RETRY_SYNTHESIS = Object.freeze({
 });
 
 /** Records that show the model at work again after its call was retried. */
-const SIGNS_OF_PROGRESS: readonly string[] = ['tool/call', 'tool/result', 'assistant/message'];
+const PROGRESS_EVENT_TYPES: readonly string[] = ['tool/call', 'tool/result', 'assistant/message'];
 
 export type SubscriptionEventPipeline = ReturnType<typeof createSubscriptionEventPipeline>;
 
@@ -126,7 +126,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
   let givenUpTurn: ReturnType<typeof projector.currentRunningTurn> = null;
   const rejectionCounts = new Map<string, number>();
   let deferredCount = 0;
-  let followedBefore = false;
+  let hasFollowedBefore = false;
   let disposed = false;
 
   function onSnapshot(raw: unknown, firstTurnNumber?: number): void {
@@ -138,23 +138,23 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     }
     if (firstTurnNumber !== undefined) projector.numberTurnsFrom(firstTurnNumber);
     // Who has followed the session before knows which turn runs: it isn't to begin again.
-    const told = followedBefore ? { ...snapshot, hasMore: false } : snapshot;
-    const records = newestRecords(told, maxSnapshotRecords);
+    const snapshotToRead = hasFollowedBefore ? { ...snapshot, hasMore: false } : snapshot;
+    const records = newestRecords(snapshotToRead, maxSnapshotRecords);
     if (records.length < snapshot.records.length)
       logger.warn(`subscription pipeline truncated snapshot records to ${records.length}`);
-    projectionLog.summingUp(() => {
+    projectionLog.summarizeIgnored(() => {
       for (const record of records) applyWireEvent(record, true);
     });
     const baseline = parseSnapshotLiveBaseline(raw);
     if (baseline !== null) applyLiveBaseline(baseline);
-    followedBefore = true;
+    hasFollowedBefore = true;
   }
 
   function applyWireEvent(raw: unknown, replayed: boolean): void {
     if (disposed) return;
     const event = parseWireDurableEvent(raw);
-    if (event?.type === 'llm/retry') watchdog.noteRetry(event.data, runningTurns);
-    if (event !== null && SIGNS_OF_PROGRESS.includes(event.type)) watchdog.disarm();
+    if (event?.type === 'llm/retry') watchdog.handleRetry(event.data, runningTurns);
+    if (event !== null && PROGRESS_EVENT_TYPES.includes(event.type)) watchdog.disarm();
     if (event?.type === 'tool/result' && liveAttempt.clear())
       logger.info('projection live attempt context released at tool/result (agent loop step boundary)');
     const batch = projector.applyDurableEvent(raw);
@@ -189,23 +189,23 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
 
   function applyLiveFrame(frame: unknown): void {
     if (disposed || !isRecord(frame)) return;
-    noteModelOutput(frame);
+    disarmOnModelOutput(frame);
     const { attemptId } = frame;
-    if (isFilled(attemptId) && liveAttempt.follow(attemptId))
+    if (isFilled(attemptId) && liveAttempt.switchTo(attemptId))
       logger.info('projection live attempt switched; live delta suppressed until turn terminal');
-    if (frame.type === 'chunk' && !liveAttempt.suppressed) feedLiveRaw(frame);
+    if (frame.type === 'chunk' && !liveAttempt.isSuppressed) feedLiveRaw(frame);
   }
 
   function applyLiveBaseline(entries: readonly unknown[]): void {
     liveAttempt.clear();
-    entries.forEach(noteModelOutput);
-    if (followedBefore) deliver(projector.reconcileLiveBaseline(entries).events, false);
+    entries.forEach(disarmOnModelOutput);
+    if (hasFollowedBefore) deliver(projector.reconcileLiveBaseline(entries).events, false);
     else entries.forEach(feedLiveRaw);
   }
 
   /** A turn that is answering must not be failed, whether or not its text is shown. */
-  function noteModelOutput(frame: unknown): void {
-    if (watchdog.armed && isModelOutput(frame)) watchdog.disarm();
+  function disarmOnModelOutput(frame: unknown): void {
+    if (watchdog.isArmed && isModelOutput(frame)) watchdog.disarm();
   }
 
   function feedLiveRaw(frame: unknown): void {
@@ -215,20 +215,20 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
   }
 
   function trackTurns(events: readonly ProjectedEvent[]): void {
-    let changed = false;
+    let hasChanged = false;
     for (const event of events) {
       if (event.type === 'turn.started') {
         runningTurns.set(event.turnId, event.startedAtMs);
-        changed = true;
-        watchdog.noteTurnStarted(event.turnId);
+        hasChanged = true;
+        watchdog.handleTurnStart(event.turnId);
         liveAttempt.clear();
       } else if (isTurnEnd(event)) {
-        changed = runningTurns.delete(event.turnId) || changed;
-        watchdog.noteTurnEnded(event.turnId);
+        hasChanged = runningTurns.delete(event.turnId) || hasChanged;
+        watchdog.handleTurnEnd(event.turnId);
         liveAttempt.clear();
       }
     }
-    if (changed) onRunningTurnsChange?.(runningTurns.size);
+    if (hasChanged) onRunningTurnsChange?.(runningTurns.size);
   }
 
   function deliver(events: readonly ProjectedEvent[], replayed: boolean, recordedAt?: number): void {
@@ -312,21 +312,21 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
 }
 
 function adaptLogger(logger: PipelineLogger) {
-  let unmapped: number | null = null;
+  let ignoredCount: number | null = null;
   return {
     log({ level, code, message }: ProjectionLogEntry): void {
-      if (unmapped !== null && code === 'known-event-unmapped') unmapped += 1;
+      if (ignoredCount !== null && code === 'known-event-unmapped') ignoredCount += 1;
       else logger[level](`projection ${code}: ${message}`);
     },
     /** One line for all the ignored records of a snapshot, which would push everything else out of the log. */
-    summingUp(readSnapshot: () => void): void {
-      unmapped = 0;
+    summarizeIgnored(readSnapshot: () => void): void {
+      ignoredCount = 0;
       try {
         readSnapshot();
       } finally {
-        if (unmapped > 0)
-          logger.info(`projection known-event-unmapped: skipped ${unmapped} known-but-unmapped events`);
-        unmapped = null;
+        if (ignoredCount > 0)
+          logger.info(`projection known-event-unmapped: skipped ${ignoredCount} known-but-unmapped events`);
+        ignoredCount = null;
       }
     },
   };

@@ -22,31 +22,31 @@ export function buildTurnId(sessionId: unknown, turnNumber: unknown): string | n
     : null;
 }
 
-const isBorder = ({ type }: DshWireDurableEvent) => type === 'turn/start' || type === 'turn/end';
+const isTurnBorder = ({ type }: DshWireDurableEvent) => type === 'turn/start' || type === 'turn/end';
 
 /**
  * The newest records of a snapshot, from the start on of the turn in which they begin: without it, nobody would hear how
  * the turn has ended.
  */
 export function newestRecords(snapshot: DshWireSnapshot, maxRecords: number): readonly DshWireDurableEvent[] {
-  const records = withStart(snapshot);
-  const first = Math.max(0, records.length - maxRecords);
-  const border = records.findLastIndex((event, index) => index < first && isBorder(event));
-  return records.slice(records[border]?.type === 'turn/start' ? border : first);
+  const records = addMissingStart(snapshot);
+  const firstIndex = Math.max(0, records.length - maxRecords);
+  const borderIndex = records.findLastIndex((event, index) => index < firstIndex && isTurnBorder(event));
+  return records.slice(records[borderIndex]?.type === 'turn/start' ? borderIndex : firstIndex);
 }
 
 /**
  * An engine may tell no more than the end of a turn that is long. Its start is made up then, as of the time of the oldest
  * record; whose it is, only the records up to the turn's own end tell.
  */
-function withStart({ hasMore, records }: DshWireSnapshot): readonly DshWireDurableEvent[] {
-  const border = records.findIndex(isBorder);
-  if (hasMore !== true || records[border]?.type === 'turn/start') return records;
-  const own = border === -1 ? records : records.slice(0, border + 1);
-  const named = own.find(({ data }) => extractTurnNumber(data) !== null);
-  if (named === undefined) return records;
+function addMissingStart({ hasMore, records }: DshWireSnapshot): readonly DshWireDurableEvent[] {
+  const borderIndex = records.findIndex(isTurnBorder);
+  if (hasMore !== true || records[borderIndex]?.type === 'turn/start') return records;
+  const ownRecords = borderIndex === -1 ? records : records.slice(0, borderIndex + 1);
+  const numberedRecord = ownRecords.find(({ data }) => extractTurnNumber(data) !== null);
+  if (numberedRecord === undefined) return records;
   const [{ seq, time }] = records;
-  return [{ type: 'turn/start', seq: seq - 1, time, data: named.data }, ...records];
+  return [{ type: 'turn/start', seq: seq - 1, time, data: numberedRecord.data }, ...records];
 }
 
 /**
@@ -58,13 +58,13 @@ export function firstTurnNumber(
   keptRecords: number = snapshot.records.length,
 ): number {
   const isStart = (event: DshWireDurableEvent) => event.type === 'turn/start';
-  const kept = newestRecords(snapshot, keptRecords);
-  const leftOut = snapshot.records.slice(0, Math.max(0, snapshot.records.indexOf(kept[0])));
-  const counted = leftOut.filter(isStart).length + MIN_TURN_NUMBER;
-  if (snapshot.hasMore !== true) return counted;
-  const start = kept.find(isStart);
-  const indexed = start
+  const readRecords = newestRecords(snapshot, keptRecords);
+  const skippedRecords = snapshot.records.slice(0, Math.max(0, snapshot.records.indexOf(readRecords[0])));
+  const countedNumber = skippedRecords.filter(isStart).length + MIN_TURN_NUMBER;
+  if (snapshot.hasMore !== true) return countedNumber;
+  const start = readRecords.find(isStart);
+  const engineNumber = start
     ? extractTurnNumber(start.data)
-    : kept.reduce((latest, event) => extractTurnNumber(event.data) ?? latest, 0) + 1;
-  return Math.max(counted, indexed ?? 0);
+    : readRecords.reduce((latest, event) => extractTurnNumber(event.data) ?? latest, 0) + 1;
+  return Math.max(countedNumber, engineNumber ?? 0);
 }

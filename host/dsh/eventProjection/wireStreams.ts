@@ -78,7 +78,7 @@ export function parseLiveReasoningFrameTime(frame: unknown): number | null {
 }
 
 /** The same data with its stream parsed, for callers that read one stream several times. */
-export function withParsedStream(data: unknown): unknown {
+export function parseStreamField(data: unknown): unknown {
   return isRecord(data) && typeof data.stream === 'string'
     ? { ...data, stream: parseMaybeJson(data.stream) }
     : data;

@@ -4,8 +4,8 @@ import {
   DSH_CLOUD_DELEGATE_TOOL_ID,
   DSH_TOOL_FAILURE_COPY,
   DSH_TRACE_MASKED,
-  delegatedCapabilityId,
   RETRIEVAL_TOOL_IDS,
+  readCapabilityId,
   truncateTraceText,
 } from '../../../src/services/dsh/safeTraceProjection.ts';
 import {
@@ -113,7 +113,7 @@ export function safeToolCallSummary(toolId: string, callArguments: unknown): str
 
 export function safeCloudDelegateSummary(callArguments: unknown): string {
   const parsed = parseMaybeJson(callArguments);
-  return isRecord(parsed) ? delegatedCapabilityId(parsed.capabilityId) : '';
+  return isRecord(parsed) ? readCapabilityId(parsed.capabilityId) : '';
 }
 
 /** Masks from where a path or an address begins to the next white space. */

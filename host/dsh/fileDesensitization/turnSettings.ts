@@ -42,7 +42,7 @@ export function normalizeDesensitizeTurnSettings(
  * For a call that may belong to a turn whose beginning hasn't been heard: whatever turn it is, no word that the user wants
  * masked stays readable. All else of the others is left alone, or a copy would get the name of another client's.
  */
-export function withWordsOf(
+export function addExtraTermsOf(
   own: DesensitizeTurnSettings | null,
   others: readonly DesensitizeTurnSettings[],
 ): DesensitizeTurnSettings | null {
@@ -73,9 +73,9 @@ export function createDesensitizeTurnSettingsStore({ maxSessions = DEFAULT_MAX_S
   };
 }
 
-let shared: ReturnType<typeof createDesensitizeTurnSettingsStore> | undefined;
+let sharedStore: ReturnType<typeof createDesensitizeTurnSettingsStore> | undefined;
 
 export function getSharedDesensitizeTurnSettingsStore() {
-  shared ??= createDesensitizeTurnSettingsStore();
-  return shared;
+  sharedStore ??= createDesensitizeTurnSettingsStore();
+  return sharedStore;
 }

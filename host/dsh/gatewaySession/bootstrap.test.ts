@@ -5,22 +5,22 @@ import { createTestSession, HOUR, tokenOf } from './testSession.ts';
 
 test('a request that breaks a rule is refused before anything happens', async () => {
   const { signIn, takeEvents } = createTestSession();
-  const id = 'requestId must be a non-empty id';
-  const token = 'voktToken must be a non-empty opaque token';
-  const aliases = 'modelAliases must be a non-empty array within limit';
+  const idMessage = 'requestId must be a non-empty id';
+  const tokenMessage = 'voktToken must be a non-empty opaque token';
+  const aliasesMessage = 'modelAliases must be a non-empty array within limit';
   const cases: [object, string][] = [
-    [{ requestId: 'a b' }, id],
-    [{ requestId: 'x'.repeat(257) }, id],
-    [{ voktToken: '' }, token],
-    [{ voktToken: 'x'.repeat(8193) }, token],
+    [{ requestId: 'a b' }, idMessage],
+    [{ requestId: 'x'.repeat(257) }, idMessage],
+    [{ voktToken: '' }, tokenMessage],
+    [{ voktToken: 'x'.repeat(8193) }, tokenMessage],
     [{ deviceId: '' }, 'deviceId must be a non-empty id'],
-    [{ modelAliases: [] }, aliases],
-    [{ modelAliases: Array(65).fill('a') }, aliases],
+    [{ modelAliases: [] }, aliasesMessage],
+    [{ modelAliases: Array(65).fill('a') }, aliasesMessage],
     [{ modelAliases: ['a\tb'] }, 'modelAliases entries must be ids'],
   ];
-  for (const [broken, message] of cases) {
+  for (const [invalidFields, message] of cases) {
     const failure = { kind: 'invalid-request', message, retryable: false };
-    assert.deepEqual(await signIn('anna', broken), { ok: false, failure });
+    assert.deepEqual(await signIn('anna', invalidFields), { ok: false, failure });
   }
   assert.deepEqual(takeEvents(), []);
 });
@@ -106,19 +106,22 @@ test('a further model waits for running turns, and is asked for once where the g
 
 test('a repeated request gets the first answer, but never another user', async () => {
   const { signIn, takeEvents } = createTestSession();
-  const repeated = { requestId: 'one' };
-  const [first, second] = await Promise.all([signIn('anna', repeated), signIn('anna', repeated)]);
+  const repeatedRequest = { requestId: 'one' };
+  const [first, second] = await Promise.all([
+    signIn('anna', repeatedRequest),
+    signIn('anna', repeatedRequest),
+  ]);
   assert.equal(first, second);
   assert.equal(takeEvents().filter((event) => event.startsWith('issue')).length, 1);
   const renewedToken = `${tokenOf('anna')}ed`;
-  assert.deepEqual(await signIn('anna', { ...repeated, voktToken: renewedToken }), first);
+  assert.deepEqual(await signIn('anna', { ...repeatedRequest, voktToken: renewedToken }), first);
   assert.deepEqual(takeEvents(), []);
-  await signIn('bruno', repeated);
+  await signIn('bruno', repeatedRequest);
   assert.equal(takeEvents().includes('issue morvelin-desktop for bruno'), true);
 
   for (let count = 0; count < 16; count += 1) await signIn('bruno');
   takeEvents();
-  await signIn('bruno', { ...repeated, modelAliases: ['another'] });
+  await signIn('bruno', { ...repeatedRequest, modelAliases: ['another'] });
   assert.equal(takeEvents()[0], 'issue morvelin-desktop for bruno');
 });
 
@@ -141,10 +144,10 @@ test('what the gateway refuses is told by its kind and changes nothing', async (
   ] as const) {
     const { session, signIn, gateway } = createTestSession({ reregisterDevice: async () => null });
     await signIn('anna');
-    const before = session.currentCredentialToken();
+    const credentialBefore = session.currentCredentialToken();
     gateway.statuses.issue.push(status);
     assert.deepEqual(await signIn('anna', { modelAliases: ['other'] }), { ok: false, failure });
-    assert.equal(session.currentCredentialToken(), before);
+    assert.equal(session.currentCredentialToken(), credentialBefore);
     assert.deepEqual(session.health(), { status: 'active' });
   }
 
@@ -154,10 +157,10 @@ test('what the gateway refuses is told by its kind and changes nothing', async (
   await clock.advance(10_000);
   assert.deepEqual(await outcome, { ok: false, failure: unreachable });
 
-  const signInPage = async () => ({ status: 200, text: async () => '<html>' });
-  const client = new GatewayCredentialClient({ baseUrl: 'http://gateway.test', http: signInPage });
-  const inHotel = createTestSession({ client });
-  assert.deepEqual(await inHotel.signIn('anna'), { ok: false, failure: unreachable });
+  const answerWithHtml = async () => ({ status: 200, text: async () => '<html>' });
+  const client = new GatewayCredentialClient({ baseUrl: 'http://gateway.test', http: answerWithHtml });
+  const sessionInHotel = createTestSession({ client });
+  assert.deepEqual(await sessionInHotel.signIn('anna'), { ok: false, failure: unreachable });
 });
 
 test('a device that the gateway has forgotten is registered again', async () => {

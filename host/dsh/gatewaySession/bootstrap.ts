@@ -7,7 +7,7 @@ import { DEFAULT_MODEL_ALIAS } from '../runtimeConfig.ts';
 import { BOOTSTRAP_CACHE_LIMIT } from './contract.ts';
 import { type GatewayCredential, GatewayCredentialError } from './credentialClient.ts';
 import type { CredentialDelivery } from './credentialDelivery.ts';
-import { aliasesBeyond, type CredentialKeeper } from './credentialKeeper.ts';
+import { type CredentialKeeper, findMissingAliases } from './credentialKeeper.ts';
 import type { SharedSessionState, SignIn } from './sessionState.ts';
 import type {
   GatewayBootstrapFailure,
@@ -39,45 +39,48 @@ export interface GatewayBootstrapDeps {
   readonly keeper: CredentialKeeper;
   readonly delivery: CredentialDelivery;
   /** The sign-in that the token belongs to, after the session of another user has been ended. */
-  signInOf(voktToken: string): SignIn;
+  ensureSignIn(voktToken: string): SignIn;
   /** Resolves once the engine of the user before has stopped. */
-  formerSessionEnded(): Promise<void>;
+  waitForFormerSession(): Promise<void>;
 }
 
 export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBootstrap {
   const { session, keeper, delivery } = parts;
   const { deps } = session;
-  const answers = new Map<string, GatewayBootstrapSummary>();
-  const running = new Map<string, { signIn: SignIn; outcome: Promise<GatewayBootstrapOutcome> }>();
+  const summaryByRequestId = new Map<string, GatewayBootstrapSummary>();
+  const runByRequestId = new Map<string, { signIn: SignIn; outcome: Promise<GatewayBootstrapOutcome> }>();
 
   async function bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome> {
-    const problem = problemOf(input);
+    const problem = findProblem(input);
     if (problem !== null)
       return { ok: false, failure: { kind: 'invalid-request', message: problem, retryable: false } };
-    const signIn = parts.signInOf(input.voktToken);
-    const summary = answers.get(input.requestId);
+    const signIn = parts.ensureSignIn(input.voktToken);
+    const summary = summaryByRequestId.get(input.requestId);
     if (summary) return { ok: true, summary };
-    const begun = running.get(input.requestId);
-    if (begun?.signIn === signIn) return begun.outcome;
-    const run = { signIn, outcome: answer(input, signIn) };
-    running.set(input.requestId, run);
+    const earlierRun = runByRequestId.get(input.requestId);
+    if (earlierRun?.signIn === signIn) return earlierRun.outcome;
+    const run = { signIn, outcome: performBootstrap(input, signIn) };
+    runByRequestId.set(input.requestId, run);
     const outcome = await run.outcome;
-    if (running.get(input.requestId) === run) running.delete(input.requestId);
+    if (runByRequestId.get(input.requestId) === run) runByRequestId.delete(input.requestId);
     return outcome;
   }
 
-  async function answer(input: GatewayBootstrapInput, signIn: SignIn): Promise<GatewayBootstrapOutcome> {
+  async function performBootstrap(
+    input: GatewayBootstrapInput,
+    signIn: SignIn,
+  ): Promise<GatewayBootstrapOutcome> {
     try {
-      await parts.formerSessionEnded();
-      refuseIfLate(signIn);
-      if (!keepCredential(input, signIn)) await obtainCredential(input, signIn);
+      await parts.waitForFormerSession();
+      throwIfSignedOut(signIn);
+      if (!reuseCredentialIfPossible(input, signIn)) await obtainCredential(input, signIn);
       const delivered = await delivery.ensureCredentialDelivery();
-      refuseIfLate(signIn);
+      throwIfSignedOut(signIn);
       const { credential } = session.record;
       if (!delivered.ok || credential === null) return DELIVERY_FAILED;
-      const summary = { expiresAt: session.endOf(credential), runtimeStatus: session.state };
-      answers.set(input.requestId, summary);
-      dropOldest(answers, BOOTSTRAP_CACHE_LIMIT);
+      const summary = { expiresAt: session.expiryOf(credential), runtimeStatus: session.state };
+      summaryByRequestId.set(input.requestId, summary);
+      dropOldest(summaryByRequestId, BOOTSTRAP_CACHE_LIMIT);
       return { ok: true, summary };
     } catch (error) {
       // A user who has gone is not told to sign in again.
@@ -87,29 +90,29 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     }
   }
 
-  function refuseIfLate(signIn: SignIn): void {
+  function throwIfSignedOut(signIn: SignIn): void {
     if (!session.isCurrent(signIn)) throw new Error('the user has signed out since');
   }
 
   /** A new credential means a new engine, which would cut off what is running: so the held one stays if it can. */
-  function keepCredential(
+  function reuseCredentialIfPossible(
     { voktToken, deviceId, modelAliases = [] }: GatewayBootstrapInput,
     signIn: SignIn,
   ): boolean {
     const { credential } = session.record;
-    if (credential === null || session.remainingOf(credential) <= 0) return false;
-    const isSound = session.state !== 'degraded' && session.state !== 'expired';
-    const isOfUser = signIn.voktToken === voktToken || (isSound && signIn.userId !== null);
-    const furtherAliases = aliasesBeyond(credential, modelAliases);
-    const canWait = isSound && isAtWork();
-    if (!isOfUser || (furtherAliases.length > 0 && !canWait)) return false;
+    if (credential === null || session.remainingMsOf(credential) <= 0) return false;
+    const isHealthy = session.state !== 'degraded' && session.state !== 'expired';
+    const isSameUser = signIn.voktToken === voktToken || (isHealthy && signIn.userId !== null);
+    const missingAliases = findMissingAliases(credential, modelAliases);
+    const canWait = isHealthy && isEngineBusy();
+    if (!isSameUser || (missingAliases.length > 0 && !canWait)) return false;
     signIn.voktToken = voktToken;
     if (deviceId !== undefined) session.deviceId = deviceId;
-    if (furtherAliases.length > 0) keeper.addAliases(furtherAliases);
+    if (missingAliases.length > 0) keeper.addAliases(missingAliases);
     return true;
   }
 
-  const isAtWork = () => session.idleSignal?.isIdle?.() === false;
+  const isEngineBusy = () => session.idleSignal?.isIdle?.() === false;
 
   async function obtainCredential(input: GatewayBootstrapInput, signIn: SignIn): Promise<void> {
     const { voktToken } = input;
@@ -119,17 +122,17 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     try {
       credential = await keeper.issue(voktToken, deviceId, aliases);
     } catch (error) {
-      refuseIfLate(signIn);
+      throwIfSignedOut(signIn);
       const isRefused = error instanceof GatewayCredentialError && error.kind === 'auth-required';
-      const second = isRefused ? await issueForRegisteredDevice(voktToken, aliases) : null;
-      if (second === null) throw error;
-      credential = second;
+      const retriedCredential = isRefused ? await issueForRegisteredDevice(voktToken, aliases) : null;
+      if (retriedCredential === null) throw error;
+      credential = retriedCredential;
     }
     // Another request may have got one since, or a turn has begun that the held one serves.
-    const isWanted = session.isCurrent(signIn) && !keepCredential(input, signIn);
-    if (!isWanted) void keeper.revoke(voktToken, { token: credential.token });
-    refuseIfLate(signIn);
-    if (isWanted) adopt(credential, voktToken, signIn);
+    const isStillNeeded = session.isCurrent(signIn) && !reuseCredentialIfPossible(input, signIn);
+    if (!isStillNeeded) void keeper.revoke(voktToken, { token: credential.token });
+    throwIfSignedOut(signIn);
+    if (isStillNeeded) adoptCredential(credential, voktToken, signIn);
   }
 
   /** The refusal may have been the device's, which the backend can have forgotten. */
@@ -140,7 +143,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     if (!deps.reregisterDevice) return null;
     let deviceId: string | null = null;
     try {
-      deviceId = await session.within(deps.reregisterDevice(voktToken));
+      deviceId = await session.withCallTimeout(deps.reregisterDevice(voktToken));
     } catch {
       deps.logger.warn('gateway device re-registration hook failed');
     }
@@ -155,24 +158,24 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     }
   }
 
-  function adopt(credential: GatewayCredential, voktToken: string, signIn: SignIn): void {
-    const previous = session.record.credential;
+  function adoptCredential(credential: GatewayCredential, voktToken: string, signIn: SignIn): void {
+    const previousCredential = session.record.credential;
     signIn.voktToken = voktToken;
-    session.record = { signIn, credential, furtherAliases: [] };
+    session.record = { signIn, credential, pendingAliases: [] };
     session.deviceId = credential.deviceId;
     session.consecutiveFailures = 0;
     session.deliveryBlocked = false;
-    session.enter('active', null);
+    session.setState('active', null);
     delivery.notifyCredentialAvailable();
-    if (previous !== null) void keeper.revoke(voktToken, { token: previous.token });
+    if (previousCredential !== null) void keeper.revoke(voktToken, { token: previousCredential.token });
     keeper.scheduleNextCheck();
   }
 
-  return { bootstrap, forgetAnswers: () => answers.clear() };
+  return { bootstrap, forgetAnswers: () => summaryByRequestId.clear() };
 }
 
 /** The first rule that the request breaks. */
-function problemOf(input: GatewayBootstrapInput): string | null {
+function findProblem(input: GatewayBootstrapInput): string | null {
   const { requestId, voktToken, deviceId, modelAliases } = input;
   if (!isDtoId(requestId)) return 'requestId must be a non-empty id';
   if (!isIdentifier(voktToken, VOKT_TOKEN_MAX_LENGTH)) return 'voktToken must be a non-empty opaque token';
@@ -184,12 +187,12 @@ function problemOf(input: GatewayBootstrapInput): string | null {
 }
 
 function failureOf(error: unknown): GatewayBootstrapFailure {
-  const { kind, isForeign } = error instanceof GatewayCredentialError ? error : {};
+  const { kind, isFromOtherServer } = error instanceof GatewayCredentialError ? error : {};
   if (kind === undefined)
     return { kind: 'internal-error', message: 'gateway bootstrap internal error', retryable: false };
   if (kind === 'auth-required')
     return { kind, message: 'vokt identity rejected by gateway', retryable: false };
-  if (kind === 'unreachable' || isForeign)
+  if (kind === 'unreachable' || isFromOtherServer)
     return { kind: 'gateway-unreachable', message: 'gateway endpoint unreachable', retryable: true };
   return { kind: 'internal-error', message: 'gateway rejected credential request', retryable: true };
 }

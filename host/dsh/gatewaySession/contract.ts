@@ -21,7 +21,7 @@ export const CREDENTIAL_ABSOLUTE_TTL_MS = 720 * MINUTE_MS;
 export const RENEW_THRESHOLD_MS = 30 * MINUTE_MS;
 export const IDLE_RECHECK_INTERVAL_MS = 5 * MINUTE_MS;
 /** Timers stand still while the machine sleeps, and clocks are set: so the time is looked at this often. */
-export const CLOCK_LOOK_INTERVAL_MS = MINUTE_MS;
+export const CLOCK_CHECK_INTERVAL_MS = MINUTE_MS;
 /** A clock that is off by no more than this is taken as right. */
 export const MAX_CLOCK_DIFFERENCE_MS = 5 * MINUTE_MS;
 export const GATEWAY_CALL_TIMEOUT_MS = 10_000;
@@ -33,6 +33,8 @@ export const BOOTSTRAP_CACHE_LIMIT = 16;
 /** The gateway's origin, whether the setting names it bare or with one of the paths below it. */
 export function normalizeGatewayBaseUrl(baseUrl: string): string {
   const base = withoutTrailing(baseUrl.trim(), '/');
-  const segment = [GATEWAY_API_PREFIX_SEGMENT, GATEWAY_HOST_PREFIX_SEGMENT].find((end) => base.endsWith(end));
+  const segment = [GATEWAY_API_PREFIX_SEGMENT, GATEWAY_HOST_PREFIX_SEGMENT].find((suffix) =>
+    base.endsWith(suffix),
+  );
   return segment === undefined ? base : withoutTrailing(base.slice(0, -segment.length), '/');
 }

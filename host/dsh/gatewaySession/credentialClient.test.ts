@@ -13,7 +13,7 @@ import {
 const TOKEN = `${GATEWAY_TOKEN_STEM}abcdef`;
 const REQUEST = { device_id: 'desktop_1234', sidecar_launch_id: 'launch', model_aliases: ['asked'] };
 
-function clientThatGets(status: number, answer: unknown) {
+function createClientWithAnswer(status: number, answer: unknown) {
   const sent: { url: string; request: BackendHttpRequest }[] = [];
   const lines: string[] = [];
   const log = (line: unknown) => void lines.push(String(line));
@@ -36,7 +36,7 @@ test('an issued credential carries what the gateway granted', async () => {
     expires_at: '2023-11-14T23:13:20Z',
     model_aliases: ['given'],
   };
-  const { client, sent } = clientThatGets(200, { data });
+  const { client, sent } = createClientWithAnswer(200, { data });
   assert.deepEqual(await client.issue('user-token', REQUEST), {
     token: TOKEN,
     issuedAt: 1_700_000_000_000,
@@ -56,22 +56,27 @@ test('an issued credential carries what the gateway granted', async () => {
 });
 
 test('each bad answer is told by its kind', async () => {
-  const good = { token: TOKEN, issued_at: 2, expires_at: 3, model_aliases: [] };
-  const shape = 'gateway issue response data does not satisfy DTO';
-  const issues: [number, unknown, string, string][] = [
+  const validData = { token: TOKEN, issued_at: 2, expires_at: 3, model_aliases: [] };
+  const badShapeMessage = 'gateway issue response data does not satisfy DTO';
+  const issueCases: [number, unknown, string, string][] = [
     [403, '', 'auth-required', 'vokt identity rejected by gateway'],
     [409, '', 'server-error', 'gateway issue failed with http 409'],
     [0, '', 'unreachable', 'gateway endpoint unreachable'],
     [200, '<html>', 'bad-response', 'gateway issue response not JSON'],
-    [200, [good], 'bad-response', 'gateway issue response not an object'],
-    [200, { data: [good] }, 'bad-response', 'gateway issue response missing ApiResponse.data'],
-    [200, { data: { ...good, token: 'abcdef' } }, 'bad-response', shape],
-    [200, { data: { ...good, model_aliases: [1] } }, 'bad-response', shape],
-    [200, { data: { ...good, expires_at: 'soon' } }, 'bad-response', shape],
-    [200, { data: { ...good, expires_at: 2 } }, 'bad-response', 'gateway issue returned invalid lifetime'],
+    [200, [validData], 'bad-response', 'gateway issue response not an object'],
+    [200, { data: [validData] }, 'bad-response', 'gateway issue response missing ApiResponse.data'],
+    [200, { data: { ...validData, token: 'abcdef' } }, 'bad-response', badShapeMessage],
+    [200, { data: { ...validData, model_aliases: [1] } }, 'bad-response', badShapeMessage],
+    [200, { data: { ...validData, expires_at: 'soon' } }, 'bad-response', badShapeMessage],
+    [
+      200,
+      { data: { ...validData, expires_at: 2 } },
+      'bad-response',
+      'gateway issue returned invalid lifetime',
+    ],
   ];
-  for (const [status, answer, kind, message] of issues)
-    await assert.rejects(clientThatGets(status, answer).client.issue('user-token', REQUEST), {
+  for (const [status, answer, kind, message] of issueCases)
+    await assert.rejects(createClientWithAnswer(status, answer).client.issue('user-token', REQUEST), {
       kind,
       message,
     });
@@ -80,7 +85,7 @@ test('each bad answer is told by its kind', async () => {
     [401, 'auth-required'],
     [500, 'server-error'],
   ] as const)
-    await assert.rejects(clientThatGets(status, '').client.renew('user-token', TOKEN), { kind });
+    await assert.rejects(createClientWithAnswer(status, '').client.renew('user-token', TOKEN), { kind });
 });
 
 test('a revocation that fails leaves one line and no error', async () => {
@@ -90,7 +95,7 @@ test('a revocation that fails leaves one line and no error', async () => {
     [0, '', 'gateway revoke failed: unreachable'],
     [200, { data: { revoked: true } }, 'gateway credential revoked: true'],
   ] as const) {
-    const { client, lines } = clientThatGets(status, answer);
+    const { client, lines } = createClientWithAnswer(status, answer);
     await client.revoke('user-token', { token: TOKEN });
     assert.deepEqual(lines, [line]);
   }

@@ -37,24 +37,28 @@ export class GatewayCredentialError extends Error {
   /** Whether the gateway has said no, and will say so again. */
   readonly isRefusal: boolean;
   /** Whether somebody answered in the gateway's place, such as the sign-in page of a hotel's network. */
-  readonly isForeign: boolean;
+  readonly isFromOtherServer: boolean;
 
-  constructor(kind: GatewayCredentialErrorKind, message: string, { status = 0, isForeign = false } = {}) {
+  constructor(
+    kind: GatewayCredentialErrorKind,
+    message: string,
+    { status = 0, isFromOtherServer = false } = {},
+  ) {
     super(message);
     this.kind = kind;
-    this.isForeign = isForeign;
-    this.isRefusal = status >= 400 && status < 500 && !PASSING_STATUSES.includes(status);
+    this.isFromOtherServer = isFromOtherServer;
+    this.isRefusal = status >= 400 && status < 500 && !TEMPORARY_STATUSES.includes(status);
   }
 }
 
 /** The gateway was too busy, or the way there too slow. */
-const PASSING_STATUSES: readonly number[] = [408, 425, 429];
+const TEMPORARY_STATUSES: readonly number[] = [408, 425, 429];
 
 /** Settles like `work`, or fails as unreachable; the work then goes on, and its late result is ignored. */
 export async function withGatewayTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock): Promise<T> {
-  const timedOut = () => new GatewayCredentialError('unreachable', 'gateway call timed out');
+  const createTimeoutError = () => new GatewayCredentialError('unreachable', 'gateway call timed out');
   try {
-    return await withTimeLimit(work, timeoutMs, timedOut, clock);
+    return await withTimeLimit(work, timeoutMs, createTimeoutError, clock);
   } catch (error) {
     throw toError(error);
   }
@@ -101,14 +105,18 @@ export class GatewayCredentialClient {
 
   async issue(voktToken: string, request: GatewayIssueRequest): Promise<GatewayCredential> {
     const { status, body } = await this.post(voktToken, GATEWAY_CREDENTIAL_ISSUE_PATH, request);
-    refuseUnlessOk('issue', status);
+    throwUnlessOk('issue', status);
     const data = unwrapApiData(body, 'issue', validateIssueData);
     const issuedAt = parseGatewayTime(data.issued_at);
     const expiresAt = parseGatewayTime(data.expires_at);
-    if (expiresAt <= issuedAt) throw badResponse('gateway issue returned invalid lifetime');
-    const { device_id: deviceId, sidecar_launch_id: sidecarLaunchId, model_aliases: asked } = request;
+    if (expiresAt <= issuedAt) throw createBadResponseError('gateway issue returned invalid lifetime');
+    const {
+      device_id: deviceId,
+      sidecar_launch_id: sidecarLaunchId,
+      model_aliases: requestedAliases,
+    } = request;
     this.logger?.info(
-      `gateway credential issued: launch=${sidecarLaunchId} aliases=${asked.join(',')} ttlMs=${expiresAt - issuedAt}`,
+      `gateway credential issued: launch=${sidecarLaunchId} aliases=${requestedAliases.join(',')} ttlMs=${expiresAt - issuedAt}`,
     );
     const modelAliases = [...data.model_aliases];
     return { token: data.token, issuedAt, expiresAt, modelAliases, sidecarLaunchId, deviceId };
@@ -120,7 +128,7 @@ export class GatewayCredentialClient {
       throw new GatewayCredentialError('renew-rejected', 'gateway cannot extend credential further', {
         status,
       });
-    refuseUnlessOk('renew', status);
+    throwUnlessOk('renew', status);
     const expiresAt = parseGatewayTime(unwrapApiData(body, 'renew', validateRenewData).expires_at);
     this.logger?.info(`gateway credential renewed: expiresAt=${expiresAt}`);
     return { expiresAt };
@@ -142,11 +150,15 @@ export class GatewayCredentialClient {
     }
   }
 
-  async post(voktToken: string, path: string, record: object): Promise<{ status: number; body: string }> {
+  async post(
+    voktToken: string,
+    path: string,
+    requestBody: object,
+  ): Promise<{ status: number; body: string }> {
     const { status, text } = await callBackend({
       url: this.baseUrl + path,
       headers: tokenHeader.bearer(voktToken),
-      json: record,
+      json: requestBody,
       http: this.http,
     });
     if (text !== null) return { status, body: text };
@@ -157,7 +169,7 @@ export class GatewayCredentialClient {
   }
 }
 
-function refuseUnlessOk(endpoint: string, status: number): void {
+function throwUnlessOk(endpoint: string, status: number): void {
   if (status === 401 || status === 403)
     throw new GatewayCredentialError('auth-required', 'vokt identity rejected by gateway', { status });
   if (status !== 200)
@@ -166,8 +178,8 @@ function refuseUnlessOk(endpoint: string, status: number): void {
     });
 }
 
-function badResponse(message: string, isForeign = false): GatewayCredentialError {
-  return new GatewayCredentialError('bad-response', message, { isForeign });
+function createBadResponseError(message: string, isFromOtherServer = false): GatewayCredentialError {
+  return new GatewayCredentialError('bad-response', message, { isFromOtherServer });
 }
 
 export function unwrapApiData<T>(
@@ -176,8 +188,9 @@ export function unwrapApiData<T>(
   isData: (data: Record<string, unknown>) => data is T & Record<string, unknown>,
 ): T {
   const { data, problem } = readEnvelope(body);
-  if (data === null) throw badResponse(`gateway ${endpoint} response ${problem}`, problem === 'not JSON');
-  if (!isData(data)) throw badResponse(`gateway ${endpoint} response data does not satisfy DTO`);
+  if (data === null)
+    throw createBadResponseError(`gateway ${endpoint} response ${problem}`, problem === 'not JSON');
+  if (!isData(data)) throw createBadResponseError(`gateway ${endpoint} response data does not satisfy DTO`);
   return data;
 }
 
@@ -211,7 +224,7 @@ export function isGatewayTimeShape(value: unknown): value is GatewayTime {
 
 export function parseGatewayTime(value: GatewayTime): number {
   const milliseconds = millisecondsOf(value);
-  if (!Number.isFinite(milliseconds)) throw badResponse('gateway returned invalid time');
+  if (!Number.isFinite(milliseconds)) throw createBadResponseError('gateway returned invalid time');
   return milliseconds;
 }
 

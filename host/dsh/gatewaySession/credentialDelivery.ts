@@ -12,7 +12,7 @@ export interface CredentialDelivery {
   notifyCredentialAvailable(): void;
   ensureCredentialDelivery(): Promise<DeliveryResult>;
   /** An engine that came up by another way than a delivery may carry the credential that a delivery failed on. */
-  noteEngineReady(): void;
+  handleEngineReady(): void;
   /** The restart itself, also for a credential that replaces another. */
   restartEngine(): Promise<void>;
   /** Does nothing while the engine is being restarted anyway, nor again within minutes. */
@@ -21,7 +21,7 @@ export interface CredentialDelivery {
   restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
   forgetFirstStart(): void;
   /** Resolves once no controlled restart is running. */
-  restartsEnded(): Promise<void>;
+  waitForRestarts(): Promise<void>;
   readonly isDelivering: boolean;
   readonly isRestarting: boolean;
 }
@@ -34,15 +34,15 @@ export function createCredentialDelivery(
   const { logger } = deps;
   /** The first start is under way and will pick the credential up at launch. */
   let firstSpawnPending = false;
-  let delivery: Promise<DeliveryResult> | null = null;
-  let restart: Promise<void> | null = null;
-  let replacedAt = Number.NEGATIVE_INFINITY;
+  let currentDelivery: Promise<DeliveryResult> | null = null;
+  let currentRestart: Promise<void> | null = null;
+  let lastReplacedAt = Number.NEGATIVE_INFINITY;
 
   const currentToken = () => session.record.credential?.token ?? null;
 
   async function ensureCredentialDelivery(): Promise<DeliveryResult> {
-    while (restart !== null && delivery === null) await restart;
-    if (delivery !== null) return delivery;
+    while (currentRestart !== null && currentDelivery === null) await currentRestart;
+    if (currentDelivery !== null) return currentDelivery;
     const engine = deps.sidecarDeliveryProbe?.() ?? null;
     const token = currentToken();
     if (engine === null || token === null) return NOT_RESTARTED;
@@ -50,18 +50,18 @@ export function createCredentialDelivery(
     if (!engine.running && !session.deliveryBlocked) return NOT_RESTARTED;
     if (engine.running && engine.deliveredToken === token) {
       firstSpawnPending = false;
-      return session.deliveryBlocked ? succeed() : NOT_RESTARTED;
+      return session.deliveryBlocked ? markDelivered() : NOT_RESTARTED;
     }
     if (firstSpawnPending && engine.deliveredToken === null) return NOT_RESTARTED;
-    return deliver('sidecar running without current token');
+    return startDelivery('sidecar running without current token');
   }
 
-  function deliver(reason: string): Promise<DeliveryResult> {
+  function startDelivery(reason: string): Promise<DeliveryResult> {
     logger.info(`gateway credential delivery restart starting (${reason})`);
-    delivery = restartForDelivery().finally(() => {
-      delivery = null;
+    currentDelivery = restartForDelivery().finally(() => {
+      currentDelivery = null;
     });
-    return delivery;
+    return currentDelivery;
   }
 
   async function restartForDelivery(): Promise<DeliveryResult> {
@@ -78,15 +78,15 @@ export function createCredentialDelivery(
       // Signed out or revoked meanwhile: nothing is left to deliver, and the state is no longer ours to set.
       if (token === null) return { ok: false };
       await restartEngine().catch(() => {});
-      if (engineHasCurrentToken()) return succeed();
+      if (hasEngineCurrentToken()) return markDelivered();
       // A credential adopted after the launch needs one more.
-      if (currentToken() === token) return fail();
+      if (currentToken() === token) return markDeliveryFailed();
     }
   }
 
   async function cancelActiveTurns(): Promise<void> {
     try {
-      if (deps.cancelActiveTurns) await session.within(deps.cancelActiveTurns());
+      if (deps.cancelActiveTurns) await session.withCallTimeout(deps.cancelActiveTurns());
     } catch {
       logger.warn('gateway delivery cancel-active-turns hook failed (continuing)');
     }
@@ -94,28 +94,28 @@ export function createCredentialDelivery(
 
   async function waitForDeliveryIdle(): Promise<void> {
     if (session.idleSignal === null) return;
-    const limitReached = () => new Error('turns still running');
+    const createTimeoutError = () => new Error('turns still running');
     await withTimeLimit(
       session.idleSignal.waitForIdle(),
       timings.deliveryIdleWaitMs,
-      limitReached,
+      createTimeoutError,
       deps.clock,
     ).catch(() => {});
   }
 
   async function restartEngine(): Promise<void> {
-    while (restart !== null) {
-      await restart;
+    while (currentRestart !== null) {
+      await currentRestart;
       // It may have begun before the credential was there, or just after.
-      if (engineHasCurrentToken()) return;
+      if (hasEngineCurrentToken()) return;
     }
     const { promise, resolve } = Promise.withResolvers<void>();
     // In force before the engine is stopped: its end must not revoke the credential that it is to come back with.
-    restart = promise;
+    currentRestart = promise;
     try {
       await deps.restartSidecar?.();
     } finally {
-      restart = null;
+      currentRestart = null;
       resolve();
     }
   }
@@ -129,26 +129,26 @@ export function createCredentialDelivery(
     await restartEngine().catch(() => {});
   }
 
-  const isRestarting = () => delivery !== null || restart !== null;
+  const isRestarting = () => currentDelivery !== null || currentRestart !== null;
 
-  function engineHasCurrentToken(): boolean {
+  function hasEngineCurrentToken(): boolean {
     const engine = deps.sidecarDeliveryProbe?.();
     return (
       engine?.running === true && engine.deliveredToken !== null && engine.deliveredToken === currentToken()
     );
   }
 
-  function succeed(): DeliveryResult {
+  function markDelivered(): DeliveryResult {
     session.deliveryBlocked = false;
-    if (session.state === 'degraded') session.enter('active', null);
+    if (session.state === 'degraded') session.setState('active', null);
     scheduleNextCheck();
     logger.info('gateway credential delivered via controlled sidecar restart');
     return { ok: true, restarted: true };
   }
 
-  function fail(): DeliveryResult {
+  function markDeliveryFailed(): DeliveryResult {
     session.deliveryBlocked = true;
-    session.rest();
+    session.setRestingState();
     logger.error('gateway credential delivery restart failed (fail-closed; new turns blocked)');
     scheduleNextCheck();
     return { ok: false };
@@ -162,26 +162,26 @@ export function createCredentialDelivery(
       logger.info('gateway credential available; deferred sidecar start initiated (single cold load)');
     },
     ensureCredentialDelivery,
-    noteEngineReady() {
-      if (session.deliveryBlocked && delivery === null && engineHasCurrentToken()) succeed();
+    handleEngineReady() {
+      if (session.deliveryBlocked && currentDelivery === null && hasEngineCurrentToken()) markDelivered();
     },
     restartEngine,
     replaceRefusingEngine() {
       const now = deps.clock.now();
       // One that refuses just after it was replaced would do so for ever.
-      if (isRestarting() || now - replacedAt < timings.idleRecheckIntervalMs) return;
-      replacedAt = now;
-      void deliver('sidecar refuses its client');
+      if (isRestarting() || now - lastReplacedAt < timings.idleRecheckIntervalMs) return;
+      lastReplacedAt = now;
+      void startDelivery('sidecar refuses its client');
     },
     restartWhenIdle,
     forgetFirstStart() {
       firstSpawnPending = false;
     },
-    async restartsEnded() {
-      await Promise.allSettled([delivery, restart]);
+    async waitForRestarts() {
+      await Promise.allSettled([currentDelivery, currentRestart]);
     },
     get isDelivering() {
-      return delivery !== null;
+      return currentDelivery !== null;
     },
     get isRestarting() {
       return isRestarting();

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import type { TimerHandle } from '../../common/clock.ts';
 import {
-  CLOCK_LOOK_INTERVAL_MS,
+  CLOCK_CHECK_INTERVAL_MS,
   CREDENTIAL_ABSOLUTE_TTL_MS,
   MAX_CLOCK_DIFFERENCE_MS,
   MAX_CONSECUTIVE_FAILURES,
@@ -21,7 +21,7 @@ export type ReissueTrigger =
   'renew-rejected' | 'expired' | 'recheck' | 'idle-signal-attached' | 'further-aliases';
 
 /** In these the credential is in trouble already; the next look at it waits a while. */
-const RECHECKED_STATES: readonly GatewaySessionState[] = ['reissue-pending', 'expired', 'degraded'];
+const TROUBLED_STATES: readonly GatewaySessionState[] = ['reissue-pending', 'expired', 'degraded'];
 
 export interface CredentialKeeper {
   issue(voktToken: string, deviceId: string, modelAliases: readonly string[]): Promise<GatewayCredential>;
@@ -31,16 +31,16 @@ export interface CredentialKeeper {
   scheduleNextCheck(): void;
   cancelNextCheck(): void;
   /** For a credential that the model gateway refuses: where its renewal is refused, too, it has run out. */
-  renewRefused(): void;
+  renewRefusedCredential(): void;
   /** Has the credential replaced between turns by one that covers these, too. */
   addAliases(modelAliases: readonly string[]): void;
-  noteIdleSignalAttached(): void;
+  handleIdleSignalAttached(): void;
   /** True from the idle moment in which the credential is replaced until the engine's restart begins. */
-  readonly refusesTurns: boolean;
+  readonly isClosedToTurns: boolean;
 }
 
 /** Which of these the credential doesn't cover. */
-export function aliasesBeyond(
+export function findMissingAliases(
   { modelAliases }: GatewayCredential,
   wanted: readonly string[],
 ): readonly string[] {
@@ -55,12 +55,12 @@ export function createCredentialKeeper(
   const { client, clock, logger } = deps;
   let checkTimer: TimerHandle = null;
   /** The credential that a refresh step is working on. A step for an earlier one may still be on its way out. */
-  let inHand: GatewayCredential | null = null;
+  let credentialInProgress: GatewayCredential | null = null;
   /** The credential whose replacement keeps new turns out. */
-  let closedFor: GatewayCredential | null = null;
+  let turnsBlockedFor: GatewayCredential | null = null;
   let lastFailure: string | null = null;
   /** The credential as the last refresh left it. */
-  let refreshed: GatewayCredential | null = null;
+  let lastRefreshed: GatewayCredential | null = null;
 
   async function issue(
     voktToken: string,
@@ -72,16 +72,16 @@ export function createCredentialKeeper(
       sidecar_launch_id: randomUUID(),
       model_aliases: [...modelAliases],
     };
-    const credential = await session.within(client.issue(voktToken, request));
+    const credential = await session.withCallTimeout(client.issue(voktToken, request));
     deps.redactor.register(credential.token);
-    const lead = clock.now() - credential.issuedAt;
-    session.clockLeadMs = Math.abs(lead) > MAX_CLOCK_DIFFERENCE_MS ? lead : 0;
+    const clockLeadMs = clock.now() - credential.issuedAt;
+    session.clockLeadMs = Math.abs(clockLeadMs) > MAX_CLOCK_DIFFERENCE_MS ? clockLeadMs : 0;
     return credential;
   }
 
   async function revoke(voktToken: string, request: GatewayRevokeRequest): Promise<void> {
-    const unreachable = () => logger.warn('gateway revoke failed: unreachable');
-    await session.within(client.revoke(voktToken, request)).catch(unreachable);
+    const logUnreachable = () => logger.warn('gateway revoke failed: unreachable');
+    await session.withCallTimeout(client.revoke(voktToken, request)).catch(logUnreachable);
   }
 
   function cancelNextCheck(): void {
@@ -93,72 +93,73 @@ export function createCredentialKeeper(
     cancelNextCheck();
     const { credential } = session.record;
     if (session.disposed || credential === null) return;
-    checkAt(clock.now() + delayOfNextCheck(credential));
+    scheduleCheckAt(clock.now() + delayOfNextCheck(credential));
   }
 
-  function checkAt(dueAt: number): void {
+  function scheduleCheckAt(dueAt: number): void {
     const startedAt = clock.now();
-    const lookAt = Math.min(dueAt, startedAt + CLOCK_LOOK_INTERVAL_MS);
+    const timerDueAt = Math.min(dueAt, startedAt + CLOCK_CHECK_INTERVAL_MS);
     checkTimer = clock.setTimeout(() => {
       const now = clock.now();
       // A clock that was set back takes the gateway's times and the next check with it.
-      const setBackMs = now < startedAt ? lookAt - now : 0;
+      const setBackMs = now < startedAt ? timerDueAt - now : 0;
       session.clockLeadMs -= setBackMs;
-      if (now >= dueAt - setBackMs) void runStep(check);
-      else checkAt(dueAt - setBackMs);
-    }, lookAt - startedAt);
+      if (now >= dueAt - setBackMs) void runStep(checkCredential);
+      else scheduleCheckAt(dueAt - setBackMs);
+    }, timerDueAt - startedAt);
   }
 
   function delayOfNextCheck(credential: GatewayCredential): number {
-    const remaining = session.remainingOf(credential);
-    if (RECHECKED_STATES.includes(session.state)) {
+    const remainingMs = session.remainingMsOf(credential);
+    if (TROUBLED_STATES.includes(session.state)) {
       // Not after the credential's end: from then on the user would be asked to sign in again.
-      const limit = remaining > 0 ? remaining : timings.idleRecheckIntervalMs;
+      const limit = remainingMs > 0 ? remainingMs : timings.idleRecheckIntervalMs;
       return Math.min(timings.idleRecheckIntervalMs, limit);
     }
-    if (remaining <= 0 || session.record.furtherAliases.length > 0) return 0;
-    const untilDue = remaining - timings.renewThresholdMs + 1;
+    if (remainingMs <= 0 || session.record.pendingAliases.length > 0) return 0;
+    const msUntilDue = remainingMs - timings.renewThresholdMs + 1;
     // Where a fresh credential is due at once, by a short lifetime, renewing would never pause.
-    if (untilDue < 1 && credential === refreshed && session.consecutiveFailures === 0)
-      return Math.min(timings.idleRecheckIntervalMs, remaining / 2);
-    return Math.max(untilDue, 1);
+    if (msUntilDue < 1 && credential === lastRefreshed && session.consecutiveFailures === 0)
+      return Math.min(timings.idleRecheckIntervalMs, remainingMs / 2);
+    return Math.max(msUntilDue, 1);
   }
 
   /** One step at a time for a credential; what comes next is scheduled at its end. */
   async function runStep(step: (credential: GatewayCredential, signIn: SignIn) => Promise<void>) {
     const { credential, signIn } = session.record;
-    if (session.disposed || credential === null || signIn === null || credential === inHand) return;
-    inHand = credential;
+    if (session.disposed || credential === null || signIn === null || credential === credentialInProgress)
+      return;
+    credentialInProgress = credential;
     await step(credential, signIn);
-    if (inHand === credential) inHand = null;
+    if (credentialInProgress === credential) credentialInProgress = null;
     scheduleNextCheck();
   }
 
-  async function check(credential: GatewayCredential, signIn: SignIn): Promise<void> {
+  async function checkCredential(credential: GatewayCredential, signIn: SignIn): Promise<void> {
     const { state } = session;
     // Only a new sign-in or a delivery helps here; what the network or the gateway did may have passed.
     if (state === 'degraded' && (session.deliveryBlocked || lastFailure === 'auth-required')) return;
-    const remaining = session.remainingOf(credential);
-    if (remaining > 0) {
-      if (session.record.furtherAliases.length > 0) await reissue('further-aliases', credential, signIn);
-      else if (remaining < timings.renewThresholdMs) await renew(credential, signIn);
-    } else if (RECHECKED_STATES.includes(state)) await reissue('recheck', credential, signIn);
+    const remainingMs = session.remainingMsOf(credential);
+    if (remainingMs > 0) {
+      if (session.record.pendingAliases.length > 0) await reissue('further-aliases', credential, signIn);
+      else if (remainingMs < timings.renewThresholdMs) await renew(credential, signIn);
+    } else if (TROUBLED_STATES.includes(state)) await reissue('recheck', credential, signIn);
     else {
-      session.enter('expired', 'credential-expired');
+      session.setState('expired', 'credential-expired');
       logger.warn('gateway credential expired; new turns blocked until re-bootstrap');
       await reissue('expired', credential, signIn);
     }
   }
 
   async function renew(credential: GatewayCredential, signIn: SignIn, isRefused = false): Promise<void> {
-    session.enter('renewing');
+    session.setState('renewing');
     try {
-      const answer = await session.within(client.renew(signIn.voktToken, credential.token));
+      const answer = await session.withCallTimeout(client.renew(signIn.voktToken, credential.token));
       if (session.record.credential !== credential) return;
       const expiresAt = Math.min(answer.expiresAt, credential.issuedAt + CREDENTIAL_ABSOLUTE_TTL_MS);
       if (expiresAt <= credential.expiresAt)
         throw new GatewayCredentialError('renew-rejected', 'gateway renew did not extend credential');
-      holdRefreshed({ ...credential, expiresAt });
+      storeRefreshedCredential({ ...credential, expiresAt });
     } catch (error) {
       const { kind, isRefusal } = error instanceof GatewayCredentialError ? error : {};
       if (isRefused && isRefusal && session.record.credential === credential)
@@ -168,12 +169,12 @@ export function createCredentialKeeper(
     }
   }
 
-  function holdRefreshed(credential: GatewayCredential): void {
-    const furtherAliases = aliasesBeyond(credential, session.record.furtherAliases);
-    session.record = { ...session.record, credential, furtherAliases };
-    refreshed = credential;
+  function storeRefreshedCredential(credential: GatewayCredential): void {
+    const pendingAliases = findMissingAliases(credential, session.record.pendingAliases);
+    session.record = { ...session.record, credential, pendingAliases };
+    lastRefreshed = credential;
     session.consecutiveFailures = 0;
-    session.rest(null);
+    session.setRestingState(null);
   }
 
   function recordRefreshFailure(error: unknown, credential: GatewayCredential): void {
@@ -182,67 +183,72 @@ export function createCredentialKeeper(
     session.consecutiveFailures += 1;
     logger.warn(`gateway refresh failed (${lastFailure}); consecutive=${session.consecutiveFailures}`);
     if (session.consecutiveFailures >= MAX_CONSECUTIVE_FAILURES) {
-      session.enter('degraded', 'relogin-required');
+      session.setState('degraded', 'relogin-required');
       logger.error('gateway refresh failures exhausted; re-login required');
-    } else if (lastFailure === 'auth-required' && session.remainingOf(credential) <= 0)
-      session.enter('expired', 'credential-expired');
-    else if (session.state !== 'reissue-pending' && session.state !== 'expired') session.rest();
+    } else if (lastFailure === 'auth-required' && session.remainingMsOf(credential) <= 0)
+      session.setState('expired', 'credential-expired');
+    else if (session.state !== 'reissue-pending' && session.state !== 'expired') session.setRestingState();
   }
 
-  async function reissue(trigger: ReissueTrigger, old: GatewayCredential, signIn: SignIn): Promise<void> {
-    if (session.record.credential !== old || session.deliveryBlocked) return;
-    session.enter('reissue-pending');
+  async function reissue(
+    trigger: ReissueTrigger,
+    oldCredential: GatewayCredential,
+    signIn: SignIn,
+  ): Promise<void> {
+    if (session.record.credential !== oldCredential || session.deliveryBlocked) return;
+    session.setState('reissue-pending');
     if (delivery.isDelivering) return;
     if (session.idleSignal === null) {
       logger.info('gateway reissue waiting for idle signal (frozen until S2-02/S2-03 wiring)');
       return;
     }
-    let held = old;
+    let heldCredential = oldCredential;
     try {
-      const fresh = await obtainReplacement(old, signIn);
-      if (fresh === null) return;
-      held = fresh;
+      const newCredential = await obtainReplacement(oldCredential, signIn);
+      if (newCredential === null) return;
+      heldCredential = newCredential;
       session.deliveryBlocked = false;
-      holdRefreshed(fresh);
+      storeRefreshedCredential(newCredential);
       // The engine works with the old one until it has been stopped.
-      await delivery.restartEngine().finally(() => revoke(signIn.voktToken, { token: old.token }));
+      await delivery.restartEngine().finally(() => revoke(signIn.voktToken, { token: oldCredential.token }));
       logger.info(`gateway credential reissued (${trigger})`);
     } catch (error) {
-      recordRefreshFailure(error, held);
+      recordRefreshFailure(error, heldCredential);
     } finally {
-      if (closedFor === old) closedFor = null;
+      if (turnsBlockedFor === oldCredential) turnsBlockedFor = null;
     }
   }
 
   /** Comes when no turn is running, and keeps new ones out; null when the old credential is no longer held. */
   async function obtainReplacement(
-    old: GatewayCredential,
+    oldCredential: GatewayCredential,
     signIn: SignIn,
   ): Promise<GatewayCredential | null> {
-    const isWanted = () => !session.disposed && session.record.credential === old && !delivery.isDelivering;
-    await closeToTurns(old);
-    if (!isWanted()) return null;
+    const isStillNeeded = () =>
+      !session.disposed && session.record.credential === oldCredential && !delivery.isDelivering;
+    await waitForIdleAndBlockTurns(oldCredential);
+    if (!isStillNeeded()) return null;
     // Taken out before they are asked for: the gateway may refuse them, and the next try must not fail for that.
-    const aliases = new Set([...old.modelAliases, ...session.record.furtherAliases]);
-    session.record = { ...session.record, furtherAliases: [] };
-    const fresh = await issue(signIn.voktToken, old.deviceId, [...aliases]);
+    const aliases = new Set([...oldCredential.modelAliases, ...session.record.pendingAliases]);
+    session.record = { ...session.record, pendingAliases: [] };
+    const newCredential = await issue(signIn.voktToken, oldCredential.deviceId, [...aliases]);
     // Restarts for credentials that have run out by then would never end.
-    const isUsable = () => isWanted() && session.remainingOf(fresh) > 0;
+    const isUsable = () => isStillNeeded() && session.remainingMsOf(newCredential) > 0;
     if (isUsable()) await deps.prepareRestart?.().catch(() => {});
     // The next turn of the engine's queue may have begun since.
-    if (isUsable()) await closeToTurns(old);
-    if (isUsable()) return fresh;
-    void revoke(signIn.voktToken, { token: fresh.token });
-    if (!isWanted()) return null;
+    if (isUsable()) await waitForIdleAndBlockTurns(oldCredential);
+    if (isUsable()) return newCredential;
+    void revoke(signIn.voktToken, { token: newCredential.token });
+    if (!isStillNeeded()) return null;
     throw new GatewayCredentialError('bad-response', 'gateway issued an expired credential');
   }
 
-  async function closeToTurns(credential: GatewayCredential): Promise<void> {
+  async function waitForIdleAndBlockTurns(credential: GatewayCredential): Promise<void> {
     do {
-      if (closedFor === credential) closedFor = null;
+      if (turnsBlockedFor === credential) turnsBlockedFor = null;
       await session.idleSignal?.waitForIdle();
       if (session.record.credential !== credential) return;
-      closedFor = credential;
+      turnsBlockedFor = credential;
     } while (session.idleSignal?.isIdle?.() === false);
   }
 
@@ -251,22 +257,22 @@ export function createCredentialKeeper(
     revoke,
     scheduleNextCheck,
     cancelNextCheck,
-    renewRefused() {
+    renewRefusedCredential() {
       const { credential } = session.record;
-      if (credential === null || session.remainingOf(credential) <= 0) return;
+      if (credential === null || session.remainingMsOf(credential) <= 0) return;
       void runStep((held, signIn) => renew(held, signIn, true));
     },
     addAliases(modelAliases) {
-      const furtherAliases = [...session.record.furtherAliases, ...modelAliases];
-      session.record = { ...session.record, furtherAliases };
-      void runStep(check);
+      const pendingAliases = [...session.record.pendingAliases, ...modelAliases];
+      session.record = { ...session.record, pendingAliases };
+      void runStep(checkCredential);
     },
-    noteIdleSignalAttached() {
+    handleIdleSignalAttached() {
       if (session.state !== 'reissue-pending') return;
       void runStep((credential, signIn) => reissue('idle-signal-attached', credential, signIn));
     },
-    get refusesTurns() {
-      return closedFor !== null && closedFor === session.record.credential;
+    get isClosedToTurns() {
+      return turnsBlockedFor !== null && turnsBlockedFor === session.record.credential;
     },
   };
 }

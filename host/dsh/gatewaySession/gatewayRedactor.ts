@@ -9,13 +9,13 @@ export type GatewayRedactor = Redactor;
 const KEY_CHARACTER = '[\\w.~+/=-]';
 
 /** "{4}" and "*" stand apart because "{4,}" overflows the stack on a run of some million letters. */
-const WHOLE_VALUES: readonly RegExp[] = [
+const TOKEN_PATTERNS: readonly RegExp[] = [
   new RegExp(`\\b${GATEWAY_TOKEN_STEM}${KEY_CHARACTER}{4}${KEY_CHARACTER}*`, 'g'),
   new RegExp(`\\bsk-${KEY_CHARACTER}{8}${KEY_CHARACTER}*`, 'g'),
 ];
 
 /** Each keeps what its first group matches. */
-const NAMED_VALUES: readonly RegExp[] = [
+const NAMED_TOKEN_PATTERNS: readonly RegExp[] = [
   new RegExp(`((?:^|\\s)${GATEWAY_TOKEN_ENV}=)[^\\s&'"]+`, 'gi'),
   /((?<![\w-])authorization:[ \t]*bearer\s+)\S+/gi,
 ];
@@ -25,13 +25,13 @@ export function createGatewayRedactor(base: Redactor): GatewayRedactor {
     register: base.register,
     clear: base.clear,
     redact(text) {
-      const known = WHOLE_VALUES.reduce(
+      const withoutTokens = TOKEN_PATTERNS.reduce(
         (current, pattern) => current.replace(pattern, REDACTED_PLACEHOLDER),
         base.redact(text),
       );
-      return NAMED_VALUES.reduce(
+      return NAMED_TOKEN_PATTERNS.reduce(
         (current, pattern) => current.replace(pattern, `$1${REDACTED_PLACEHOLDER}`),
-        known,
+        withoutTokens,
       );
     },
     get size() {

@@ -17,25 +17,25 @@ export function createIdleCounter(logger: Pick<BoundedLogger, 'info'>): IdleCoun
 
   const isIdle = () => inFlight === 0 && activeTurns === 0;
 
-  function wakeWaiters(): void {
+  function wakeWaitersIfIdle(): void {
     if (!isIdle()) return;
-    const waiting = waiters;
+    const wokenWaiters = waiters;
     waiters = [];
-    for (const wake of waiting) wake();
+    for (const wake of wokenWaiters) wake();
   }
 
   return {
     isIdle,
     waitForIdle: () => (isIdle() ? Promise.resolve() : new Promise((resolve) => void waiters.push(resolve))),
     trackInFlight() {
-      let counted = true;
+      let isCounted = true;
       inFlight += 1;
       return {
         release() {
-          if (!counted) return;
-          counted = false;
+          if (!isCounted) return;
+          isCounted = false;
           inFlight -= 1;
-          wakeWaiters();
+          wakeWaitersIfIdle();
         },
       };
     },
@@ -44,7 +44,7 @@ export function createIdleCounter(logger: Pick<BoundedLogger, 'info'>): IdleCoun
       if (turns === activeTurns) return;
       activeTurns = turns;
       logger.info(`gateway session observed active turns -> ${turns}`);
-      wakeWaiters();
+      wakeWaitersIfIdle();
     },
     get inFlight() {
       return inFlight;

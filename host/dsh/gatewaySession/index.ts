@@ -13,7 +13,7 @@ import type { GatewayCredential, GatewayRevokeRequest } from './credentialClient
 import { type CredentialDelivery, createCredentialDelivery } from './credentialDelivery.ts';
 import { type CredentialKeeper, createCredentialKeeper } from './credentialKeeper.ts';
 import { createIdleCounter, type IdleCounter } from './idleCounter.ts';
-import { NOBODY, type SessionRecord, SharedSessionState, type SignIn } from './sessionState.ts';
+import { type SessionRecord, SharedSessionState, SIGNED_OUT_RECORD, type SignIn } from './sessionState.ts';
 import type {
   GatewayBootstrapInput,
   GatewayBootstrapOutcome,
@@ -30,15 +30,15 @@ export type * from './types.ts';
 export class GatewaySessionManager {
   private readonly deps: GatewaySessionManagerDeps;
   private readonly session: SharedSessionState;
-  private readonly idle: IdleCounter;
+  private readonly idleCounter: IdleCounter;
   private readonly delivery: CredentialDelivery;
   private readonly keeper: CredentialKeeper;
-  private readonly bootstraps: GatewayBootstrap;
-  private formerSessionEnded: Promise<unknown> = Promise.resolve();
+  private readonly bootstrapper: GatewayBootstrap;
+  private formerSessionEnd: Promise<unknown> = Promise.resolve();
 
   constructor(deps: GatewaySessionManagerDeps) {
     this.deps = deps;
-    this.idle = createIdleCounter(deps.logger);
+    this.idleCounter = createIdleCounter(deps.logger);
     const timings = {
       renewThresholdMs: RENEW_THRESHOLD_MS,
       idleRecheckIntervalMs: IDLE_RECHECK_INTERVAL_MS,
@@ -46,47 +46,47 @@ export class GatewaySessionManager {
       deliveryIdleWaitMs: DEFAULT_DELIVERY_IDLE_WAIT_MS,
       ...deps.timings,
     };
-    const idleSignal = deps.idleSignal === undefined ? this.idle : deps.idleSignal;
+    const idleSignal = deps.idleSignal === undefined ? this.idleCounter : deps.idleSignal;
     this.session = new SharedSessionState(deps, timings, idleSignal);
     this.delivery = createCredentialDelivery(this.session, () => this.keeper.scheduleNextCheck());
     this.keeper = createCredentialKeeper(this.session, this.delivery);
-    this.bootstraps = createGatewayBootstrap({
+    this.bootstrapper = createGatewayBootstrap({
       session: this.session,
       keeper: this.keeper,
       delivery: this.delivery,
-      signInOf: (voktToken) => this.signInOf(voktToken),
-      formerSessionEnded: async () => void (await this.formerSessionEnded),
+      ensureSignIn: (voktToken) => this.ensureSignIn(voktToken),
+      waitForFormerSession: async () => void (await this.formerSessionEnd),
     });
-    if (idleSignal === this.idle)
+    if (idleSignal === this.idleCounter)
       deps.logger.info('gateway session idle signal attached (in-flight counter + projected active turns)');
   }
 
   /** Counts one call that is talking to the engine, until its handle is released. */
   trackInFlight(): { release(): void } {
-    return this.idle.trackInFlight();
+    return this.idleCounter.trackInFlight();
   }
 
   get inFlightCount(): number {
-    return this.idle.inFlight;
+    return this.idleCounter.inFlight;
   }
 
   /** Takes the number of turns that all subscriptions together see running. */
   noteObservedActiveTurns(count: number): void {
-    this.idle.noteObservedActiveTurns(count);
+    this.idleCounter.noteObservedActiveTurns(count);
   }
 
   get observedActiveTurnCount(): number {
-    return this.idle.activeTurns;
+    return this.idleCounter.activeTurns;
   }
 
   isIdle(): boolean {
-    return this.idle.isIdle();
+    return this.idleCounter.isIdle();
   }
 
   attachIdleSignal(signal: IdleSignal): void {
     this.session.idleSignal = signal;
     this.deps.logger.info('gateway session idle signal attached');
-    this.keeper.noteIdleSignalAttached();
+    this.keeper.handleIdleSignalAttached();
   }
 
   /** For the engine's environment only. */
@@ -106,8 +106,8 @@ export class GatewaySessionManager {
   canStartNewTurn(): boolean {
     const { disposed, state, deliveryBlocked, record } = this.session;
     if (disposed || state === 'revoked' || deliveryBlocked) return false;
-    if (this.delivery.isRestarting || this.keeper.refusesTurns) return false;
-    return record.credential !== null && this.session.remainingOf(record.credential) > 0;
+    if (this.delivery.isRestarting || this.keeper.isClosedToTurns) return false;
+    return record.credential !== null && this.session.remainingMsOf(record.credential) > 0;
   }
 
   health(): GatewaySessionHealth {
@@ -122,7 +122,7 @@ export class GatewaySessionManager {
 
   /** Never fails; a token of another user than the session's first ends that session. */
   bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome> {
-    return this.bootstraps.bootstrap(input);
+    return this.bootstrapper.bootstrap(input);
   }
 
   notifyCredentialAvailable(): void {
@@ -130,8 +130,8 @@ export class GatewaySessionManager {
   }
 
   /** To be called whenever the engine has become ready, however it was started. */
-  noteSidecarReady(): void {
-    this.delivery.noteEngineReady();
+  handleSidecarReady(): void {
+    this.delivery.handleEngineReady();
   }
 
   /**
@@ -139,12 +139,13 @@ export class GatewaySessionManager {
    * behind the gateway may have refused the gateway itself, and then a new one wouldn't help. A call that carried another
    * credential, or none, says nothing of this one.
    */
-  noteCredentialRefused(authorization: string | undefined): void {
-    if (bearerMatches(authorization, this.currentCredentialToken() ?? '')) this.keeper.renewRefused();
+  handleCredentialRefused(authorization: string | undefined): void {
+    if (bearerMatches(authorization, this.currentCredentialToken() ?? ''))
+      this.keeper.renewRefusedCredential();
   }
 
   /** The running engine no longer takes the host's commands, so only a new one helps. Many may tell of it at once. */
-  noteSidecarRefusal(): void {
+  handleSidecarRefusal(): void {
     this.delivery.replaceRefusingEngine();
   }
 
@@ -163,10 +164,10 @@ export class GatewaySessionManager {
 
   /** The user has signed out: nothing of the session stays, the engine included. Sign-ins wait for its end. */
   async revokeForLogout(): Promise<void> {
-    const revoked = this.revokeCurrent('user-logout', ({ token }) => ({ token }), NOBODY);
+    const revoked = this.revokeCurrent('user-logout', ({ token }) => ({ token }), SIGNED_OUT_RECORD);
     const stopped = (async () => this.deps.stopSidecar?.())();
-    const ended = Promise.allSettled([this.formerSessionEnded, stopped, this.delivery.restartsEnded()]);
-    this.formerSessionEnded = ended;
+    const ended = Promise.allSettled([this.formerSessionEnd, stopped, this.delivery.waitForRestarts()]);
+    this.formerSessionEnd = ended;
     await Promise.all([revoked, ended]);
   }
 
@@ -176,7 +177,7 @@ export class GatewaySessionManager {
     if (signIn !== null && signIn.userId !== resolveVoktTokenUserId(voktToken)) await this.revokeForLogout();
   }
 
-  private signInOf(voktToken: string): SignIn {
+  private ensureSignIn(voktToken: string): SignIn {
     void this.endSessionOfOtherUser(voktToken);
     const signIn = this.session.record.signIn ?? { userId: resolveVoktTokenUserId(voktToken), voktToken: '' };
     this.session.record = { ...this.session.record, signIn };
@@ -185,20 +186,20 @@ export class GatewaySessionManager {
 
   private async revokeCurrent(
     reason: string,
-    requestFor: (credential: GatewayCredential) => GatewayRevokeRequest,
-    remaining?: SessionRecord,
+    buildRequest: (credential: GatewayCredential) => GatewayRevokeRequest,
+    remainingRecord?: SessionRecord,
   ): Promise<void> {
     const { credential, signIn } = this.session.record;
     this.keeper.cancelNextCheck();
-    this.session.record = remaining ?? { ...this.session.record, credential: null };
+    this.session.record = remainingRecord ?? { ...this.session.record, credential: null };
     this.session.deliveryBlocked = false;
-    this.session.enter('revoked', null);
-    this.bootstraps.forgetAnswers();
+    this.session.setState('revoked', null);
+    this.bootstrapper.forgetAnswers();
     this.delivery.forgetFirstStart();
     this.deps.deferredSidecarReset?.();
     if (credential === null || signIn === null) return;
     this.deps.logger.info(`gateway credential revocation (${reason})`);
-    await this.keeper.revoke(signIn.voktToken, requestFor(credential));
+    await this.keeper.revoke(signIn.voktToken, buildRequest(credential));
   }
 
   /** The end: no turn, no refresh and no credential after this. What is held can still be revoked. */

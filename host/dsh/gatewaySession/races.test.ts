@@ -3,15 +3,15 @@ import { test } from 'node:test';
 import { createTestSession, HOUR, MINUTE, tokenOf } from './testSession.ts';
 
 /** Half an hour before the end of a credential that lasts two. */
-const RENEWAL_DUE = 90 * MINUTE + 1;
+const RENEWAL_DUE_MS = 90 * MINUTE + 1;
 
-type World = ReturnType<typeof createTestSession>;
+type TestSession = ReturnType<typeof createTestSession>;
 
 interface Race {
   readonly name: string;
-  run(world: World): Promise<unknown>;
+  run(testSession: TestSession): Promise<unknown>;
   /** The credential that is held in the end and the engine's; null for none. */
-  readonly held: string | null;
+  readonly heldCredential: string | null;
   readonly events: readonly string[];
 }
 
@@ -20,14 +20,14 @@ const RACES: readonly Race[] = [
     name: 'two bootstraps of one user need one restart of an engine without a credential',
     async run({ signIn, engine, clock }) {
       engine.running = true;
-      const both = [signIn('anna'), signIn('anna')];
+      const bothSignIns = [signIn('anna'), signIn('anna')];
       await clock.advance(0);
       assert.deepEqual(
-        (await Promise.all(both)).map(({ ok }) => ok),
+        (await Promise.all(bothSignIns)).map(({ ok }) => ok),
         [true, true],
       );
     },
-    held: 'c1',
+    heldCredential: 'c1',
     events: [
       'issue morvelin-desktop for anna',
       'issue morvelin-desktop for anna',
@@ -52,7 +52,7 @@ const RACES: readonly Race[] = [
       };
       assert.deepEqual(await anna, { ok: false, failure });
     },
-    held: 'c1',
+    heldCredential: 'c1',
     events: [
       'issue morvelin-desktop for anna',
       'engine stopped',
@@ -67,14 +67,14 @@ const RACES: readonly Race[] = [
       await signIn('anna');
       gateway.statuses.renew.push(409);
       const answer = hold('issue');
-      await clock.advance(RENEWAL_DUE);
+      await clock.advance(RENEWAL_DUE_MS);
       const signedOut = session.revokeForLogout();
       answer();
       await signedOut;
       await clock.advance(HOUR);
       assert.equal(session.currentVoktTokenSnapshot(), null);
     },
-    held: null,
+    heldCredential: null,
     events: [
       'issue morvelin-desktop for anna',
       'start with c1',
@@ -90,7 +90,7 @@ const RACES: readonly Race[] = [
     async run({ session, signIn, engine, hold, clock }) {
       await signIn('anna');
       const renewed = hold('renew');
-      await clock.advance(RENEWAL_DUE);
+      await clock.advance(RENEWAL_DUE_MS);
       engine.token = null;
       engine.broken = true;
       assert.equal((await signIn('anna')).ok, false);
@@ -100,10 +100,10 @@ const RACES: readonly Race[] = [
       assert.equal(session.canStartNewTurn(), false);
       engine.broken = false;
       engine.launch('self-heal');
-      session.noteSidecarReady();
+      session.handleSidecarReady();
       assert.deepEqual(session.health(), { status: 'active' });
     },
-    held: 'c1',
+    heldCredential: 'c1',
     events: [
       'issue morvelin-desktop for anna',
       'start with c1',
@@ -125,7 +125,7 @@ const RACES: readonly Race[] = [
       await ended;
       assert.equal((await bruno).ok, true);
     },
-    held: 'c2',
+    heldCredential: 'c2',
     events: [
       'issue morvelin-desktop for anna',
       'start with c1',
@@ -141,7 +141,7 @@ const RACES: readonly Race[] = [
       await signIn('anna');
       gateway.statuses.renew.push(409);
       const restarted = hold('restart');
-      await clock.advance(RENEWAL_DUE);
+      await clock.advance(RENEWAL_DUE_MS);
       assert.equal(session.canStartNewTurn(), false);
       const second = signIn('anna');
       await clock.advance(0);
@@ -149,7 +149,7 @@ const RACES: readonly Race[] = [
       assert.equal((await second).ok, true);
       assert.equal(session.canStartNewTurn(), true);
     },
-    held: 'c2',
+    heldCredential: 'c2',
     events: [
       'issue morvelin-desktop for anna',
       'start with c1',
@@ -165,7 +165,7 @@ const RACES: readonly Race[] = [
       await signIn('anna');
       session.noteObservedActiveTurns(1);
       gateway.statuses.renew.push(409);
-      await clock.advance(RENEWAL_DUE);
+      await clock.advance(RENEWAL_DUE_MS);
       void session.restartSidecarWhenIdle(() => true);
       const restarted = hold('restart');
       session.noteObservedActiveTurns(0);
@@ -175,7 +175,7 @@ const RACES: readonly Race[] = [
       await clock.advance(0);
       assert.equal(session.canStartNewTurn(), true);
     },
-    held: 'c2',
+    heldCredential: 'c2',
     events: [
       'issue morvelin-desktop for anna',
       'start with c1',
@@ -198,7 +198,7 @@ const RACES: readonly Race[] = [
       assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
       session.noteObservedActiveTurns(0);
     },
-    held: 'c3',
+    heldCredential: 'c3',
     events: [
       'issue morvelin-desktop for anna',
       'start with c1',
@@ -221,7 +221,7 @@ const RACES: readonly Race[] = [
       answer();
       assert.equal((await second).ok, true);
     },
-    held: 'c2',
+    heldCredential: 'c2',
     events: [
       'issue morvelin-desktop for anna',
       'start with c1',
@@ -244,19 +244,19 @@ const RACES: readonly Race[] = [
       assert.equal((await anna).ok, false);
       assert.equal((await signIn('anna')).ok, false);
     },
-    held: null,
+    heldCredential: null,
     events: ['issue morvelin-desktop for anna', 'revoke c1 for anna'],
   },
 ];
 
-for (const { name, run, held, events } of RACES) {
+for (const { name, run, heldCredential, events } of RACES) {
   test(name, async () => {
-    const world = createTestSession();
-    await run(world);
-    await world.clock.advance(0);
-    const token = world.session.currentCredentialToken();
-    assert.deepEqual(world.takeEvents(), events);
-    assert.equal(token?.replace(/^.*_/, '') ?? null, held);
-    assert.equal(world.engine.token, token);
+    const testSession = createTestSession();
+    await run(testSession);
+    await testSession.clock.advance(0);
+    const token = testSession.session.currentCredentialToken();
+    assert.deepEqual(testSession.takeEvents(), events);
+    assert.equal(token?.replace(/^.*_/, '') ?? null, heldCredential);
+    assert.equal(testSession.engine.token, token);
   });
 }

@@ -21,17 +21,17 @@ export interface SessionRecord {
   readonly signIn: SignIn | null;
   readonly credential: GatewayCredential | null;
   /** Asked for while turns were running: the credential that replaces this one has them too. */
-  readonly furtherAliases: readonly string[];
+  readonly pendingAliases: readonly string[];
 }
 
-export const NOBODY: SessionRecord = { signIn: null, credential: null, furtherAliases: [] };
+export const SIGNED_OUT_RECORD: SessionRecord = { signIn: null, credential: null, pendingAliases: [] };
 
 export class SharedSessionState {
   readonly deps: GatewaySessionManagerDeps;
   readonly timings: GatewayTimings;
   idleSignal: IdleSignal | null;
 
-  record: SessionRecord = NOBODY;
+  record: SessionRecord = SIGNED_OUT_RECORD;
   /** Of this machine, whoever uses it. */
   deviceId: string | null = null;
   /** Refresh failures in a row. */
@@ -42,7 +42,7 @@ export class SharedSessionState {
   /** How far this machine's clock is ahead of the gateway's, as far as that matters. */
   clockLeadMs = 0;
 
-  private current: GatewaySessionState = 'unconfigured';
+  private currentState: GatewaySessionState = 'unconfigured';
   private currentDetail: GatewaySessionDetail | null = null;
 
   constructor(deps: GatewaySessionManagerDeps, timings: GatewayTimings, idleSignal: IdleSignal | null) {
@@ -52,24 +52,24 @@ export class SharedSessionState {
   }
 
   get state(): GatewaySessionState {
-    return this.current;
+    return this.currentState;
   }
 
   get detail(): GatewaySessionDetail | null {
     return this.currentDetail;
   }
 
-  enter(state: GatewaySessionState, detail: GatewaySessionDetail | null = this.currentDetail): void {
+  setState(state: GatewaySessionState, detail: GatewaySessionDetail | null = this.currentDetail): void {
     this.currentDetail = detail;
-    if (state === this.current) return;
-    this.current = state;
+    if (state === this.currentState) return;
+    this.currentState = state;
     this.deps.logger.info(`gateway session state -> ${state}`);
   }
 
   /** The state between two refresh steps. */
-  rest(detail: GatewaySessionDetail | null = this.currentDetail): void {
-    if (this.deliveryBlocked) this.enter('degraded', 'sidecar-delivery-failed');
-    else this.enter('active', detail);
+  setRestingState(detail: GatewaySessionDetail | null = this.currentDetail): void {
+    if (this.deliveryBlocked) this.setState('degraded', 'sidecar-delivery-failed');
+    else this.setState('active', detail);
   }
 
   /** Whether work that was begun under this sign-in may still change anything. */
@@ -78,16 +78,16 @@ export class SharedSessionState {
   }
 
   /** When the credential ends, by this machine's clock. */
-  endOf({ expiresAt }: GatewayCredential): number {
+  expiryOf({ expiresAt }: GatewayCredential): number {
     return expiresAt + this.clockLeadMs;
   }
 
   /** How long the credential still lasts; 0 or less when it has run out. */
-  remainingOf(credential: GatewayCredential): number {
-    return this.endOf(credential) - this.deps.clock.now();
+  remainingMsOf(credential: GatewayCredential): number {
+    return this.expiryOf(credential) - this.deps.clock.now();
   }
 
-  within<T>(call: Promise<T>): Promise<T> {
+  withCallTimeout<T>(call: Promise<T>): Promise<T> {
     return withGatewayTimeout(call, this.timings.callTimeoutMs, this.deps.clock);
   }
 }

@@ -2,7 +2,7 @@
 // launched. Everything that happens to either is written into one list, in order.
 import type { BackendHttpRequest, BackendHttpResponse } from '../../common/backendClient.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import { testToken } from '../../common/testToken.ts';
+import { createTestToken } from '../../common/testToken.ts';
 import { createRedactor } from '../redaction.ts';
 import {
   createGatewayRedactor,
@@ -17,7 +17,7 @@ export const HOUR = 60 * MINUTE;
 
 /** A backend token of the named user; a renewed one is told by its number. */
 export function tokenOf(user: string, renewal = 0): string {
-  return testToken({ userId: user, ...(renewal > 0 && { renewal }) });
+  return createTestToken({ userId: user, ...(renewal > 0 && { renewal }) });
 }
 
 function userOf(request: BackendHttpRequest): string {
@@ -26,13 +26,13 @@ function userOf(request: BackendHttpRequest): string {
   return userId + renewal;
 }
 
-type Endpoint = 'issue' | 'renew' | 'revoke' | 'restart' | 'stop';
+type Step = 'issue' | 'renew' | 'revoke' | 'restart' | 'stop';
 
 export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> = {}) {
   const clock = createTestClock();
   const events: string[] = [];
-  const holds: { readonly at: Endpoint; readonly released: Promise<void> }[] = [];
-  let issued = 0;
+  const pendingHolds: { readonly step: Step; readonly released: Promise<void> }[] = [];
+  let issuedCount = 0;
 
   const gateway = {
     /** Statuses of the next answers; 200 when none is left. 0 is no answer at all. */
@@ -44,32 +44,32 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
   };
 
   /** Makes the next step of this kind wait; the result lets it go on. */
-  function hold(at: Endpoint): () => void {
+  function hold(step: Step): () => void {
     const { promise, resolve } = Promise.withResolvers<void>();
-    holds.push({ at, released: promise });
+    pendingHolds.push({ step, released: promise });
     return resolve;
   }
 
-  async function passHold(at: Endpoint): Promise<void> {
-    const index = holds.findIndex((held) => held.at === at);
-    if (index !== -1) await holds.splice(index, 1)[0].released;
+  async function waitWhileHeld(step: Step): Promise<void> {
+    const index = pendingHolds.findIndex((held) => held.step === step);
+    if (index !== -1) await pendingHolds.splice(index, 1)[0].released;
   }
 
-  const short = (token: string | null) => token?.slice(GATEWAY_TOKEN_STEM.length) ?? 'nothing';
+  const shortenToken = (token: string | null) => token?.slice(GATEWAY_TOKEN_STEM.length) ?? 'nothing';
 
   async function http(url: string, request: BackendHttpRequest): Promise<BackendHttpResponse> {
-    const endpoint = url.slice(url.lastIndexOf('/') + 1) as Endpoint;
+    const endpoint = url.slice(url.lastIndexOf('/') + 1) as Step;
     const record = JSON.parse(String(request.body));
-    const subject = record.token ? short(record.token) : record.device_id;
+    const subject = record.token ? shortenToken(record.token) : record.device_id;
     const aliases = record.model_aliases?.length > 1 ? ` with ${record.model_aliases.join('+')}` : '';
     events.push(`${endpoint} ${subject} for ${userOf(request)}${aliases}`);
-    await passHold(endpoint);
+    await waitWhileHeld(endpoint);
     const status = gateway.statuses[endpoint].shift() ?? 200;
     if (status === 0) throw new Error('no network');
     const now = clock.now() + gateway.clockLeadMs;
     const data: Record<string, object> = {
       issue: () => ({
-        token: `${GATEWAY_TOKEN_STEM}c${++issued}`,
+        token: `${GATEWAY_TOKEN_STEM}c${++issuedCount}`,
         issued_at: now,
         expires_at: now + gateway.issueLifetimeMs,
         model_aliases: record.model_aliases,
@@ -86,10 +86,10 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
     token: null as string | null,
     /** An engine that is broken does not come up. */
     broken: false,
-    launch(how: string) {
+    launch(label: string) {
       engine.running = !engine.broken;
       engine.token = engine.running ? session.currentCredentialToken() : null;
-      events.push(`${how} with ${short(engine.token)}`);
+      events.push(`${label} with ${shortenToken(engine.token)}`);
     },
   };
 
@@ -103,11 +103,11 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
     redactor: createGatewayRedactor(createRedactor()),
     async restartSidecar() {
       engine.running = false;
-      await passHold('restart');
+      await waitWhileHeld('restart');
       engine.launch('restart');
     },
     async stopSidecar() {
-      await passHold('stop');
+      await waitWhileHeld('stop');
       engine.running = false;
       engine.token = null;
       events.push('engine stopped');
@@ -121,9 +121,9 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
     ...overrides,
   });
 
-  let requests = 0;
-  const signIn = (user: string, more: object = {}) =>
-    session.bootstrap({ requestId: `request-${++requests}`, voktToken: tokenOf(user), ...more });
+  let requestCount = 0;
+  const signIn = (user: string, overrides: object = {}) =>
+    session.bootstrap({ requestId: `request-${++requestCount}`, voktToken: tokenOf(user), ...overrides });
   /** What has happened since the last look. */
   const takeEvents = () => events.splice(0);
   return { session, signIn, gateway, engine, clock, hold, takeEvents, lines };

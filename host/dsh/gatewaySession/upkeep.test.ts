@@ -2,23 +2,23 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createTestSession, HOUR, MINUTE } from './testSession.ts';
 
-const RENEWAL_DUE = 90 * MINUTE + 1;
+const RENEWAL_DUE_MS = 90 * MINUTE + 1;
 
-async function signedIn(overrides = {}) {
-  const world = createTestSession(overrides);
-  assert.equal((await world.signIn('anna')).ok, true);
-  world.takeEvents();
-  return world;
+async function createSignedInSession(overrides = {}) {
+  const testSession = createTestSession(overrides);
+  assert.equal((await testSession.signIn('anna')).ok, true);
+  testSession.takeEvents();
+  return testSession;
 }
 
 test('a credential is renewed in its last half hour, for twelve hours in all, and then replaced', async () => {
-  const { session, clock, takeEvents } = await signedIn();
-  await clock.advance(RENEWAL_DUE - 1);
+  const { session, clock, takeEvents } = await createSignedInSession();
+  await clock.advance(RENEWAL_DUE_MS - 1);
   assert.deepEqual(takeEvents(), []);
   await clock.advance(1);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
   // The last extension ends at twelve hours; half an hour before that the gateway has no more to give.
-  await clock.advance(11.5 * HOUR - RENEWAL_DUE);
+  await clock.advance(11.5 * HOUR - RENEWAL_DUE_MS);
   assert.deepEqual(new Set(takeEvents()), new Set(['renew c1 for anna']));
   assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
   await clock.advance(1);
@@ -32,11 +32,11 @@ test('a credential is renewed in its last half hour, for twelve hours in all, an
 });
 
 test('a replacement waits for running turns and for the one that was next in the queue', async () => {
-  const { session, gateway, clock, hold, takeEvents } = await signedIn();
+  const { session, gateway, clock, hold, takeEvents } = await createSignedInSession();
   gateway.statuses.renew.push(422);
   const prompt = session.trackInFlight();
   session.noteObservedActiveTurns(1);
-  await clock.advance(RENEWAL_DUE);
+  await clock.advance(RENEWAL_DUE_MS);
   prompt.release();
   await clock.advance(0);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
@@ -59,31 +59,36 @@ test('a replacement waits for running turns and for the one that was next in the
   assert.equal(session.canStartNewTurn(), true);
 });
 
-const OUTAGES: readonly { name: string; renewals: number[]; lastsMs: number; ending: readonly string[] }[] = [
+const OUTAGES: readonly {
+  name: string;
+  renewals: number[];
+  lastsMs: number;
+  expectedEvents: readonly string[];
+}[] = [
   {
     name: 'a short outage ends with a renewal',
     renewals: [0, 0, 0],
     lastsMs: 5 * MINUTE,
-    ending: ['renew c1 for anna'],
+    expectedEvents: ['renew c1 for anna'],
   },
   {
     name: 'an outage that outlasts the credential ends with a new one',
     renewals: Array(9).fill(503),
     lastsMs: 35 * MINUTE,
-    ending: ['issue morvelin-desktop for anna', 'restart with c2', 'revoke c1 for anna'],
+    expectedEvents: ['issue morvelin-desktop for anna', 'restart with c2', 'revoke c1 for anna'],
   },
 ];
 
-for (const { name, renewals, lastsMs, ending } of OUTAGES)
+for (const { name, renewals, lastsMs, expectedEvents } of OUTAGES)
   test(name, async () => {
-    const { session, gateway, clock, takeEvents } = await signedIn();
+    const { session, gateway, clock, takeEvents } = await createSignedInSession();
     gateway.statuses.renew = [...renewals];
-    await clock.advance(RENEWAL_DUE + 2);
+    await clock.advance(RENEWAL_DUE_MS + 2);
     assert.deepEqual(takeEvents(), Array(3).fill('renew c1 for anna'));
     assert.deepEqual(session.health(), { status: 'degraded', detail: 'relogin-required' });
     assert.equal(session.canStartNewTurn(), true);
     await clock.advance(lastsMs);
-    assert.deepEqual(takeEvents().slice(-ending.length), ending);
+    assert.deepEqual(takeEvents().slice(-expectedEvents.length), expectedEvents);
     assert.deepEqual(session.health(), { status: 'active' });
     assert.equal(session.canStartNewTurn(), true);
   });
@@ -106,16 +111,16 @@ test('a credential that runs out soon after a short outage is replaced at its en
 });
 
 test('a refused identity is not tried again and ends with the credential', async () => {
-  const { session, gateway, clock, takeEvents } = await signedIn();
+  const { session, gateway, clock, takeEvents } = await createSignedInSession();
   gateway.statuses.renew = [401, 401, 401];
-  await clock.advance(RENEWAL_DUE + HOUR);
+  await clock.advance(RENEWAL_DUE_MS + HOUR);
   assert.equal(takeEvents().length, 3);
   assert.deepEqual(session.health(), { status: 'degraded', detail: 'relogin-required' });
   assert.equal(session.canStartNewTurn(), false);
 });
 
 test('a credential that ran out while the machine slept is replaced within a minute', async () => {
-  const { session, clock, takeEvents } = await signedIn();
+  const { session, clock, takeEvents } = await createSignedInSession();
   clock.jump(5 * HOUR);
   await clock.advance(MINUTE);
   assert.deepEqual(takeEvents(), [
@@ -127,21 +132,22 @@ test('a credential that ran out while the machine slept is replaced within a min
 });
 
 test('a credential that the model gateway refuses is replaced between turns, unless it can be renewed', async () => {
-  const { session, gateway, clock, takeEvents } = await signedIn();
+  const { session, gateway, clock, takeEvents } = await createSignedInSession();
   await clock.advance(MINUTE);
   const current = `Bearer ${session.currentCredentialToken()}`;
-  for (const other of [undefined, 'Bearer an older one', `${current}1`]) session.noteCredentialRefused(other);
+  for (const other of [undefined, 'Bearer an older one', `${current}1`])
+    session.handleCredentialRefused(other);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), []);
 
   session.noteObservedActiveTurns(1);
-  session.noteCredentialRefused(current);
+  session.handleCredentialRefused(current);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
   assert.deepEqual(session.health(), { status: 'active' });
 
   gateway.statuses.renew.push(422);
-  for (let call = 0; call < 3; call += 1) session.noteCredentialRefused(current);
+  for (let call = 0; call < 3; call += 1) session.handleCredentialRefused(current);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
   session.noteObservedActiveTurns(0);
@@ -161,10 +167,10 @@ test('a credential that is refused at its renewal, too, has run out: a new one c
     [0, 200, 'active', true],
     [503, 200, 'active', true],
   ] as const) {
-    const { session, gateway, clock, takeEvents, signIn } = await signedIn();
+    const { session, gateway, clock, takeEvents, signIn } = await createSignedInSession();
     gateway.statuses.renew.push(renewal);
     gateway.statuses.issue.push(issue);
-    session.noteCredentialRefused(`Bearer ${session.currentCredentialToken()}`);
+    session.handleCredentialRefused(`Bearer ${session.currentCredentialToken()}`);
     await clock.advance(0);
     const isRefused = renewal >= 400 && renewal < 500;
     assert.equal(takeEvents().includes('issue morvelin-desktop for anna'), isRefused, String(renewal));
@@ -177,14 +183,14 @@ test('a credential that is refused at its renewal, too, has run out: a new one c
 });
 
 test('an engine that goes on refusing the host is not started anew without end', async () => {
-  const { session, clock, takeEvents } = await signedIn();
+  const { session, clock, takeEvents } = await createSignedInSession();
   for (const [waitMs, restarts] of [
     [0, 1],
     [1_000, 0],
     [5 * MINUTE, 1],
   ]) {
     await clock.advance(waitMs);
-    session.noteSidecarRefusal();
+    session.handleSidecarRefusal();
     await clock.advance(0);
     assert.equal(takeEvents().length, restarts, String(waitMs));
   }
@@ -200,7 +206,7 @@ test('a credential lasts as long as the gateway says, however wrong the clock of
       await clock.advance(MINUTE / 2);
       clock.jump(correctedMs);
       gateway.clockLeadMs -= correctedMs;
-      await clock.advance(RENEWAL_DUE - MINUTE / 2 - 1);
+      await clock.advance(RENEWAL_DUE_MS - MINUTE / 2 - 1);
       assert.deepEqual(takeEvents(), []);
       assert.equal(session.canStartNewTurn(), true);
       gateway.statuses.renew = [401, 401, 401];
@@ -224,7 +230,7 @@ test('credentials that last less than the last half hour are not renewed without
 });
 
 test('an engine that cannot be given the credential gets no turns until a later restart helps', async () => {
-  const { session, engine, signIn, takeEvents } = await signedIn();
+  const { session, engine, signIn, takeEvents } = await createSignedInSession();
   engine.token = 'an older one';
   engine.broken = true;
   const failure = {
@@ -244,28 +250,28 @@ test('an engine that cannot be given the credential gets no turns until a later 
 
 test('an engine that is stopped for a new credential is known to come back', async () => {
   const known: boolean[] = [];
-  const { session, gateway, clock } = await signedIn({
+  const { session, gateway, clock } = await createSignedInSession({
     restartSidecar: async () => void known.push(session.isReissueRestartInProgress),
   });
   gateway.statuses.renew.push(409);
-  await clock.advance(RENEWAL_DUE);
+  await clock.advance(RENEWAL_DUE_MS);
   assert.deepEqual([known, session.isReissueRestartInProgress], [[true], false]);
 });
 
 test('turns that do not end hold a delivery up for ten seconds and no longer', async () => {
   const cancelled: string[] = [];
-  const { session, engine, signIn, clock, takeEvents } = await signedIn({
+  const { session, engine, signIn, clock, takeEvents } = await createSignedInSession({
     cancelActiveTurns: async () => void cancelled.push('all'),
   });
   engine.token = null;
   session.noteObservedActiveTurns(1);
-  const again = signIn('anna');
+  const secondSignIn = signIn('anna');
   await clock.advance(9_999);
   assert.deepEqual([cancelled, takeEvents()], [['all'], []]);
   assert.equal(session.canStartNewTurn(), false);
   assert.equal(session.isReissueRestartInProgress, true);
   await clock.advance(1);
-  assert.equal((await again).ok, true);
+  assert.equal((await secondSignIn).ok, true);
   assert.deepEqual(takeEvents(), ['restart with c1']);
 });
 
@@ -276,7 +282,7 @@ test('each revocation drops the credential, and only a sign-out forgets the user
     ['revokeForLogout', ['revoke c1 for anna', 'engine stopped'], false],
   ] as const;
   for (const [operation, events, keepsToken] of cases) {
-    const { session, clock, takeEvents } = await signedIn();
+    const { session, clock, takeEvents } = await createSignedInSession();
     await session[operation]();
     assert.deepEqual(takeEvents(), events);
     assert.deepEqual(session.health(), { status: 'revoked' });
@@ -289,22 +295,22 @@ test('each revocation drops the credential, and only a sign-out forgets the user
 });
 
 test('a gateway that does not answer holds a revocation up for ten seconds', async () => {
-  const { session, hold, clock } = await signedIn();
+  const { session, hold, clock } = await createSignedInSession();
   hold('revoke');
-  let ended = false;
+  let hasEnded = false;
   const revoked = session.revokeForSidecarStop().then(() => {
-    ended = true;
+    hasEnded = true;
   });
   await clock.advance(9_999);
-  assert.equal(ended, false);
+  assert.equal(hasEnded, false);
   await clock.advance(1);
   await revoked;
 });
 
 test('without an idle signal a replacement waits until one is attached', async () => {
-  const { session, gateway, clock, takeEvents } = await signedIn({ idleSignal: null });
+  const { session, gateway, clock, takeEvents } = await createSignedInSession({ idleSignal: null });
   gateway.statuses.renew.push(409);
-  await clock.advance(RENEWAL_DUE);
+  await clock.advance(RENEWAL_DUE_MS);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
   session.attachIdleSignal({ waitForIdle: async () => {} });
   await clock.advance(0);

@@ -13,13 +13,13 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
 import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
-import { keepRefusedFiles } from '../tools/guardedFiles.ts';
+import { persistRefusedFiles } from '../tools/guardedFiles.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import { endSubscription } from './following/subscriptions.ts';
-import { untilTurnsAreTold } from './following/turnNews.ts';
+import { waitUntilTurnsKnown } from './following/turnNews.ts';
 import type { MakeBridgeParts } from './parts.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
 import { createCloudFiles } from './turns/cloudFiles.ts';
@@ -43,7 +43,7 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
     subscriptions: new Map(),
     queueListeners: new Map(),
     turnsBySession: new Map(),
-    handovers: new Set(),
+    pendingPrompts: new Set(),
     contextStore: deps.resourceContextStore ?? getSharedDshResourceContextStore(),
     accessMode: createAccessMode(deps, logger),
     turnContexts: deps.turnContextRegistry ?? createDshTurnContextRegistry({ logger }),
@@ -61,9 +61,9 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
   registerSharedWorkspaceAiReadSource({
     aiReadFor: (sessionId) => (sessionId === null ? bridge.accessMode.aiRead() : aiReadOf(bridge, sessionId)),
   });
-  const refusedFilesPath = pathOf(deps.getRefusedFilesFilePath);
-  if (refusedFilesPath) keepRefusedFiles(refusedFilesPath);
-  registerSharedTurnNews({ arrived: (sessionIds) => untilTurnsAreTold(bridge, sessionIds) });
+  const refusedFilesPath = getPathOrNull(deps.getRefusedFilesFilePath);
+  if (refusedFilesPath) persistRefusedFiles(refusedFilesPath);
+  registerSharedTurnNews({ waitUntilArrived: (sessionIds) => waitUntilTurnsKnown(bridge, sessionIds) });
   ensureManagerWatcher(bridge);
   return bridge;
 }
@@ -82,7 +82,7 @@ function createBridgeLogger({
 
 /** Without a file the settings last as long as the process. */
 function createAccessMode(deps: DshIpcBridgeDeps, logger: Bridge['logger']) {
-  const filePath = pathOf(deps.getAccessModeFilePath);
+  const filePath = getPathOrNull(deps.getAccessModeFilePath);
   return createDshAccessModeAuthority({
     ...(filePath && { store: createAccessModeFileStore({ filePath, ...documentFiles }) }),
     scope: deps.getAccessModeScope,
@@ -91,11 +91,11 @@ function createAccessMode(deps: DshIpcBridgeDeps, logger: Bridge['logger']) {
 }
 
 function createDelegatedConversations({ getCloudDelegateConversationsFilePath }: DshIpcBridgeDeps) {
-  const filePath = pathOf(getCloudDelegateConversationsFilePath);
+  const filePath = getPathOrNull(getCloudDelegateConversationsFilePath);
   return filePath ? createCloudDelegateConversationRegistry({ filePath, ...documentFiles }) : null;
 }
 
-function pathOf(getPath: (() => string | null) | undefined): string | null {
+function getPathOrNull(getPath: (() => string | null) | undefined): string | null {
   try {
     return getPath?.() || null;
   } catch {

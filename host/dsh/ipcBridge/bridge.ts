@@ -15,7 +15,7 @@ import type { DshIpcBridgeDeps } from './deps.ts';
 import type { QueueListener } from './following/queueListener.ts';
 import type { Subscription } from './following/subscription.ts';
 import type { BridgeParts } from './parts.ts';
-import type { PromptHandover } from './prompts/promptHandover.ts';
+import type { PendingPrompt } from './prompts/promptHandover.ts';
 import type { EngineWatch } from './runtimeWatcher.ts';
 import type { ArtifactSlot } from './services/artifactService.ts';
 import type { CloudFiles } from './turns/cloudFiles.ts';
@@ -37,7 +37,7 @@ export interface Bridge {
   /** The host's own streams, of sessions that no page follows. */
   readonly queueListeners: Map<string, QueueListener>;
   readonly turnsBySession: Map<string, SessionTurns>;
-  readonly handovers: Set<PromptHandover>;
+  readonly pendingPrompts: Set<PendingPrompt>;
   readonly contextStore: ResourceContextStore;
   readonly accessMode: DshAccessModeAuthority;
   readonly turnContexts: DshTurnContextRegistry;
@@ -55,7 +55,7 @@ export interface Bridge {
 }
 
 /** To be compared after each wait of what is done for the user. */
-export function signInOf({ deps }: Bridge): number | null {
+export function currentSignInIdOf({ deps }: Bridge): number | null {
   return deps.currentSignIn ? deps.currentSignIn() : 0;
 }
 
@@ -71,8 +71,8 @@ export function subscriptionsOf(bridge: Bridge, sessionId: string): Subscription
 
 /** The host's own, and those of pages. One that is lost for good may keep its page for a while. */
 export function streamsOf(bridge: Bridge, sessionId: string): readonly Pick<Subscription, 'isUpToDate'>[] {
-  const ofPages = subscriptionsOf(bridge, sessionId).filter(({ stream }) => stream !== null);
-  return [...ofPages, bridge.queueListeners.get(sessionId) ?? []].flat();
+  const pageStreams = subscriptionsOf(bridge, sessionId).filter(({ stream }) => stream !== null);
+  return [...pageStreams, bridge.queueListeners.get(sessionId) ?? []].flat();
 }
 
 /** How many turns the session's subscriptions see running. */
@@ -83,14 +83,17 @@ export function sessionRunningTurns(bridge: Bridge, sessionId: string): number {
 /** Whoever takes the consent back does so at once; one that he gives counts from the next prompt. */
 export function aiReadOf(bridge: Bridge, sessionId: string): boolean {
   const { accessMode } = bridge;
-  const asking = askingSessionOf(sessionId);
-  return accessMode.aiRead() && accessMode.aiReadFor(asking, turnsOf(bridge, asking).runningRequestId);
+  const askingSessionId = askingSessionOf(sessionId);
+  return (
+    accessMode.aiRead() &&
+    accessMode.aiReadFor(askingSessionId, turnsOf(bridge, askingSessionId).runningRequestId)
+  );
 }
 
 /** The access tier under which the running turn was accepted. A sub-agent has that of the turn it works for. */
 export function tierOf(bridge: Bridge, sessionId: string): DshAccessMode {
-  const asking = askingSessionOf(sessionId);
-  return bridge.accessMode.modeFor(asking, turnsOf(bridge, asking).runningRequestId);
+  const askingSessionId = askingSessionOf(sessionId);
+  return bridge.accessMode.modeFor(askingSessionId, turnsOf(bridge, askingSessionId).runningRequestId);
 }
 
 /**
@@ -100,14 +103,14 @@ export function tierOf(bridge: Bridge, sessionId: string): DshAccessMode {
 export function workspaceOf(
   bridge: Bridge,
   sessionId: string,
-  open: Pick<ApprovalWorkspaceContext, 'activeWorkspaceId'> | null = getLocalWorkspaceAccess(),
+  openWorkspace: Pick<ApprovalWorkspaceContext, 'activeWorkspaceId'> | null = getLocalWorkspaceAccess(),
 ): string | null {
-  const asking = askingSessionOf(sessionId);
-  const { runningRequestId = '' } = turnsOf(bridge, asking);
+  const askingSessionId = askingSessionOf(sessionId);
+  const { runningRequestId = '' } = turnsOf(bridge, askingSessionId);
   return (
-    bridge.promptWorkspaces.get(asking, runningRequestId) ??
-    bridge.promptWorkspaces.latest(asking) ??
-    open?.activeWorkspaceId() ??
+    bridge.promptWorkspaces.get(askingSessionId, runningRequestId) ??
+    bridge.promptWorkspaces.latest(askingSessionId) ??
+    openWorkspace?.activeWorkspaceId() ??
     null
   );
 }
@@ -118,6 +121,6 @@ export function turnContextOf(
   sessionId: string,
   requestId = turnsOf(bridge, sessionId).runningRequestId,
 ): DshTurnContextSnapshot | null {
-  const own = requestId === undefined ? null : bridge.turnContexts.lookup(sessionId, requestId);
-  return own ?? bridge.turnContexts.lookupLatest(sessionId);
+  const ownContext = requestId === undefined ? null : bridge.turnContexts.lookup(sessionId, requestId);
+  return ownContext ?? bridge.turnContexts.lookupLatest(sessionId);
 }

@@ -105,11 +105,11 @@ export interface DurableLogFs {
   rmSync(file: string, options: { readonly recursive: true; readonly force: true }): void;
 }
 
-type NeededOfShell = 'handle' | 'getMainWindowWebContents' | 'getTrustedRendererOrigin' | 'getManager';
+type RequiredShellDep = 'handle' | 'getMainWindowWebContents' | 'getTrustedRendererOrigin' | 'getManager';
 
 export interface DshIpcBridgeDeps
-  extends Pick<ShellBridgeDeps, NeededOfShell>,
-    Partial<Omit<ShellBridgeDeps, NeededOfShell>> {
+  extends Pick<ShellBridgeDeps, RequiredShellDep>,
+    Partial<Omit<ShellBridgeDeps, RequiredShellDep>> {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
   readonly redactor?: Redactor;
   readonly clock?: Clock;

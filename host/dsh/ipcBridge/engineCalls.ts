@@ -26,13 +26,13 @@ export function retryFailedEngine({ deps }: Bridge): void {
 /** Looks until something is found or the time is up; gives null then. */
 export async function waitFor<T>(
   { clock }: Bridge,
-  look: () => T | null,
+  check: () => T | null,
   waitMs = 0,
   pollMs = DEFAULT_POLL_MS,
 ): Promise<T | null> {
   const deadline = clock.now() + Math.max(0, waitMs);
   for (;;) {
-    const found = look();
+    const found = check();
     if (found !== null || clock.now() >= deadline) return found;
     await pause(Math.max(MIN_POLL_MS, pollMs), clock);
   }

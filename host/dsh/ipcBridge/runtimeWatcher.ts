@@ -25,7 +25,7 @@ export function ensureManagerWatcher(bridge: Bridge): void {
   if (manager === null || manager === watch.manager) return;
   watch.detach();
   watch.manager = manager;
-  watch.detach = manager.onStateChange((state) => noteEngineState(bridge, state));
+  watch.detach = manager.onStateChange((state) => handleEngineState(bridge, state));
 }
 
 export function stopWatching({ engineWatch }: Bridge): void {
@@ -34,7 +34,7 @@ export function stopWatching({ engineWatch }: Bridge): void {
   engineWatch.detach = () => {};
 }
 
-function noteEngineState(bridge: Bridge, state: SidecarState): void {
+function handleEngineState(bridge: Bridge, state: SidecarState): void {
   const { decisions } = bridge.parts;
   if (state === 'ready') {
     decisions?.ensureEventsStream();

@@ -71,14 +71,14 @@ export interface TestStream {
 }
 
 /** One session of the engine: the test says what happens, and everybody who follows hears of it. */
-function createTestSession(now: () => number) {
+function createEngineSession(now: () => number) {
   const records: { event: { type: string; seq: number; time: number; data: unknown } }[] = [];
   const streams: TestStream[] = [];
-  const hearing = () => streams.filter(({ isClosed }) => !isClosed);
+  const openStreams = () => streams.filter(({ isClosed }) => !isClosed);
   function record(type: string, data: object = {}): void {
     const event = { type, seq: records.length, time: now(), data };
     records.push({ event });
-    for (const { handlers } of hearing()) handlers.onEvent(event);
+    for (const { handlers } of openStreams()) handlers.onEvent(event);
   }
   return {
     streams,
@@ -100,7 +100,7 @@ function createTestSession(now: () => number) {
     },
     /** The connection is gone; the engine goes on. */
     dropStreams(): void {
-      for (const stream of hearing()) {
+      for (const stream of openStreams()) {
         stream.handlers.onStreamError({ code: 'ws-error', message: 'reset' });
         stream.isClosed = true;
         stream.handlers.onStreamEnd();
@@ -110,11 +110,11 @@ function createTestSession(now: () => number) {
 }
 
 export function createTestBridge(
-  given: { deps?: Partial<DshIpcBridgeDeps>; parts?: MakeBridgeParts; client?: Partial<EngineClient> } = {},
+  options: { deps?: Partial<DshIpcBridgeDeps>; parts?: MakeBridgeParts; client?: Partial<EngineClient> } = {},
 ) {
   // Starts now, because the shared stores of tool texts go by the real time.
   const clock = createTestClock(Date.now());
-  const session = createTestSession(clock.now);
+  const session = createEngineSession(clock.now);
   const log: string[] = [];
   const calls: string[] = [];
   const sent: { readonly subscriptionId: string; readonly event: DshBridgeStreamEvent }[] = [];
@@ -136,14 +136,14 @@ export function createTestBridge(
       return { accepted: true };
     },
     followSession: async (_sessionId: string, handlers: SidecarFollowHandlers) => session.follow(handlers),
-    ...given.client,
+    ...options.client,
   } as EngineClient;
 
   const { manager, become } = createTestManager(calls);
   become('ready', client);
 
   const contextStore = createResourceContextStore({ now: clock.now });
-  const write = (level: string) => (message: unknown) => void log.push(`${level} ${message}`);
+  const logAt = (level: string) => (message: unknown) => void log.push(`${level} ${message}`);
   const bridge = createDshIpcBridge(
     {
       handle() {},
@@ -151,14 +151,14 @@ export function createTestBridge(
       getTrustedRendererOrigin: () => 'tqxapp://bundle',
       getManager: () => manager,
       getGatewaySession: () => signedInGateway,
-      logger: { info: write('info'), warn: write('warn'), error: write('error') },
+      logger: { info: logAt('info'), warn: logAt('warn'), error: logAt('error') },
       clock,
       env: {},
       resourceContextStore: contextStore,
       getAccessModeScope: () => ({ ownerScope: 'user', deviceId: 'device' }),
-      ...given.deps,
+      ...options.deps,
     },
-    given.parts,
+    options.parts,
   );
   const caller = { sender: page, senderFrame: page.mainFrame };
   const request = (channel: string, payload: object = {}): Promise<DshBridgeResult> =>
@@ -192,8 +192,10 @@ export function createTestBridge(
         .flatMap(({ event }) =>
           event.kind === 'events'
             ? event.events.filter(isTurnEnd).map(({ type, turnId, ...end }) => {
-                const why = 'code' in end ? end.code : 'gateNotice' in end && end.gateNotice;
-                return [turnId.split(':').at(-1), type.slice('turn.'.length), why].filter(Boolean).join(' ');
+                const reason = 'code' in end ? end.code : 'gateNotice' in end && end.gateNotice;
+                return [turnId.split(':').at(-1), type.slice('turn.'.length), reason]
+                  .filter(Boolean)
+                  .join(' ');
               })
             : [event.kind],
         );

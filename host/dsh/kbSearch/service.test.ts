@@ -20,14 +20,14 @@ test('only the knowledge bases that the user chose are searched', async () => {
 
   state.reply = { body: { context_text: '三日内验收', citations: [{ document_title: '采购制度' }] } };
   assert.equal(await ask(' kb-1 ', { requestId: 'r' }), '200 ok');
-  const wanted = { knowledge_base_id: 'kb-1', query: '验收' };
+  const sentFields = { knowledge_base_id: 'kb-1', query: '验收' };
   assert.deepEqual(requests[0].body, {
     request_id: 'r',
     session_id: SESSION,
     runtime: 'dsh_agent',
-    ...wanted,
+    ...sentFields,
   });
-  assert.deepEqual(asked[0].arguments, wanted);
+  assert.deepEqual(asked[0].arguments, sentFields);
   assert.match(
     getSharedKbSearchTokenStore().find(SESSION, 'r')?.injection ?? '',
     /\n<<<morvelin-kb-search kb=kb-1 hits=1 top_k=5>>>\n三日内验收\n/,

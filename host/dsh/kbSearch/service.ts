@@ -25,13 +25,13 @@ export function createKbSearchService(deps: SearchDeps<FamilyEntry<'kbSearch'>>)
         dsh_kb_cancelled: 'CANCELLED',
         dsh_kb_tool_failed: 'TOOL_FAILED',
       },
-      readWanted(input) {
+      readRequestFields(input) {
         const knowledgeBaseId = cloudIdOf(input.knowledgeBaseId);
         if (knowledgeBaseId === null) return 'BAD_KB_ID';
         const query = queryOf(input.query);
         return query === null ? 'BAD_QUERY' : { knowledge_base_id: knowledgeBaseId, query };
       },
-      objectionTo(sessionId, { knowledge_base_id: knowledgeBaseId }) {
+      findObjection(sessionId, { knowledge_base_id: knowledgeBaseId }) {
         const mounted = mountedKnowledgeBasesFor(sessionId);
         if (mounted === null) {
           logger?.warn(`kb search rejected: mounted kb list not registered (${sessionId})`);

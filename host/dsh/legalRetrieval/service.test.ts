@@ -48,10 +48,10 @@ test('a search leaves its text for the model and its citations for the reader', 
   assert.deepEqual(request.headers, { 'content-type': 'application/json', 'vokt-auth': 'user-token' });
   assert.deepEqual(body, { request_id: 'r', session_id: SESSION, runtime: 'dsh_agent', query: '违约金过高' });
   assert.deepEqual(asked[0].arguments, { query: '违约金过高' });
-  const [{ callId, citations: told }] = notices;
-  assert.deepEqual([callId, told.length, told.at(-1)?.citation_id], ['r', 9, 'lc-9']);
+  const [{ callId, citations: shownCitations }] = notices;
+  assert.deepEqual([callId, shownCitations.length, shownCitations.at(-1)?.citation_id], ['r', 9, 'lc-9']);
   const { secret, ...content } = ARTICLE;
-  assert.deepEqual(told[0], { ...content, citation_id: 'lc-1', source_type: 'public_law' });
+  assert.deepEqual(shownCitations[0], { ...content, citation_id: 'lc-1', source_type: 'public_law' });
   assert.deepEqual(log, ['legal retrieval ok: hits=9 top_k=8 via=session-grant runtime=dsh_agent']);
 });
 
@@ -65,17 +65,22 @@ test('the model reads the numbers under which the page shows the finds', async (
     return store.find(SESSION, requestId)?.injection.split('\n').slice(3, -2);
   };
 
-  const counted = titles.map((title, index) => `[${index + 1}] ${title}`);
-  const shown = [8, 7, 6, 5, 4, 3, 2, 1].map(
+  const numberedLines = titles.map((title, index) => `[${index + 1}] ${title}`);
+  const expectedLines = [8, 7, 6, 5, 4, 3, 2, 1].map(
     (number) => `[${number}] ${number === 8 ? '乙法第二条' : '丙法'}`,
   );
-  assert.deepEqual(await read('r1', titles, counted), ['[9] 甲法第一条', '', ...shown, '丙法']);
+  assert.deepEqual(await read('r1', titles, numberedLines), ['[9] 甲法第一条', '', ...expectedLines, '丙法']);
 
   // Finds without a title may be passed over, and titles be written otherwise. What a passage quotes is no find.
-  const passedOver = ['[1] 甲法第一条', '[2] 参见丁法', '见[2] 乙法', '[2] 《乙法》第二条（现行有效） 网页'];
-  assert.deepEqual(await read('r2', titles.slice(0, 3), passedOver), [
+  const linesWithGaps = [
+    '[1] 甲法第一条',
+    '[2] 参见丁法',
+    '见[2] 乙法',
+    '[2] 《乙法》第二条（现行有效） 网页',
+  ];
+  assert.deepEqual(await read('r2', titles.slice(0, 3), linesWithGaps), [
     '[9] 甲法第一条',
-    ...passedOver.slice(1, 3),
+    ...linesWithGaps.slice(1, 3),
     '[8] 《乙法》第二条（现行有效） 网页',
   ]);
 });
@@ -126,22 +131,22 @@ test('a turn has four calls, and four more once it was told so', async () => {
 test('whatever goes wrong has its own answer', async () => {
   const { state, search, clock, notices } = start();
   const query = '时效';
-  const fails = async (expected: string, input: object = { query }, more = {}) => {
+  const assertRefused = async (expected: string, input: object = { query }, more = {}) => {
     assert.equal(refusalOf(await search(input, more)), expected);
   };
-  await fails('401 LEGAL_RETRIEVAL_UNAUTHENTICATED', {}, { authOk: false });
-  await fails('400 LEGAL_RETRIEVAL_BAD_REQUEST', { query, toolId: 'web_search' });
-  await fails('400 LEGAL_RETRIEVAL_BAD_QUERY', { query: ' ' });
-  await fails('400 LEGAL_RETRIEVAL_BAD_QUERY', { query: '长'.repeat(501) });
-  await fails('499 LEGAL_RETRIEVAL_CANCELLED', { query }, { isAbandoned: () => true });
-  await fails('403 LEGAL_RETRIEVAL_DENIED', { query, sessionId: 'never-prompted' });
+  await assertRefused('401 LEGAL_RETRIEVAL_UNAUTHENTICATED', {}, { authOk: false });
+  await assertRefused('400 LEGAL_RETRIEVAL_BAD_REQUEST', { query, toolId: 'web_search' });
+  await assertRefused('400 LEGAL_RETRIEVAL_BAD_QUERY', { query: ' ' });
+  await assertRefused('400 LEGAL_RETRIEVAL_BAD_QUERY', { query: '长'.repeat(501) });
+  await assertRefused('499 LEGAL_RETRIEVAL_CANCELLED', { query }, { isAbandoned: () => true });
+  await assertRefused('403 LEGAL_RETRIEVAL_DENIED', { query, sessionId: 'never-prompted' });
   registerRuntimeSession('other', 'auto');
-  await fails('403 LEGAL_RETRIEVAL_DENIED', { query, sessionId: 'other' });
+  await assertRefused('403 LEGAL_RETRIEVAL_DENIED', { query, sessionId: 'other' });
   state.token = null;
-  await fails('503 LEGAL_RETRIEVAL_BACKEND_UNAVAILABLE');
+  await assertRefused('503 LEGAL_RETRIEVAL_BACKEND_UNAVAILABLE');
   state.token = 'user-token';
   Object.assign(state, { decision: 'ask', answer: 'rejected' });
-  await fails('403 LEGAL_RETRIEVAL_REJECTED');
+  await assertRefused('403 LEGAL_RETRIEVAL_REJECTED');
   state.decision = 'allow';
 
   const error = (code: string) => ({ status: 500, body: { error: { code } } });
@@ -160,7 +165,7 @@ test('whatever goes wrong has its own answer', async () => {
     state.reply = reply;
     // A session each: failed calls use up the turn's calls too.
     registerRuntimeSession(`session-${index}`, 'dsh_agent');
-    await fails(expected, { query, sessionId: `session-${index}` });
+    await assertRefused(expected, { query, sessionId: `session-${index}` });
   }
   state.reply = new Promise(() => {});
   const waiting = search({ query });

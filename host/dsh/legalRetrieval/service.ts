@@ -7,7 +7,7 @@ import { createRetrieval, queryOf, type SearchDeps } from '../tools/retrieval.ts
 import { citationsOf, topKOf } from '../tools/retrievedCitations.ts';
 import { createSupplement } from './supplement.ts';
 
-const CITATIONS = { prefix: LEGAL_CITATION_ID_PREFIX, sourceType: 'public_law' };
+const CITATION_KIND = { prefix: LEGAL_CITATION_ID_PREFIX, sourceType: 'public_law' };
 
 export interface LegalRetrievalDeps extends SearchDeps<FamilyEntry<'legalRetrieval'>> {
   /** The account's switch for the tool. The supplement asks it, because no engine stands before it that would. */
@@ -30,12 +30,12 @@ export function createLegalRetrievalService(deps: LegalRetrievalDeps) {
         dsh_timeout: 'TIMEOUT',
         dsh_cancelled: 'CANCELLED',
       },
-      readWanted(input) {
+      readRequestFields(input) {
         const query = queryOf(input.query);
         return query === null ? 'BAD_QUERY' : { query };
       },
       readAnswer(answer) {
-        const citations = citationsOf(answer, CITATIONS);
+        const citations = citationsOf(answer, CITATION_KIND);
         return {
           attributes: `hits=${citations.length} top_k=${topKOf(answer)}`,
           text: textOrEmpty(answer.context_text),
@@ -47,8 +47,8 @@ export function createLegalRetrievalService(deps: LegalRetrievalDeps) {
     deps,
   );
   const supplement = createSupplement(deps, {
-    ask: retrieval.ask,
-    citationsOf: (answer) => citationsOf(answer, CITATIONS),
+    requestBackend: retrieval.requestBackend,
+    citationsOf: (answer) => citationsOf(answer, CITATION_KIND),
   });
   return {
     handleLegalRetrieval: retrieval.handle,

@@ -5,7 +5,7 @@ import { CITATION_REPAIR_MAX_QUERIES } from '../../../src/services/dsh/citationG
 import { repairCallId } from '../../../src/services/dsh/citationGate/repairCalls.ts';
 import type { LegalRetrievalSupplement } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
-import type { BackendReply } from '../../common/backendClient.ts';
+import type { BackendText } from '../../common/backendClient.ts';
 import { realClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { queryOf } from '../tools/retrieval.ts';
@@ -16,7 +16,7 @@ import type { LegalRetrievalDeps } from './service.ts';
 
 const MAX_REPAIR_TURN_KEYS = 512;
 const MAX_TURN_KEY_LENGTH = 128;
-const PURPOSE = 'purpose=citation_repair';
+const LOG_PURPOSE = 'purpose=citation_repair';
 
 interface SupplementRequest {
   readonly sessionId: string;
@@ -27,12 +27,12 @@ interface SupplementRequest {
 
 export function createSupplement(
   deps: LegalRetrievalDeps,
-  search: {
-    ask(
+  retrieval: {
+    requestBackend(
       voktToken: string,
       call: { readonly sessionId: string; readonly requestId: string },
-      wanted: { readonly query: string },
-    ): Promise<BackendReply>;
+      fields: { readonly query: string },
+    ): Promise<BackendText>;
     citationsOf(answer: Readonly<Record<string, unknown>>): readonly RetrievalCitation[];
   },
 ) {
@@ -48,7 +48,7 @@ export function createSupplement(
       return refusal('BAD_REQUEST');
     const queries = request.queries.map(queryOf).filter((query) => query !== null);
     if (queries.length === 0) return refusal('BAD_REQUEST');
-    const objection = objectionTo(sessionId);
+    const objection = findObjection(sessionId);
     if (objection !== null) {
       logger?.warn(`legal retrieval supplement rejected: ${objection} (${sessionId})`);
       return refusal('DENIED');
@@ -66,28 +66,30 @@ export function createSupplement(
       );
     if (executed === 0) return { ok: true, code: null, citations: [], executed, truncated };
     // Before the first query goes out: another request for the turn may come meanwhile.
-    reserve(sessionId, turnRequestId, executed);
+    reserveQueries(sessionId, turnRequestId, executed);
     const citations: RetrievalCitation[] = [];
     for (const [index, query] of executable.entries()) {
       const requestId = repairCallId(turnRequestId, used + index + 1);
-      const found = citationsIn(await search.ask(voktToken, { sessionId, requestId }, { query }));
+      const found = readCitations(
+        await retrieval.requestBackend(voktToken, { sessionId, requestId }, { query }),
+      );
       citations.push(...found);
-      if (found.length > 0) tell({ sessionId, callId: requestId, citations: found });
+      if (found.length > 0) reportCitations({ sessionId, callId: requestId, citations: found });
     }
     logger?.info(
-      `legal retrieval ok (${PURPOSE}): hits=${citations.length} executed=${executed} truncated=${truncated} runtime=${SERVED_RUNTIME}`,
+      `legal retrieval ok (${LOG_PURPOSE}): hits=${citations.length} executed=${executed} truncated=${truncated} runtime=${SERVED_RUNTIME}`,
     );
     return { ok: true, code: null, citations, executed, truncated };
   }
 
-  function objectionTo(sessionId: string): string | null {
+  function findObjection(sessionId: string): string | null {
     if (deps.toolFaceEnabled?.() === false) return 'tool face disabled';
     return runtimeForSession(sessionId) === SERVED_RUNTIME
       ? null
       : `session not registered as ${SERVED_RUNTIME}`;
   }
 
-  function reserve(sessionId: string, turnKey: string, queries: number): void {
+  function reserveQueries(sessionId: string, turnKey: string, queries: number): void {
     for (let count = 0; count < queries; count += 1) queryCounts.add(turnKey);
     if (!turnKeysBySession.has(sessionId) && turnKeysBySession.size >= MAX_REPAIR_TURN_KEYS) {
       const [[oldestSessionId]] = turnKeysBySession;
@@ -97,26 +99,26 @@ export function createSupplement(
   }
 
   /** A query that fails brings nothing, and the others go on. */
-  function citationsIn({ status, text, failure }: BackendReply): readonly RetrievalCitation[] {
+  function readCitations({ status, text, failure }: BackendText): readonly RetrievalCitation[] {
     if (status !== 200 && status !== 0) {
-      noteFailure(`(${PURPOSE} status=${status})`);
+      logFailure(`(${LOG_PURPOSE} status=${status})`);
       return [];
     }
     const answer = parseJson(text ?? '');
-    if (answer === undefined) noteFailure(`(${PURPOSE}): ${failure ?? 'not JSON'}`);
-    return isRecord(answer) ? search.citationsOf(answer) : [];
+    if (answer === undefined) logFailure(`(${LOG_PURPOSE}): ${failure ?? 'not JSON'}`);
+    return isRecord(answer) ? retrieval.citationsOf(answer) : [];
   }
 
-  function tell(notice: RetrievalCitationsNotice): void {
+  function reportCitations(notice: RetrievalCitationsNotice): void {
     try {
       deps.onCitations?.(notice);
     } catch (error) {
-      noteFailure(`(${PURPOSE}): ${errorText(error)}`);
+      logFailure(`(${LOG_PURPOSE}): ${errorText(error)}`);
     }
   }
 
-  function noteFailure(facts: string): void {
-    logger?.warn(`legal retrieval supplement query failed ${facts}`);
+  function logFailure(details: string): void {
+    logger?.warn(`legal retrieval supplement query failed ${details}`);
   }
 
   function clearTurnTerminal(sessionId: string, endedAt?: number): void {

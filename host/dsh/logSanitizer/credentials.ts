@@ -23,10 +23,10 @@ export function maskApiKeys(text: string): string {
 }
 
 const HEADER_NAMES = 'authorization|vokt-auth|x-vokt-token|cookie|set-cookie';
-const HEADER = new RegExp(`(^|[${BOUNDARY}])(${HEADER_NAMES})\\s*:\\s*[^\\n]+`, 'gi');
+const CREDENTIAL_HEADER = new RegExp(`(^|[${BOUNDARY}])(${HEADER_NAMES})\\s*:\\s*[^\\n]+`, 'gi');
 
 export function maskCredentialHeaders(text: string): string {
-  return text.replace(HEADER, `$1$2: ${REDACTED}`);
+  return text.replace(CREDENTIAL_HEADER, `$1$2: ${REDACTED}`);
 }
 
 const PAIR_KEYS = [
@@ -46,7 +46,7 @@ const PAIR_KEYS = [
 const QUOTE = `\\\\*["']`;
 
 /** Up to where the value begins. Header names count only in quotes; else the whole line is a header. */
-const PAIR = new RegExp(
+const PAIR_START = new RegExp(
   `((?:^|[${BOUNDARY}?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
   'gi',
 );
@@ -62,26 +62,26 @@ const BARE_VALUE_INSIDE = /[^\s"',;&)\]}]+/y;
 
 export function maskCredentialPairs(text: string): string {
   let output = '';
-  let copied = 0;
-  PAIR.lastIndex = 0;
-  for (let pair = PAIR.exec(text); pair !== null; pair = PAIR.exec(text)) {
-    const start = PAIR.lastIndex;
+  let copiedUpTo = 0;
+  PAIR_START.lastIndex = 0;
+  for (let pair = PAIR_START.exec(text); pair !== null; pair = PAIR_START.exec(text)) {
+    const start = PAIR_START.lastIndex;
     const { masked, end } = maskValue(text, start);
-    PAIR.lastIndex = end;
+    PAIR_START.lastIndex = end;
     if (masked === text.slice(start, end)) continue;
-    output += text.slice(copied, pair.index) + pair[1] + pair[2] + masked;
-    copied = end;
+    output += text.slice(copiedUpTo, pair.index) + pair[1] + pair[2] + masked;
+    copiedUpTo = end;
   }
-  return output + text.slice(copied);
+  return output + text.slice(copiedUpTo);
 }
 
-interface Masked {
+interface MaskedValue {
   readonly masked: string;
   readonly end: number;
 }
 
 /** The value that begins at `start`, masked; of a list or an object, every value in it. */
-function maskValue(text: string, start: number): Masked {
+function maskValue(text: string, start: number): MaskedValue {
   if (text[start] !== '[' && text[start] !== '{') return maskSingleValue(text, start, BARE_VALUE);
   let masked = '';
   let end = start;
@@ -101,17 +101,17 @@ function maskValue(text: string, start: number): Masked {
   return { masked, end };
 }
 
-function maskSingleValue(text: string, start: number, bareValue: RegExp): Masked {
+function maskSingleValue(text: string, start: number, bareValue: RegExp): MaskedValue {
   const opening = matchAt(OPENING_QUOTE, text, start);
   if (opening === null) {
     const bare = matchAt(bareValue, text, start);
     return bare ? { masked: REDACTED, end: start + bare[0].length } : { masked: '', end: start };
   }
   const [quote, escapes, mark] = opening;
-  const from = start + quote.length;
-  const end = quotedEnd(text, from, mark, escapes.length);
+  const valueStart = start + quote.length;
+  const end = findQuotedEnd(text, valueStart, mark, escapes.length);
   const closing = matchAt(CLOSING_QUOTE, text, end)?.[0] ?? '';
-  return { masked: quote + (end > from ? REDACTED : '') + closing, end: end + closing.length };
+  return { masked: quote + (end > valueStart ? REDACTED : '') + closing, end: end + closing.length };
 }
 
 function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray | null {
@@ -124,7 +124,7 @@ function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray 
  * opening quote: none in JSON, one in JSON inside JSON, three a level deeper. A mark that belongs to the value is
  * escaped once more, which shows as an odd number of whole groups of `escapes + 1` backslashes before it.
  */
-function quotedEnd(text: string, from: number, mark: string, escapes: number): number {
+function findQuotedEnd(text: string, from: number, mark: string, escapes: number): number {
   let backslashes = 0;
   for (let index = from; index < text.length; index += 1) {
     const character = text[index];

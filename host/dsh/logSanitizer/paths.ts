@@ -22,23 +22,26 @@ export function maskDocumentNames(text: string): string {
 }
 
 /** In front of a document's name; with the drive or the server. */
-const FOLDERS = new RegExp(`(?:[a-z]+:(?=//)|\\b[a-z]:)?[^${BOUNDARY}=\\\\/]*[\\\\/](?:.*[\\\\/])?`, 'i');
+const FOLDERS_BEFORE_NAME = new RegExp(
+  `(?:[a-z]+:(?=//)|\\b[a-z]:)?[^${BOUNDARY}=\\\\/]*[\\\\/](?:.*[\\\\/])?`,
+  'i',
+);
 
 /** Leaves of a document's path only its name. */
 export function maskDocumentFolders(text: string): string {
   return text.replace(
     DOCUMENT_NAME,
-    (match, boundary) => boundary + match.slice(boundary.length).replace(FOLDERS, ''),
+    (match, boundary) => boundary + match.slice(boundary.length).replace(FOLDERS_BEFORE_NAME, ''),
   );
 }
 
 /** The colon of a drive belongs to the path. */
 const PATH_BOUNDARY = `(^|[${BOUNDARY}=?&](?<!\\b[A-Za-z]:))`;
-const USER_NAME = `\\s/"'<>)\\]{},;`;
-const UNIX_HOME = new RegExp(`${PATH_BOUNDARY}/(?:Users|home)/[^${USER_NAME}]+`, 'g');
+const USER_NAME_END = `\\s/"'<>)\\]{},;`;
+const UNIX_HOME = new RegExp(`${PATH_BOUNDARY}/(?:Users|home)/[^${USER_NAME_END}]+`, 'g');
 /** In JSON the backslashes of a path are doubled. */
 const WINDOWS_HOME = new RegExp(
-  `${PATH_BOUNDARY}[a-z]:[\\\\/]+(?:Users|home)[\\\\/]+[^\\\\${USER_NAME}]+`,
+  `${PATH_BOUNDARY}[a-z]:[\\\\/]+(?:Users|home)[\\\\/]+[^\\\\${USER_NAME_END}]+`,
   'gi',
 );
 
@@ -50,16 +53,16 @@ const PATH_ROOTS = [
   ...['Users', 'home', 'private', 'tmp', 'var', 'opt', 'usr', 'etc', 'Applications', 'Library'],
   ...['System', 'Volumes', 'mnt', 'srv', 'data', 'media', 'root', 'proc', 'sys', 'dev'],
 ];
-const PATH_SEGMENT = `\\s"'<>|\`()[\\]},:;`;
+const PATH_SEGMENT_END = `\\s"'<>|\`()[\\]},:;`;
 /** A drive letter in front keeps its colon from ending the path. */
-const FILE_URL = new RegExp(`file:/{2,}((?:[a-z]:(?=/))?[^\\\\${PATH_SEGMENT}]+)`, 'gi');
+const FILE_URL = new RegExp(`file:/{2,}((?:[a-z]:(?=/))?[^\\\\${PATH_SEGMENT_END}]+)`, 'gi');
 const UNIX_PATH = new RegExp(
-  `${PATH_BOUNDARY}((?:~|/(?:${PATH_ROOTS.join('|')})(?![\\w-]))(?:/[^${PATH_SEGMENT}]*)?)`,
+  `${PATH_BOUNDARY}((?:~|/(?:${PATH_ROOTS.join('|')})(?![\\w-]))(?:/[^${PATH_SEGMENT_END}]*)?)`,
   'g',
 );
 /** On a drive, in the home directory, or in a shared folder of another computer. */
 const WINDOWS_PATH = new RegExp(
-  `${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\|\\\\{2,}(?=[^\\\\${PATH_SEGMENT}]+\\\\))[^${PATH_SEGMENT}]*)`,
+  `${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\|\\\\{2,}(?=[^\\\\${PATH_SEGMENT_END}]+\\\\))[^${PATH_SEGMENT_END}]*)`,
   'gi',
 );
 

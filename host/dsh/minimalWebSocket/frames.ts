@@ -7,8 +7,8 @@ export const MAX_SINGLE_BYTE_LENGTH = 125;
 export const MAX_16_BIT_LENGTH = 65_535;
 
 /** One final frame. The payload handed in is not changed. */
-export function encodeFrame(opcode: number, payload: Uint8Array, masked: boolean): Buffer {
-  const maskBit = masked ? 0x80 : 0;
+export function encodeFrame(opcode: number, payload: Uint8Array, isMasked: boolean): Buffer {
+  const maskBit = isMasked ? 0x80 : 0;
   let header: Buffer;
   if (payload.length <= MAX_SINGLE_BYTE_LENGTH) {
     header = Buffer.from([0x80 | opcode, maskBit | payload.length]);
@@ -21,7 +21,7 @@ export function encodeFrame(opcode: number, payload: Uint8Array, masked: boolean
     header[1] = maskBit | 127;
     header.writeBigUInt64BE(BigInt(payload.length), 2);
   }
-  if (!masked) return Buffer.concat([header, payload]);
+  if (!isMasked) return Buffer.concat([header, payload]);
   const key = randomBytes(4);
   return Buffer.concat([header, key, applyMask(payload, key)]);
 }
@@ -47,7 +47,7 @@ export interface FrameHandlers {
 }
 
 interface Frame {
-  readonly final: boolean;
+  readonly isFinal: boolean;
   readonly opcode: number;
   readonly payload: Buffer;
 }
@@ -61,10 +61,10 @@ export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffe
   let neededBytes = 2;
   let fragments: Buffer[] = [];
   let fragmentOpcode = 0;
-  let ended = false;
+  let hasEnded = false;
 
   const close = () => {
-    ended = true;
+    hasEnded = true;
     received = [];
     handlers.onClose();
   };
@@ -73,7 +73,7 @@ export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffe
     if (opcode === OPCODE.text) handlers.onText(payload.toString('utf8'));
   };
 
-  const dispatch = ({ final, opcode, payload }: Frame) => {
+  const dispatch = ({ isFinal, opcode, payload }: Frame) => {
     switch (opcode) {
       case OPCODE.close:
         close();
@@ -83,7 +83,7 @@ export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffe
         break;
       case OPCODE.text:
       case OPCODE.binary:
-        if (final) emit(opcode, payload);
+        if (isFinal) emit(opcode, payload);
         else {
           fragments = [payload];
           fragmentOpcode = opcode;
@@ -91,11 +91,11 @@ export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffe
         break;
       case OPCODE.continuation: {
         fragments.push(payload);
-        if (!final) break;
-        const [whole, startedAs] = [Buffer.concat(fragments), fragmentOpcode];
+        if (!isFinal) break;
+        const [message, messageOpcode] = [Buffer.concat(fragments), fragmentOpcode];
         fragments = [];
         fragmentOpcode = 0;
-        emit(startedAs, whole);
+        emit(messageOpcode, message);
         break;
       }
     }
@@ -103,12 +103,12 @@ export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffe
 
   return {
     push(chunk) {
-      if (ended) return;
+      if (hasEnded) return;
       received.push(chunk);
       receivedBytes += chunk.length;
       if (receivedBytes < neededBytes) return;
       let buffer = received.length === 1 ? chunk : Buffer.concat(received);
-      while (!ended) {
+      while (!hasEnded) {
         const frame = readFrame(buffer);
         if (frame === 'unacceptable') {
           close();
@@ -131,9 +131,9 @@ export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffe
 function readFrame(buffer: Buffer): (Frame & { readonly size: number }) | number | 'unacceptable' {
   if (buffer.length < 2) return 2;
   const lengthCode = buffer[1] & 0x7f;
-  const masked = (buffer[1] & 0x80) !== 0;
+  const isMasked = (buffer[1] & 0x80) !== 0;
   const lengthEnd = lengthCode === 126 ? 4 : lengthCode === 127 ? 10 : 2;
-  const payloadStart = lengthEnd + (masked ? 4 : 0);
+  const payloadStart = lengthEnd + (isMasked ? 4 : 0);
   if (buffer.length < payloadStart) return payloadStart;
   let length = lengthCode;
   if (lengthCode === 126) length = buffer.readUInt16BE(2);
@@ -147,9 +147,9 @@ function readFrame(buffer: Buffer): (Frame & { readonly size: number }) | number
   if (buffer.length < size) return size;
   const payload = buffer.subarray(payloadStart, size);
   return {
-    final: (buffer[0] & 0x80) !== 0,
+    isFinal: (buffer[0] & 0x80) !== 0,
     opcode: buffer[0] & 0x0f,
-    payload: masked ? applyMask(payload, buffer.subarray(lengthEnd, payloadStart)) : payload,
+    payload: isMasked ? applyMask(payload, buffer.subarray(lengthEnd, payloadStart)) : payload,
     size,
   };
 }

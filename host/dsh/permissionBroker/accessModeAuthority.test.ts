@@ -31,7 +31,8 @@ function startAuthority(ownerScope: string | null = 'anna', files: Partial<typeo
   });
 }
 
-const store = (...entries: object[]) => writeFileSync(filePath, JSON.stringify({ version: 1, entries }));
+const writeStoredEntries = (...entries: object[]) =>
+  writeFileSync(filePath, JSON.stringify({ version: 1, entries }));
 
 test('each account has its own settings, also after a restart', () => {
   const authority = startAuthority();
@@ -81,7 +82,7 @@ test('stored settings of older versions and of other hands', () => {
     ['no entry at all', [[], { key: 5, mode: 'full' }], ['view-only', true], false],
   ];
   for (const [name, entries, settings, needsReselect] of cases) {
-    store(...entries);
+    writeStoredEntries(...entries);
     const authority = startAuthority();
     assert.deepEqual([authority.settings(), authority.needsTierReselect()], [settings, needsReselect], name);
     authority.set('view-only');

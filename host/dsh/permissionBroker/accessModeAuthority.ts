@@ -5,7 +5,7 @@ import {
   isDshAccessMode,
   tierOfLegacyMode,
 } from '../../../src/services/dsh/accessMode.ts';
-import { filledText } from '../../../src/services/dsh/recordShape.ts';
+import { filledTextUpTo } from '../../../src/services/dsh/recordShape.ts';
 import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
@@ -34,7 +34,7 @@ export type DshAccessModeAuthority = ReturnType<typeof createDshAccessModeAuthor
 const DEFAULT_STATE: AccessModeState = Object.freeze({ mode: 'view-only', aiRead: true });
 const SCOPE_UNREADY_STATE: AccessModeState = Object.freeze({ mode: 'view-only', aiRead: false });
 const MAX_PERSIST_ENTRIES = 8;
-const isStoredKey = filledText(256);
+const isStoredKey = filledTextUpTo(256);
 
 /** Null while the account or the device is unknown. */
 export function accessModeScopeKey(scope: AccessModeScope | undefined): string | null {
@@ -45,32 +45,33 @@ export function accessModeScopeKey(scope: AccessModeScope | undefined): string |
 
 export function createDshAccessModeAuthority({ store, scope, logger }: DshAccessModeAuthorityDeps = {}) {
   /** By scope key; the scope that changed last stands last. */
-  const states = new Map<string, AccessModeState>();
+  const stateByScope = new Map<string, AccessModeState>();
   const scopesToReselect = new Set<string>();
-  const turns = createTurnSnapshots<AccessModeState>();
+  const turnSnapshots = createTurnSnapshots<AccessModeState>();
   /** What a scope without stored settings has; null until the store was read. */
   let initialState: AccessModeState | null = null;
 
   const currentScopeKey = () => accessModeScopeKey(scope?.());
 
   function stateOf(scopeKey: string): AccessModeState {
-    initialState ??= load();
-    return states.get(scopeKey) ?? initialState;
+    initialState ??= loadStates();
+    return stateByScope.get(scopeKey) ?? initialState;
   }
 
-  function live(): AccessModeState {
+  function currentState(): AccessModeState {
     const scopeKey = currentScopeKey();
     return scopeKey === null ? SCOPE_UNREADY_STATE : stateOf(scopeKey);
   }
 
-  function load(): AccessModeState {
+  function loadStates(): AccessModeState {
     for (const entry of readEntries().slice(0, MAX_PERSIST_ENTRIES)) {
       if (!isRecord(entry) || !isStoredKey(entry.key)) continue;
       const { tier, needsReselect } = isDshAccessMode(entry.mode)
         ? { tier: entry.mode, needsReselect: false }
         : tierOfLegacyMode(entry.mode);
       if (needsReselect) scopesToReselect.add(entry.key);
-      if (!states.has(entry.key)) states.set(entry.key, { mode: tier, aiRead: entry.aiRead !== false });
+      if (!stateByScope.has(entry.key))
+        stateByScope.set(entry.key, { mode: tier, aiRead: entry.aiRead !== false });
     }
     // Whoever had withdrawn the consent must not find it given because the file was damaged.
     return store?.hasLostSettings?.() ? { ...DEFAULT_STATE, aiRead: false } : DEFAULT_STATE;
@@ -85,16 +86,16 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     return [];
   }
 
-  function change(scopeKey: string, state: AccessModeState): boolean {
-    states.delete(scopeKey);
-    states.set(scopeKey, state);
+  function saveState(scopeKey: string, state: AccessModeState): boolean {
+    stateByScope.delete(scopeKey);
+    stateByScope.set(scopeKey, state);
     const persisted = persist();
     if (!persisted) logger?.warn('dsh access mode persist failed (in-memory applied)');
     return persisted;
   }
 
   function persist(): boolean {
-    const entries = [...states].slice(-MAX_PERSIST_ENTRIES);
+    const entries = [...stateByScope].slice(-MAX_PERSIST_ENTRIES);
     try {
       return store?.write(entries.map(([key, { mode, aiRead }]) => ({ key, mode, aiRead }))) ?? false;
     } catch {
@@ -102,20 +103,20 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     }
   }
 
-  function ofTurn(sessionId: string, requestId?: string): AccessModeState {
-    const ownSnapshot = requestId ? turns.get(sessionId, requestId) : null;
-    return ownSnapshot ?? turns.latest(sessionId) ?? live();
+  function stateOfTurn(sessionId: string, requestId?: string): AccessModeState {
+    const ownSnapshot = requestId ? turnSnapshots.get(sessionId, requestId) : null;
+    return ownSnapshot ?? turnSnapshots.latest(sessionId) ?? currentState();
   }
 
   return {
-    current: (): DshAccessMode => live().mode,
-    aiRead: (): boolean => live().aiRead,
+    current: (): DshAccessMode => currentState().mode,
+    aiRead: (): boolean => currentState().aiRead,
 
     /** Gives the tier that is in force afterwards. */
     set(mode: unknown): DshAccessMode {
       if (!isDshAccessMode(mode)) {
         logger?.warn('dsh access mode set rejected (invalid value)');
-        return live().mode;
+        return currentState().mode;
       }
       const scopeKey = currentScopeKey();
       if (scopeKey === null) {
@@ -124,7 +125,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
       }
       const previous = stateOf(scopeKey);
       scopesToReselect.delete(scopeKey);
-      const persisted = change(scopeKey, { ...previous, mode });
+      const persisted = saveState(scopeKey, { ...previous, mode });
       logger?.info(`dsh access mode changed: ${previous.mode} -> ${mode} (persisted=${persisted})`);
       return mode;
     },
@@ -133,7 +134,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     setAiRead(aiRead: unknown): boolean {
       if (typeof aiRead !== 'boolean') {
         logger?.warn('dsh access aiRead set rejected (invalid value)');
-        return live().aiRead;
+        return currentState().aiRead;
       }
       const scopeKey = currentScopeKey();
       if (scopeKey === null) {
@@ -142,26 +143,27 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
       }
       const previous = stateOf(scopeKey);
       if (aiRead === previous.aiRead) return aiRead;
-      const persisted = change(scopeKey, { ...previous, aiRead });
+      const persisted = saveState(scopeKey, { ...previous, aiRead });
       logger?.info(`dsh access aiRead changed: ${previous.aiRead} -> ${aiRead} (persisted=${persisted})`);
       return aiRead;
     },
 
     snapshotTurn(sessionId: string, requestId = ''): void {
-      if (isFilled(sessionId) && currentScopeKey() !== null) turns.put(sessionId, requestId, live());
+      if (isFilled(sessionId) && currentScopeKey() !== null)
+        turnSnapshots.put(sessionId, requestId, currentState());
     },
     /** The setting of the turn, else of the session's newest one, else the live one. */
-    modeFor: (sessionId: string, requestId?: string): DshAccessMode => ofTurn(sessionId, requestId).mode,
-    aiReadFor: (sessionId: string, requestId?: string): boolean => ofTurn(sessionId, requestId).aiRead,
-    hasActiveTurnSnapshot: (sessionId: string): boolean => turns.latest(sessionId) !== null,
-    clearTurnTerminal: (sessionId: string): void => void turns.clearSession(sessionId),
-    clearTurnSnapshots: (sessionId: string): void => void turns.clearSession(sessionId),
+    modeFor: (sessionId: string, requestId?: string): DshAccessMode => stateOfTurn(sessionId, requestId).mode,
+    aiReadFor: (sessionId: string, requestId?: string): boolean => stateOfTurn(sessionId, requestId).aiRead,
+    hasActiveTurnSnapshot: (sessionId: string): boolean => turnSnapshots.latest(sessionId) !== null,
+    clearTurnTerminal: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
+    clearTurnSnapshots: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
 
     /** True for a user whose full access was taken back by an update, until a tier is chosen again. */
     needsTierReselect(): boolean {
       const scopeKey = currentScopeKey();
       if (scopeKey === null) return false;
-      initialState ??= load();
+      initialState ??= loadStates();
       return scopesToReselect.has(scopeKey);
     },
   };

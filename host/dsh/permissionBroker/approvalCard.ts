@@ -1,7 +1,7 @@
 // What an approval card says: how much is at stake, what is done and to what, in the user's words.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, ownValue, toOneLine } from '../../../src/services/dsh/text.ts';
-import type { ToolOfHost } from '../tools/toolFaces.ts';
+import type { HostToolId } from '../tools/toolFaces.ts';
 
 export type ApprovalRisk = 'low' | 'medium' | 'high';
 
@@ -9,7 +9,7 @@ export const APPROVAL_SUMMARY_MAX_LENGTH = DSH_BRIDGE_LIMITS.maxApprovalSummaryL
 export const APPROVAL_SUMMARY_FALLBACK = '助手请求授权执行一次操作';
 export const APPROVAL_OPERATION_FALLBACK = '执行操作';
 export const APPROVAL_TARGET_FALLBACK = '当前操作对象';
-const SENT_TO_MODEL = '，正文会发给云端的模型';
+const SENT_TO_MODEL_NOTICE = '，正文会发给云端的模型';
 
 /** The first rule decides of which a stem occurs in the tool's name. */
 const RISK_RULES: readonly { readonly risk: ApprovalRisk; readonly stems: readonly string[] }[] = [
@@ -20,7 +20,7 @@ const RISK_RULES: readonly { readonly risk: ApprovalRisk; readonly stems: readon
   { risk: 'low', stems: ['read', 'list', 'search', 'grep', 'glob', 'status', 'view'] },
 ];
 
-type Label = readonly [operation: string, target: string];
+type ToolLabel = readonly [operation: string, target: string];
 
 const TOOL_LABELS = {
   document_capability: ['写入文件', '本地工作空间文档'],
@@ -49,7 +49,7 @@ const TOOL_LABELS = {
   read_file: ['读取文件', '本地工作空间文件'],
   read_image: ['读取图片', '本地图片'],
   bash: ['执行命令', '本机命令'],
-} satisfies Record<ToolOfHost, Label> & Record<string, Label>;
+} satisfies Record<HostToolId, ToolLabel> & Record<string, ToolLabel>;
 
 export function deriveApprovalRisk(toolId: string): ApprovalRisk {
   const name = toolId.toLowerCase();
@@ -57,13 +57,13 @@ export function deriveApprovalRisk(toolId: string): ApprovalRisk {
 }
 
 /** Invisible signs in a name could turn the card's own words around. */
-const quoted = (text: string) => toOneLine(text.replace(/\p{Cf}/gu, ''));
+const toCardText = (text: string) => toOneLine(text.replace(/\p{Cf}/gu, ''));
 
-/** With `sendsText` the whole text of the files goes to the model. */
-export function deriveApprovalSummary(reason = '', sendsText = false): string {
-  const summary = quoted(reason) || APPROVAL_SUMMARY_FALLBACK;
-  if (!sendsText) return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH);
-  return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH - SENT_TO_MODEL.length) + SENT_TO_MODEL;
+/** With `isFullTextSent` the whole text of the files goes to the model. */
+export function deriveApprovalSummary(reason = '', isFullTextSent = false): string {
+  const summary = toCardText(reason) || APPROVAL_SUMMARY_FALLBACK;
+  if (!isFullTextSent) return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH);
+  return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH - SENT_TO_MODEL_NOTICE.length) + SENT_TO_MODEL_NOTICE;
 }
 
 /** `isReading` tells a call that has the text of a file from one that makes a file. */
@@ -74,9 +74,9 @@ export function deriveApprovalOperation(toolId: string, action?: string, isReadi
 }
 
 /** `named` is the very file or subject, where the asker knows it. */
-export function deriveApprovalTarget(toolId: string, named = ''): string {
+export function deriveApprovalTarget(toolId: string, targetName = ''): string {
   return (
-    cutText(quoted(named), APPROVAL_SUMMARY_MAX_LENGTH) ||
+    cutText(toCardText(targetName), APPROVAL_SUMMARY_MAX_LENGTH) ||
     (ownValue(TOOL_LABELS, toolId)?.[1] ?? APPROVAL_TARGET_FALLBACK)
   );
 }

@@ -14,7 +14,7 @@ import { createPermissionBroker } from './permissionBroker.ts';
 const MINUTE = 60_000;
 
 function startChannel(deps: Partial<ApprovalChannelDeps> = {}) {
-  const time = createTestClock();
+  const clock = createTestClock();
   const cards: ApprovalCard[] = [];
   const answers: string[] = [];
   const log: string[] = [];
@@ -28,14 +28,14 @@ function startChannel(deps: Partial<ApprovalChannelDeps> = {}) {
       return deliveries.shift() ?? Promise.resolve();
     },
     onApprovalRequested: (card) => void cards.push(card),
-    clock: deskClockOf(time),
+    clock: deskClockOf(clock),
     logger: { info: write, warn: write },
     ...deps,
   });
   channel.noteReady('engine1');
   return {
     channel,
-    time,
+    clock,
     cards,
     answers,
     log,
@@ -77,19 +77,19 @@ test('the engine hears once what the user decided, and a kept consent spares him
 });
 
 test('while an answer is on its way the time rests, the same answer joins it and another comes too late', async () => {
-  const { ask, decide, answers, deliveries, time } = startChannel();
+  const { ask, decide, answers, deliveries, clock } = startChannel();
   const id = ask('e1');
   const lost = Promise.withResolvers<void>();
   deliveries.push(lost.promise);
   const first = decide(id, 'allow-once');
   const second = decide(id, 'allow-once');
   assert.equal(await decide(id, 'reject'), 'settled');
-  await time.advance(29 * MINUTE);
+  await clock.advance(29 * MINUTE);
   lost.reject(new Error('reset'));
   assert.deepEqual([await first, await second], ['send-failed', 'send-failed']);
-  await time.advance(MINUTE - 1);
+  await clock.advance(MINUTE - 1);
   assert.deepEqual(answers, ['e1 allowed-once']);
-  await time.advance(1);
+  await clock.advance(1);
   assert.deepEqual(answers, ['e1 allowed-once', 'e1 rejected']);
   assert.equal(await decide(id, 'allow-once'), 'settled');
 
@@ -97,17 +97,17 @@ test('while an answer is on its way the time rests, the same answer joins it and
   const late = Promise.withResolvers<void>();
   deliveries.push(late.promise);
   const decision = decide(other, 'allow-once');
-  await time.advance(31 * MINUTE);
+  await clock.advance(31 * MINUTE);
   late.resolve();
   assert.equal(await decision, 'answered');
   assert.deepEqual(answers.slice(2), ['e2 allowed-once']);
 });
 
 test('what was cancelled with a lost connection is asked again when the engine repeats it', async () => {
-  const { channel, ask, decide, answers, cards, time } = startChannel();
+  const { channel, ask, decide, answers, cards, clock } = startChannel();
   const id = ask('e1');
   const service = channel.askLocal({ sessionId: 's1', toolId: 'document_reading' });
-  await time.advance(MINUTE);
+  await clock.advance(MINUTE);
   channel.failClosed('stream-down');
   assert.equal(await service, 'rejected');
   assert.equal(await decide(id, 'allow-once'), 'settled');
@@ -128,9 +128,9 @@ test('what was cancelled with a lost connection is asked again when the engine r
 
   ask('e3');
   channel.failClosed('stream-down');
-  await time.advance(30 * MINUTE);
+  await clock.advance(30 * MINUTE);
   ask('e3');
-  await time.advance(0);
+  await clock.advance(0);
   assert.deepEqual(answers, ['e1 allowed-once', 'e3 rejected']);
 });
 
@@ -160,9 +160,9 @@ test('a lost connection costs no card and no click, and only the very same reque
 
 test('a card is void once the engine asks something else in its place', async () => {
   const { channel, ask, decide, cards, answers } = startChannel();
-  const harmless = ask('e1', 'read');
+  const harmlessId = ask('e1', 'read');
   const id = ask('e1', 'bash');
-  assert.equal(await decide(harmless, 'allow-once'), 'settled');
+  assert.equal(await decide(harmlessId, 'allow-once'), 'settled');
   assert.deepEqual(answers, []);
   assert.equal(await decide(id, 'reject'), 'answered');
   ask('e2');
@@ -188,23 +188,23 @@ test('another engine knows nothing of what the last one asked', async () => {
 });
 
 test('a turn that ends takes along what was asked for it, by its sub-agents too', async () => {
-  const { channel, ask, cards, answers, time } = startChannel({
+  const { channel, ask, cards, answers, clock } = startChannel({
     askingSessionOf: (sessionId) => (sessionId === 'sub' ? 's1' : sessionId),
   });
   ask('e1');
   ask('e2', 'bash', 'sub');
-  const ofTool = channel.askLocal({ sessionId: 'sub', toolId: 'document_reading' });
+  const localAnswer = channel.askLocal({ sessionId: 'sub', toolId: 'document_reading' });
   ask('e3', 'bash', 's2');
   assert.deepEqual(
     cards.map(({ sessionId }) => sessionId),
     ['s1', 's1', 's1', 's2'],
   );
-  await time.advance(10);
-  const endedAt = time.now();
-  await time.advance(10);
+  await clock.advance(10);
+  const endedAt = clock.now();
+  await clock.advance(10);
   ask('e4');
   channel.endTurn('sub', endedAt);
-  assert.equal(await ofTool, 'rejected');
+  assert.equal(await localAnswer, 'rejected');
   assert.equal(channel.pendingCount(), 3);
   channel.endTurn('s1', endedAt);
   assert.equal(channel.pendingCount(), 2);
@@ -240,7 +240,7 @@ test('no more than sixteen wait at once', async () => {
 
 test('a tool of the host hears the decision, after a consent to keep was noted', async () => {
   const grants = createApprovalGrants({});
-  const { channel, cards, decide, time } = startChannel({ broker: createPermissionBroker({ grants }) });
+  const { channel, cards, decide, clock } = startChannel({ broker: createPermissionBroker({ grants }) });
   const read = {
     sessionId: 's1',
     toolId: 'document_reading',
@@ -255,7 +255,7 @@ test('a tool of the host hears the decision, after a consent to keep was noted',
   assert.equal(await outcome, 'allowed-once');
 
   const forgotten = channel.askLocal(read);
-  await time.advance(30 * MINUTE);
+  await clock.advance(30 * MINUTE);
   assert.equal(await forgotten, 'rejected');
 });
 
@@ -283,20 +283,23 @@ test('a consent to keep answers the card that was clicked only, and isn’t offe
 
 test('a card says what is done to what, and how much is at stake', () => {
   const { channel, cards, ask } = startChannel();
-  const asked = (toolId: string, more = {}) => {
+  const askAndDescribeCard = (toolId: string, more = {}) => {
     void channel.askLocal({ sessionId: 's1', toolId, ...more });
     const { operation, target, risk, rememberable } = cards.at(-1)!;
     return [operation, target, risk, rememberable].join(' ');
   };
-  assert.equal(asked('document_capability'), '写入文件 本地工作空间文档 medium false');
+  assert.equal(askAndDescribeCard('document_capability'), '写入文件 本地工作空间文档 medium false');
   const reads = { reason: '助手请求', dataEgress: { contentClass: 'full-content' } };
-  assert.equal(asked('document_capability', reads), '读取文档 本地工作空间文档 medium true');
+  assert.equal(askAndDescribeCard('document_capability', reads), '读取文档 本地工作空间文档 medium true');
   assert.equal(cards.at(-1)!.summary, '助手请求，正文会发给云端的模型');
-  assert.equal(asked('element_indictment'), '读取案件材料 本地案件材料 medium true');
-  assert.equal(asked('element_indictment', { action: 'render' }), '写入文件 本地案件材料 medium false');
-  assert.equal(asked('constructor'), '执行操作 当前操作对象 medium true');
-  assert.equal(asked('batchWriteAll'), '执行操作 当前操作对象 high true');
-  assert.equal(asked('kb_search', { reason: ' \u3000 ' }), '检索知识库 挂载知识库 low true');
+  assert.equal(askAndDescribeCard('element_indictment'), '读取案件材料 本地案件材料 medium true');
+  assert.equal(
+    askAndDescribeCard('element_indictment', { action: 'render' }),
+    '写入文件 本地案件材料 medium false',
+  );
+  assert.equal(askAndDescribeCard('constructor'), '执行操作 当前操作对象 medium true');
+  assert.equal(askAndDescribeCard('batchWriteAll'), '执行操作 当前操作对象 high true');
+  assert.equal(askAndDescribeCard('kb_search', { reason: ' \u3000 ' }), '检索知识库 挂载知识库 low true');
   assert.equal(cards.at(-1)!.summary, '助手请求授权执行一次操作');
   ask('e1', 'edit');
   assert.deepEqual([cards.at(-1)!.summary, cards.at(-1)!.rememberable], ['为了整理卷宗', false]);

@@ -16,11 +16,11 @@ import {
 import { type GrantCapabilitySource, hasEgressContentClass } from './approvalGrants.ts';
 import {
   type AnswerOutcome,
+  buildEngineRequestId,
   DecisionDesk,
   type DeskClock,
   type DeskRequest,
   type EngineAnswer,
-  engineRequestId,
   realDeskClock,
 } from './decisionDesk.ts';
 import { isLocalWriteCapability, type PermissionBroker } from './permissionBroker.ts';
@@ -54,7 +54,7 @@ export interface LocalApprovalAsk {
   /** The user is asked about each such call, whatever he has granted. */
   readonly isAskedEachTime?: boolean;
   /** Called where he refuses, also too late. Without his answer the call gets no leave, but he has refused nothing. */
-  noteRefused?(): void;
+  onRefused?(): void;
 }
 
 export interface ApprovalChannelDeps {
@@ -80,7 +80,7 @@ interface ApprovalRequest extends DeskRequest<ApprovalOutcome> {
 export type ApprovalChannel = ReturnType<typeof createApprovalChannel>;
 
 export function buildApprovalId(clientId: string, eventId: string): string {
-  return engineRequestId('apr_', clientId, eventId);
+  return buildEngineRequestId('apr_', clientId, eventId);
 }
 
 export function createApprovalChannel(deps: ApprovalChannelDeps) {
@@ -98,60 +98,60 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   } = deps;
   const desk = new DecisionDesk<ApprovalRequest, ApprovalOutcome>({
     name: 'approval',
-    requestIdOf: buildApprovalId,
+    buildRequestId: buildApprovalId,
     send: sendResult,
-    onExpired: noteExpired,
+    onExpired: handleExpired,
     clock,
     retention: terminalRetention,
     logger,
   });
 
-  function noteExpired({ id, eventId }: ApprovalRequest): void {
-    if (eventId !== null) desk.reply(eventId, 'rejected');
+  function handleExpired({ id, eventId }: ApprovalRequest): void {
+    if (eventId !== null) desk.replyToEngine(eventId, 'rejected');
     logger?.info(`approval ${id} ttl expired; ${eventId === null ? 'local ask ' : ''}answered rejected`);
   }
 
   function noteWaterfall(frame: ApprovalWaterfallFrame): void {
     const { eventId, agentId, request } = frame;
     const { toolName: toolId, callId, reason } = request;
-    const id = desk.identify(eventId, agentId, toolId, callId, reason);
+    const id = desk.assignId(eventId, agentId, toolId, callId, reason);
     if (id === null) return;
     const decision = broker.decide(frameToClientToolRequest(frame));
     if (decision.kind === 'deny') {
-      desk.reply(eventId, 'rejected');
+      desk.replyToEngine(eventId, 'rejected');
       logger?.warn(`approval waterfall denied by broker (${decision.reason}); answered rejected`);
     } else if (decision.kind === 'allow') {
-      desk.reply(eventId, 'allowed-once');
+      desk.replyToEngine(eventId, 'allowed-once');
       logger?.info(`approval auto-allowed via ${decision.via}`);
     } else if (desk.find(id)) {
       // The engine tells of it again.
     } else if (desk.pending.filter((other) => other.eventId !== null).length >= maxPending) {
-      desk.reply(eventId, 'rejected');
+      desk.replyToEngine(eventId, 'rejected');
       logger?.warn('approval pending cap reached; new ask answered rejected');
-    } else if (!desk.isOver(id)) {
-      raise(id, eventId, { sessionId: agentId, toolId, reason });
+    } else if (!desk.isSettledForGood(id)) {
+      requestApproval(id, eventId, { sessionId: agentId, toolId, reason });
     }
   }
 
-  function raise(
+  function requestApproval(
     id: string,
     eventId: string | null,
     { sessionId: askedBy, toolId, reason, action, target, dataEgress, isAskedEachTime }: LocalApprovalAsk,
-    tell?: ApprovalRequest['tell'],
+    reportToTool?: ApprovalRequest['reportToTool'],
   ): void {
     const sessionId = askingSessionOf(askedBy);
     const askedAt = clock.now();
     const expiresAt = askedAt + ttlMs;
     // What sends something of a file reads it, also where the tool can write.
     const isReading = hasEgressContentClass({ dataEgress });
-    const { card } = desk.place({
+    const { card } = desk.addOrResume({
       id,
       eventId,
       sessionId,
       askedBy,
       askedAt,
       expiresAt,
-      tell,
+      reportToTool,
       capability: { sessionId, toolId, ...(action && { action }), ...(dataEgress && { dataEgress }) },
       card: {
         sessionId,
@@ -174,7 +174,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     return desk.isSettled(approvalId) ? 'terminal' : 'unknown';
   }
 
-  function remember(grant: 'session' | 'workspace', { capability }: ApprovalRequest): void {
+  function recordGrant(grant: 'session' | 'workspace', { capability }: ApprovalRequest): void {
     const { grants } = broker;
     const isRecorded =
       grant === 'session' ? grants.recordSessionGrant(capability) : grants.recordWorkspaceGrant(capability);
@@ -182,7 +182,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   }
 
   return {
-    ...desk.upkeep,
+    ...desk.sharedMethods,
     noteWaterfall,
     reprojectPending: (sessionId: string, project: (card: Omit<ApprovalCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ card: { sessionId: _, ...card } }) => project(card)),
@@ -192,7 +192,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       const kind = kindOf(approvalId);
       const isAllowed = decision === 'allow-once';
       const outcome = await desk.answer(approvalId, isAllowed ? 'allowed-once' : 'rejected', (answered) => {
-        if (isAllowed && grant) remember(grant, answered);
+        if (isAllowed && grant) recordGrant(grant, answered);
       });
       logger?.info(
         [
@@ -220,8 +220,8 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       if (desk.isKnown(id)) return 'rejected';
       logger?.info(`approval local ask pending: ${id}`);
       return new Promise((resolve) => {
-        raise(id, null, ask, (answer) => {
-          if (answer === 'rejected') ask.noteRefused?.();
+        requestApproval(id, null, ask, (answer) => {
+          if (answer === 'rejected') ask.onRefused?.();
           resolve(answer ?? 'rejected');
         });
       });

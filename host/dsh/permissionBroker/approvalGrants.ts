@@ -66,12 +66,12 @@ export function approvalCapabilityKey(source: GrantCapabilitySource): string | n
 export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
   const { workspaceStore, workspaceContext, askingSessionOf = (sessionId) => sessionId } = deps;
   /** Capability keys by session. */
-  const ofSessions = new Map<string, Set<string>>();
+  const keysBySession = new Map<string, Set<string>>();
 
   /** Null while it isn't known whose workspace it would be, or which. */
   function withWorkspace<T>(
     sessionId: string,
-    use: (store: ApprovalGrantStore, place: { ownerScope: string; workspaceId: string }) => T,
+    use: (store: ApprovalGrantStore, scope: { ownerScope: string; workspaceId: string }) => T,
   ): T | null {
     try {
       const ownerScope = workspaceContext?.ownerScope();
@@ -86,8 +86,8 @@ export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
 
   /** Gives how many grants the session had. */
   function clearSession(sessionId: string): number {
-    const count = ofSessions.get(sessionId)?.size ?? 0;
-    ofSessions.delete(sessionId);
+    const count = keysBySession.get(sessionId)?.size ?? 0;
+    keysBySession.delete(sessionId);
     return count;
   }
 
@@ -96,10 +96,10 @@ export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
       const { sessionId = '' } = source;
       const capabilityKey = approvalCapabilityKey(source);
       if (capabilityKey === null) return { hit: false, tier: null, capabilityKey: '' };
-      if (ofSessions.get(askingSessionOf(sessionId))?.has(capabilityKey))
+      if (keysBySession.get(askingSessionOf(sessionId))?.has(capabilityKey))
         return { hit: true, tier: 'session', capabilityKey };
-      const isStored = withWorkspace(sessionId, (store, place) =>
-        store.hasWorkspaceApprovalGrant({ ...place, capabilityKey }),
+      const isStored = withWorkspace(sessionId, (store, scope) =>
+        store.hasWorkspaceApprovalGrant({ ...scope, capabilityKey }),
       );
       return { hit: isStored === true, tier: isStored ? 'workspace' : null, capabilityKey };
     },
@@ -107,8 +107,11 @@ export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
     recordSessionGrant(source: GrantCapabilitySource): boolean {
       const capabilityKey = approvalCapabilityKey(source);
       if (capabilityKey === null || !isFilled(source.sessionId)) return false;
-      const asking = askingSessionOf(source.sessionId);
-      ofSessions.set(asking, (ofSessions.get(asking) ?? new Set()).add(capabilityKey));
+      const askingSessionId = askingSessionOf(source.sessionId);
+      keysBySession.set(
+        askingSessionId,
+        (keysBySession.get(askingSessionId) ?? new Set()).add(capabilityKey),
+      );
       return true;
     },
 
@@ -117,14 +120,14 @@ export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
       const capabilityKey = approvalCapabilityKey(source);
       if (capabilityKey === null) return false;
       const contentClass = egressClassOf(source) ?? 'local-only';
-      const stored = withWorkspace(sessionId, (store, place) =>
-        store.upsertWorkspaceApprovalGrant({ ...place, capabilityKey, toolName: toolId, contentClass }),
+      const stored = withWorkspace(sessionId, (store, scope) =>
+        store.upsertWorkspaceApprovalGrant({ ...scope, capabilityKey, toolName: toolId, contentClass }),
       );
       return stored !== null;
     },
 
     clearSession,
     clearAllSessions: (): number =>
-      [...ofSessions.keys()].reduce((sum, sessionId) => sum + clearSession(sessionId), 0),
+      [...keysBySession.keys()].reduce((sum, sessionId) => sum + clearSession(sessionId), 0),
   };
 }

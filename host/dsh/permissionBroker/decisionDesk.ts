@@ -32,7 +32,7 @@ export interface DeskRequest<Answer> {
   /** The engine's event that waits for the answer; null where a tool of the host asks. */
   readonly eventId: string | null;
   /** Tells that tool; null when nobody answered, and then also what the user answers too late. */
-  tell?(answer: Answer | null): void;
+  reportToTool?(answer: Answer | null): void;
 }
 
 export interface EngineAnswer<Answer> {
@@ -53,7 +53,7 @@ export interface AnswerOutcome {
 export interface DecisionDeskDeps<Request, Answer> {
   /** For the log. */
   readonly name: 'approval' | 'question';
-  readonly requestIdOf: (clientId: string, eventId: string) => string;
+  readonly buildRequestId: (clientId: string, eventId: string) => string;
   readonly send: (answer: EngineAnswer<Answer>) => Promise<unknown>;
   readonly onExpired?: (request: Request) => void;
   readonly clock: DeskClock;
@@ -62,20 +62,20 @@ export interface DecisionDeskDeps<Request, Answer> {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-interface Held<Request> {
+interface PendingRequest<Request> {
   readonly request: Request;
   timer: TimerHandle | null;
   /** The answer that is on its way to the engine. */
   sending: { readonly answer: string; readonly outcome: Promise<AnswerOutcome> } | null;
   /** Gives the answer that the user gave while the connection was lost. */
-  answerLate?: () => void;
+  sendLateAnswer?: () => void;
 }
 
 interface Settlement<Request> {
   /** What the user answered, if it was he who settled the request. */
   readonly answer: string | null;
   /** Set where only the connection was lost: an engine that asks again is still waiting. */
-  readonly mayReturn: Held<Request> | null;
+  readonly resumable: PendingRequest<Request> | null;
   /** Set where nobody answered. The user may still do so, as long as his page shows it. */
   readonly unanswered?: Request;
 }
@@ -83,21 +83,21 @@ interface Settlement<Request> {
 const DEFAULT_RETENTION = 256;
 const SEND_FAILED: AnswerOutcome = { status: 'send-failed', errorCode: 'result-send-failed' };
 
-export function engineRequestId(prefix: string, clientId: string, eventId: string): string {
+export function buildEngineRequestId(prefix: string, clientId: string, eventId: string): string {
   return prefix + createHash('sha256').update(`${clientId}\n${eventId}`).digest('hex').slice(0, 32);
 }
 
 export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   readonly #deps: DecisionDeskDeps<Request, Answer>;
-  readonly #pending = new Map<string, Held<Request>>();
+  readonly #pending = new Map<string, PendingRequest<Request>>();
   readonly #settled = new Map<string, Settlement<Request>>();
   /** Where answers go; null while no engine is known. */
   #clientId: string | null = null;
   #isConnected = false;
   /** Another one for each run of the engine, which may count its events from the same number again. */
-  #run = randomUUID();
+  #runId = randomUUID();
   /** The ids of the engine's requests, by all that is asked. */
-  readonly #ids = new Map<string, string>();
+  readonly #idByContent = new Map<string, string>();
 
   constructor(deps: DecisionDeskDeps<Request, Answer>) {
     this.#deps = deps;
@@ -117,25 +117,26 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
    * else. Null for what has no event or session, and, with a line in the log, while no engine is known that could be
    * answered.
    */
-  identify(eventId: string, sessionId: string, ...asked: readonly unknown[]): string | null {
-    const { name, requestIdOf, logger } = this.#deps;
+  assignId(eventId: string, sessionId: string, ...asked: readonly unknown[]): string | null {
+    const { name, buildRequestId, logger } = this.#deps;
     if (this.#clientId === null) {
       logger?.warn(`${name} waterfall dropped: no active client generation`);
       return null;
     }
     if (!isFilled(eventId) || !isFilled(sessionId)) return null;
-    for (const [content, id] of this.#ids) if (!this.isKnown(id)) this.#ids.delete(content);
-    const content = requestIdOf(this.#run, JSON.stringify([eventId, sessionId, ...asked]));
-    const usual = requestIdOf(this.#clientId, eventId);
+    for (const [contentId, id] of this.#idByContent)
+      if (!this.isKnown(id)) this.#idByContent.delete(contentId);
+    const contentId = buildRequestId(this.#runId, JSON.stringify([eventId, sessionId, ...asked]));
+    const usualId = buildRequestId(this.#clientId, eventId);
     // Another question may have the usual one already.
-    const id = this.#ids.get(content) ?? (this.isKnown(usual) ? content : usual);
-    this.#ids.set(content, id);
-    const earlier = this.#findEvent(eventId);
-    if (earlier && earlier.request.id !== id) this.#withdraw(earlier);
+    const id = this.#idByContent.get(contentId) ?? (this.isKnown(usualId) ? contentId : usualId);
+    this.#idByContent.set(contentId, id);
+    const earlierRequest = this.#findEvent(eventId);
+    if (earlierRequest && earlierRequest.request.id !== id) this.#withdraw(earlierRequest);
     return id;
   }
 
-  #findEvent(eventId: string): Held<Request> | undefined {
+  #findEvent(eventId: string): PendingRequest<Request> | undefined {
     return this.#pending.values().find(({ request }) => request.eventId === eventId);
   }
 
@@ -149,7 +150,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
 
   /** As `find`, and what was cancelled only because the connection was lost. */
   findUnanswered(id: string): Request | undefined {
-    return this.find(id) ?? this.#settled.get(id)?.mayReturn?.request;
+    return this.find(id) ?? this.#settled.get(id)?.resumable?.request;
   }
 
   isSettled(id: string): boolean {
@@ -164,24 +165,24 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
    * Gives the request as it lies there now: one that returns does so as it was, because the pages know it. They may have
    * put it away with the user's answer, so that is the one that the engine gets.
    */
-  place(request: Request): Request {
+  addOrResume(request: Request): Request {
     const { id } = request;
-    const held = this.#settled.get(id)?.mayReturn ?? { request, timer: null, sending: null };
+    const pending = this.#settled.get(id)?.resumable ?? { request, timer: null, sending: null };
     this.#settled.delete(id);
-    this.#pending.set(id, held);
-    if (held.sending === null) this.#startTimer(held);
-    held.answerLate?.();
-    held.answerLate = undefined;
-    return held.request;
+    this.#pending.set(id, pending);
+    if (pending.sending === null) this.#startTimer(pending);
+    pending.sendLateAnswer?.();
+    pending.sendLateAnswer = undefined;
+    return pending.request;
   }
 
   /** Whether the engine is done with the request, so that its asking again means nothing. */
-  isOver(id: string): boolean {
-    return this.#settled.get(id)?.mayReturn === null;
+  isSettledForGood(id: string): boolean {
+    return this.#settled.get(id)?.resumable === null;
   }
 
   /** The host's own answer. The engine's turn doesn't depend on it, so nobody waits for it. */
-  reply(eventId: string, value: Answer): void {
+  replyToEngine(eventId: string, value: Answer): void {
     if (this.#clientId !== null)
       this.#deps.send({ clientId: this.#clientId, eventId, value }).catch(() => {});
   }
@@ -189,80 +190,80 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   /** The user's answer. `onAnswered` runs once it counts, before a tool of the host hears of it. */
   async answer(id: string, value: Answer, onAnswered?: (request: Request) => void): Promise<AnswerOutcome> {
     const answer = JSON.stringify(value);
-    const held = this.#pending.get(id);
-    if (held === undefined) {
+    const pending = this.#pending.get(id);
+    if (pending === undefined) {
       const settlement = this.#settled.get(id);
       if (settlement === undefined) return { status: 'not-found' };
-      if (settlement.mayReturn)
-        settlement.mayReturn.answerLate ??= () => void this.answer(id, value, onAnswered);
-      settlement.unanswered?.tell?.(value);
+      if (settlement.resumable)
+        settlement.resumable.sendLateAnswer ??= () => void this.answer(id, value, onAnswered);
+      settlement.unanswered?.reportToTool?.(value);
       return { status: settlement.answer === answer ? 'duplicate' : 'settled' };
     }
-    if (held.sending !== null)
-      return held.sending.answer === answer ? held.sending.outcome : { status: 'settled' };
-    const { eventId } = held.request;
+    if (pending.sending !== null)
+      return pending.sending.answer === answer ? pending.sending.outcome : { status: 'settled' };
+    const { eventId } = pending.request;
     if (eventId !== null) {
-      held.sending = { answer, outcome: this.#send(held, eventId, value, onAnswered) };
-      return held.sending.outcome;
+      pending.sending = { answer, outcome: this.#send(pending, eventId, value, onAnswered) };
+      return pending.sending.outcome;
     }
-    this.#settle(held, { answer, mayReturn: null });
-    onAnswered?.(held.request);
-    held.request.tell?.(value);
+    this.#settle(pending, { answer, resumable: null });
+    onAnswered?.(pending.request);
+    pending.request.reportToTool?.(value);
     return { status: 'answered' };
   }
 
   /** Whatever settles the request meanwhile, an answer that has reached the engine is the one that counts. */
   async #send(
-    held: Held<Request>,
+    pending: PendingRequest<Request>,
     eventId: string,
     value: Answer,
     onAnswered?: (request: Request) => void,
   ): Promise<AnswerOutcome> {
-    this.#stopTimer(held);
+    this.#stopTimer(pending);
     const clientId = this.#clientId as string;
     const hasArrived = await this.#deps.send({ clientId, eventId, value }).then(
       () => true,
       () => false,
     );
-    held.sending = null;
+    pending.sending = null;
     if (!hasArrived) {
-      if (this.#pending.get(held.request.id) === held) this.#startTimer(held);
+      if (this.#pending.get(pending.request.id) === pending) this.#startTimer(pending);
       return SEND_FAILED;
     }
-    this.#settle(held, { answer: JSON.stringify(value), mayReturn: null });
-    onAnswered?.(held.request);
+    this.#settle(pending, { answer: JSON.stringify(value), resumable: null });
+    onAnswered?.(pending.request);
     return { status: 'answered' };
   }
 
   /** The engine no longer waits for an answer. */
   noteCancel(eventId: string): void {
     const { name, logger } = this.#deps;
-    const held = this.#findEvent(eventId);
-    if (!held) return;
-    this.#withdraw(held);
-    logger?.info(`${name} ${held.request.id} cancelled by host`);
+    const pending = this.#findEvent(eventId);
+    if (!pending) return;
+    this.#withdraw(pending);
+    logger?.info(`${name} ${pending.request.id} cancelled by host`);
   }
 
   failClosed(reason: FailClosedReason): void {
     this.#isConnected = false;
-    for (const held of [...this.#pending.values()]) this.#withdraw(held, held);
+    for (const pending of [...this.#pending.values()]) this.#withdraw(pending, pending);
     if (reason === 'generation-reset') {
       this.#clientId = null;
-      this.#run = randomUUID();
+      this.#runId = randomUUID();
     }
     this.#deps.logger?.info(`${this.#deps.name} channel fail-closed (${reason}); pending cleared`);
   }
 
   /** A turn of the session ended at that time: nobody waits any more for what was asked until then. */
   endTurn(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
-    for (const held of [...this.#pending.values()]) {
-      const { sessionId: shownIn, askedBy, askedAt } = held.request;
-      if ((shownIn === sessionId || askedBy === sessionId) && askedAt <= endedAt) this.#withdraw(held);
+    for (const pending of [...this.#pending.values()]) {
+      const { sessionId: shownIn, askedBy, askedAt } = pending.request;
+      if ((shownIn === sessionId || askedBy === sessionId) && askedAt <= endedAt) this.#withdraw(pending);
     }
   }
 
   /** What whoever hears the engine, and ends turns, may do with either kind of request. */
-  get upkeep() {
+  get sharedMethods() {
     return {
       noteReady: (clientId: string): void => this.noteReady(clientId),
       noteCancel: (eventId: string): void => this.noteCancel(eventId),
@@ -276,43 +277,43 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
 
   /** Hands over what waits in the session, the engine's requests first; gives their number. */
   reproject(sessionId: string, project: (request: Request) => void): number {
-    const own = this.pending.filter((request) => request.sessionId === sessionId);
-    const ofEngine = own.filter(({ eventId }) => eventId !== null);
-    const ofHost = own.filter(({ eventId }) => eventId === null);
-    for (const request of [...ofEngine, ...ofHost]) project(request);
+    const sessionRequests = this.pending.filter((request) => request.sessionId === sessionId);
+    const engineRequests = sessionRequests.filter(({ eventId }) => eventId !== null);
+    const toolRequests = sessionRequests.filter(({ eventId }) => eventId === null);
+    for (const request of [...engineRequests, ...toolRequests]) project(request);
     const { name, logger } = this.#deps;
-    if (own.length > 0)
-      logger?.info(`${name} pending reprojected: session subscriptions attach (${own.length})`);
-    return own.length;
+    if (sessionRequests.length > 0)
+      logger?.info(`${name} pending reprojected: session subscriptions attach (${sessionRequests.length})`);
+    return sessionRequests.length;
   }
 
-  #withdraw(held: Held<Request>, mayReturn: Held<Request> | null = null): void {
-    const { request } = held;
-    const returning = request.eventId === null ? null : mayReturn;
-    this.#settle(held, { answer: null, mayReturn: returning, unanswered: request });
-    request.tell?.(null);
+  #withdraw(pending: PendingRequest<Request>, resumable: PendingRequest<Request> | null = null): void {
+    const { request } = pending;
+    const resumableAtEngine = request.eventId === null ? null : resumable;
+    this.#settle(pending, { answer: null, resumable: resumableAtEngine, unanswered: request });
+    request.reportToTool?.(null);
   }
 
-  #settle(held: Held<Request>, settlement: Settlement<Request>): void {
-    const { id } = held.request;
-    this.#stopTimer(held);
+  #settle(pending: PendingRequest<Request>, settlement: Settlement<Request>): void {
+    const { id } = pending.request;
+    this.#stopTimer(pending);
     this.#pending.delete(id);
     this.#settled.set(id, settlement);
     dropOldest(this.#settled, this.#deps.retention ?? DEFAULT_RETENTION);
   }
 
-  #startTimer(held: Held<Request>): void {
+  #startTimer(pending: PendingRequest<Request>): void {
     const { clock, onExpired } = this.#deps;
-    const { expiresAt } = held.request;
+    const { expiresAt } = pending.request;
     if (expiresAt === undefined) return;
-    held.timer = clock.setTimer(Math.max(0, expiresAt - clock.now()), () => {
-      this.#withdraw(held);
-      onExpired?.(held.request);
+    pending.timer = clock.setTimer(Math.max(0, expiresAt - clock.now()), () => {
+      this.#withdraw(pending);
+      onExpired?.(pending.request);
     });
   }
 
-  #stopTimer(held: Held<Request>): void {
-    if (held.timer !== null) this.#deps.clock.clearTimer(held.timer);
-    held.timer = null;
+  #stopTimer(pending: PendingRequest<Request>): void {
+    if (pending.timer !== null) this.#deps.clock.clearTimer(pending.timer);
+    pending.timer = null;
   }
 }

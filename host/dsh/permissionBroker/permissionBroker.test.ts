@@ -42,33 +42,33 @@ function createBroker(deps: ApprovalGrantsDeps = {}, tier: DshAccessMode = 'view
 
 test('what may run without a question, in each access tier', () => {
   const tiers = ['view-only', 'workspace-write', 'full'] as const;
-  const byTier = ['ask', 'mode-workspace-write', 'mode-full-access'];
-  const always = (word: string) => [word, word, word];
+  const answerByTier = ['ask', 'mode-workspace-write', 'mode-full-access'];
+  const inEveryTier = (word: string) => [word, word, word];
   const full = 'full-content';
   const cases: [string, Parameters<ReturnType<typeof createBroker>['decide']>[1], string[], string][] = [
-    ['workspace_read', {}, always('read-only-workspace'), 'workspace_read'],
-    ['workspace_read', { egress: 'none' }, always('read-only-workspace'), 'workspace_read'],
-    ['workspace_read', { egress: 'excerpt' }, always('ask'), 'workspace_read:egress:excerpt'],
-    ['web_search', {}, always('basic-capability'), 'web_search'],
-    ['web_search', { egress: 'metadata' }, always('ask'), 'web_search:egress:metadata'],
+    ['workspace_read', {}, inEveryTier('read-only-workspace'), 'workspace_read'],
+    ['workspace_read', { egress: 'none' }, inEveryTier('read-only-workspace'), 'workspace_read'],
+    ['workspace_read', { egress: 'excerpt' }, inEveryTier('ask'), 'workspace_read:egress:excerpt'],
+    ['web_search', {}, inEveryTier('basic-capability'), 'web_search'],
+    ['web_search', { egress: 'metadata' }, inEveryTier('ask'), 'web_search:egress:metadata'],
     [
       'document_capability',
       { action: 'read', egress: full },
-      byTier,
+      answerByTier,
       'document_capability:egress:full-content',
     ],
-    ['document_capability', { action: 'generate' }, byTier, 'document_capability:generate'],
-    ['document_capability', { action: 'convert_to_pdf' }, byTier, 'document_capability'],
-    ['element_indictment', { action: 'render' }, byTier, 'element_indictment:render'],
+    ['document_capability', { action: 'generate' }, answerByTier, 'document_capability:generate'],
+    ['document_capability', { action: 'convert_to_pdf' }, answerByTier, 'document_capability'],
+    ['element_indictment', { action: 'render' }, answerByTier, 'element_indictment:render'],
     [
       'element_indictment',
       { action: 'prepare', egress: full },
-      always('ask'),
+      inEveryTier('ask'),
       'element_indictment:egress:full-content',
     ],
-    ['write', {}, always('ask'), 'fs_write'],
-    ['bash', {}, always('ask'), 'bash'],
-    ['constructor', { action: 'generate' }, always('ask'), 'constructor'],
+    ['write', {}, inEveryTier('ask'), 'fs_write'],
+    ['bash', {}, inEveryTier('ask'), 'bash'],
+    ['constructor', { action: 'generate' }, inEveryTier('ask'), 'constructor'],
   ];
   for (const [toolId, options, words, key] of cases) {
     const decided = tiers.map((tier) => createBroker({}, tier).decide(toolId, options));

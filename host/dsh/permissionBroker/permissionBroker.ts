@@ -43,9 +43,9 @@ const WRITING_ACTIONS: Readonly<Record<string, string>> = {
   [ELEMENT_INDICTMENT_TOOL_ID]: 'render',
 };
 
-function writingActionOf({ toolId, arguments: given }: ClientToolRequest): string | undefined {
+function writingActionOf({ toolId, arguments: toolArguments }: ClientToolRequest): string | undefined {
   const writingAction = ownValue(WRITING_ACTIONS, toolId);
-  return isRecord(given) && given.action === writingAction ? writingAction : undefined;
+  return isRecord(toolArguments) && toolArguments.action === writingAction ? writingAction : undefined;
 }
 
 /** Tools of the host that write into the workspace, as far as the access tier lets them. */
@@ -68,18 +68,18 @@ export function createPermissionBroker({ grants, accessMode }: PermissionBrokerD
     const action = writingActionOf(request);
     const isEgress = hasEgressContentClass(request);
     const isWrite = !isEgress && isLocalWriteCapability(toolId, action);
-    const { tier: grantedFor, capabilityKey } = isWrite
+    const { tier: grantTier, capabilityKey } = isWrite
       ? { tier: null, capabilityKey: approvalCapabilityKey({ toolId, action, dataEgress }) }
       : grants.check({ sessionId, toolId, dataEgress });
     if (!capabilityKey) return { kind: 'deny', reason: 'invalid-capability' };
-    if (grantedFor) return { kind: 'allow', via: `${grantedFor}-grant`, capabilityKey };
+    if (grantTier) return { kind: 'allow', via: `${grantTier}-grant`, capabilityKey };
     const via =
       (isEgress ? null : harmlessKindOf(toolId)) ??
-      (isWorkspaceWriting(toolId, action) ? tierThatWrites(sessionId) : null);
+      (isWorkspaceWriting(toolId, action) ? findAllowingTier(sessionId) : null);
     return via === null ? { kind: 'ask', capabilityKey } : { kind: 'allow', via, capabilityKey };
   }
 
-  function tierThatWrites(sessionId: string): AllowedVia | null {
+  function findAllowingTier(sessionId: string): AllowedVia | null {
     const tier = accessMode?.currentFor?.(sessionId) ?? accessMode?.current();
     if (tier === 'full') return 'mode-full-access';
     return tier === 'workspace-write' ? 'mode-workspace-write' : null;

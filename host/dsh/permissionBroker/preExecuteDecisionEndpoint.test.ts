@@ -52,38 +52,38 @@ test('the answer carries the decision and nothing of its grounds', async (t) => 
 
 test('requests are refused in order, and only well-formed ones are decided', async (t) => {
   const ask = await startEndpoint(t, { decide: () => ASK });
-  const padded = (size: number) =>
+  const createPaddedBody = (size: number) =>
     JSON.stringify({ toolName: 'bash', x: 'x'.repeat(size - 26) }).padEnd(size);
-  const fields = (changes: object) => JSON.stringify({ toolName: 'bash', ...changes });
+  const createBody = (changes: object) => JSON.stringify({ toolName: 'bash', ...changes });
   const decided = '200 {"decision":"ask"}';
   const cases: [body: string, answer: string, options?: Parameters<typeof ask>[1]][] = [
     ['{}', '404 PRE_EXECUTE_NOT_FOUND', { path: `${PATH}/`, method: 'GET', authorization: '' }],
     ['{}', '405 PRE_EXECUTE_METHOD_NOT_ALLOWED', { method: 'GET', authorization: '' }],
-    [padded(9000), '401 PRE_EXECUTE_UNAUTHENTICATED', { authorization: 'bearer secret' }],
-    [padded(4097), '413 PRE_EXECUTE_BODY_TOO_LARGE'],
-    [padded(4096), decided],
+    [createPaddedBody(9000), '401 PRE_EXECUTE_UNAUTHENTICATED', { authorization: 'bearer secret' }],
+    [createPaddedBody(4097), '413 PRE_EXECUTE_BODY_TOO_LARGE'],
+    [createPaddedBody(4096), decided],
     ['', '400 PRE_EXECUTE_BAD_REQUEST'],
     ['null', '400 PRE_EXECUTE_BAD_REQUEST'],
     ['["bash"]', '400 PRE_EXECUTE_BAD_REQUEST'],
-    [fields({ toolName: '' }), '400 PRE_EXECUTE_BAD_REQUEST'],
-    [fields({ toolName: 'x'.repeat(257) }), '400 PRE_EXECUTE_BAD_REQUEST'],
-    [fields({ toolName: 'x'.repeat(256) }), decided, { path: `${PATH}?x=1` }],
-    [fields({ agentId: null }), '400 PRE_EXECUTE_BAD_REQUEST'],
+    [createBody({ toolName: '' }), '400 PRE_EXECUTE_BAD_REQUEST'],
+    [createBody({ toolName: 'x'.repeat(257) }), '400 PRE_EXECUTE_BAD_REQUEST'],
+    [createBody({ toolName: 'x'.repeat(256) }), decided, { path: `${PATH}?x=1` }],
+    [createBody({ agentId: null }), '400 PRE_EXECUTE_BAD_REQUEST'],
   ];
   for (const [body, answer, options] of cases) assert.equal(await ask(body, options), answer, body);
 });
 
 test('the decider sees the call as the engine told it, the reason cut short', async (t) => {
-  const seen: ClientToolRequest[] = [];
+  const seenRequests: ClientToolRequest[] = [];
   const ask = await startEndpoint(t, {
     decide(request) {
-      seen.push(request);
+      seenRequests.push(request);
       throw new Error('undecided');
     },
   });
-  const wire = { toolName: 'write', agentId: 's1', callId: 'c1', reason: '因'.repeat(300) };
-  assert.equal(await ask(JSON.stringify(wire)), '503 PRE_EXECUTE_UNAVAILABLE');
-  assert.deepEqual(seen, [
+  const wireRequest = { toolName: 'write', agentId: 's1', callId: 'c1', reason: '因'.repeat(300) };
+  assert.equal(await ask(JSON.stringify(wireRequest)), '503 PRE_EXECUTE_UNAVAILABLE');
+  assert.deepEqual(seenRequests, [
     {
       requestId: 'pre_execute',
       sessionId: 's1',
@@ -100,22 +100,22 @@ test('the decider sees the call as the engine told it, the reason cut short', as
 });
 
 test('a call is judged only once it is known which turn of its session runs', async (t) => {
-  const news = Promise.withResolvers<void>();
-  const isAsked = Promise.withResolvers<readonly string[]>();
+  const turnNews = Promise.withResolvers<void>();
+  const askedSessions = Promise.withResolvers<readonly string[]>();
   t.after(
     registerSharedTurnNews({
-      arrived(sessionIds) {
-        isAsked.resolve(sessionIds());
-        return news.promise;
+      waitUntilArrived(sessionIds) {
+        askedSessions.resolve(sessionIds());
+        return turnNews.promise;
       },
     }),
   );
   let decision: BrokerDecision = { kind: 'allow', via: 'session-grant', capabilityKey: 'tool:bash' };
   const ask = await startEndpoint(t, { decide: () => decision });
   const answer = ask('{"toolName":"bash","agentId":"s1"}');
-  assert.deepEqual(await isAsked.promise, ['s1']);
+  assert.deepEqual(await askedSessions.promise, ['s1']);
   decision = ASK;
-  news.resolve();
+  turnNews.resolve();
   assert.equal(await answer, '200 {"decision":"ask"}');
 });
 

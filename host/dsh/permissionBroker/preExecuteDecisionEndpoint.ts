@@ -3,17 +3,17 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { parseJson } from '../../../src/services/dsh/text.ts';
 import {
-  answerJson,
   bearerMatches,
+  buildErrorBody,
   type CreateServer,
   createLoopbackServer,
-  errorBody,
   isLoopbackAddress,
   type LoopbackServer,
   pathOf,
   readBody,
+  sendJson,
 } from '../../common/loopbackServer.ts';
-import { turnNewsArrived } from '../../common/turnNews.ts';
+import { waitForTurnNews } from '../../common/turnNews.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import {
   brokerDecisionToPreExecuteWireResponse,
@@ -52,9 +52,9 @@ export function createPreExecuteDecisionEndpoint(
 export function createPreExecuteDecisionHandler(deps: PreExecuteDecisionDeps): RequestListener {
   const { secret, logger = createDefaultLogger() } = deps;
 
-  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const refuse = (status: number, code: string) =>
-      answerJson(response, status, errorBody(`PRE_EXECUTE_${code}`));
+      sendJson(response, status, buildErrorBody(`PRE_EXECUTE_${code}`));
 
     if (!isLoopbackAddress(request.socket.remoteAddress)) return refuse(403, 'UNAVAILABLE');
     if (pathOf(request) !== PRE_EXECUTE_DECISION_ENDPOINT_PATH) return refuse(404, 'NOT_FOUND');
@@ -67,14 +67,16 @@ export function createPreExecuteDecisionHandler(deps: PreExecuteDecisionDeps): R
 
     const source = deps.source === undefined ? getSharedPreExecuteDecisionSource() : deps.source;
     if (!source) return refuse(503, 'UNAVAILABLE');
-    await turnNewsArrived(() => [wireRequest.agentId ?? '']);
+    await waitForTurnNews(() => [wireRequest.agentId ?? '']);
     const decision = source.decide(preExecuteWireRequestToClientToolRequest(wireRequest, 'pre_execute'));
     logger.info(`pre-execute decision -> ${decision.kind}`);
-    answerJson(response, 200, JSON.stringify(brokerDecisionToPreExecuteWireResponse(decision)));
+    sendJson(response, 200, JSON.stringify(brokerDecisionToPreExecuteWireResponse(decision)));
   }
 
   return (request, response) => {
-    answer(request, response).catch(() => answerJson(response, 503, errorBody('PRE_EXECUTE_UNAVAILABLE')));
+    handleRequest(request, response).catch(() =>
+      sendJson(response, 503, buildErrorBody('PRE_EXECUTE_UNAVAILABLE')),
+    );
   };
 }
 

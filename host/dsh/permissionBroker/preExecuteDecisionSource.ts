@@ -1,7 +1,7 @@
 // Who decides about the engine's tool calls before they run. The host's own tools are let through here: their
 // services ask for consent themselves once the call arrives.
 import { createSlot } from '../../common/sharedSlot.ts';
-import type { ToolOfHost } from '../tools/toolFaces.ts';
+import type { HostToolId } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 
 export interface PreExecuteDecisionSource {
@@ -35,7 +35,7 @@ const MAIN_OWNED = {
   legal_retrieval: true,
   case_search: true,
   load_skill: true,
-} satisfies Record<ToolOfHost, true>;
+} satisfies Record<HostToolId, true>;
 
 export const MAIN_OWNED_TOOL_IDS: readonly string[] = Object.freeze(Object.keys(MAIN_OWNED));
 

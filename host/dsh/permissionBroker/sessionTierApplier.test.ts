@@ -56,14 +56,14 @@ test('a tier that changes under a running turn is applied at its end', async () 
 
 test('the last word is the tier of the moment, however long a command takes', async () => {
   const { applier, commands, state, answers } = startApplier();
-  const slow = Promise.withResolvers<{ result: { kind: string } }>();
+  const slowAnswer = Promise.withResolvers<{ result: { kind: string } }>();
   state.tier = 'full';
-  answers.push(slow.promise);
+  answers.push(slowAnswer.promise);
   const prompt = applier.ensureAppliedStrict('s1');
   await Promise.resolve();
   state.tier = 'view-only';
   const changed = applier.onTierChanged();
-  slow.resolve({ result: { kind: 'success' } });
+  slowAnswer.resolve({ result: { kind: 'success' } });
   assert.deepEqual(await prompt, { ok: true });
   await changed;
   assert.deepEqual(commands, ['s1 /permission danger-full-access', 's1 /permission read-only']);
@@ -85,12 +85,12 @@ test('a prompt that is sent again while the command of the stopped one is on its
 
 test('what an engine that is gone still answers counts for nothing', async () => {
   const { applier, commands, answers } = startApplier();
-  const slow = Promise.withResolvers<{ result: { kind: string } }>();
-  answers.push(slow.promise);
+  const slowAnswer = Promise.withResolvers<{ result: { kind: string } }>();
+  answers.push(slowAnswer.promise);
   const prompt = applier.ensureAppliedStrict('s1');
   await Promise.resolve();
   applier.forgetAll();
-  slow.resolve({ result: { kind: 'success' } });
+  slowAnswer.resolve({ result: { kind: 'success' } });
   assert.equal((await prompt).ok, false);
   assert.equal(applier.nativePresetActive('s1'), false);
   await applier.ensureApplied('s1');
@@ -102,10 +102,10 @@ test("only the engine's own file tools are left to its sandbox", async () => {
   assert.equal(applier.nativeSandboxPassThrough('s1', 'write'), false);
   await applier.ensureApplied('s1');
   assert.equal(applier.nativeSandboxPassThrough('s1', 'bash'), false);
-  const without = startApplier({ fsToolsAssembled: () => false }).applier;
-  await without.ensureApplied('s1');
-  assert.equal(without.nativeSandboxPassThrough('s1', 'write'), false);
-  const off = startApplier({ enabled: false });
-  assert.deepEqual(await off.applier.ensureAppliedStrict('s1'), { ok: true });
-  assert.deepEqual([off.commands, off.applier.nativePresetActive('s1')], [[], false]);
+  const applierWithoutFsTools = startApplier({ fsToolsAssembled: () => false }).applier;
+  await applierWithoutFsTools.ensureApplied('s1');
+  assert.equal(applierWithoutFsTools.nativeSandboxPassThrough('s1', 'write'), false);
+  const disabled = startApplier({ enabled: false });
+  assert.deepEqual(await disabled.applier.ensureAppliedStrict('s1'), { ok: true });
+  assert.deepEqual([disabled.commands, disabled.applier.nativePresetActive('s1')], [[], false]);
 });

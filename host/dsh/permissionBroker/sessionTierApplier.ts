@@ -25,7 +25,7 @@ export interface SessionTierApplierDeps {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-interface Session {
+interface SessionTierState {
   /** What the engine confirmed last. */
   preset: string | null;
   /** `pending`: a change of the tier waits for the end of the running turn. */
@@ -37,36 +37,36 @@ export type SessionTierApplier = ReturnType<typeof createSessionTierApplier>;
 
 export function createSessionTierApplier(deps: SessionTierApplierDeps) {
   const { client, tierSource, fsToolsAssembled, enabled = NATIVE_TIER_APPLY_ENABLED, logger } = deps;
-  const sessions = new Map<string, Session>();
+  const sessions = new Map<string, SessionTierState>();
 
   const desiredPreset = () => NATIVE_PRESET_OF_TIER[tierSource.currentTier()];
 
-  const isOnPreset = (session: Session | undefined, preset: string): boolean =>
+  const isOnPreset = (session: SessionTierState | undefined, preset: string): boolean =>
     session?.status === 'applied' && session.preset === preset;
 
   /** A session that was forgotten meanwhile takes no more steps: its engine is gone. */
-  async function inTurn(sessionId: string, step: (session: Session) => unknown): Promise<void> {
-    const session: Session = sessions.get(sessionId) ?? {
+  async function runSerially(sessionId: string, step: (session: SessionTierState) => unknown): Promise<void> {
+    const session: SessionTierState = sessions.get(sessionId) ?? {
       preset: null,
       status: 'none',
       lastStep: Promise.resolve(),
     };
     sessions.set(sessionId, session);
-    const done = session.lastStep.then(() =>
+    const thisStep = session.lastStep.then(() =>
       sessions.get(sessionId) === session ? step(session) : undefined,
     );
-    session.lastStep = done.then(
+    session.lastStep = thisStep.then(
       () => {},
       () => {},
     );
-    await done;
+    await thisStep;
   }
 
-  async function applyOnce(sessionId: string, session: Session): Promise<void> {
+  async function applyOnce(sessionId: string, session: SessionTierState): Promise<void> {
     const preset = desiredPreset();
     if (isOnPreset(session, preset)) return;
     const shortId = `session=${sessionId.slice(0, 8)}…`;
-    let refusal: string;
+    let warning: string;
     try {
       const { result } = await client.commandsExecute(sessionId, `/permission ${preset}`);
       if (result.kind === 'success') {
@@ -74,15 +74,15 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
         logger?.info(`session tier applied: ${shortId} preset=${preset}`);
         return;
       }
-      refusal = `session tier apply rejected: ${shortId} text=${result.text ?? ''}`;
+      warning = `session tier apply rejected: ${shortId} text=${result.text ?? ''}`;
     } catch (error) {
-      refusal = `session tier apply failed: ${shortId} ${errorText(error)}`;
+      warning = `session tier apply failed: ${shortId} ${errorText(error)}`;
     }
     Object.assign(session, { preset: null, status: 'failed' });
-    logger?.warn(refusal);
+    logger?.warn(warning);
   }
 
-  const apply = (sessionId: string) => inTurn(sessionId, (session) => applyOnce(sessionId, session));
+  const apply = (sessionId: string) => runSerially(sessionId, (session) => applyOnce(sessionId, session));
 
   function nativePresetActive(sessionId: string): boolean {
     return enabled && sessions.get(sessionId)?.status === 'applied';
@@ -101,11 +101,11 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
       if (!isFilled(sessionId)) return { ok: false, reason: 'invalid session id' };
       for (;;) {
         await apply(sessionId);
-        const applied = sessions.get(sessionId);
+        const session = sessions.get(sessionId);
         // Others may have asked for the same meanwhile: their steps change nothing, so nobody waits for them.
-        if (isOnPreset(applied, desiredPreset())) return { ok: true };
+        if (isOnPreset(session, desiredPreset())) return { ok: true };
         // A tier that was changed while the command was on its way asks for another one.
-        const { status = 'none' } = applied ?? {};
+        const { status = 'none' } = session ?? {};
         if (status === 'failed' || status === 'none')
           return {
             ok: false,
@@ -117,7 +117,7 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
     async onTierChanged(): Promise<void> {
       if (!enabled) return;
       for (const sessionId of [...sessions.keys()])
-        await inTurn(sessionId, (session) => {
+        await runSerially(sessionId, (session) => {
           if (!tierSource.hasActiveTurn?.(sessionId)) return applyOnce(sessionId, session);
           session.status = 'pending';
           logger?.info(`session tier change deferred (in-flight turn): session=${sessionId.slice(0, 8)}…`);
@@ -127,7 +127,10 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
     /** For the end of a turn. */
     async applyDeferred(sessionId: string): Promise<void> {
       if (enabled && sessions.has(sessionId))
-        await inTurn(sessionId, (session) => session.status === 'pending' && applyOnce(sessionId, session));
+        await runSerially(
+          sessionId,
+          (session) => session.status === 'pending' && applyOnce(sessionId, session),
+        );
     },
 
     forgetSession: (sessionId: string): void => void sessions.delete(sessionId),

@@ -5,7 +5,7 @@ import { after, test } from 'node:test';
 import { parse } from 'yaml';
 import { temporaryFolder } from '../../common/testFolder.ts';
 import { realProfileAssemblyFs as fs } from '../engineProfile/profileLayer.ts';
-import { diesIn, killedAfter } from '../engineProfile/testKilledFs.ts';
+import { createFsKilledAfter, isKilledDuring } from '../engineProfile/testKilledFs.ts';
 import {
   deriveRc3PresetPersonaPatchRow,
   ensurePersonaPresetLayer,
@@ -105,9 +105,9 @@ test('the file tools stay only while nothing else hides under their entry', () =
 
 test('an unsafe tool goes wherever it stands, also under a persona that stays as it is', () => {
   const bash = "name: '@deepseek-ai/dsh-tool-bash'";
-  const around = (entry: string) =>
+  const presetWith = (entry: string) =>
     `- id: persona\n  config:\n    prefix: You have changed.\n${entry}- id: present\n`;
-  for (const [entry, left] of [
+  for (const [entry, remainingEntries] of [
     [`- id: shell\n  ${bash}\n`, []],
     [`-\n  "name": &shell\n    "@deepseek-ai/dsh-tool-bash"\n`, []],
     [`- {id: shell, ${bash}}\n`, []],
@@ -122,11 +122,15 @@ test('an unsafe tool goes wherever it stands, also under a persona that stays as
     [`- id: present\n  tools:\n    - ${bash}\n`, [{ id: 'present', tools: [] }]],
     [`- id: model\n  # ${bash}\n  # - id: tool-bash\n  limit: 3\n`, [{ id: 'model', limit: 3 }]],
   ] as const) {
-    const expected = [{ id: 'persona', config: { prefix: 'You have changed.' } }, ...left, { id: 'present' }];
-    const patch = `- insert:\n  - id: standard\n    entries:\n${indent(around(entry), 4)}`;
+    const expected = [
+      { id: 'persona', config: { prefix: 'You have changed.' } },
+      ...remainingEntries,
+      { id: 'present' },
+    ];
+    const patch = `- insert:\n  - id: standard\n    entries:\n${indent(presetWith(entry), 4)}`;
     // On Windows a checkout of the engine may have its lines end with two characters.
     for (const lineEnd of ['\n', '\r\n']) {
-      const [preset, shippedPatch] = [around(entry), patch].map((text) => text.replaceAll('\n', lineEnd));
+      const [preset, shippedPatch] = [presetWith(entry), patch].map((text) => text.replaceAll('\n', lineEnd));
       assert.deepEqual(parse(personaPresetComposition(preset, null) ?? ''), expected, entry);
       const [row] = parse(deriveRc3PresetPersonaPatchRow(shippedPatch, null) ?? '');
       assert.deepEqual(row.insert[0].entries, expected, entry);
@@ -179,8 +183,8 @@ test('a preset whose persona is not where it was gives nothing', () => {
 
 test("an engine's persona that says more than the known sentence stays, and the rest is restated", () => {
   const known = 'powered by the {{model}} model.';
-  const prefixIn = (behind: string, persona: string | null) => {
-    const row = deriveRc3PresetPersonaPatchRow(PATCH.replace(known, `${known}${behind}`), persona);
+  const prefixIn = (addedText: string, persona: string | null) => {
+    const row = deriveRc3PresetPersonaPatchRow(PATCH.replace(known, `${known}${addedText}`), persona);
     return row === null ? null : parse(row)[0].insert[0].config.entries[0].config.prefix;
   };
   for (const more of [' Be brief.', '\n                Be brief.', ' \n\n                Be brief.']) {
@@ -201,16 +205,16 @@ const deps = {
 const [, shippedFile] = shippedStandardPresetCandidates(deps.dshRoot);
 const presetFile = (name: string) => path.join(deps.dshHome, '.agent-presets', 'hollarvine', name);
 
-function ship(preset: string): void {
+function writeShippedPreset(preset: string): void {
   mkdirSync(path.dirname(shippedFile), { recursive: true });
   writeFileSync(shippedFile, preset);
 }
 
 test('the preset in the home follows the shipped one and outlives its loss', () => {
   assert.equal(ensurePersonaPresetLayer(deps), 'source-missing');
-  ship('[]');
+  writeShippedPreset('[]');
   assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid');
-  ship(ENTRIES);
+  writeShippedPreset(ENTRIES);
   assert.equal(ensurePersonaPresetLayer(deps), 'installed');
   assert.equal(ensurePersonaPresetLayer(deps), 'up-to-date');
   writeFileSync(presetFile('agent.cordis.yml'), '');
@@ -220,7 +224,7 @@ test('the preset in the home follows the shipped one and outlives its loss', () 
   assert.equal(ensurePersonaPresetLayer(deps), 'installed');
 
   const generation = readFileSync(presetFile('agent.cordis.yml'), 'utf8');
-  ship('[]');
+  writeShippedPreset('[]');
   assert.equal(ensurePersonaPresetLayer(deps), 'kept-previous');
   rmSync(deps.dshRoot, { recursive: true });
   assert.equal(ensurePersonaPresetLayer(deps), 'kept-previous');
@@ -228,9 +232,9 @@ test('the preset in the home follows the shipped one and outlives its loss', () 
 });
 
 test('a preset with file tools is not kept once they are switched off', () => {
-  ship(ENTRIES);
+  writeShippedPreset(ENTRIES);
   ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true });
-  ship('[]');
+  writeShippedPreset('[]');
   assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid');
   rmSync(deps.dshRoot, { recursive: true });
   assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid');
@@ -238,11 +242,11 @@ test('a preset with file tools is not kept once they are switched off', () => {
 });
 
 test('a generation that a kill cut short is written again, also when it is the old one', () => {
-  ship(ENTRIES);
+  writeShippedPreset(ENTRIES);
   for (let changes = 0, killed = true; killed; changes += 1) {
     ensurePersonaPresetLayer(deps);
-    killed = diesIn(() =>
-      ensurePersonaPresetLayer({ ...deps, fs: killedAfter(changes), fsToolsEnabled: true }),
+    killed = isKilledDuring(() =>
+      ensurePersonaPresetLayer({ ...deps, fs: createFsKilledAfter(changes), fsToolsEnabled: true }),
     );
     ensurePersonaPresetLayer(deps);
     assert.equal(

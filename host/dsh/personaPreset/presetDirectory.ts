@@ -10,19 +10,14 @@ import {
   ENGINE_AGENT_PRESETS_PACKAGE,
 } from '../engineProfile/enginePackages.ts';
 import {
-  hasFiles,
+  hasSameFiles,
   PROFILE_FINGERPRINT_FILE,
   type ProfileAssemblyFs,
   type ProfilePatchRow,
   readFingerprintFile,
   readText,
 } from '../engineProfile/profileLayer.ts';
-import {
-  entryEnd,
-  holdsPresetEntries,
-  pluginNames,
-  pruneUnsafeBuiltInPresetEntries,
-} from './presetEntries.ts';
+import { entryEnd, hasPresetEntries, pluginNames, pruneUnsafeBuiltInPresetEntries } from './presetEntries.ts';
 
 export const DSH_USER_PRESET_DIR = '.agent-presets';
 export const HOLLARVINE_PRESET_ID = 'hollarvine';
@@ -63,23 +58,23 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
   const fsToolsEnabled = deps.fsToolsEnabled === true;
   const directory = path.join(deps.dshHome, DSH_USER_PRESET_DIR, HOLLARVINE_PRESET_ID);
   const candidates = shippedStandardPresetCandidates(deps.dshRoot);
-  const source = candidates.find((file) => fs.exists(file));
-  const stored = readFingerprintFile(fs, directory);
-  const canKeep = () => stored !== null && (fsToolsEnabled || !hasFileTools(fs, directory));
+  const sourceFile = candidates.find((file) => fs.exists(file));
+  const storedFingerprint = readFingerprintFile(fs, directory);
+  const canKeep = () => storedFingerprint !== null && (fsToolsEnabled || !hasFileTools(fs, directory));
 
-  if (source === undefined) {
+  if (sourceFile === undefined) {
     const reason = `shipped standard preset not found at any candidate path: ${candidates.join(' ; ')}`;
     if (canKeep()) {
       logger?.warn(`persona preset source missing; keeping previous generation (${reason})`);
       return 'kept-previous';
     }
     logger?.warn(`persona preset layer skipped: ${reason}; sessions keep the standard preset`);
-    return stored === null ? 'source-missing' : 'source-invalid';
+    return storedFingerprint === null ? 'source-missing' : 'source-invalid';
   }
 
-  const preset = composeFrom(source, deps, fsToolsEnabled);
+  const preset = composePreset(sourceFile, deps, fsToolsEnabled);
   if (preset === null) {
-    const reason = `cannot derive the persona row from ${source} (persona row missing or drifted)`;
+    const reason = `cannot derive the persona row from ${sourceFile} (persona row missing or drifted)`;
     if (canKeep()) {
       logger?.warn(`persona preset derivation failed; keeping previous generation (${reason})`);
       return 'kept-previous';
@@ -94,7 +89,7 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
     [PRESET_FILE, Buffer.from(preset)],
     ['preset.yml', Buffer.from(metadata)],
   ]);
-  if (fingerprint === stored && hasFiles(fs, directory, files)) {
+  if (fingerprint === storedFingerprint && hasSameFiles(fs, directory, files)) {
     logger?.info('persona preset layer already up to date');
     return 'up-to-date';
   }
@@ -113,9 +108,9 @@ function hasFileTools(fs: ProfileAssemblyFs, directory: string): boolean {
   return pluginNames(preset.split('\n')).includes(DSH_FS_TOOLS_PLUGIN_NAME);
 }
 
-function composeFrom(source: string, deps: PersonaPresetDeps, fsToolsEnabled: boolean): string | null {
+function composePreset(sourceFile: string, deps: PersonaPresetDeps, fsToolsEnabled: boolean): string | null {
   try {
-    return personaPresetComposition(readText(deps.fs, source), deps.personaText, fsToolsEnabled);
+    return personaPresetComposition(readText(deps.fs, sourceFile), deps.personaText, fsToolsEnabled);
   } catch (error) {
     deps.logger?.warn(`persona preset source unreadable: ${errorText(error)}`);
     return null;
@@ -145,7 +140,7 @@ export function personaPresetComposition(
   const lines = personaText === null ? shipped : replacePersona(shipped, personaText);
   if (lines === null) return null;
   const kept = pruneUnsafeBuiltInPresetEntries(lines, fsToolsEnabled);
-  return holdsPresetEntries(kept) ? [...GENERATED_HEADER, '', ...kept].join('\n') : null;
+  return hasPresetEntries(kept) ? [...GENERATED_HEADER, '', ...kept].join('\n') : null;
 }
 
 function replacePersona(lines: readonly string[], personaText: string): string[] | null {
@@ -153,8 +148,8 @@ function replacePersona(lines: readonly string[], personaText: string): string[]
   const isPersona = (line: string) => /^- id: persona\s*$/.test(line);
   const start = lines.findIndex(isPersona);
   if (start === -1 || lines.findLastIndex(isPersona) !== start) return null;
-  const behind = entryEnd(lines, start);
-  const next = lines.findIndex((line, index) => index >= behind && /^\S/.test(line));
+  const endOfEntry = entryEnd(lines, start);
+  const next = lines.findIndex((line, index) => index >= endOfEntry && /^\S/.test(line));
   const end = next === -1 ? lines.length : next;
   const persona = lines.slice(start, end);
   const isExpected = pluginNames(persona).includes(DSH_PERSONA_PLUGIN_NAME);

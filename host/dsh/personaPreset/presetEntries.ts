@@ -56,7 +56,7 @@ export function pruneEntries(
     const end = isEntryStart(line) ? entryEnd(lines, index) : index;
     if (end > index && isDenied(lines.slice(index, end))) {
       const next = lines.find((other, at) => at >= end && isSignificant(other)) ?? '';
-      if (!isEntryStart(next) || indentOf(next) !== indentOf(line)) endList(kept, indentOf(line));
+      if (!isEntryStart(next) || indentOf(next) !== indentOf(line)) markListEmpty(kept, indentOf(line));
       index = end;
     } else {
       kept.push(line);
@@ -67,11 +67,11 @@ export function pruneEntries(
 }
 
 /** Where nothing of a list is left behind its key, the engine would find null instead. */
-function endList(kept: string[], indent: number): void {
-  const last = kept.findLastIndex(isSignificant);
-  const line = kept[last] ?? '';
+function markListEmpty(kept: string[], indent: number): void {
+  const lastIndex = kept.findLastIndex(isSignificant);
+  const line = kept[lastIndex] ?? '';
   const isKey = indentOf(line) < indent || (indentOf(line) === indent && !isEntryStart(line));
-  if (isKey) kept[last] = line.replace(/:(?=\s*(?:#.*)?$)/, ': []');
+  if (isKey) kept[lastIndex] = line.replace(/:(?=\s*(?:#.*)?$)/, ': []');
 }
 
 const isComment = (line: string) => line.trimStart().startsWith('#');
@@ -98,10 +98,10 @@ export function entryEnd(lines: readonly string[], start: number): number {
 function entryId(block: readonly string[]): string | null {
   const inBraces = /^\s*-\s+\{\s*(["']?id\b)?/.exec(block[0]);
   if (inBraces) return (inBraces[1] && idsWithin(block)[0]) || null;
-  const keysAt = /^ *- +/.exec(block[0])?.[0].length ?? 0;
+  const keyColumn = /^ *- +/.exec(block[0])?.[0].length ?? 0;
   for (const [index, line] of block.entries()) {
-    if (index > 0 && indentOf(line) !== keysAt) continue;
-    const id = /^id:\s*(['"]?)([\w.-]+)\1(?:\s+#.*)?$/.exec(line.slice(keysAt).trim())?.[2];
+    if (index > 0 && indentOf(line) !== keyColumn) continue;
+    const id = /^id:\s*(['"]?)([\w.-]+)\1(?:\s+#.*)?$/.exec(line.slice(keyColumn).trim())?.[2];
     if (id !== undefined) return id;
   }
   return null;
@@ -144,11 +144,11 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
 }
 
 /** False where the engine's tools, unsafe ones included, stand somewhere else than in the entries of a list. */
-export function holdsPresetEntries(lines: readonly string[]): boolean {
+export function hasPresetEntries(lines: readonly string[]): boolean {
   const outside = ownLines(['', ...lines]);
-  const holdsKept = (part: readonly string[]) =>
+  const hasKeptEntry = (part: readonly string[]) =>
     namesWithin(part).some((name) => KEPT_ENTRIES.includes(name));
-  return holdsKept(lines) && !holdsKept(outside) && !isDeniedPresetEntry(null, outside, false);
+  return hasKeptEntry(lines) && !hasKeptEntry(outside) && !isDeniedPresetEntry(null, outside, false);
 }
 
 const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];

@@ -3,12 +3,12 @@ import { test } from 'node:test';
 import { inspect } from 'node:util';
 import { parseDurableResourceMarkerToken } from '../../../src/services/dsh/resourceMarker.ts';
 import { buildResourceTurnContext } from './attachedFiles.ts';
-import { testFile } from './modelCalls/testPrompt.ts';
+import { createTestFile } from './modelCalls/testPrompt.ts';
 
 test('the engine gets one marker line a file, the model all texts in one frame', () => {
   const files = [
-    testFile(1),
-    testFile(2, { resourceIndex: 2, truncated: true, displayName: `${'长'.repeat(70)}.txt` }),
+    createTestFile(1),
+    createTestFile(2, { resourceIndex: 2, truncated: true, displayName: `${'长'.repeat(70)}.txt` }),
   ];
   const context = buildResourceTurnContext({ userText: '比较两份材料', files });
 
@@ -45,7 +45,7 @@ test('the engine gets one marker line a file, the model all texts in one frame',
 });
 
 test('the sealed text shows itself to its two readers only', () => {
-  const { modelContext } = buildResourceTurnContext({ files: [testFile(1)] });
+  const { modelContext } = buildResourceTurnContext({ files: [createTestFile(1)] });
   assert.match(modelContext.openForInjection('dsh-cloud-delegate'), /正文1/);
   assert.equal(modelContext.openForInjection('dsh-bridge'), '');
   assert.doesNotMatch(inspect(modelContext, { depth: null }) + JSON.stringify(modelContext), /正文/);
@@ -53,7 +53,7 @@ test('the sealed text shows itself to its two readers only', () => {
 
 test('a file that no marker can name fails the prompt before anything is built', () => {
   for (const changes of [{ displayName: ' \n' }, { contentVersion: 'sha256:12' }, { uri: 'file:///etc' }]) {
-    const files = [testFile(1), testFile(2, { resourceIndex: 2, ...changes })];
+    const files = [createTestFile(1), createTestFile(2, { resourceIndex: 2, ...changes })];
     assert.throws(() => buildResourceTurnContext({ files }), {
       message: 'durable resource marker encode failed (index=2)',
     });

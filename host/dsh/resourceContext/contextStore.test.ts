@@ -1,33 +1,38 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createResourceContextStore, RESOURCE_CONTEXT_DEFAULT_TTL_MS } from './contextStore.ts';
-import { testFile, testPrompt } from './modelCalls/testPrompt.ts';
+import { createTestFile, createTestPrompt } from './modelCalls/testPrompt.ts';
 
-function prompt(sessionId: string, requestId: string, markerLines: readonly string[], waiting = false) {
-  return { ...testPrompt(requestId, testFile(1)), sessionId, markerLines, waiting };
+function createPrompt(
+  sessionId: string,
+  requestId: string,
+  markerLines: readonly string[],
+  isWaiting = false,
+) {
+  return { ...createTestPrompt(requestId, createTestFile(1)), sessionId, markerLines, isWaiting };
 }
 
 test('a message finds the prompt that accounts for most of its files, then the newest', () => {
   const store = createResourceContextStore();
-  store.register(prompt('s1', 'both', ['[a]', '[b]']));
-  store.register(prompt('s1', 'older a', ['[a]']));
-  store.register(prompt('s2', 'newer a', ['[a]']));
-  store.register(prompt('s1', 'none', []));
-  const found = (text?: string) => store.findActiveByMarkerLines(text)?.requestId;
+  store.register(createPrompt('s1', 'both', ['[a]', '[b]']));
+  store.register(createPrompt('s1', 'older a', ['[a]']));
+  store.register(createPrompt('s2', 'newer a', ['[a]']));
+  store.register(createPrompt('s1', 'none', []));
+  const findRequestId = (text?: string) => store.findActiveByMarkerLines(text)?.requestId;
 
-  assert.equal(found('请比较\n[b]\n[a]'), 'both');
-  assert.equal(found('请看 [a]'), 'newer a');
-  assert.equal(found('请看 [b]'), undefined);
-  assert.equal(found(''), undefined);
-  assert.equal(found(), undefined);
+  assert.equal(findRequestId('请比较\n[b]\n[a]'), 'both');
+  assert.equal(findRequestId('请看 [a]'), 'newer a');
+  assert.equal(findRequestId('请看 [b]'), undefined);
+  assert.equal(findRequestId(''), undefined);
+  assert.equal(findRequestId(), undefined);
 });
 
 test('one prompt has one entry, and the newest of a session answers for it', () => {
   const store = createResourceContextStore();
-  assert.equal(store.register(prompt('s1', 'r1', ['[a]'])), true);
-  assert.equal(store.register(prompt('s1', 'r1', ['[b]'])), false);
+  assert.equal(store.register(createPrompt('s1', 'r1', ['[a]'])), true);
+  assert.equal(store.register(createPrompt('s1', 'r1', ['[b]'])), false);
   assert.deepEqual(store.findLatestBySession('s1')?.markerLines, ['[a]']);
-  store.register(prompt('s1', 'r2', []));
+  store.register(createPrompt('s1', 'r2', []));
   assert.equal(store.findActiveBySession('s1')?.requestId, 'r2');
   assert.equal(store.unregister('s1', 'r2'), true);
   assert.equal(store.unregister('s1', 'r2'), false);
@@ -38,31 +43,31 @@ test('one prompt has one entry, and the newest of a session answers for it', () 
 
 test('a waiting prompt keeps its files through the end of the turn before it', () => {
   const store = createResourceContextStore();
-  store.register(prompt('s1', 'running', ['[a]']));
-  store.register(prompt('s1', 'queued', ['[b]'], true));
+  store.register(createPrompt('s1', 'running', ['[a]']));
+  store.register(createPrompt('s1', 'queued', ['[b]'], true));
   assert.equal(store.findLatestBySession('s1')?.requestId, 'running');
   assert.equal(store.findActiveBySession('s1')?.requestId, 'running');
 
   assert.equal(store.clearTurnTerminal('s1'), 1);
   assert.equal(store.findActiveBySession('s1'), null);
-  store.begin('s1', 'queued');
+  store.markStarted('s1', 'queued');
   assert.equal(store.findActiveBySession('s1')?.requestId, 'queued');
   assert.equal(store.clearTurnTerminal('s1'), 1);
 
-  store.register(prompt('s1', 'deleted with its session', ['[b]'], true));
+  store.register(createPrompt('s1', 'deleted with its session', ['[b]'], true));
   assert.equal(store.clearSession('s1'), 1);
 });
 
 test('an entry expires once its prompt has run for the full time', () => {
   let now = 0;
   const store = createResourceContextStore({ now: () => now });
-  store.register(prompt('s1', 'running', ['[a]']));
-  store.register(prompt('s1', 'queued', ['[b]'], true));
+  store.register(createPrompt('s1', 'running', ['[a]']));
+  store.register(createPrompt('s1', 'queued', ['[b]'], true));
   now = RESOURCE_CONTEXT_DEFAULT_TTL_MS;
   assert.equal(store.findActiveByMarkerLines('[a]')?.requestId, 'running');
   assert.equal(store.findActiveBySession('s1')?.requestId, 'running');
   assert.equal(store.findLatestBySession('s1'), null);
   assert.equal(store.findActiveByMarkerLines('[a]'), null);
-  store.begin('s1', 'queued');
+  store.markStarted('s1', 'queued');
   assert.equal(store.findLatestBySession('s1')?.requestId, 'queued');
 });

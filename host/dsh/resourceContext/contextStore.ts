@@ -17,14 +17,14 @@ export interface ResourceContext {
 
 export interface ResourceContextRegistration extends ResourceContext {
   /** Set for a prompt that the engine queues; `begin` takes the mark away. */
-  readonly waiting?: boolean;
+  readonly isWaiting?: boolean;
 }
 
 export interface ResourceContextStore {
   /** False, changing nothing, when the prompt has an entry already. */
   register(registration: ResourceContextRegistration): boolean;
   /** Tells that a waiting prompt is now the one that runs. */
-  begin(sessionId: string, requestId: string): void;
+  markStarted(sessionId: string, requestId: string): void;
   unregister(sessionId: string, requestId: string): boolean;
   /** The entry that accounts for most of the marker lines in a user's message, the newest among equals. */
   findActiveByMarkerLines(lastUserContent: string | undefined): ResourceContext | null;
@@ -39,7 +39,7 @@ export interface ResourceContextStore {
 
 interface Entry extends ResourceContext {
   /** Registration, or the moment at which a waiting prompt began; null while it waits. */
-  runsSince: number | null;
+  runningSince: number | null;
 }
 
 export function createResourceContextStore(
@@ -55,48 +55,49 @@ export function createResourceContextStore(
     return before - entries.size;
   }
 
-  function sweep(): void {
+  function removeExpired(): void {
     const cutoff = now() - ttlMs;
-    removeWhere(({ runsSince }) => runsSince !== null && runsSince <= cutoff);
+    removeWhere(({ runningSince }) => runningSince !== null && runningSince <= cutoff);
   }
 
-  const ofSession = (sessionId: string) => (entry: Entry) => entry.sessionId === sessionId;
-  const runningIn = (sessionId: string) => (entry: Entry) =>
-    entry.sessionId === sessionId && entry.runsSince !== null;
+  const isOfSession = (sessionId: string) => (entry: Entry) => entry.sessionId === sessionId;
+  const isRunningIn = (sessionId: string) => (entry: Entry) =>
+    entry.sessionId === sessionId && entry.runningSince !== null;
 
   function findRunning(sessionId: string): ResourceContext | null {
-    return viewOf([...entries.values()].findLast(runningIn(sessionId)));
+    return viewOf([...entries.values()].findLast(isRunningIn(sessionId)));
   }
 
   return {
-    register({ waiting = false, ...context }) {
-      sweep();
+    register({ isWaiting = false, ...context }) {
+      removeExpired();
       const key = idKey(context.sessionId, context.requestId);
       if (entries.has(key)) return false;
-      entries.set(key, { ...context, runsSince: waiting ? null : now() });
+      entries.set(key, { ...context, runningSince: isWaiting ? null : now() });
       return true;
     },
-    begin(sessionId, requestId) {
+    markStarted(sessionId, requestId) {
       const entry = entries.get(idKey(sessionId, requestId));
-      if (entry) entry.runsSince ??= now();
+      if (entry) entry.runningSince ??= now();
     },
     unregister: (sessionId, requestId) => entries.delete(idKey(sessionId, requestId)),
     findActiveByMarkerLines(lastUserContent = '') {
-      let best: Entry | undefined;
+      let bestEntry: Entry | undefined;
       for (const entry of entries.values()) {
-        const covered = entry.markerLines.length;
-        const wins = covered > 0 && covered >= (best?.markerLines.length ?? 0);
-        if (wins && entry.markerLines.every((line) => lastUserContent.includes(line))) best = entry;
+        const markerCount = entry.markerLines.length;
+        const isBetterMatch = markerCount > 0 && markerCount >= (bestEntry?.markerLines.length ?? 0);
+        if (isBetterMatch && entry.markerLines.every((line) => lastUserContent.includes(line)))
+          bestEntry = entry;
       }
-      return viewOf(best);
+      return viewOf(bestEntry);
     },
     findLatestBySession(sessionId) {
-      sweep();
+      removeExpired();
       return findRunning(sessionId);
     },
     findActiveBySession: (sessionId) => (sessionId ? findRunning(sessionId) : null),
-    clearTurnTerminal: (sessionId) => removeWhere(runningIn(sessionId)),
-    clearSession: (sessionId) => removeWhere(ofSession(sessionId)),
+    clearTurnTerminal: (sessionId) => removeWhere(isRunningIn(sessionId)),
+    clearSession: (sessionId) => removeWhere(isOfSession(sessionId)),
     disposeAll: () => removeWhere(() => true),
     size: () => entries.size,
   };

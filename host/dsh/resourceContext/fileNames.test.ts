@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createNameSearch, listedName, listNamedFiles, tellApart } from './fileNames.ts';
+import {
+  createNameDistinguisher,
+  createNameSearch,
+  formatNameForList,
+  listFilesWithNames,
+} from './fileNames.ts';
 
-const fileAt = (path: string) => ({
+const createFileAt = (path: string) => ({
   id: path,
   name: path.slice(path.lastIndexOf('/') + 1),
   relative_path: path,
@@ -35,26 +40,29 @@ test('files of one name, and only these, are told with the folder in which their
     ],
   ];
   for (const [paths, names] of cases) {
-    const files = paths.map(fileAt);
-    const namesOf = tellApart(files);
+    const files = paths.map(createFileAt);
+    const namesOf = createNameDistinguisher(files);
     assert.deepEqual(
-      files.map((file) => listedName(namesOf(file).toldName ?? file.name)),
+      files.map((file) => formatNameForList(namesOf(file).nameForModel ?? file.name)),
       names,
     );
   }
-  const attached = fileAt('~hidden/借条.docx');
-  assert.equal(tellApart([fileAt('张三案/借条.docx')])(attached).toldName, '对话附件 借条.docx');
-  assert.deepEqual(tellApart([])(attached), {});
+  const attached = createFileAt('~hidden/借条.docx');
+  assert.equal(
+    createNameDistinguisher([createFileAt('张三案/借条.docx')])(attached).nameForModel,
+    '对话附件 借条.docx',
+  );
+  assert.deepEqual(createNameDistinguisher([])(attached), {});
 });
 
 test('where only the newest files of a case are compared, each other one is told with its folders', () => {
   const newest = ['李四案/借条.docx', ...Array.from({ length: 499 }, (_, index) => `${index}.txt`)].map(
-    fileAt,
+    createFileAt,
   );
   const store = { listFiles: ({ area }: { area?: string }) => (area === 'my_file' ? newest : []) };
-  const { namesOf } = listNamedFiles(store as never, { ownerScope: '', workspaceId: '' });
+  const { namesOf } = listFilesWithNames(store as never, { ownerScope: '', workspaceId: '' });
   const long = `${'长'.repeat(40)}.docx`;
-  for (const [path, told] of [
+  for (const [path, expectedName] of [
     ['李四案/借条.docx', undefined],
     ['张三案/证据/借条.docx', '张三案 证据 借条.docx'],
     ['借条.docx', '根目录 借条.docx'],
@@ -66,12 +74,12 @@ test('where only the newest files of a case are compared, each other one is told
     ],
     ['~hidden/借条.docx', '对话附件 借条.docx'],
   ] as const)
-    assert.equal(namesOf(fileAt(path)).toldName, told);
+    assert.equal(namesOf(createFileAt(path)).nameForModel, expectedName);
 });
 
 test('a file is found by each name under which it was told, with any of its folders', () => {
-  const file = fileAt('远山公司诉张三/证据/借条（2）13800138000·甲.docx');
-  const told = { toldName: `远…三 证据 ${file.name}` };
+  const file = createFileAt('远山公司诉张三/证据/借条（2）13800138000·甲.docx');
+  const namesWithFolder = { nameForModel: `远…三 证据 ${file.name}` };
   for (const [query, isFound] of [
     ['借条(2)', true],
     ['借条 2', true],
@@ -86,9 +94,9 @@ test('a file is found by each name under which it was told, with any of its fold
     ['证据', false],
     ['（）', false],
   ] as const)
-    assert.equal(createNameSearch(query, () => told)(file), isFound, query);
+    assert.equal(createNameSearch(query, () => namesWithFolder)(file), isFound, query);
 });
 
 test('a number in a name is masked whole, also where the name is cut', () => {
-  assert.equal(listedName(`${'长'.repeat(58)}13800138000.txt`), `${'长'.repeat(58)}[已脱敏:手`);
+  assert.equal(formatNameForList(`${'长'.repeat(58)}13800138000.txt`), `${'长'.repeat(58)}[已脱敏:手`);
 });

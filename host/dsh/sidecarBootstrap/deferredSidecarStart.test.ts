@@ -5,51 +5,51 @@ import type { SidecarState } from '../sidecarManager.ts';
 import { createDeferredSidecarStartController } from './deferredSidecarStart.ts';
 
 /** The controller over an engine that only counts its starts; the configuration is fetched as the list says. */
-function controllerOf(...fetched: boolean[]) {
+function createController(...fetchResults: boolean[]) {
   const clock = createTestClock();
   const engine = { currentState: 'stopped' as SidecarState, starts: [] as number[] };
-  const began = clock.now();
-  let fetches = 0;
+  const startedAt = clock.now();
+  let fetchCount = 0;
   const controller = createDeferredSidecarStartController({
     getManager: () => ({
       get currentState() {
         return engine.currentState;
       },
       async start() {
-        engine.starts.push(clock.now() - began);
+        engine.starts.push(clock.now() - startedAt);
         engine.currentState = 'ready';
       },
     }),
     logger: { info() {}, warn() {}, error() {} },
     async applyPcEffectiveConfigGate() {
-      fetches += 1;
-      return fetched.shift() ?? false;
+      fetchCount += 1;
+      return fetchResults.shift() ?? false;
     },
     clock,
   });
-  return { controller, clock, engine, fetches: () => fetches };
+  return { controller, clock, engine, fetches: () => fetchCount };
 }
 
 test('the first start waits for the credential and the tools, and for the tools not for ever', async () => {
-  const prompt = controllerOf(true);
-  await prompt.clock.advance(60_000);
-  assert.deepEqual([prompt.fetches(), prompt.engine.starts], [0, []]);
-  assert.ok(prompt.controller.isWaitingForCredentialStart());
-  assert.equal(prompt.controller.notifyCredentialAvailable(), true);
-  assert.equal(prompt.controller.notifyCredentialAvailable(), false);
-  await prompt.clock.advance(0);
-  assert.deepEqual([prompt.fetches(), prompt.engine.starts], [1, [60_000]]);
-  assert.ok(!prompt.controller.isWaitingForCredentialStart());
-  assert.equal(prompt.controller.notifyCredentialAvailable(), false);
+  const immediate = createController(true);
+  await immediate.clock.advance(60_000);
+  assert.deepEqual([immediate.fetches(), immediate.engine.starts], [0, []]);
+  assert.ok(immediate.controller.isWaitingForCredentialStart());
+  assert.equal(immediate.controller.notifyCredentialAvailable(), true);
+  assert.equal(immediate.controller.notifyCredentialAvailable(), false);
+  await immediate.clock.advance(0);
+  assert.deepEqual([immediate.fetches(), immediate.engine.starts], [1, [60_000]]);
+  assert.ok(!immediate.controller.isWaitingForCredentialStart());
+  assert.equal(immediate.controller.notifyCredentialAvailable(), false);
 
-  const refused = controllerOf();
+  const refused = createController();
   refused.controller.notifyCredentialAvailable();
   await refused.clock.advance(60_000);
   assert.deepEqual([refused.fetches(), refused.engine.starts], [3, [6_000]]);
 });
 
 test('a credential that is gone takes its first start with it', async () => {
-  const { controller, clock, engine } = controllerOf(false, true);
+  const { controller, clock, engine } = createController(false, true);
   controller.notifyCredentialAvailable();
   await clock.advance(1_000);
   controller.reset();
@@ -63,7 +63,7 @@ test('a credential that is gone takes its first start with it', async () => {
 });
 
 test('an engine that runs already needs no first start', async () => {
-  const { controller, clock, engine } = controllerOf(true);
+  const { controller, clock, engine } = createController(true);
   engine.currentState = 'starting';
   assert.equal(controller.notifyCredentialAvailable(), false);
   await clock.advance(60_000);

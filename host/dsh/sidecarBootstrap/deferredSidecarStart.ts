@@ -39,21 +39,21 @@ export function createDeferredSidecarStartController(
   const { getManager, logger, clock = realClock } = deps;
   const maxAttempts = Math.max(1, deps.gateMaxAttempts ?? PC_CONFIG_GATE_MAX_ATTEMPTS);
   const retryDelayMs = Math.max(0, deps.gateRetryDelayMs ?? PC_CONFIG_GATE_RETRY_DELAY_MS);
-  const newEpoch = (): Epoch => ({
+  const createEpoch = (): Epoch => ({
     startedOnce: false,
     credentialReady: false,
     configApplied: false,
     gateRunning: false,
   });
-  let epoch = newEpoch();
+  let epoch = createEpoch();
 
-  const isActive = () => ['starting', 'ready'].includes(getManager()?.currentState ?? '');
+  const isEngineActive = () => ['starting', 'ready'].includes(getManager()?.currentState ?? '');
 
   const attemptStart = (reason: string): boolean => {
     const manager = getManager();
     if (epoch.startedOnce || !epoch.credentialReady || !epoch.configApplied || manager === null) return false;
     epoch.startedOnce = true;
-    if (isActive()) {
+    if (isEngineActive()) {
       logger.info('dsh sidecar already active; deferred first start not needed');
       return false;
     }
@@ -64,29 +64,29 @@ export function createDeferredSidecarStartController(
     return true;
   };
 
-  const runGate = async (own: Epoch): Promise<void> => {
-    const isOver = () => own !== epoch || own.startedOnce;
-    for (let attempt = 1; attempt <= maxAttempts && !isOver(); attempt += 1) {
-      const applied = await deps.applyPcEffectiveConfigGate().catch(() => false);
-      if (isOver()) break;
-      if (applied) {
-        own.configApplied = true;
+  const runGate = async (ownEpoch: Epoch): Promise<void> => {
+    const isObsolete = () => ownEpoch !== epoch || ownEpoch.startedOnce;
+    for (let attempt = 1; attempt <= maxAttempts && !isObsolete(); attempt += 1) {
+      const isApplied = await deps.applyPcEffectiveConfigGate().catch(() => false);
+      if (isObsolete()) break;
+      if (isApplied) {
+        ownEpoch.configApplied = true;
         attemptStart('pc effective config applied');
         break;
       }
       if (attempt < maxAttempts) await pause(retryDelayMs, clock);
     }
-    own.gateRunning = false;
-    if (isOver() || own.configApplied) return;
+    ownEpoch.gateRunning = false;
+    if (isObsolete() || ownEpoch.configApplied) return;
     logger.warn(
       'pc effective config gate exhausted; starting sidecar with current tool face (fallback semantics: own ' +
         'shard or fail-closed defaults; no brick)',
     );
-    own.configApplied = true;
+    ownEpoch.configApplied = true;
     attemptStart('pc effective config gate exhausted');
   };
 
-  const kickGate = (): boolean => {
+  const startGate = (): boolean => {
     if (epoch.configApplied || epoch.gateRunning) return false;
     epoch.gateRunning = true;
     void runGate(epoch);
@@ -96,8 +96,8 @@ export function createDeferredSidecarStartController(
   return {
     notifyCredentialAvailable() {
       epoch.credentialReady = true;
-      const gateBegan = kickGate();
-      return attemptStart('credential available') || (gateBegan && !isActive());
+      const hasGateStarted = startGate();
+      return attemptStart('credential available') || (hasGateStarted && !isEngineActive());
     },
     notifyPcEffectiveConfigApplied() {
       epoch.configApplied = true;
@@ -107,7 +107,7 @@ export function createDeferredSidecarStartController(
       return !epoch.startedOnce && (getManager()?.currentState ?? 'stopped') === 'stopped';
     },
     reset() {
-      epoch = newEpoch();
+      epoch = createEpoch();
     },
   };
 }

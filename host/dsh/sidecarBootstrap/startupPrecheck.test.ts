@@ -16,17 +16,17 @@ interface Situation {
   readonly budgetMs?: number;
 }
 
-async function check(situation: Situation) {
+async function runPrecheck(situation: Situation) {
   const { waiting = false, status = 'ready', signedIn = true, canStartNewTurn = true } = situation;
   const answers = [...(situation.answers ?? [503])];
   const clock = createTestClock();
-  const seen = { retries: 0, probes: 0 };
-  const began = clock.now();
-  const running = runDshStartupPrecheck({
+  const callCounts = { retries: 0, probes: 0 };
+  const startedAt = clock.now();
+  const precheck = runDshStartupPrecheck({
     manager: {
       health: () => ({ status, protocolVersion: 0 }),
       async retry() {
-        seen.retries += 1;
+        callCounts.retries += 1;
       },
     },
     session: {
@@ -43,14 +43,14 @@ async function check(situation: Situation) {
     waitingForCredentialStart: () => waiting,
     clock,
     fetchFn: async () => {
-      seen.probes += 1;
+      callCounts.probes += 1;
       const answer = answers.shift();
       if (answer === undefined) throw new TypeError('fetch failed');
       return new Response('', { status: answer });
     },
-  }).then((result) => ({ ...result, ...seen, seconds: (clock.now() - began) / 1_000 }));
+  }).then((result) => ({ ...result, ...callCounts, seconds: (clock.now() - startedAt) / 1_000 }));
   await clock.advance(10 * 60_000);
-  return running;
+  return precheck;
 }
 
 test('what the user can expect after the start is said plainly, and an engine that is down is retried once', async () => {
@@ -84,7 +84,7 @@ test('what the user can expect after the start is said plainly, and an engine th
       { scenario: 'starting', credentialState: 'unreachable' },
     ],
   ] as [Situation, object][]) {
-    const found = await check(situation);
+    const found = await runPrecheck(situation);
     assert.partialDeepStrictEqual(found, expected, JSON.stringify(situation));
   }
 });

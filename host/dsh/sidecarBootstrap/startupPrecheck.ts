@@ -40,14 +40,14 @@ export async function runDshStartupPrecheck(deps: DshStartupPrecheckDeps): Promi
   const deadline = clock.now() + Math.max(0, deps.budgetMs);
   const engine = { ready: false, waiting: false };
   try {
-    const hasTime = () => clock.now() < deadline;
-    await watchEngine(deps, engine, hasTime);
+    const hasTimeLeft = () => clock.now() < deadline;
+    await waitForEngine(deps, engine, hasTimeLeft);
     const credentialState = await checkCredential(deps, clock.now());
-    const backendReachable = await probeBackend(deps, hasTime);
-    const found = { sidecarReady: engine.ready, credentialState, backendReachable };
-    const scenario = engine.waiting ? 'waiting-credential' : classifyDshStartupPrecheck(found);
-    log(summaryOf(scenario));
-    return { ...found, scenario };
+    const backendReachable = await probeBackend(deps, hasTimeLeft);
+    const findings = { sidecarReady: engine.ready, credentialState, backendReachable };
+    const scenario = engine.waiting ? 'waiting-credential' : classifyDshStartupPrecheck(findings);
+    log(describeScenario(scenario));
+    return { ...findings, scenario };
   } catch {
     return {
       sidecarReady: engine.ready,
@@ -58,19 +58,19 @@ export async function runDshStartupPrecheck(deps: DshStartupPrecheckDeps): Promi
   }
 }
 
-async function watchEngine(
+async function waitForEngine(
   { manager, log, waitingForCredentialStart, clock }: DshStartupPrecheckDeps,
   engine: { ready: boolean; waiting: boolean },
-  hasTime: () => boolean,
+  hasTimeLeft: () => boolean,
 ): Promise<void> {
-  let retried = false;
-  while (hasTime() && !engine.ready) {
+  let hasRetried = false;
+  while (hasTimeLeft() && !engine.ready) {
     engine.waiting = waitingForCredentialStart?.() === true;
     const status = engine.waiting ? 'stopped' : manager.health().status;
     engine.ready = status === 'ready';
     if (engine.ready) return;
-    if (!retried && (status === 'degraded' || status === 'crashed')) {
-      retried = true;
+    if (!hasRetried && (status === 'degraded' || status === 'crashed')) {
+      hasRetried = true;
       log('startup precheck: sidecar degraded/crashed; one controlled retry (reuse manager.retry)');
       await manager.retry().catch(() => {});
     } else await pause(PRECHECK_SIDECAR_POLL_MS, clock);
@@ -105,11 +105,11 @@ async function checkCredential(
 
 async function probeBackend(
   { baseUrl, fetchFn = fetch, log, clock }: DshStartupPrecheckDeps,
-  hasTime: () => boolean,
+  hasTimeLeft: () => boolean,
 ): Promise<boolean> {
   for (let attempt = 1; attempt <= PRECHECK_PROBE_ATTEMPTS; attempt += 1) {
     if (await probeBackendOnce(baseUrl, fetchFn)) return true;
-    if (!hasTime()) return false;
+    if (!hasTimeLeft()) return false;
     log(`startup precheck: backend probe failed (attempt ${attempt}/${PRECHECK_PROBE_ATTEMPTS})`);
     await pause(PRECHECK_PROBE_BACKOFF_MS, clock);
   }
@@ -127,7 +127,7 @@ export async function probeBackendOnce(baseUrl: string, fetchFn: typeof fetch): 
   }
 }
 
-function summaryOf(scenario: DshStartupPrecheckResult['scenario']): string {
+function describeScenario(scenario: DshStartupPrecheckResult['scenario']): string {
   if (scenario === null) return 'startup precheck passed (sidecar ready / credential ok / backend reachable)';
   if (scenario === 'waiting-credential')
     return 'startup precheck honest result: scenario=waiting-credential (deferred first start; not degraded)';

@@ -7,8 +7,8 @@ import { createToolsRecheck } from './toolsRecheck.ts';
 const logger = { info() {}, warn() {} };
 
 /** A signed-in user's engine, started while the backend told nothing of his tools. */
-async function startedWithoutTools() {
-  const world = createTestSession();
+async function startWithoutTools() {
+  const testSession = createTestSession();
   const backend = { outcome: 'applied-fallback' as PcConfigRefreshOutcome, tools: 'workspace' };
   let refreshes = 0;
   const recheck = createToolsRecheck({
@@ -17,18 +17,18 @@ async function startedWithoutTools() {
       return backend.outcome;
     },
     enabledTools: () => backend.tools,
-    restartWhenIdle: (isStillWanted) => world.session.restartSidecarWhenIdle(isStillWanted),
-    clock: world.clock,
+    restartWhenIdle: (isStillWanted) => testSession.session.restartSidecarWhenIdle(isStillWanted),
+    clock: testSession.clock,
   });
   for (let attempt = 0; attempt < 3; attempt += 1) await recheck.refreshTools(logger);
-  await world.signIn('anna');
-  recheck.noteEngineStart();
-  world.takeEvents();
-  return { ...world, backend, recheck, refreshes: () => refreshes };
+  await testSession.signIn('anna');
+  recheck.handleEngineStart();
+  testSession.takeEvents();
+  return { ...testSession, backend, recheck, refreshes: () => refreshes };
 }
 
 test('tools that the backend tells of late reach the engine between turns, with its credential', async () => {
-  const { session, clock, backend, takeEvents, refreshes } = await startedWithoutTools();
+  const { session, clock, backend, takeEvents, refreshes } = await startWithoutTools();
   await clock.advance(10 * MINUTE);
   assert.equal(refreshes(), 5);
   assert.deepEqual(takeEvents(), []);
@@ -44,17 +44,17 @@ test('tools that the backend tells of late reach the engine between turns, with 
 });
 
 test('an engine that needs no restart gets none', async () => {
-  const same = await startedWithoutTools();
-  same.backend.outcome = 'applied-fresh';
-  await same.clock.advance(5 * MINUTE);
-  assert.deepEqual(same.takeEvents(), []);
+  const unchangedTools = await startWithoutTools();
+  unchangedTools.backend.outcome = 'applied-fresh';
+  await unchangedTools.clock.advance(5 * MINUTE);
+  assert.deepEqual(unchangedTools.takeEvents(), []);
 
-  const { session, clock, backend, recheck, takeEvents, refreshes } = await startedWithoutTools();
+  const { session, clock, backend, recheck, takeEvents, refreshes } = await startWithoutTools();
   session.noteObservedActiveTurns(1);
   Object.assign(backend, { outcome: 'applied-fresh', tools: 'workspace legal' });
   await clock.advance(5 * MINUTE);
   // Somebody else has restarted it meanwhile.
-  recheck.noteEngineStart();
+  recheck.handleEngineStart();
   session.noteObservedActiveTurns(0);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), []);

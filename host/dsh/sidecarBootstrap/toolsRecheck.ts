@@ -38,7 +38,7 @@ export function createToolsRecheck({ refresh, enabledTools, restartWhenIdle, clo
 
   return {
     refreshTools,
-    noteEngineStart(): void {
+    handleEngineStart(): void {
       toolsOfEngine = enabledTools();
     },
     stop(): void {

@@ -7,7 +7,7 @@ export class ClosableStream implements SidecarStreamHandle {
   #handle: SidecarStreamHandle | null = null;
 
   /** Takes the stream once it is open. */
-  hold(handle: SidecarStreamHandle): void {
+  attach(handle: SidecarStreamHandle): void {
     this.#handle = handle;
     if (this.isClosed) handle.close();
   }

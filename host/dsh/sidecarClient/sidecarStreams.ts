@@ -54,7 +54,7 @@ export interface SidecarStreamHandle {
   close(): void;
 }
 
-export interface StreamLink {
+export interface StreamConnection {
   readonly cookie: string;
   readonly baseUrl: string;
   readonly wsFactory: SidecarWsFactory;
@@ -69,11 +69,11 @@ type EngineFrame =
 
 /** The session's snapshot first, then its durable events and the live frames of the running answer. */
 export async function openSessionStream(
-  link: StreamLink,
+  connection: StreamConnection,
   sessionId: string,
   handlers: SidecarFollowHandlers,
 ): Promise<SidecarStreamHandle> {
-  const socket = await connect(link);
+  const socket = await connect(connection);
   return new Promise((resolve, reject) => {
     let settled = false;
     socket.onError((error) => {
@@ -87,8 +87,8 @@ export async function openSessionStream(
       reject(new Error('follow stream closed before first frame'));
     });
     const args = { request: { address: { kind: 'session', sessionId }, assistantStream: true } };
-    openLogicalStream(socket, link, { name: 'follow', endpoint: 'session/follow', args }, (frame) => {
-      if (!settled) resolve(handleOf(socket));
+    openLogicalStream(socket, connection, { name: 'follow', endpoint: 'session/follow', args }, (frame) => {
+      if (!settled) resolve(createHandle(socket));
       settled = true;
       if (frame.type === 'item') dispatchFollowItem(frame.value, handlers);
       else if (frame.type === 'error') handlers.onStreamError?.(frame.error);
@@ -109,13 +109,13 @@ function dispatchFollowItem(value: Record<string, unknown>, handlers: SidecarFol
 
 /** The engine's approval requests and questions. Open once the engine has told the client's id. */
 export async function openEventsStream(
-  link: StreamLink,
+  connection: StreamConnection,
   handlers: SidecarEventsHandlers,
 ): Promise<SidecarStreamHandle> {
-  const socket = await connect(link);
+  const socket = await connect(connection);
   return new Promise((resolve, reject) => {
     let state: 'waiting' | 'ready' | 'refused' = 'waiting';
-    const finish = (error?: SidecarStreamError) => {
+    const handleEnd = (error?: SidecarStreamError) => {
       if (state !== 'waiting') {
         if (error) handlers.onStreamError?.(error);
         else handlers.onStreamEnd?.();
@@ -128,21 +128,21 @@ export async function openEventsStream(
           : new Error('events stream closed before ready frame'),
       );
     };
-    socket.onError((error) => finish({ code: 'ws-error', message: error.message }));
-    socket.onClose(() => finish());
-    openLogicalStream(socket, link, { name: 'events', endpoint: '$events', args: {} }, (frame) => {
+    socket.onError((error) => handleEnd({ code: 'ws-error', message: error.message }));
+    socket.onClose(() => handleEnd());
+    openLogicalStream(socket, connection, { name: 'events', endpoint: '$events', args: {} }, (frame) => {
       if (frame.type === 'error' || frame.type === 'end') {
-        const refused = state === 'waiting';
-        finish(frame.type === 'error' ? frame.error : undefined);
+        const wasWaiting = state === 'waiting';
+        handleEnd(frame.type === 'error' ? frame.error : undefined);
         // Nobody gets a handle of a refused stream, so nobody else could close its connection.
-        if (refused) socket.close();
+        if (wasWaiting) socket.close();
       } else if (frame.type === 'item') {
         const clientId = textOrEmpty(frame.value.clientId);
-        if (frame.value.type !== 'ready') dispatchEventsItem(frame.value, handlers, link.logger);
+        if (frame.value.type !== 'ready') dispatchEventsItem(frame.value, handlers, connection.logger);
         else if (clientId !== '' && state === 'waiting') {
           state = 'ready';
           handlers.onReady?.(clientId);
-          resolve(handleOf(socket));
+          resolve(createHandle(socket));
         }
       }
     });
@@ -152,7 +152,7 @@ export async function openEventsStream(
 function dispatchEventsItem(
   value: Record<string, unknown>,
   handlers: SidecarEventsHandlers,
-  logger: StreamLink['logger'],
+  logger: StreamConnection['logger'],
 ): void {
   const eventId = textOrEmpty(value.eventId);
   if (value.type === 'cancel' && eventId !== '') handlers.onEventCancel?.(eventId);
@@ -161,12 +161,12 @@ function dispatchEventsItem(
   const event = textOrEmpty(value.event);
   const request = isRecord(value.request) ? value.request : {};
   const toolName = textOrEmpty(request.toolName);
-  const identified = eventId !== '' && agentId !== '';
-  if (identified && event === 'user-questions/request') {
+  const isIdentified = eventId !== '' && agentId !== '';
+  if (isIdentified && event === 'user-questions/request') {
     const questions = Array.isArray(request.questions) ? request.questions : [];
     // Without any question too: the engine waits for an answer until it gets one.
     handlers.onUserQuestionWaterfall?.({ eventId, agentId, request: { questions } });
-  } else if (!identified || toolName === '') {
+  } else if (!isIdentified || toolName === '') {
     logger.warn('events waterfall frame missing identity fields, dropped');
   } else if (event !== 'approval/request') {
     handlers.onOtherWaterfall?.(event);
@@ -184,23 +184,25 @@ function dispatchEventsItem(
   }
 }
 
-function connect(link: StreamLink): Promise<MinimalWebSocket> {
-  const port = /:\d+$/.exec(link.baseUrl)?.[0] ?? '';
-  return link.wsFactory(`ws://127.0.0.1${port}/api/remote.mux`, { cookie: link.cookie });
+function connect(connection: StreamConnection): Promise<MinimalWebSocket> {
+  const port = /:\d+$/.exec(connection.baseUrl)?.[0] ?? '';
+  return connection.wsFactory(`ws://127.0.0.1${port}/api/remote.mux`, { cookie: connection.cookie });
 }
 
 function openLogicalStream(
   socket: MinimalWebSocket,
-  link: StreamLink,
+  connection: StreamConnection,
   stream: { readonly name: 'follow' | 'events'; readonly endpoint: string; readonly args: unknown },
-  receive: (frame: EngineFrame) => void,
+  onFrame: (frame: EngineFrame) => void,
 ): void {
   const streamId = `${stream.name}-${randomUUID().slice(0, 8)}`;
   socket.onText((text) => {
     const message = parseJson(text);
     if (message === undefined)
-      link.logger.warn(`${stream.name === 'follow' ? 'follow' : 'events stream'} frame not JSON, dropped`);
-    if (isRecord(message) && message.streamId === streamId) receive(readFrame(message));
+      connection.logger.warn(
+        `${stream.name === 'follow' ? 'follow' : 'events stream'} frame not JSON, dropped`,
+      );
+    if (isRecord(message) && message.streamId === streamId) onFrame(readFrame(message));
   });
   const { endpoint, args } = stream;
   socket.send(JSON.stringify({ type: 'open', streamId, endpoint, payload: { args } }));
@@ -215,12 +217,12 @@ function readFrame(message: Record<string, unknown>): EngineFrame {
   return { type: 'error', error: { code, message: textOrEmpty(error.message) } };
 }
 
-function handleOf(socket: MinimalWebSocket): SidecarStreamHandle {
-  let open = true;
+function createHandle(socket: MinimalWebSocket): SidecarStreamHandle {
+  let isOpen = true;
   return {
     close() {
-      if (!open) return;
-      open = false;
+      if (!isOpen) return;
+      isOpen = false;
       try {
         socket.close();
       } catch {

@@ -24,33 +24,33 @@ export interface CallbackServers {
 }
 
 /** Null for a server means none; left out, it is made here. */
-export interface GivenCallbackServers {
+export interface InjectedCallbackServers {
   readonly preExecuteGuardEndpoint?: EngineCallbackServer | null;
   readonly gatewayProxy?: EngineCallbackServer | null;
   readonly workspaceToolSecret?: string;
 }
 
 export function createCallbackServers(
-  given: GivenCallbackServers & {
+  deps: InjectedCallbackServers & {
     readonly config: RuntimeConfig;
     readonly preExecuteGuard?: Readonly<PreExecuteGuardState>;
     readonly onGatewayCredentialRefused?: (authorization: string | undefined) => void;
   },
   logger: BoundedLogger,
 ): CallbackServers {
-  const { modelGatewayRoute: route, workspaceTools, cloudTools, docTools } = given.config;
+  const { modelGatewayRoute: route, workspaceTools, cloudTools, docTools } = deps.config;
   const hasTools = [workspaceTools, cloudTools, docTools].some((face) => face?.enabled);
-  const toolSecret = given.workspaceToolSecret || (hasTools ? newSecret() : null);
-  const guardSecret = given.preExecuteGuard?.enabled === true ? newSecret() : null;
+  const toolSecret = deps.workspaceToolSecret || (hasTools ? createSecret() : null);
+  const guardSecret = deps.preExecuteGuard?.enabled === true ? createSecret() : null;
 
-  let { gatewayProxy, preExecuteGuardEndpoint: guardEndpoint } = given;
+  let { gatewayProxy, preExecuteGuardEndpoint: guardEndpoint } = deps;
   if (gatewayProxy === undefined)
     gatewayProxy =
       route &&
       createDshLoopbackProxyForGatewayRoute(route, {
         logger,
         workspaceToolSecret: toolSecret,
-        onCredentialRefused: given.onGatewayCredentialRefused,
+        onCredentialRefused: deps.onGatewayCredentialRefused,
       });
   if (guardEndpoint === undefined)
     guardEndpoint =
@@ -67,6 +67,6 @@ export function createCallbackServers(
   };
 }
 
-function newSecret(): string {
+function createSecret(): string {
   return randomBytes(24).toString('hex');
 }

@@ -12,7 +12,7 @@ import { createEngineNote, ENGINE_NOTE_FILE, startTimeOf } from './engineNote.ts
 const logger = { info() {}, warn() {} };
 
 /** A process that ends on no polite word, noted as the engine of a home. */
-async function notedProcess(t: { after(clean: () => unknown): void }) {
+async function startNotedProcess(t: { after(clean: () => unknown): void }) {
   const dshHome = temporaryFolder(t);
   const launchedAt = Date.now();
   const script = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); console.log('up')";
@@ -28,7 +28,7 @@ async function notedProcess(t: { after(clean: () => unknown): void }) {
 }
 
 test('what an earlier run has left is gone once that is said', async (t) => {
-  const { child, openNote } = await notedProcess(t);
+  const { child, openNote } = await startNotedProcess(t);
   const ended = once(child, 'exit');
   await openNote().endLeftover();
   assert.equal(await startTimeOf(child.pid!), null);
@@ -36,7 +36,7 @@ test('what an earlier run has left is gone once that is said', async (t) => {
 });
 
 test('a process of which it is not sure that it is the engine goes on', async (t) => {
-  const { child, openNote, file } = await notedProcess(t);
+  const { child, openNote, file } = await startNotedProcess(t);
   const { pid, startedBetween } = JSON.parse(readFileSync(file, 'utf8'));
   const hourEarlier = startedBetween.map((time: number) => time - 3_600_000);
   for (const note of [
@@ -53,7 +53,7 @@ test('a process of which it is not sure that it is the engine goes on', async (t
 });
 
 test('only the end of the noted engine removes its note', async (t) => {
-  const { child, openNote, file } = await notedProcess(t);
+  const { child, openNote, file } = await startNotedProcess(t);
   openNote().remove(child.pid! + 1);
   assert.ok(existsSync(file));
   openNote().remove(child.pid);
@@ -62,10 +62,10 @@ test('only the end of the noted engine removes its note', async (t) => {
 
 test('a system that tells no start time is no reason to end anything', async () => {
   assert.equal(await startTimeOf(process.pid, 'aix'), null);
-  const ours = await startTimeOf(process.pid);
-  assert.ok(ours !== null && Math.abs(ours - performance.timeOrigin) < 2_000);
+  const ownStartTime = await startTimeOf(process.pid);
+  assert.ok(ownStartTime !== null && Math.abs(ownStartTime - performance.timeOrigin) < 2_000);
   // Windows doesn't have the program that Macs ask.
-  const asOnMacs = process.platform === 'win32' ? ours : await startTimeOf(process.pid, 'darwin');
+  const asOnMacs = process.platform === 'win32' ? ownStartTime : await startTimeOf(process.pid, 'darwin');
   assert.ok(asOnMacs !== null && Number.isFinite(asOnMacs));
   assert.equal(await startTimeOf(2 ** 22 + 1), null);
   assert.equal(await startTimeOf(2 ** 22 + 1, 'darwin'), null);

@@ -16,8 +16,8 @@ export const ENGINE_NOTE_FILE = '.hollarvine-engine-process';
 
 /** Some systems tell start times in whole seconds. */
 const START_TIME_TOLERANCE_MS = 2_000;
-const LOOK_LIMIT_MS = 10_000;
-const LOOK_INTERVAL_MS = 50;
+const COMMAND_TIMEOUT_MS = 10_000;
+const POLL_INTERVAL_MS = 50;
 
 interface EngineNote {
   readonly pid: number;
@@ -35,43 +35,43 @@ interface EngineNoteDeps {
 }
 
 export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: EngineNoteDeps) {
-  const file = path.join(dshHome, ENGINE_NOTE_FILE);
+  const noteFile = path.join(dshHome, ENGINE_NOTE_FILE);
   let ending: Promise<void> | null = null;
 
-  function read(): EngineNote | null {
+  function readNote(): EngineNote | null {
     try {
-      const note = fs.existsSync(file) ? parseJson(fs.readFileSync(file)) : null;
+      const note = fs.existsSync(noteFile) ? parseJson(fs.readFileSync(noteFile)) : null;
       return isEngineNote(note) ? note : null;
     } catch {
       return null;
     }
   }
 
-  async function endNoted(): Promise<void> {
-    const note = read();
-    if (note === null || !isThere(note.pid)) return;
-    if (!(await isRunning(note))) {
+  async function endNotedProcess(): Promise<void> {
+    const note = readNote();
+    if (note === null || !isProcessAlive(note.pid)) return;
+    if (!(await isNotedProcessRunning(note))) {
       logger.info('process of an earlier sidecar left alone: it may be another program by now');
       return;
     }
     logger.warn('sidecar of an earlier run is still there; ending it');
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      if (await endWith(signal, note)) return;
+      if (await endWithSignal(signal, note)) return;
     }
     logger.warn('sidecar of an earlier run does not end');
   }
 
   /** False where it is still running after a while. */
-  async function endWith(signal: NodeJS.Signals, note: EngineNote): Promise<boolean> {
+  async function endWithSignal(signal: NodeJS.Signals, note: EngineNote): Promise<boolean> {
     const giveUpAt = clock.now() + stopTimeoutMs;
     try {
       process.kill(note.pid, signal);
     } catch {
       // It has ended by itself.
     }
-    while (await isRunning(note)) {
+    while (await isNotedProcessRunning(note)) {
       if (clock.now() >= giveUpAt) return false;
-      await pause(LOOK_INTERVAL_MS, clock);
+      await pause(POLL_INTERVAL_MS, clock);
     }
     return true;
   }
@@ -82,7 +82,7 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
       const note: EngineNote = { pid, startedBetween: [launchedAt, clock.now()] };
       try {
         fs.mkdirSync(dshHome, { recursive: true });
-        fs.writeFileSync(file, `${JSON.stringify(note)}\n`);
+        fs.writeFileSync(noteFile, `${JSON.stringify(note)}\n`);
       } catch (error) {
         logger.warn(`sidecar process not noted: ${errorText(error)}`);
       }
@@ -91,7 +91,7 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
     /** For a process that has ended. */
     remove(pid: number | undefined): void {
       try {
-        if (pid !== undefined && read()?.pid === pid) fs.rmSync(file);
+        if (pid !== undefined && readNote()?.pid === pid) fs.rmSync(noteFile);
       } catch {
         // The next start finds no such process.
       }
@@ -99,7 +99,7 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
 
     /** Resolves once no noted engine is running any more, or nothing more can be done. */
     endLeftover(): Promise<void> {
-      ending ??= endNoted().finally(() => {
+      ending ??= endNotedProcess().finally(() => {
         ending = null;
       });
       return ending;
@@ -114,8 +114,11 @@ function isEngineNote(note: unknown): note is EngineNote {
 }
 
 /** False as well once the id has gone to another program, and where the system doesn't tell. */
-async function isRunning({ pid, startedBetween: [earliest, latest] }: EngineNote): Promise<boolean> {
-  const startedAt = isThere(pid) ? await startTimeOf(pid) : null;
+async function isNotedProcessRunning({
+  pid,
+  startedBetween: [earliest, latest],
+}: EngineNote): Promise<boolean> {
+  const startedAt = isProcessAlive(pid) ? await startTimeOf(pid) : null;
   return (
     startedAt !== null &&
     startedAt >= earliest - START_TIME_TOLERANCE_MS &&
@@ -123,7 +126,7 @@ async function isRunning({ pid, startedBetween: [earliest, latest] }: EngineNote
   );
 }
 
-function isThere(pid: number): boolean {
+function isProcessAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0);
   } catch {
@@ -132,17 +135,19 @@ function isThere(pid: number): boolean {
 }
 
 /** Asks the system; gives its answer as milliseconds since the epoch, or NaN for a process that has ended. */
-const START_TIMES: { readonly [Platform in NodeJS.Platform]?: (pid: number) => Promise<number> } = {
+const START_TIME_READERS: { readonly [Platform in NodeJS.Platform]?: (pid: number) => Promise<number> } = {
   async win32(pid) {
     const folder = process.env.SystemRoot ?? 'C:\\Windows';
     const shell = path.win32.join(folder, 'System32/WindowsPowerShell/v1.0/powershell.exe');
     const script = `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`;
-    const answer = await run(shell, ['-NoProfile', '-NonInteractive', '-Command', script]);
+    const answer = await runProgram(shell, ['-NoProfile', '-NonInteractive', '-Command', script]);
     // In tenths of a microsecond since 1601.
     return answer === '' ? Number.NaN : Number(answer) / 10_000 - 11_644_473_600_000;
   },
   async darwin(pid) {
-    const [state, ...startedAt] = (await run('ps', ['-o', 'state=,lstart=', '-p', `${pid}`])).split(/ +/);
+    const [state, ...startedAt] = (await runProgram('ps', ['-o', 'state=,lstart=', '-p', `${pid}`])).split(
+      / +/,
+    );
     return state.startsWith('Z') ? Number.NaN : Date.parse(`${startedAt.join(' ')} UTC`);
   },
   async linux(pid) {
@@ -157,15 +162,15 @@ const START_TIMES: { readonly [Platform in NodeJS.Platform]?: (pid: number) => P
 
 /** Null where the process has ended, or the system doesn't tell. */
 export async function startTimeOf(pid: number, platform = process.platform): Promise<number | null> {
-  const time = await START_TIMES[platform]?.(pid).catch(() => Number.NaN);
+  const time = await START_TIME_READERS[platform]?.(pid).catch(() => Number.NaN);
   return time === undefined || Number.isNaN(time) ? null : time;
 }
 
-async function run(program: string, args: readonly string[]): Promise<string> {
+async function runProgram(program: string, args: readonly string[]): Promise<string> {
   const env = { ...process.env, LC_ALL: 'C', TZ: 'UTC' };
   const { stdout } = await promisify(execFile)(program, args, {
     env,
-    timeout: LOOK_LIMIT_MS,
+    timeout: COMMAND_TIMEOUT_MS,
     windowsHide: true,
   });
   return stdout.trim();

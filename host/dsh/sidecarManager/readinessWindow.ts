@@ -17,10 +17,10 @@ export function resolveFirstStartReadinessTimeoutMs(env: Environment = process.e
 }
 
 /** Makes the function that gives the window of each launch in turn. */
-export function createReadinessWindow(firstMs: number, logger: Pick<BoundedLogger, 'info'>) {
+export function createReadinessTimeout(firstMs: number, logger: Pick<BoundedLogger, 'info'>) {
   let isFirst = true;
-  return (usualMs: number): number => {
-    if (!isFirst) return usualMs;
+  return (usualTimeoutMs: number): number => {
+    if (!isFirst) return usualTimeoutMs;
     isFirst = false;
     logger.info(`sidecar first-spawn readiness window: ${firstMs}ms`);
     return firstMs;

@@ -18,10 +18,10 @@ export interface SelfHealDeps {
 export function createSelfHeal({ clock, logger, isDegraded, wasTooSlow, retry }: SelfHealDeps) {
   let roundsUsed = 0;
   let timer: TimerHandle | null = null;
-  let roundInFlight = false;
+  let isRoundRunning = false;
 
   function scheduleRound(): void {
-    if (!isDegraded() || timer !== null || roundInFlight) return;
+    if (!isDegraded() || timer !== null || isRoundRunning) return;
     if (!wasTooSlow() || roundsUsed >= DEGRADED_SELF_HEAL_MAX_ROUNDS) return;
     const delay = DEGRADED_SELF_HEAL_ROUND_DELAYS_MS[roundsUsed];
     roundsUsed += 1;
@@ -37,7 +37,7 @@ export function createSelfHeal({ clock, logger, isDegraded, wasTooSlow, retry }:
   }
 
   async function runRound(round: number): Promise<void> {
-    roundInFlight = true;
+    isRoundRunning = true;
     if (isDegraded()) {
       if (wasTooSlow()) {
         logger.warn(`sidecar degraded self-heal: retry round ${round} starting (reuse manual retry entry)`);
@@ -48,7 +48,7 @@ export function createSelfHeal({ clock, logger, isDegraded, wasTooSlow, retry }:
             'deterministic failure not retried)',
         );
     }
-    roundInFlight = false;
+    isRoundRunning = false;
     scheduleRound();
   }
 
@@ -60,7 +60,7 @@ export function createSelfHeal({ clock, logger, isDegraded, wasTooSlow, retry }:
       timer = null;
     },
     /** For an engine that has come up: the next trouble gets all rounds again. */
-    giveRoundsBack(): void {
+    resetRounds(): void {
       roundsUsed = 0;
     },
   };

@@ -31,7 +31,7 @@ export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSigna
   const { dshRoot, dshHome } = config.resolver;
   if (!dshRoot) throw new Error('DSH root not configured (set MORVELIN_DSH_ROOT or resourcesPath resolver)');
   const faces = await prepareEngineProfile(deps, dshRoot, signal);
-  const route = routeWithAliases(config.modelGatewayRoute, deps.gatewayModelAliasesProvider?.() ?? []);
+  const route = addAliasesToRoute(config.modelGatewayRoute, deps.gatewayModelAliasesProvider?.() ?? []);
   const loopbackBase = (route && (await callbackServers.gatewayProxy?.start())) ?? null;
   signal.throwIfAborted();
   writeDshSettings({
@@ -41,8 +41,8 @@ export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSigna
     logger,
   });
   const extraEnv = {
-    ...toolEnvironment(faces, loopbackBase, callbackServers.toolSecret),
-    ...(await guardEnvironment(deps)),
+    ...buildToolEnvironment(faces, loopbackBase, callbackServers.toolSecret),
+    ...(await startGuardEndpoint(deps)),
   };
   signal.throwIfAborted();
   const readiness = await deps.spawnAndWaitReadiness(dshRoot, extraEnv);
@@ -50,7 +50,7 @@ export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSigna
   return authenticate(deps, readiness);
 }
 
-function routeWithAliases(
+function addAliasesToRoute(
   route: ModelGatewayRoute | null,
   credentialAliases: readonly string[],
 ): ModelGatewayRoute | null {
@@ -58,7 +58,7 @@ function routeWithAliases(
 }
 
 /** Every enabled tool package learns the same address and secret, each under its own names. */
-function toolEnvironment(
+function buildToolEnvironment(
   faces: readonly AttemptFace[],
   loopbackBase: string | null,
   secret: string | null,
@@ -73,7 +73,7 @@ function toolEnvironment(
   return env;
 }
 
-async function guardEnvironment({
+async function startGuardEndpoint({
   callbackServers: { guardEndpoint, guardSecret },
   logger,
 }: StartAttemptDeps): Promise<Record<string, string>> {
@@ -99,7 +99,7 @@ async function authenticate(deps: StartAttemptDeps, readiness: SidecarReadiness)
     clock,
     onCookieRefused,
   });
-  const exchange = await withTimeout(
+  const exchangeSummary = await withTimeout(
     client.exchangeToken(readiness.token),
     authTimeoutMs,
     clock,
@@ -107,7 +107,7 @@ async function authenticate(deps: StartAttemptDeps, readiness: SidecarReadiness)
   );
   const health = await withTimeout(client.healthCheck(), authTimeoutMs, clock, 'health check');
   if (!health.ok) throw new SidecarAuthError(`post-exchange health check failed with ${health.status}`);
-  const maxAge = exchange.maxAgeSeconds ?? 'unknown';
-  logger.info(`sidecar authenticated: maxAgeSeconds=${maxAge} httpOnly=${exchange.httpOnly}`);
+  const maxAge = exchangeSummary.maxAgeSeconds ?? 'unknown';
+  logger.info(`sidecar authenticated: maxAgeSeconds=${maxAge} httpOnly=${exchangeSummary.httpOnly}`);
   return client;
 }

@@ -7,52 +7,55 @@ import { createSidecarSandboxController, sessionFolderOf } from '../sidecarSandb
 import { createTrackedSessions } from './trackedSessions.ts';
 
 test('a sandbox without folders for sessions has them work in its root', async () => {
-  const told: unknown[] = [];
+  const receivedFolders: unknown[] = [];
   const engine = {
     async sessionCreate({ sessionId, cwd }: SessionCreateOptions) {
-      told.push(cwd);
+      receivedFolders.push(cwd);
       return { sessionId };
     },
   } as unknown as SidecarClient;
   await createTrackedSessions({ ensureRoot: () => '/root' }, { warn() {} })
-    .track(engine)
+    .wrapClient(engine)
     .sessionCreate({ cwd: '/' });
-  assert.deepEqual(told, ['/root']);
+  assert.deepEqual(receivedFolders, ['/root']);
 });
 
 test('each session works in its own folder, which every new engine is told before anything else', async (t) => {
   const tempDir = temporaryFolder(t);
   const sandbox = createSidecarSandboxController({ tempDir: () => tempDir, isDev: false });
   const sessions = createTrackedSessions(sandbox, { warn() {} });
-  const told: (string | undefined)[] = [];
+  const receivedCommands: (string | undefined)[] = [];
   const startEngine = () =>
-    sessions.track({
+    sessions.wrapClient({
       async sessionCreate({ sessionId, cwd }: SessionCreateOptions) {
-        told.push(cwd);
+        receivedCommands.push(cwd);
         return { sessionId };
       },
-      commandsExecute: async (_: string, line: string) => void told.push(line),
-      sessionPrompt: async () => void told.push('prompt'),
+      commandsExecute: async (_: string, line: string) => void receivedCommands.push(line),
+      sessionPrompt: async () => void receivedCommands.push('prompt'),
     } as unknown as SidecarClient);
   const folderOf = (sessionId: string) => sessionFolderOf(sandbox.root(), sessionId);
-  const ask = (engine: SidecarClient, sessionId: string) =>
+  const sendPrompt = (engine: SidecarClient, sessionId: string) =>
     engine.sessionPrompt({ requestId: 'r', sessionId, mode: 'queue', content: [] });
 
   let engine = startEngine();
   sessions.setOnCreated((sessionId) => void engine.commandsExecute(sessionId, '/permission'));
   const { sessionId } = await engine.sessionCreate({ cwd: '/' });
   await engine.sessionCreate({ sessionId: '../x' });
-  await engine.sessionCreate({ askedBy: sessionId });
-  await ask(engine, sessionId);
+  await engine.sessionCreate({ askingSessionId: sessionId });
+  await sendPrompt(engine, sessionId);
   const folders = [folderOf(sessionId), folderOf('../x'), folderOf(sessionId)];
-  assert.deepEqual(told.splice(0), [...folders.flatMap((folder) => [folder, '/permission']), 'prompt']);
+  assert.deepEqual(receivedCommands.splice(0), [
+    ...folders.flatMap((folder) => [folder, '/permission']),
+    'prompt',
+  ]);
   assert.equal(statSync(folderOf(sessionId)).mode & 0o777, 0o700);
 
   rmSync(folderOf(sessionId), { recursive: true });
   engine = startEngine();
   sessions.setOnCreated(null);
   await engine.commandsExecute(sessionId, '/permission');
-  for (let times = 0; times < 2; times += 1) await ask(engine, sessionId);
-  assert.deepEqual(told, [folderOf(sessionId), '/permission', 'prompt', 'prompt']);
+  for (let times = 0; times < 2; times += 1) await sendPrompt(engine, sessionId);
+  assert.deepEqual(receivedCommands, [folderOf(sessionId), '/permission', 'prompt', 'prompt']);
   assert.ok(statSync(folderOf(sessionId)).isDirectory());
 });

@@ -5,21 +5,21 @@ import { isFilled } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SessionCreateOptions, SessionPromptRequest, SidecarClient } from '../sidecarClient.ts';
-import type { GivenSandbox } from '../sidecarSandbox.ts';
+import type { InjectedSandbox } from '../sidecarSandbox.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 
 export type SessionCreatedHook = (sessionId: string) => void;
 
 export function createTrackedSessions(
-  sandbox: Pick<GivenSandbox, 'ensureRoot' | 'ensureSessionFolder'>,
+  sandbox: Pick<InjectedSandbox, 'ensureRoot' | 'ensureSessionFolder'>,
   logger: Pick<BoundedLogger, 'warn'>,
 ) {
   const sessionIds = new Set<string>();
   let onCreated: SessionCreatedHook | null = null;
 
-  const ensureFolderOf = (owner: string) => sandbox.ensureSessionFolder?.(owner) ?? sandbox.ensureRoot();
+  const ensureFolderOfOwner = (owner: string) => sandbox.ensureSessionFolder?.(owner) ?? sandbox.ensureRoot();
 
-  function note(sessionId: string): void {
+  function handleCreatedSession(sessionId: string): void {
     sessionIds.add(sessionId);
     try {
       onCreated?.(sessionId);
@@ -34,47 +34,47 @@ export function createTrackedSessions(
     },
 
     /** The client as it is, but every session works in its folder, and new ones are remembered. */
-    track(client: SidecarClient): SidecarClient {
+    wrapClient(client: SidecarClient): SidecarClient {
       /** Whose folder this engine was told for each session. */
-      const owners = new Map<string, string>();
+      const ownerBySession = new Map<string, string>();
 
       async function sessionCreate(options: SessionCreateOptions = {}) {
         const sessionId = options.sessionId || `dshs_${randomBytes(16).toString('hex')}`;
-        const owner = options.askedBy ?? askingSessionOf(sessionId);
-        const created = await client.sessionCreate({ sessionId, cwd: ensureFolderOf(owner) });
+        const owner = options.askingSessionId ?? askingSessionOf(sessionId);
+        const created = await client.sessionCreate({ sessionId, cwd: ensureFolderOfOwner(owner) });
         if (isFilled(created?.sessionId)) {
-          owners.set(created.sessionId, owner);
-          note(created.sessionId);
+          ownerBySession.set(created.sessionId, owner);
+          handleCreatedSession(created.sessionId);
         }
         return created;
       }
 
       /** An engine that was started anew knows the session, but perhaps not its folder. */
-      async function ensureFolder(sessionId: string): Promise<void> {
-        const owner = owners.get(sessionId);
+      async function ensureFolderOfSession(sessionId: string): Promise<void> {
+        const owner = ownerBySession.get(sessionId);
         if (owner === undefined) await sessionCreate({ sessionId });
-        else ensureFolderOf(owner);
+        else ensureFolderOfOwner(owner);
       }
 
-      const own: Readonly<Record<PropertyKey, unknown>> = {
+      const overrides: Readonly<Record<PropertyKey, unknown>> = {
         sessionCreate,
         async sessionPrompt(prompt: SessionPromptRequest) {
-          await ensureFolder(prompt.sessionId);
+          await ensureFolderOfSession(prompt.sessionId);
           return client.sessionPrompt(prompt);
         },
         // Permissions and model are set before the prompt, and must not be lost to the session being made again.
         async commandsExecute(sessionId: string, line: string) {
-          await ensureFolder(sessionId);
+          await ensureFolderOfSession(sessionId);
           return client.commandsExecute(sessionId, line);
         },
         async sessionSelectModel(selection: Parameters<SidecarClient['sessionSelectModel']>[0]) {
-          await ensureFolder(selection.sessionId);
+          await ensureFolderOfSession(selection.sessionId);
           return client.sessionSelectModel(selection);
         },
       };
       return new Proxy(client, {
         get(target, member) {
-          if (Object.hasOwn(own, member)) return own[member];
+          if (Object.hasOwn(overrides, member)) return overrides[member];
           const value = Reflect.get(target, member, target);
           return typeof value === 'function' ? value.bind(target) : value;
         },
@@ -83,16 +83,16 @@ export function createTrackedSessions(
 
     /** How many of them took the cancel. */
     async cancelAll(client: SidecarClient): Promise<number> {
-      let accepted = 0;
+      let acceptedCount = 0;
       for (const sessionId of [...sessionIds]) {
         try {
           await client.sessionCancel(sessionId);
-          accepted += 1;
+          acceptedCount += 1;
         } catch (error) {
           logger.warn(`tracked session cancel failed during controlled restart: ${errorText(error)}`);
         }
       }
-      return accepted;
+      return acceptedCount;
     },
 
     forgetAll: () => sessionIds.clear(),

@@ -24,7 +24,7 @@ export function createSkillToolService(deps: RetrievalDeps<FamilyEntry<'skillLoa
         RATE_LIMITED: 'RATE_LIMITED',
         TOOL_DISABLED: 'DISABLED',
       },
-      readWanted(input) {
+      readRequestFields(input) {
         const skillId = cloudIdOf(input.skillId);
         return skillId === null ? 'BAD_SKILL_ID' : { skill_id: skillId };
       },

@@ -22,10 +22,10 @@ export function readSkillCard(skill: unknown, skillId: string): SkillCard | null
   if (!isRecord(skill) || skill.skill_id !== skillId) return null;
   const { execution_hint: executionHint } = skill;
   if (!isOneOf(executionHint, EXECUTION_HINTS)) return null;
-  const name = clip(textOrEmpty(skill.name), MAX_NAME_CHARS);
-  const instructions = clip(textOrEmpty(skill.instructions), MAX_INSTRUCTIONS_CHARS);
-  const steps = clip(serializeWorkflowSteps(skill.workflow_steps), MAX_WORKFLOW_CHARS);
-  const inputs = clip(writtenOut(skill.input_schema) ?? '', MAX_SCHEMA_CHARS);
+  const name = truncate(textOrEmpty(skill.name), MAX_NAME_CHARS);
+  const instructions = truncate(textOrEmpty(skill.instructions), MAX_INSTRUCTIONS_CHARS);
+  const steps = truncate(serializeWorkflowSteps(skill.workflow_steps), MAX_WORKFLOW_CHARS);
+  const inputs = truncate(toText(skill.input_schema) ?? '', MAX_SCHEMA_CHARS);
   if (name + instructions + steps === '') return null;
   const guidance = executionHint === 'cloud_delegate' ? SKILL_CLOUD_DELEGATE_GUIDANCE : LOCAL_GUIDANCE;
   const sections = [
@@ -42,18 +42,18 @@ export function readSkillCard(skill: unknown, skillId: string): SkillCard | null
 function serializeWorkflowSteps(steps: unknown): string {
   if (!Array.isArray(steps)) return textOrEmpty(steps);
   const lines = steps.map((step, index) => {
-    const text = writtenOut(step);
+    const text = toText(step);
     return text === null ? [] : `${index + 1}. ${text}`;
   });
   return lines.flat().join('\n');
 }
 
 /** Null for what is neither text nor object. */
-function writtenOut(value: unknown): string | null {
+function toText(value: unknown): string | null {
   if (typeof value === 'object' && value !== null) return JSON.stringify(value);
   return typeof value === 'string' ? value : null;
 }
 
-function clip(text: string, maxLength: number): string {
+function truncate(text: string, maxLength: number): string {
   return text.length > maxLength ? `${cutText(text, maxLength)}\n（内容过长已截断）` : text;
 }

@@ -10,7 +10,7 @@ const source = (document_title: string, chunk_text = '') => ({
 });
 
 /** The conclusion's text and its sources' titles, when the sub-agent has found these. */
-function concluded(text: string, citations: ReturnType<typeof source>[], start = 0) {
+function convertConclusion(text: string, citations: ReturnType<typeof source>[], start = 0) {
   const batches = [{ callId: 'c', citations }];
   const result = normalizeConclusionCitations(text, batches, createCitationNumberingRegistry(start));
   return [result.text, ...result.citations.map(({ document_title }) => document_title)];
@@ -36,9 +36,9 @@ test('the numbers of a conclusion lead to the sources that its list names', () =
     ['依据[1]。【引用清单】\n[1] 《民法典》第三款', '依据[11]。'],
     ['没有清单的[1]保持原样。', '没有清单的[1]保持原样。'],
   ];
-  for (const [text, expected] of cases) assert.equal(concluded(text, found, 10)[0], expected);
-  const only = concluded('见[1]。【引用清单】\n[1] 《民法典》第五百七十七条', [found[2]]);
-  assert.equal(only[0], '见。', 'an article is none of the others');
+  for (const [text, expected] of cases) assert.equal(convertConclusion(text, found, 10)[0], expected);
+  const otherArticle = convertConclusion('见[1]。【引用清单】\n[1] 《民法典》第五百七十七条', [found[2]]);
+  assert.equal(otherArticle[0], '见。', 'an article is none of the others');
 });
 
 test('a statute is found under its own name only, not in that of another', () => {
@@ -66,24 +66,24 @@ test('a statute is found under its own name only, not in that of another', () =>
     ['《合同法》第十条', ''],
   ];
   for (const [entry, expected] of cases)
-    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+    assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
 test('a part of a law counts as the law, and a notice as what it issues', () => {
-  const minutes = '全国法院民商事审判工作会议纪要';
+  const meetingMinutes = '全国法院民商事审判工作会议纪要';
   const cases: [title: string, entry: string, expected: string][] = [
     ['中华人民共和国民法典·合同编', '《民法典》第五百八十四条', '[1]'],
     ['民法典 第三编 合同', '《民法典》合同编第五百八十四条', '[1]'],
     ['中华人民共和国民法典', '民法典合同编第584条', '[1]'],
-    [`最高人民法院关于印发《${minutes}》的通知`, `《${minutes}》第50条`, '[1]'],
+    [`最高人民法院关于印发《${meetingMinutes}》的通知`, `《${meetingMinutes}》第50条`, '[1]'],
     ['最高人民法院关于印发修改后的《民事案件案由规定》的通知', '《民事案件案由规定》', '[1]'],
     ['民法典总则编解释', '《民法典》总则编第二条', ''],
     ['全国人民代表大会常务委员会关于《中华人民共和国刑法》第九章渎职罪主体适用问题的解释', '《刑法》', ''],
   ];
   for (const [title, entry, expected] of cases)
-    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, [source(title)])[0], expected, title);
+    assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, [source(title)])[0], expected, title);
   const parts = ['侵权责任编', '合同编'].map((part) => source(`民法典·${part}`));
-  assert.equal(concluded('[1]\n【引用清单】\n[1] 《民法典·合同编》违约金', parts)[0], '[2]');
+  assert.equal(convertConclusion('[1]\n【引用清单】\n[1] 《民法典·合同编》违约金', parts)[0], '[2]');
 });
 
 test('an entry that names a part of the code leads to no other part', () => {
@@ -103,7 +103,7 @@ test('an entry that names a part of the code leads to no other part', () => {
     ['《民法典》合同编/违约责任', [article, source('民法典第五百七十七条')], ''],
   ];
   for (const [entry, found, expected] of cases)
-    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+    assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
 test('an entry leads to no other article, version, court or case', () => {
@@ -133,7 +133,7 @@ test('an entry leads to no other article, version, court or case', () => {
     ['《员工手册》第十条', ''],
   ];
   for (const [entry, expected] of cases)
-    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+    assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
 test('a document is not taken for another one whose name begins in the same way', () => {
@@ -144,7 +144,7 @@ test('a document is not taken for another one whose name begins in the same way'
     ['《采购合同》第三条', '[2]'],
     ['采购合同-附件二.docx', '[4]'],
   ] as const)
-    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+    assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
 test('a long conclusion of blanks or accents costs no more than other text', () => {
@@ -152,7 +152,7 @@ test('a long conclusion of blanks or accents costs no more than other text', () 
   const accents = '\u0301\u0316'.repeat(50_000);
   const page = { ...source(`网页${accents}`), citation_id: 'wc-1' };
   const started = process.cpuUsage();
-  concluded(`${blanks}\n[2] 民法典${accents}`, [source('民法典'), page]);
+  convertConclusion(`${blanks}\n[2] 民法典${accents}`, [source('民法典'), page]);
   const { user, system } = process.cpuUsage(started);
   assert.ok(user + system < 2_000_000);
 });
@@ -168,17 +168,17 @@ test('a sub-agent goes on with the numbers of the page, and hands over only what
     { document_title: 5 },
   ]);
   const text = '[1][2][3]【引用清单】\n[1] 丁\n[2] 乙\n[3] 戊';
-  const { text: conclusion, added } = windows.conclude('p', 's', text);
+  const { text: conclusion, added } = windows.renumberConclusion('p', 's', text);
   assert.equal(conclusion, '[4][2][5]');
   assert.deepEqual(
     added.map(({ document_title }) => document_title),
     ['丁', '戊'],
   );
-  assert.deepEqual(windows.conclude('p', 's', text).added, [], 'taken once');
+  assert.deepEqual(windows.renumberConclusion('p', 's', text).added, [], 'taken once');
 
-  windows.drop('p');
+  windows.clearShownCitations('p');
   const many = Array.from({ length: 130 }, (_, index) => source(`第${index}号`));
   windows.recordSubCitations('s', 'c', many.slice(0, 100));
   windows.recordSubCitations('s', 'd', many.slice(100));
-  assert.equal(windows.conclude('p', 's', '').added.length, 120);
+  assert.equal(windows.renumberConclusion('p', 's', '').added.length, 120);
 });

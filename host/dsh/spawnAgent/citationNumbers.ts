@@ -43,18 +43,18 @@ function normalizeCitationText(text: string): string {
 export type CitationNumberingRegistry = ReturnType<typeof createCitationNumberingRegistry>;
 
 export function createCitationNumberingRegistry(start = 0) {
-  let cursor = start;
-  const numbers = new Map<string, number>();
+  let lastNumber = start;
+  const numberByKey = new Map<string, number>();
   function allocateFor(citation: NumberedCitation): number {
-    cursor += 1;
-    numbers.set(citationContentKey(citation), cursor);
-    return cursor;
+    lastNumber += 1;
+    numberByKey.set(citationContentKey(citation), lastNumber);
+    return lastNumber;
   }
   return {
     /** Always a new number. */
     allocateFor,
     numberFor: (citation: NumberedCitation): number =>
-      numbers.get(citationContentKey(citation)) ?? allocateFor(citation),
+      numberByKey.get(citationContentKey(citation)) ?? allocateFor(citation),
   };
 }
 
@@ -64,27 +64,29 @@ export function normalizeConclusionCitations(
   batches: readonly SubCitationBatch[],
   numbering: CitationNumberingRegistry = createCitationNumberingRegistry(),
 ): { readonly text: string; readonly citations: readonly SubAgentCitation[] } {
-  const byNumber = new Map<number, SubAgentCitation>();
+  const citationByNumber = new Map<number, SubAgentCitation>();
   for (const citation of batches.flatMap(({ citations }) => citations)) {
     const number = numbering.numberFor(citation);
-    if (!byNumber.has(number)) byNumber.set(number, citation);
+    if (!citationByNumber.has(number)) citationByNumber.set(number, citation);
   }
-  const citations = [...byNumber].sort(([one], [other]) => one - other).map(([, citation]) => citation);
+  const citations = [...citationByNumber]
+    .sort(([one], [other]) => one - other)
+    .map(([, citation]) => citation);
 
-  const heading = text.lastIndexOf(SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING);
-  if (heading === -1) return { text, citations };
-  const sources = Array.from(byNumber, ([number, citation]) => ({ number, ...readSource(citation) }));
+  const headingIndex = text.lastIndexOf(SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING);
+  if (headingIndex === -1) return { text, citations };
+  const sources = Array.from(citationByNumber, ([number, citation]) => ({ number, ...readSource(citation) }));
   const newNumbers = new Map<number, number>();
-  for (const line of text.slice(heading + SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING.length).split(/\r?\n/)) {
-    const [, marker, entry = ''] = /^\[(\d{1,3})\](.+)$/s.exec(line.trim()) ?? [];
+  for (const line of text.slice(headingIndex + SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING.length).split(/\r?\n/)) {
+    const [, oldNumber, entry = ''] = /^\[(\d{1,3})\](.+)$/s.exec(line.trim()) ?? [];
     const source = findSource(entry.trimStart().slice(0, MAX_NAME_LENGTH), sources);
-    if (source && Number(marker) > 0) newNumbers.set(Number(marker), source.number);
+    if (source && Number(oldNumber) > 0) newNumbers.set(Number(oldNumber), source.number);
   }
   const body = text
-    .slice(0, heading)
+    .slice(0, headingIndex)
     .trimEnd()
-    .replace(/\[(\d{1,3})\]( ?)/g, (_, marker: string, blank: string) => {
-      const number = newNumbers.get(Number(marker));
+    .replace(/\[(\d{1,3})\]( ?)/g, (_, oldNumber: string, blank: string) => {
+      const number = newNumbers.get(Number(oldNumber));
       return number === undefined ? '' : `[${number}]${blank}`;
     })
     .replace(/<sup>\s*<\/sup>/gi, '');
@@ -102,20 +104,23 @@ function findSource<S extends Source>(entryText: string, sources: readonly S[]):
   const versions = filterIfAny(similar, ({ law }) => law === entry.law);
   // Of two versions of a law, the entry means the one of its year.
   const [year = ''] = /(?:19|20)\d\d/.exec(entryText) ?? [];
-  const named = filterIfAny(versions, ({ title }) => title.includes(year));
+  const candidates = filterIfAny(versions, ({ title }) => title.includes(year));
   // Some entries write 第3款 for an article.
-  const wanted = entry.articles.length > 0 ? entry.articles : articlesIn(entryText.replaceAll('款', '条'));
-  const shared = named.map(({ articles }) => wanted.filter((one) => articles.includes(one)).length);
-  const most = Math.max(...shared);
-  if (most > 0) return named[shared.indexOf(most)];
+  const wantedArticles =
+    entry.articles.length > 0 ? entry.articles : articlesIn(entryText.replaceAll('款', '条'));
+  const sharedCounts = candidates.map(
+    ({ articles }) => wantedArticles.filter((one) => articles.includes(one)).length,
+  );
+  const maxShared = Math.max(...sharedCounts);
+  if (maxShared > 0) return candidates[sharedCounts.indexOf(maxShared)];
 
-  const possible = named.filter(({ articles }) => entry.articles.length === 0 || articles.length === 0);
+  const possible = candidates.filter(({ articles }) => entry.articles.length === 0 || articles.length === 0);
   const text = normalizeName(entryText);
-  const [whole] = possible
+  const [fullMatch] = possible
     .filter(({ issuer, law, piece }) => text.includes(issuer + law) && text.includes(piece))
     .sort((one, other) => (other.law + other.piece).length - (one.law + one.piece).length);
   const isOnlyPiece = possible.length === 1 && (entry.part === '' || possible[0].piece === '');
-  return whole ?? (isOnlyPiece ? possible[0] : undefined);
+  return fullMatch ?? (isOnlyPiece ? possible[0] : undefined);
 }
 
 /** Returns the items that pass the test, or all items if none does. */
@@ -137,7 +142,7 @@ function hasSameName({ issuer, law }: Name, source: Source): boolean {
 }
 
 /** An article begins a line or a sentence of its law. Elsewhere, the text only refers to the article. */
-const ARTICLE_OF_EXCERPT = new RegExp(`(?<![^\\s。])${ARTICLE_NO_PATTERN.source}`, 'g');
+const ARTICLE_AT_SENTENCE_START = new RegExp(`(?<![^\\s。])${ARTICLE_NO_PATTERN.source}`, 'g');
 const EXTENSION = /\.\w+$/;
 
 type Source = ReturnType<typeof readSource>;
@@ -150,8 +155,8 @@ function readSource(citation: SubAgentCitation) {
   const isLaw = isLegalCitation(citation) && !/[案书号]$/.test(name.law);
   const pageName = { issuer: '', law: normalizeName(title.replace(EXTENSION, '')), part: '' };
   const { issuer, law, part } = isLaw ? name : pageName;
-  const excerpted = (chunk_text.match(ARTICLE_OF_EXCERPT) ?? []).flatMap(articlesIn);
-  const articles = name.articles.length > 0 ? name.articles : excerpted;
+  const excerptArticles = (chunk_text.match(ARTICLE_AT_SENTENCE_START) ?? []).flatMap(articlesIn);
+  const articles = name.articles.length > 0 ? name.articles : excerptArticles;
   return { title, isLaw, issuer, law, piece: name.articles[0] ?? part, articles };
 }
 
@@ -171,9 +176,9 @@ type Name = ReturnType<typeof readName>;
 /** Reads the title of a source, or an entry of the list. */
 function readName(text: string) {
   const [beforeArticle] = text.replace(BEFORE_MARKS, '').split(END_OF_NAME, 1);
-  const [marked = ''] = NAME_IN_MARKS.exec(beforeArticle) ?? [];
-  const rest = normalizeName(beforeArticle.slice(marked.length));
-  const name = normalizeName(marked) + (marked === '' || REST_OF_NAME.test(rest) ? rest : '');
+  const [markedName = ''] = NAME_IN_MARKS.exec(beforeArticle) ?? [];
+  const rest = normalizeName(beforeArticle.slice(markedName.length));
+  const name = normalizeName(markedName) + (markedName === '' || REST_OF_NAME.test(rest) ? rest : '');
   const [, issuer = '', law = '', namedPart = '', part = namedPart] = ISSUER_LAW_PART.exec(name) ?? [];
   return { issuer, law, part, articles: articlesIn(text) };
 }

@@ -1,7 +1,7 @@
 // Which sources the page of each session shows in the running turn, and what its sub-agents have found meanwhile. A turn
 // counts its sources from 1, in the order in which the page gets them.
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { shownTitle } from '../eventProjection/citations.ts';
+import { trimTitle } from '../eventProjection/citations.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 import {
   createCitationNumberingRegistry,
@@ -15,13 +15,13 @@ import {
 const MAX_SUB_CITATIONS_PER_SESSION = 120;
 
 export function createCitationWindows(now: () => number) {
-  const shown = createTurnNotes<NumberedCitation>(now);
-  const batches = new Map<string, SubCitationBatch[]>();
+  const shownCitations = createTurnNotes<NumberedCitation>(now);
+  const batchesBySubSession = new Map<string, SubCitationBatch[]>();
 
   /** The page shows a passage once, however often it gets it. */
-  function shownOn(parentSessionId: string): NumberedCitation[] {
+  function citationsShownOn(parentSessionId: string): NumberedCitation[] {
     const byKey = new Map<string, NumberedCitation>();
-    for (const citation of shown.of(parentSessionId)) {
+    for (const citation of shownCitations.of(parentSessionId)) {
       const key = rendererCitationRawKey(citation);
       if (!byKey.has(key)) byKey.set(key, citation);
     }
@@ -29,48 +29,52 @@ export function createCitationWindows(now: () => number) {
   }
 
   return {
-    drop: (parentSessionId: string, endedAt?: number): void => void shown.clear(parentSessionId, endedAt),
+    clearShownCitations: (parentSessionId: string, endedAt?: number): void =>
+      void shownCitations.clear(parentSessionId, endedAt),
 
     /** The page is about to show these. Gives the number of each there; null for one that it doesn't show. */
     notePanelCitations(parentSessionId: string, citations: readonly unknown[]): (number | null)[] {
-      const noted = citations.map(numberedCitation);
-      for (const citation of noted) if (citation !== null) shown.add(parentSessionId, citation);
-      const keys = shownOn(parentSessionId).map(rendererCitationRawKey);
-      return noted.map((citation) => citation && keys.indexOf(rendererCitationRawKey(citation)) + 1);
+      const parsed = citations.map(readNumberedCitation);
+      for (const citation of parsed) if (citation !== null) shownCitations.add(parentSessionId, citation);
+      const keys = citationsShownOn(parentSessionId).map(rendererCitationRawKey);
+      return parsed.map((citation) => citation && keys.indexOf(rendererCitationRawKey(citation)) + 1);
     },
 
     recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void {
-      const known = batches.get(subSessionId) ?? [];
-      const total = known.reduce((sum, batch) => sum + batch.citations.length, 0);
-      const taken = citations.flatMap(subAgentCitation).slice(0, MAX_SUB_CITATIONS_PER_SESSION - total);
-      if (taken.length > 0) batches.set(subSessionId, [...known, { callId, citations: taken }]);
+      const earlierBatches = batchesBySubSession.get(subSessionId) ?? [];
+      const total = earlierBatches.reduce((sum, batch) => sum + batch.citations.length, 0);
+      const accepted = citations
+        .flatMap(readSubAgentCitation)
+        .slice(0, MAX_SUB_CITATIONS_PER_SESSION - total);
+      if (accepted.length > 0)
+        batchesBySubSession.set(subSessionId, [...earlierBatches, { callId, citations: accepted }]);
     },
 
     /** The conclusion in the parent's numbers, and the sources that its page doesn't show yet. Once for a sub-session. */
-    conclude(parentSessionId: string, subSessionId: string, text: string | null) {
-      const found = batches.get(subSessionId) ?? [];
-      batches.delete(subSessionId);
+    renumberConclusion(parentSessionId: string, subSessionId: string, text: string | null) {
+      const subAgentBatches = batchesBySubSession.get(subSessionId) ?? [];
+      batchesBySubSession.delete(subSessionId);
       if (text === null) return { text, added: [] };
       const numbering = createCitationNumberingRegistry();
-      const before = shownOn(parentSessionId);
-      for (const citation of before) numbering.allocateFor(citation);
-      const { text: conclusion, citations } = normalizeConclusionCitations(text, found, numbering);
-      const added = citations.filter((citation) => numbering.numberFor(citation) > before.length);
+      const alreadyShown = citationsShownOn(parentSessionId);
+      for (const citation of alreadyShown) numbering.allocateFor(citation);
+      const { text: conclusion, citations } = normalizeConclusionCitations(text, subAgentBatches, numbering);
+      const added = citations.filter((citation) => numbering.numberFor(citation) > alreadyShown.length);
       return { text: conclusion, added };
     },
   };
 }
 
 /** As the page gets it; null where it doesn't. */
-function numberedCitation(item: unknown): NumberedCitation | null {
+function readNumberedCitation(item: unknown): NumberedCitation | null {
   if (!isRecord(item)) return null;
-  const document_title = shownTitle(item.document_title);
+  const document_title = trimTitle(item.document_title);
   const { chunk_text } = item;
   return document_title === '' ? null : { document_title, ...(isFilled(chunk_text) && { chunk_text }) };
 }
 
-function subAgentCitation(item: unknown): SubAgentCitation[] {
-  const citation = numberedCitation(item);
+function readSubAgentCitation(item: unknown): SubAgentCitation[] {
+  const citation = readNumberedCitation(item);
   if (citation === null) return [];
   const { citation_id, category, source_url } = item as Record<string, unknown>;
   return [

@@ -23,7 +23,7 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
     snapshot: null as object | null,
     accepts: true,
   };
-  const found: SpawnNormalizedCitations[] = [];
+  const citationNotices: SpawnNormalizedCitations[] = [];
   const settled: string[] = [];
   const service = createSpawnAgentToolService({
     sidecarClientProvider: () => ({
@@ -45,7 +45,7 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
         return { accepted: true };
       },
     }),
-    onNormalizedCitations: (notice) => found.push(notice),
+    onNormalizedCitations: (notice) => citationNotices.push(notice),
     onSubSessionSettled: (sessionId) => settled.push(sessionId),
     clock,
     ...more,
@@ -55,7 +55,7 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
     service,
     clock,
     engine,
-    found,
+    citationNotices,
     settled,
     call(given: object = {}, isAbandoned?: () => boolean) {
       calls += 1;
@@ -65,9 +65,9 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
         return [status, error?.code ?? conclusion];
       });
     },
-    async tell(place: number, ...events: object[]) {
+    async sendEvents(followerIndex: number, ...events: object[]) {
       await clock.advance(0);
-      for (const event of events) engine.followers[place].onEvent?.(event as never);
+      for (const event of events) engine.followers[followerIndex].onEvent?.(event as never);
       await clock.advance(0);
     },
   };
@@ -87,23 +87,28 @@ const ends = (seq: number, kind = 'stop') => ({
 });
 
 test('a sub-agent works in a session of its own, and its conclusion answers the call', async () => {
-  const { call, tell, service, engine, found, settled } = startService();
+  const { call, sendEvents, service, engine, citationNotices, settled } = startService();
   const given = { requestId: 'r1', task: ' 查第585条 ', context: '摘录' };
   const answered = call(given);
   const joined = call(given);
-  await tell(0);
+  await sendEvents(0);
   const [{ sessionId, text }] = engine.prompts as [{ sessionId: string; text: string }];
   assert.match(text, /\n任务： 查第585条 \n\n补充上下文（原样引用，可能是对话摘录）：\n摘录\n\n要求：/);
   assert.deepEqual([runtimeForSession(sessionId), service.parentOf(sessionId)], ['dsh_agent', 'parent']);
   assert.deepEqual(await call({ sessionId }), [403, 'SPAWN_AGENT_RECURSION_DENIED']);
   service.recordSubCitations(sessionId, 'c', [{ document_title: '民法典第五百八十五条', category: '网页' }]);
-  await tell(0, says(1, '草稿'), says(2, '可以减少[1]。\n【引用清单】\n[1] 《民法典》第585条'), ends(3));
+  await sendEvents(
+    0,
+    says(1, '草稿'),
+    says(2, '可以减少[1]。\n【引用清单】\n[1] 《民法典》第585条'),
+    ends(3),
+  );
   assert.deepEqual(await answered, [200, '可以减少[1]。']);
   assert.deepEqual(await joined, await answered);
   assert.deepEqual(await call(given), await answered);
   assert.deepEqual([engine.created, engine.cancelled, settled], [1, [], [sessionId]]);
-  assert.deepEqual([found[0].callId, runtimeForSession(sessionId)], ['r1', null]);
-  assert.equal(found[0].citations[0].category, '网页');
+  assert.deepEqual([citationNotices[0].callId, runtimeForSession(sessionId)], ['r1', null]);
+  assert.equal(citationNotices[0].citations[0].category, '网页');
   assert.deepEqual(service.runsOf('parent'), [{ callId: 'r1', subSessionId: sessionId, state: 'completed' }]);
 });
 
@@ -139,23 +144,23 @@ test('how a turn ends is how the call ends, also when nobody was listening yet',
     assert.deepEqual(await answered, expected);
     assert.deepEqual(engine.cancelled, []);
   }
-  const { call, tell } = startService();
+  const { call, sendEvents } = startService();
   const long = call();
-  await tell(0, says(1, '字'.repeat(70_000)), ends(2));
+  await sendEvents(0, says(1, '字'.repeat(70_000)), ends(2));
   const [, conclusion] = await long;
   assert.equal(conclusion, `${'字'.repeat(65_536)}\n\n（结果超过长度上限，已截断）`);
 });
 
 test('a stream that is lost is followed once more, however many ends it reports', async () => {
-  const { call, clock, engine, tell } = startService();
+  const { call, clock, engine, sendEvents } = startService();
   const answered = call();
-  await tell(0, says(1, '甲'));
+  await sendEvents(0, says(1, '甲'));
   engine.followers[0].onStreamError?.({ code: 'x' } as never);
   engine.followers[0].onStreamEnd?.();
   await clock.advance(0);
   assert.equal(engine.followers.length, 2);
-  await tell(0, ends(9, 'error'));
-  await tell(1, says(1, '重复'), ends(2));
+  await sendEvents(0, ends(9, 'error'));
+  await sendEvents(1, says(1, '重复'), ends(2));
   assert.deepEqual(await answered, [200, '甲']);
 
   const lost = call();
@@ -170,7 +175,7 @@ test('a stream that is lost is followed once more, however many ends it reports'
 
 test('whoever has no clock gives the timers', async () => {
   const timers = new Map<number, () => void>();
-  const { call, tell } = startService({
+  const { call, sendEvents } = startService({
     clock: undefined,
     scheduleTimer(delayMs, run) {
       timers.set(delayMs, run);
@@ -178,7 +183,7 @@ test('whoever has no clock gives the timers', async () => {
     },
   });
   const late = call();
-  await tell(0);
+  await sendEvents(0);
   assert.deepEqual([...timers.keys()], [600_000, 2000]);
   timers.get(600_000)?.();
   assert.deepEqual(await late, [504, 'SPAWN_AGENT_TIMEOUT']);
@@ -218,24 +223,24 @@ test('a task that is cancelled before it was asked is not asked', async () => {
 });
 
 test('a conclusion that its caller has missed is there when the call comes again', async () => {
-  const { call, tell, engine } = startService();
+  const { call, sendEvents, engine } = startService();
   const missed = call({ requestId: 'r' }, () => true);
-  await tell(0, says(1, '结论'), ends(2));
+  await sendEvents(0, says(1, '结论'), ends(2));
   assert.deepEqual(await missed, [200, '结论']);
   assert.deepEqual(await call({ requestId: 'r' }), await missed);
   assert.equal(engine.created, 1);
 });
 
 test('a later turn gets neither the conclusions of the one before nor its sources', async () => {
-  const { call, tell, clock, service, found } = startService();
+  const { call, sendEvents, clock, service, citationNotices } = startService();
   const first = call({ requestId: 'r' });
-  await tell(0, says(1, '甲'), ends(2));
+  await sendEvents(0, says(1, '甲'), ends(2));
   assert.deepEqual(await first, [200, '甲']);
   const endedAt = clock.now();
   await clock.advance(1);
   const other = { requestId: 'r', task: '另一件事' };
   const second = call(other);
-  await tell(1, says(1, '乙'), ends(2));
+  await sendEvents(1, says(1, '乙'), ends(2));
   assert.deepEqual(await second, [200, '乙'], 'the end of the first turn isn’t known yet');
   service.clearTurnTerminal('parent', endedAt);
   assert.deepEqual(await call(other), await second);
@@ -246,7 +251,7 @@ test('a later turn gets neither the conclusions of the one before nor its source
   await clock.advance(1);
   const newest = call({ requestId: 'late', task: '又一件事' });
   service.recordSubCitations('dshs_sub3', 'c', [{ document_title: '民法典第五百八十五条' }]);
-  await tell(2, says(1, '丙'), ends(2));
-  await tell(3, says(1, '丁'), ends(2));
-  assert.deepEqual([await late, await newest, found], [[200, '丙'], [200, '丁'], []]);
+  await sendEvents(2, says(1, '丙'), ends(2));
+  await sendEvents(3, says(1, '丁'), ends(2));
+  assert.deepEqual([await late, await newest, citationNotices], [[200, '丙'], [200, '丁'], []]);
 });

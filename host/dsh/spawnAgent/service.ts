@@ -18,7 +18,7 @@ import { answerCall, joinCall, readToolCall, refuseCall, type ToolCall } from '.
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import type { SubAgentCitation } from './citationNumbers.ts';
 import { createCitationWindows } from './citationWindows.ts';
-import { subAgentPrompt } from './subAgentPrompt.ts';
+import { buildSubAgentPrompt } from './subAgentPrompt.ts';
 import { type SubAgentClient, type SubAgentEnd, SubAgentRun, type Timers } from './subAgentRun.ts';
 
 const MAX_ACTIVE = 3;
@@ -60,7 +60,7 @@ export interface SpawnAgentServiceDeps {
   readonly sidecarClientProvider: () => SubAgentClient | null;
   readonly ensureSessionTier?: (sessionId: string) => Promise<unknown>;
   /** Asked as a sub-agent is called, since its files belong to the turn that runs then. Gives what takes its hand-overs. */
-  readonly takerOfFiles?: (parentSessionId: string) => (presented: unknown) => void;
+  readonly createFilesListener?: (parentSessionId: string) => (presented: unknown) => void;
   /** Sources that the asking session's page doesn't show yet. */
   readonly onNormalizedCitations?: (found: SpawnNormalizedCitations) => void;
   /** A sub-agent has finished: what is kept for the turn of its session can go. */
@@ -98,10 +98,10 @@ interface KnownAnswer {
 export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
   const { logger, now = realClock.now, scheduleTimer } = deps;
   const { clock = { ...realClock, now }, randomToken = () => randomBytes(12).toString('hex') } = deps;
-  const windows = createCitationWindows(clock.now);
+  const citationWindows = createCitationWindows(clock.now);
   const tasks = new Map<string, Task>();
-  const answers = new Map<string, KnownAnswer>();
-  const subSessions = new Set<string>();
+  const answerByCall = new Map<string, KnownAnswer>();
+  const subSessionIds = new Set<string>();
 
   const runningTasks = () => [...tasks.values()].filter(({ state }) => state === 'running');
   const tasksOf = (parentSessionId: string) =>
@@ -120,22 +120,30 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     if (isBlank(task) || task.length > MAX_TEXT_LENGTH || context.length > MAX_TEXT_LENGTH)
       return refuse('BAD_TASK');
     const { sessionId, requestId } = call;
-    const prompt = subAgentPrompt(task, context);
-    if (subSessions.has(sessionId)) {
+    const prompt = buildSubAgentPrompt(task, context);
+    if (subSessionIds.has(sessionId)) {
       logger?.warn(`spawn agent recursion denied: parent=${sessionId}`);
       return refuse('RECURSION_DENIED');
     }
-    const known = answers.get(answerKey(call, prompt));
-    if (known) return known.answer;
+    const knownAnswer = answerByCall.get(answerKey(call, prompt));
+    if (knownAnswer) return knownAnswer.answer;
     // One of an earlier turn may still be at work under the same id.
-    const earlier = tasksOf(sessionId).filter(({ callId, isTurnOver }) => isTurnOver && callId === requestId);
-    const shared = idKey(answerKey(call, prompt), `${earlier.length}`);
-    return joinCall({ toolId: 'spawn_agent', sessionId, requestId: shared }, isAbandoned, (allGone) =>
-      spawn(call, prompt, allGone),
+    const earlierTasks = tasksOf(sessionId).filter(
+      ({ callId, isTurnOver }) => isTurnOver && callId === requestId,
+    );
+    const sharedRequestId = idKey(answerKey(call, prompt), `${earlierTasks.length}`);
+    return joinCall(
+      { toolId: 'spawn_agent', sessionId, requestId: sharedRequestId },
+      isAbandoned,
+      (isAbandonedByAll) => spawn(call, prompt, isAbandonedByAll),
     );
   }
 
-  async function spawn(call: ToolCall, prompt: string, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+  async function spawn(
+    call: ToolCall,
+    prompt: string,
+    isAbandonedByAll: () => boolean,
+  ): Promise<ToolEndpointOutcome> {
     const active = runningTasks().length;
     if (active >= MAX_ACTIVE) {
       logger?.warn(`spawn agent capacity reached: active=${active}`);
@@ -155,32 +163,32 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       run: null,
     };
     tasks.set(task.taskId, task);
-    const answer = await answerOf(task, client, prompt, allGone);
+    const answer = await runSubAgent(task, client, prompt, isAbandonedByAll);
     // What was given up because everybody had gone begins anew when the call comes again.
-    if (!task.isTurnOver && (answer.status === 200 || !allGone())) {
-      answers.set(answerKey(call, prompt), { task, answer });
-      dropOldest(answers, SETTLED_LIMIT);
+    if (!task.isTurnOver && (answer.status === 200 || !isAbandonedByAll())) {
+      answerByCall.set(answerKey(call, prompt), { task, answer });
+      dropOldest(answerByCall, SETTLED_LIMIT);
     }
     return answer;
   }
 
-  async function answerOf(
+  async function runSubAgent(
     task: Task,
     client: SubAgentClient,
     prompt: string,
     isAbandoned: () => boolean,
   ): Promise<ToolEndpointOutcome> {
     const { taskId, parentSessionId } = task;
-    const takeFiles = deps.takerOfFiles?.(parentSessionId);
-    const created = await client.sessionCreate({ askedBy: parentSessionId }).catch(() => null);
+    const onFilesPresented = deps.createFilesListener?.(parentSessionId);
+    const created = await client.sessionCreate({ askingSessionId: parentSessionId }).catch(() => null);
     if (!created?.sessionId || task.cancelRequested) {
       tasks.delete(taskId);
       return refuse(created?.sessionId ? 'CANCELLED' : 'UNAVAILABLE');
     }
     const { sessionId } = created;
     task.subSessionId = sessionId;
-    subSessions.add(sessionId);
-    dropOldest(subSessions, MAX_TRACKED_SUB_SESSIONS);
+    subSessionIds.add(sessionId);
+    dropOldest(subSessionIds, MAX_TRACKED_SUB_SESSIONS);
     registerRuntimeSession(sessionId, SERVED_RUNTIME);
     logger?.info(`spawn agent accepted: task=${taskId} parent=${parentSessionId} sub=${sessionId}`);
     task.run = new SubAgentRun({
@@ -192,20 +200,24 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       deadlineMs: deps.deadlineMs ?? DEADLINE_MS,
       abandonedPollMs: deps.abandonedPollMs ?? ABANDONED_POLL_MS,
       isAbandoned,
-      prepare: deps.ensureSessionTier,
-      takeFiles,
+      ensurePermissions: deps.ensureSessionTier,
+      onFilesPresented,
     });
-    return settle(task, await task.run.outcome);
+    return finishTask(task, await task.run.outcome);
   }
 
-  function settle(task: Task, end: SubAgentEnd): ToolEndpointOutcome {
+  function finishTask(task: Task, end: SubAgentEnd): ToolEndpointOutcome {
     const { taskId, parentSessionId, subSessionId, callId } = task;
     task.state = end.state;
     task.run = null;
     const finalText = end.state === 'completed' ? end.finalText : null;
-    const { text, added: citations } = windows.conclude(parentSessionId, subSessionId, finalText);
+    const { text, added: citations } = citationWindows.renumberConclusion(
+      parentSessionId,
+      subSessionId,
+      finalText,
+    );
     if (citations.length > 0 && !task.isTurnOver) {
-      windows.notePanelCitations(parentSessionId, citations);
+      citationWindows.notePanelCitations(parentSessionId, citations);
       deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
     }
     unregisterRuntimeSession(subSessionId);
@@ -219,27 +231,28 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       if (end.timedOut) logger?.warn(`spawn agent deadline exceeded: task=${taskId}`);
       return refuse(end.timedOut ? 'TIMEOUT' : 'FAILED');
     }
-    const conclusion = shortened(text ?? EMPTY_CONCLUSION);
+    const conclusion = truncateConclusion(text ?? EMPTY_CONCLUSION);
     return answerCall({ taskId, status: 'completed', conclusion });
   }
 
   /** A sub-agent that still runs goes on as long as somebody waits for it. */
   function clearTurnTerminal(parentSessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
-    windows.drop(parentSessionId, endedAt);
-    const isOver = (task: Task) => task.parentSessionId === parentSessionId && task.calledAt <= endedAt;
-    for (const [key, { task }] of answers) if (isOver(task)) answers.delete(key);
-    for (const task of runningTasks().filter(isOver)) task.isTurnOver = true;
+    citationWindows.clearShownCitations(parentSessionId, endedAt);
+    const isOfEndedTurn = (task: Task) =>
+      task.parentSessionId === parentSessionId && task.calledAt <= endedAt;
+    for (const [key, { task }] of answerByCall) if (isOfEndedTurn(task)) answerByCall.delete(key);
+    for (const task of runningTasks().filter(isOfEndedTurn)) task.isTurnOver = true;
   }
 
   /** Answers how many were running. */
   async function cancelByParentSession(parentSessionId: string): Promise<number> {
     const running = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
-    const told = running.map((task) => {
+    const cancellations = running.map((task) => {
       task.cancelRequested = true;
       return task.run?.cancel();
     });
-    windows.drop(parentSessionId);
-    await Promise.all(told);
+    citationWindows.clearShownCitations(parentSessionId);
+    await Promise.all(cancellations);
     if (running.length > 0)
       logger?.info(`spawn agent cancelled ${running.length} task(s) of parent=${parentSessionId}`);
     return running.length;
@@ -260,12 +273,13 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       tasksOf(parentSessionId).some(({ state }) => state === 'running'),
     activeCount: (): number => runningTasks().length,
 
-    notePanelCitations: windows.notePanelCitations,
+    notePanelCitations: citationWindows.notePanelCitations,
     recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void {
       const isRunning = runningTasks().some((task) => task.subSessionId === subSessionId);
-      if (subSessionId !== '' && isRunning) windows.recordSubCitations(subSessionId, callId, citations);
+      if (subSessionId !== '' && isRunning)
+        citationWindows.recordSubCitations(subSessionId, callId, citations);
     },
-    resetCitationWindow: windows.drop,
+    resetCitationWindow: citationWindows.clearShownCitations,
   };
 }
 
@@ -281,7 +295,7 @@ function answerKey({ sessionId, requestId }: ToolCall, prompt: string): string {
   return idKey(sessionId, requestId, hash('sha256', prompt));
 }
 
-function shortened(conclusion: string): string {
+function truncateConclusion(conclusion: string): string {
   const cut = cutText(conclusion, MAX_CONCLUSION_LENGTH);
   return cut.length < conclusion.length ? cut + TRUNCATION_NOTE : cut;
 }

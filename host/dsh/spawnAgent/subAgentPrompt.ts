@@ -1,6 +1,6 @@
 // What a sub-agent is told: its task, and the form in which its conclusion can be taken over.
 
-export function subAgentPrompt(task: string, context: string): string {
+export function buildSubAgentPrompt(task: string, context: string): string {
   return [
     '你是一个独立的后台子任务执行者，为另一个法律助手会话完成一项拆分出的子任务。',
     `任务：${task}`,

@@ -41,46 +41,47 @@ export interface SubAgentRunDeps {
   readonly abandonedPollMs: number;
   readonly isAbandoned: () => boolean;
   /** Gives the session its permissions. */
-  readonly prepare?: (sessionId: string) => Promise<unknown>;
+  readonly ensurePermissions?: (sessionId: string) => Promise<unknown>;
   /** Told of every hand-over of files. */
-  readonly takeFiles?: (presented: unknown) => void;
+  readonly onFilesPresented?: (presented: unknown) => void;
 }
 
 export class SubAgentRun {
   readonly outcome: Promise<SubAgentEnd>;
   readonly #deps: SubAgentRunDeps;
-  readonly #settled = Promise.withResolvers<SubAgentEnd>();
+  readonly #deferredEnd = Promise.withResolvers<SubAgentEnd>();
   readonly #timers = new Set<unknown>();
-  readonly #seen = new Set<number>();
+  readonly #seenSeqs = new Set<number>();
   #isSettled = false;
   #hasTurnEnded = false;
   #finalText: string | null = null;
   #stream: ClosableStream | null = null;
-  #prompted: Promise<unknown> | null = null;
-  #cancelled: Promise<unknown> = Promise.resolve();
+  #promptRequest: Promise<unknown> | null = null;
+  #cancelRequest: Promise<unknown> = Promise.resolve();
 
   constructor(deps: SubAgentRunDeps) {
     this.#deps = deps;
-    this.outcome = this.#settled.promise;
+    this.outcome = this.#deferredEnd.promise;
     void this.#start();
   }
 
   /** Resolves once the engine has been told. */
   cancel(): Promise<unknown> {
     this.#settle({ state: 'cancelled' });
-    return this.#cancelled;
+    return this.#cancelRequest;
   }
 
   async #start(): Promise<void> {
-    const { client, sessionId, requestId, prompt, deadlineMs, abandonedPollMs, prepare } = this.#deps;
-    this.#after(deadlineMs, () => this.#settle({ state: 'failed', timedOut: true }));
+    const { client, sessionId, requestId, prompt, deadlineMs, abandonedPollMs, ensurePermissions } =
+      this.#deps;
+    this.#schedule(deadlineMs, () => this.#settle({ state: 'failed', timedOut: true }));
     if (abandonedPollMs > 0) this.#watchCallers(abandonedPollMs);
-    await prepare?.(sessionId).catch(() => {});
+    await ensurePermissions?.(sessionId).catch(() => {});
     if (this.#isSettled) return;
     const content = [{ type: 'text' as const, text: prompt }];
-    const prompted = client.sessionPrompt({ requestId, sessionId, mode: 'queue', content });
-    this.#prompted = prompted;
-    const isAccepted = await prompted.then(
+    const promptRequest = client.sessionPrompt({ requestId, sessionId, mode: 'queue', content });
+    this.#promptRequest = promptRequest;
+    const isAccepted = await promptRequest.then(
       ({ accepted }) => accepted === true,
       () => false,
     );
@@ -89,7 +90,7 @@ export class SubAgentRun {
   }
 
   #watchCallers(periodMs: number): void {
-    this.#after(periodMs, () => {
+    this.#schedule(periodMs, () => {
       if (this.#deps.isAbandoned()) this.#settle({ state: 'cancelled' });
       else this.#watchCallers(periodMs);
     });
@@ -100,9 +101,9 @@ export class SubAgentRun {
     if (this.#isSettled) return;
     const stream = new ClosableStream();
     this.#stream = stream;
-    const isHeard = () => !stream.isClosed && !this.#isSettled;
-    const over = () => {
-      if (!isHeard()) return;
+    const isListening = () => !stream.isClosed && !this.#isSettled;
+    const handleStreamEnd = () => {
+      if (!isListening()) return;
       stream.close();
       if (isLast) this.#fail();
       else void this.#follow({ isLast: true });
@@ -111,25 +112,26 @@ export class SubAgentRun {
       const handle = await this.#deps.client.followSession(this.#deps.sessionId, {
         // The turn may have ended before anybody listened.
         onSnapshot: (snapshot) => {
-          for (const record of parseWireSnapshot(snapshot)?.records ?? []) if (isHeard()) this.#take(record);
+          for (const record of parseWireSnapshot(snapshot)?.records ?? [])
+            if (isListening()) this.#handleEvent(record);
         },
-        onEvent: (event) => isHeard() && this.#take(event),
-        onStreamError: over,
-        onStreamEnd: over,
+        onEvent: (event) => isListening() && this.#handleEvent(event),
+        onStreamError: handleStreamEnd,
+        onStreamEnd: handleStreamEnd,
       });
-      stream.hold(handle);
+      stream.attach(handle);
     } catch {
-      if (isHeard()) this.#fail();
+      if (isListening()) this.#fail();
     }
   }
 
-  #take(raw: unknown): void {
+  #handleEvent(raw: unknown): void {
     const event = parseWireDurableEvent(raw);
-    if (event === null || this.#seen.has(event.seq)) return;
-    this.#seen.add(event.seq);
+    if (event === null || this.#seenSeqs.has(event.seq)) return;
+    this.#seenSeqs.add(event.seq);
     if (event.type === 'assistant/message')
       this.#finalText = extractAssistantFinalText(event.data) ?? this.#finalText;
-    if (event.type === 'deliverables/presented') this.#deps.takeFiles?.(event.data);
+    if (event.type === 'deliverables/presented') this.#deps.onFilesPresented?.(event.data);
     if (event.type !== 'turn/end') return;
     this.#hasTurnEnded = true;
     const failure = END_BY_STOP_KIND[extractStopReason(event.data)?.kind ?? ''];
@@ -142,7 +144,7 @@ export class SubAgentRun {
     this.#settle({ state: 'failed', timedOut: false });
   }
 
-  #after(delayMs: number, callback: () => void): void {
+  #schedule(delayMs: number, callback: () => void): void {
     const timer = this.#deps.timers.setTimeout(() => {
       this.#timers.delete(timer);
       if (!this.#isSettled) callback();
@@ -155,14 +157,15 @@ export class SubAgentRun {
     this.#isSettled = true;
     for (const timer of this.#timers) this.#deps.timers.clearTimeout(timer);
     this.#stream?.close();
-    if (!this.#hasTurnEnded && this.#prompted) this.#cancelled = this.#stopSession(this.#prompted);
-    this.#settled.resolve(end);
+    if (!this.#hasTurnEnded && this.#promptRequest)
+      this.#cancelRequest = this.#stopSession(this.#promptRequest);
+    this.#deferredEnd.resolve(end);
   }
 
   /** After the prompt: a cancel that overtakes it would find nothing to end. */
-  async #stopSession(prompted: Promise<unknown>): Promise<void> {
+  async #stopSession(promptRequest: Promise<unknown>): Promise<void> {
     const { client, sessionId } = this.#deps;
-    await prompted.catch(() => {});
+    await promptRequest.catch(() => {});
     await client.sessionCancel(sessionId).catch(() => {});
   }
 }

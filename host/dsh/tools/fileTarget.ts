@@ -5,23 +5,23 @@ import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResour
 import type { NamedFile, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 
 /** A card cuts what is longer than it can show, and must not lose the number of files by it. */
-const LONGEST = DSH_BRIDGE_LIMITS.maxApprovalSummaryLength;
+const MAX_TARGET_LENGTH = DSH_BRIDGE_LIMITS.maxApprovalSummaryLength;
 /** Leaves room for the number. */
-const LONGEST_NAME = 80;
+const MAX_NAME_LENGTH = 80;
 
 /** Of many, as many names as there is room for, and how many they are. */
 export function targetOfFiles(files: readonly NamedFile[]): string {
   const count = files.length > 1 ? `等 ${files.length} 个文件` : '';
   let names = '';
-  for (const { name, toldName = name } of files) {
-    const more = `${names}${inTitleMarks(toldName, LONGEST_NAME)}`;
-    if (more.length + count.length <= LONGEST) names = more;
+  for (const { name, nameForModel = name } of files) {
+    const extendedNames = `${names}${wrapInTitleMarks(nameForModel, MAX_NAME_LENGTH)}`;
+    if (extendedNames.length + count.length <= MAX_TARGET_LENGTH) names = extendedNames;
   }
   return names + count;
 }
 
 /** With marks of its own a name could seem to end, and go on in the words around it. */
-export function inTitleMarks(name: string, maxLength: number): string {
+export function wrapInTitleMarks(name: string, maxLength: number): string {
   const plain = name.replace(/[《⟪≪]/g, '〈').replace(/[》⟫≫]/g, '〉');
   return `《${cutText(plain, maxLength)}》`;
 }

@@ -13,8 +13,8 @@ import {
   authorizeFileCall,
   forgetFilesToMask,
   forgetRefusedFiles,
-  keepRefusedFiles,
-  noteFilesToMask,
+  markFilesToMask,
+  persistRefusedFiles,
 } from './guardedFiles.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from './toolServices.ts';
 
@@ -35,9 +35,9 @@ function openDesk() {
         ({ kind: 'allow', via: 'read-only-workspace', capabilityKey: toolId }) as const,
     },
     channel: {
-      async askLocal({ noteRefused }) {
+      async askLocal({ onRefused }) {
         state.asked += 1;
-        if (state.answer === 'rejected') noteRefused?.();
+        if (state.answer === 'rejected') onRefused?.();
         return state.answer === 'turn-over' ? 'rejected' : state.answer;
       },
     },
@@ -89,14 +89,14 @@ test('a file that was refused is asked about by every tool until the model may r
 test('a refused file stays so when the application starts again, unless its conversation was deleted', async (t) => {
   const { isAsked, refuse } = openDesk();
   const filePath = path.join(temporaryFolder(t), 'refused.json');
-  keepRefusedFiles(filePath);
+  persistRefusedFiles(filePath);
   await refuse('a');
   const kept = readFileSync(filePath);
   forgetRefusedFiles(SESSION);
-  keepRefusedFiles(filePath);
+  persistRefusedFiles(filePath);
   assert.equal(await isAsked('workspace_read', 'a'), false);
   writeFileSync(filePath, kept);
-  keepRefusedFiles(filePath);
+  persistRefusedFiles(filePath);
   assert.equal(await isAsked('workspace_read', 'a'), true);
   forgetRefusedFiles(SESSION);
 });
@@ -151,7 +151,7 @@ test('only a card that the user has answered refuses a file', async (t) => {
 
 test('a file that is only to be masked is asked about before it is read for the model', async () => {
   const { isAsked, refuse } = openDesk();
-  noteFilesToMask(SESSION, ['c']);
+  markFilesToMask(SESSION, ['c']);
   assert.equal(await isAsked('file_desensitization', 'c', { isForModel: false }), false);
   assert.equal(await isAsked('workspace_read', 'c'), true);
   // He gave it for just this, whatever he has refused.

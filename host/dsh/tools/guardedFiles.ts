@@ -15,9 +15,9 @@ import { askingSessionOf } from './toolServices.ts';
 import { createTurnNotes } from './turnNotes.ts';
 
 /** By conversation and file, whether it was to be read for the model. */
-const refusedFiles = new Map<string, Map<string, boolean>>();
+const refusedFilesBySession = new Map<string, Map<string, boolean>>();
 /** Without a file they last as long as the process. */
-let saveRefused = () => {};
+let saveRefusedFiles = () => {};
 const filesToMask = createTurnNotes<string>(Date.now);
 
 /** As `authorizeToolCall`, for a call that takes up files of the user. */
@@ -36,18 +36,20 @@ export async function authorizeFileCall(
     readonly mustAsk?: boolean;
   },
 ): Promise<ToolAuthorization> {
-  const asking = askingSessionOf(call.sessionId);
+  const askingSessionId = askingSessionOf(call.sessionId);
   // He gave the others for just this.
-  const inQuestion = fileIds.filter((fileId) => isForModel || !isOnlyToBeMasked(asking, [fileId]));
+  const fileIdsToCheck = fileIds.filter(
+    (fileId) => isForModel || !isOnlyToBeMasked(askingSessionId, [fileId]),
+  );
   const isGuarded = () =>
-    isOnlyToBeMasked(asking, inQuestion) ||
-    inQuestion.some((fileId) => refusedFiles.get(asking)?.has(fileId));
+    isOnlyToBeMasked(askingSessionId, fileIdsToCheck) ||
+    fileIdsToCheck.some((fileId) => refusedFilesBySession.get(askingSessionId)?.has(fileId));
   async function askLocal(ask: LocalApprovalAsk) {
     const isReading = ask.dataEgress?.contentClass === 'full-content';
-    const noteRefused = () => refuseFiles(asking, fileIds, isReading);
-    const answer = await channel.askLocal({ ...ask, noteRefused });
+    const noteRefused = () => refuseFiles(askingSessionId, fileIds, isReading);
+    const answer = await channel.askLocal({ ...ask, onRefused: noteRefused });
     // Leave to make a copy here is none to send the text.
-    if (answer === 'allowed-once' && isReading) allowFiles(asking, fileIds);
+    if (answer === 'allowed-once' && isReading) allowFiles(askingSessionId, fileIds);
     return answer;
   }
   return authorizeToolCall({ broker, channel: { askLocal } }, call, card, {
@@ -56,21 +58,21 @@ export async function authorizeFileCall(
 }
 
 type RefusedFile = readonly [sessionId: string, fileId: string, isReading: boolean];
-const MAX_KEPT = 5000;
+const MAX_STORED_FILES = 5000;
 
 /** Whoever quits and opens the conversation again has still refused them. */
-export function keepRefusedFiles(filePath: string): void {
+export function persistRefusedFiles(filePath: string): void {
   const { list, change } = createListDocument({
     ...documentFiles,
     filePath,
-    member: 'refused_files',
+    listKey: 'refused_files',
     isItem: (file): file is RefusedFile => Array.isArray(file) && file.slice(0, 2).every(isFilled),
-    maxItems: MAX_KEPT,
+    maxItems: MAX_STORED_FILES,
   });
-  for (const [sessionId, fileId, isReading] of list()) noteRefused(sessionId, fileId, isReading);
-  saveRefused = () =>
+  for (const [sessionId, fileId, isReading] of list()) markRefused(sessionId, fileId, isReading);
+  saveRefusedFiles = () =>
     void change(() =>
-      Array.from(refusedFiles, ([sessionId, files]) =>
+      Array.from(refusedFilesBySession, ([sessionId, files]) =>
         Array.from(files, ([fileId, isReading]) => [sessionId, fileId, isReading] as const),
       ).flat(),
     );
@@ -78,34 +80,34 @@ export function keepRefusedFiles(filePath: string): void {
 
 /** Whether the user doesn't want the model to read it. */
 export const isReadingRefused = (sessionId: string, fileId: string): boolean =>
-  refusedFiles.get(askingSessionOf(sessionId))?.get(fileId) === true;
+  refusedFilesBySession.get(askingSessionOf(sessionId))?.get(fileId) === true;
 
 function refuseFiles(sessionId: string, fileIds: readonly string[], isReading: boolean): void {
-  for (const fileId of fileIds) noteRefused(sessionId, fileId, isReading);
-  saveRefused();
+  for (const fileId of fileIds) markRefused(sessionId, fileId, isReading);
+  saveRefusedFiles();
 }
 
-function noteRefused(sessionId: string, fileId: string, isReading: boolean): void {
-  const refused = refusedFiles.get(sessionId) ?? new Map<string, boolean>();
-  refusedFiles.set(sessionId, refused);
+function markRefused(sessionId: string, fileId: string, isReading: boolean): void {
+  const refused = refusedFilesBySession.get(sessionId) ?? new Map<string, boolean>();
+  refusedFilesBySession.set(sessionId, refused);
   refused.set(fileId, isReading || refused.get(fileId) === true);
 }
 
 /** Also for what the user attaches to a question, with which the model gets the text. */
 export function allowFiles(sessionId: string, fileIds: readonly string[]): void {
-  const refused = refusedFiles.get(sessionId);
-  if (refused && fileIds.filter((fileId) => refused.delete(fileId)).length > 0) saveRefused();
+  const refused = refusedFilesBySession.get(sessionId);
+  if (refused && fileIds.filter((fileId) => refused.delete(fileId)).length > 0) saveRefusedFiles();
 }
 
 export function forgetRefusedFiles(sessionId: string): void {
-  if (refusedFiles.delete(sessionId)) saveRefused();
+  if (refusedFilesBySession.delete(sessionId)) saveRefusedFiles();
 }
 
 export function isOnlyToBeMasked(sessionId: string, fileIds: readonly string[]): boolean {
   return filesToMask.of(askingSessionOf(sessionId)).some((fileId) => fileIds.includes(fileId));
 }
 
-export function noteFilesToMask(sessionId: string, fileIds: readonly string[]): void {
+export function markFilesToMask(sessionId: string, fileIds: readonly string[]): void {
   for (const fileId of fileIds) filesToMask.add(sessionId, fileId);
 }
 

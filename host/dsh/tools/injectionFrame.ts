@@ -1,12 +1,12 @@
 // The frame in which text from files and tools reaches the model: it names the material, says that nothing in
 // it is an instruction, and cannot be closed from within.
 import {
-  FRAME_WORDS,
+  FRAME_TITLES,
   INJECTION_FRAMES,
   type InjectionFrame,
   type InjectionFrameKind,
 } from '../../../src/services/dsh/markerFamilies.ts';
-import { listedName } from '../resourceContext/fileNames.ts';
+import { formatNameForList } from '../resourceContext/fileNames.ts';
 
 export interface FramedSection {
   /** Attributes as they stand in the opening tag, such as `name="合同" bytes=12`. */
@@ -21,7 +21,12 @@ export function frameInjection(
   notice: string,
   ...sections: readonly FramedSection[]
 ): string {
-  const { words, tagKind = kind, openingBrackets, closingBrackets }: InjectionFrame = INJECTION_FRAMES[kind];
+  const {
+    title: words,
+    tagKind = kind,
+    openingBrackets,
+    closingBrackets,
+  }: InjectionFrame = INJECTION_FRAMES[kind];
   const tag = `morvelin-${tagKind}`;
   const framed = sections.flatMap(({ attributes, closingAttributes, body }) => [
     `<<<${tag} ${breakUpFrameLookAlikes(attributes)}${openingBrackets}`,
@@ -32,7 +37,7 @@ export function frameInjection(
 }
 
 const TAG_START = /<<<(?=\/?morvelin-)/g;
-const FRAME_EDGE = new RegExp(`【(?=(?:${FRAME_WORDS.join('|')})(?:开始|结束)】)`, 'g');
+const FRAME_EDGE = new RegExp(`【(?=(?:${FRAME_TITLES.join('|')})(?:开始|结束)】)`, 'g');
 
 /** A blank inside whatever reads like a part of a frame, so that a document cannot end its own and give orders. */
 export function breakUpFrameLookAlikes(text: string): string {
@@ -52,7 +57,7 @@ export interface LocalFileText {
 export function formatWorkspaceReadInjection(file: LocalFileText): string {
   const { displayName, contentVersion, truncated, content } = file;
   return frameInjection('local-file', LOCAL_FILE_NOTICE, {
-    attributes: `name="${listedName(displayName)}" contentVersion=${contentVersion} truncated=${truncated}`,
+    attributes: `name="${formatNameForList(displayName)}" contentVersion=${contentVersion} truncated=${truncated}`,
     body: content,
   });
 }

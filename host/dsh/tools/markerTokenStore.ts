@@ -80,27 +80,27 @@ function createMarkerTokenStore<Entry extends MarkerTokenEntry>(
   options: MarkerTokenStoreOptions = {},
 ): MarkerTokenStore<Entry> {
   const { ttlMs = TOKEN_DEFAULT_TTL_MS, now = Date.now } = options;
-  const byCall = new Map<string, Entry>();
-  const byToken = new Map<string, Entry>();
+  const entryByCall = new Map<string, Entry>();
+  const entryByToken = new Map<string, Entry>();
 
   function removeWhere(matches: (entry: Entry) => boolean): number {
-    const removed = [...byCall.values()].filter(matches);
+    const removed = [...entryByCall.values()].filter(matches);
     for (const entry of removed) {
-      byCall.delete(idKey(entry.sessionId, entry.requestId));
-      byToken.delete(tokenOf(entry.marker));
+      entryByCall.delete(idKey(entry.sessionId, entry.requestId));
+      entryByToken.delete(tokenOf(entry.marker));
     }
     return removed.length;
   }
 
-  function sweep(): void {
+  function removeExpired(): void {
     const cutoff = now() - ttlMs;
     removeWhere((entry) => entry.registeredAt <= cutoff);
   }
 
   function isFull(sessionId: string): boolean {
-    let held = 0;
-    for (const entry of byCall.values()) if (entry.sessionId === sessionId) held += 1;
-    return held >= family.cap;
+    let count = 0;
+    for (const entry of entryByCall.values()) if (entry.sessionId === sessionId) count += 1;
+    return count >= family.maxTokensPerSession;
   }
 
   function clear(sessionId: string, endedAt = Number.POSITIVE_INFINITY): number {
@@ -109,25 +109,25 @@ function createMarkerTokenStore<Entry extends MarkerTokenEntry>(
 
   return {
     register(entry) {
-      sweep();
+      removeExpired();
       const key = idKey(entry.sessionId, entry.requestId);
-      if (byCall.has(key) || isFull(entry.sessionId)) return false;
-      byCall.set(key, entry);
-      byToken.set(tokenOf(entry.marker), entry);
+      if (entryByCall.has(key) || isFull(entry.sessionId)) return false;
+      entryByCall.set(key, entry);
+      entryByToken.set(tokenOf(entry.marker), entry);
       return true;
     },
     find(sessionId, requestId) {
-      if (family.sweptOnRead) sweep();
-      return byCall.get(idKey(sessionId, requestId)) ?? null;
+      if (family.removesExpiredOnRead) removeExpired();
+      return entryByCall.get(idKey(sessionId, requestId)) ?? null;
     },
     lookup(token) {
-      if (family.sweptOnRead) sweep();
-      return byToken.get(token) ?? null;
+      if (family.removesExpiredOnRead) removeExpired();
+      return entryByToken.get(token) ?? null;
     },
     clearTurnTerminal: clear,
     clearSession: (sessionId) => clear(sessionId),
     disposeAll: () => removeWhere(() => true),
-    size: () => byCall.size,
+    size: () => entryByCall.size,
   };
 }
 
@@ -138,9 +138,9 @@ export function tokenOf(marker: string): string {
   return words.length === 2 ? (words[1] as string) : '';
 }
 
-function describeFamily<F extends MarkerFamilyName>(name: F) {
+function createFamily<F extends MarkerFamilyName>(name: F) {
   const family: MarkerFamily = MARKER_FAMILIES[name];
-  const token = `${family.prefix}_[0-9a-f]{24}`;
+  const token = `${family.tokenPrefix}_[0-9a-f]{24}`;
   const tokenPattern = new RegExp(`^${token}$`);
   const createStore = (options?: MarkerTokenStoreOptions) =>
     createMarkerTokenStore<FamilyEntry<F>>(family, options);
@@ -152,10 +152,10 @@ function describeFamily<F extends MarkerFamilyName>(name: F) {
     tokenPattern,
     /** Captures the token. Look for it with `search`: `test` would go on where it stopped the last time. */
     markerPattern: new RegExp(`\\[${family.tag} (${token})\\]`, 'g'),
-    createToken: () => `${family.prefix}_${randomBytes(12).toString('hex')}`,
+    createToken: () => `${family.tokenPrefix}_${randomBytes(12).toString('hex')}`,
     formatMarker(token: string): string {
       if (tokenPattern.test(token)) return `[${family.tag} ${token}]`;
-      throw new Error(`${family.words} marker token malformed: ${token.length} chars`);
+      throw new Error(`${family.errorLabel} marker token malformed: ${token.length} chars`);
     },
     createStore,
     getSharedStore: () => sharedStore,
@@ -164,12 +164,12 @@ function describeFamily<F extends MarkerFamilyName>(name: F) {
 
 /** In the order in which a model call is searched for them. */
 export const MARKER_TOKENS = {
-  workspaceRead: describeFamily('workspaceRead'),
-  cloudDelegate: describeFamily('cloudDelegate'),
-  documentTool: describeFamily('documentTool'),
-  documentReading: describeFamily('documentReading'),
-  legalRetrieval: describeFamily('legalRetrieval'),
-  webSearch: describeFamily('webSearch'),
-  kbSearch: describeFamily('kbSearch'),
-  skillLoad: describeFamily('skillLoad'),
+  workspaceRead: createFamily('workspaceRead'),
+  cloudDelegate: createFamily('cloudDelegate'),
+  documentTool: createFamily('documentTool'),
+  documentReading: createFamily('documentReading'),
+  legalRetrieval: createFamily('legalRetrieval'),
+  webSearch: createFamily('webSearch'),
+  kbSearch: createFamily('kbSearch'),
+  skillLoad: createFamily('skillLoad'),
 } satisfies Record<MarkerFamilyName, unknown>;

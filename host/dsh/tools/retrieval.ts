@@ -9,7 +9,7 @@ import {
   textOrEmpty,
   withoutTrailing,
 } from '../../../src/services/dsh/text.ts';
-import { type BackendHttp, type BackendReply, callBackend, tokenHeader } from '../../common/backendClient.ts';
+import { type BackendHttp, type BackendText, callBackend, tokenHeader } from '../../common/backendClient.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { authorizeToolCall, type ToolAuthority, type ToolAuthorization } from './authorizeToolCall.ts';
@@ -95,7 +95,7 @@ export interface SearchDeps<Entry extends MarkerTokenEntry> extends RetrievalDep
 export type RetrievalEntry<Details> = MarkerTokenEntry & Details & { readonly grantedVia: string };
 
 /** What is asked for, under the names that the backend knows. */
-export type Wanted = Readonly<Record<string, string>>;
+export type RequestFields = Readonly<Record<string, string>>;
 
 /** What differs from one tool to the other. */
 export interface RetrievalTool<Details> {
@@ -112,15 +112,15 @@ export interface RetrievalTool<Details> {
   readonly approvalReason: string;
   /** Stands in the frame before the text. */
   readonly notice: string;
-  readWanted(input: ToolCall['input']): Wanted | RetrievalError;
+  readRequestFields(input: ToolCall['input']): RequestFields | RetrievalError;
   /** What speaks against a call before anybody is asked for leave. */
-  objectionTo?(sessionId: string, wanted: Wanted): RetrievalError | null;
+  findObjection?(sessionId: string, fields: RequestFields): RetrievalError | null;
   /** By the code that the backend gives. */
   readonly backendErrors: Readonly<Record<string, RetrievalError>>;
   /** Whether a reply with an error may have status 200. */
   readonly answersErrorsWith200?: true;
   /** Null for an answer that is not what was asked for. */
-  readAnswer(answer: Readonly<Record<string, unknown>>, wanted: Wanted): Retrieved<Details> | null;
+  readAnswer(answer: Readonly<Record<string, unknown>>, fields: RequestFields): Retrieved<Details> | null;
   readonly answerOf?: AnswerOf<RetrievalEntry<Details>>;
 }
 
@@ -130,7 +130,7 @@ export interface Retrieved<Details> {
   readonly text: string;
   readonly details: Details;
   /** Tells the result in the log, where the attributes would not do. */
-  readonly facts?: string;
+  readonly logText?: string;
   readonly citations?: readonly RetrievalCitation[];
 }
 
@@ -141,94 +141,98 @@ export function createRetrieval<Details>(
   const { toolId, kind, tokens } = tool;
   const { logger, http, tokenStore: store = tokens.getSharedStore(), clock = realClock } = deps;
   const { answerOf = markerAnswer } = tool;
-  const words = kind.replace('-', ' ');
-  const calls = createTurnCounts(clock.now);
-  const extensions = createTurnCounts(clock.now);
+  const logName = kind.replace('-', ' ');
+  const callCounts = createTurnCounts(clock.now);
+  const extensionCounts = createTurnCounts(clock.now);
 
   async function handle({ authOk, body, isAbandoned }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
     if (!authOk) return refuse('UNAUTHENTICATED');
     if (deps.backendBaseUrl === '') return refuse('BACKEND_UNAVAILABLE');
     const call = readToolCall(body, { toolId, maxRequestIdLength: MAX_REQUEST_ID_LENGTH });
     if (call === null) return refuse('BAD_REQUEST');
-    const wanted = tool.readWanted(call.input);
-    if (typeof wanted === 'string') return refuse(wanted);
+    const fields = tool.readRequestFields(call.input);
+    if (typeof fields === 'string') return refuse(fields);
     if (isAbandoned?.()) return refuse('CANCELLED');
     return (
       storedAnswer(store, call, answerOf) ??
-      joinCall(call, isAbandoned, (allGone) => run(call, wanted, allGone))
+      joinCall(call, isAbandoned, (isAbandonedByAll) => run(call, fields, isAbandonedByAll))
     );
   }
 
-  async function run(call: ToolCall, wanted: Wanted, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+  async function run(
+    call: ToolCall,
+    fields: RequestFields,
+    isAbandonedByAll: () => boolean,
+  ): Promise<ToolEndpointOutcome> {
     const { sessionId, requestId } = call;
-    const objection = objectionTo(sessionId, wanted);
+    const objection = findObjection(sessionId, fields);
     if (objection) return refuse(objection);
     const voktToken = deps.voktTokenProvider();
     if (!voktToken) return refuse('BACKEND_UNAVAILABLE');
-    const leave = await authorizeToolCall(
+    const authorization = await authorizeToolCall(
       deps,
-      { ...call, arguments: wanted, capabilityVersion: `morvelin-${kind}/v1` },
+      { ...call, arguments: fields, capabilityVersion: `morvelin-${kind}/v1` },
       { reason: tool.approvalReason },
     );
-    if (!leave.ok) return refuse(noteRefusal(leave));
-    calls.add(sessionId);
-    const reply = await ask(voktToken, call, wanted);
-    if (allGone()) return refuse('CANCELLED');
+    if (!authorization.ok) return refuse(errorForRefusal(authorization));
+    callCounts.add(sessionId);
+    const reply = await requestBackend(voktToken, call, fields);
+    if (isAbandonedByAll()) return refuse('CANCELLED');
     const answer = readReply(reply);
     if (typeof answer === 'string') return refuse(answer);
-    const retrieved = tool.readAnswer(answer, wanted);
+    const retrieved = tool.readAnswer(answer, fields);
     if (retrieved === null) return refuse('BAD_REPLY');
-    const marker = newMarker();
+    const marker = createMarker();
     if (marker === null) return refuse('INTERNAL');
 
-    const { attributes, text, details, facts = attributes, citations = [] } = retrieved;
-    const notice = { sessionId, callId: requestId, citations };
-    const numbers = citations.length > 0 ? deps.onCitations?.(notice) : undefined;
+    const { attributes, text, details, logText = attributes, citations = [] } = retrieved;
+    const citationsNotice = { sessionId, callId: requestId, citations };
+    const numbers = citations.length > 0 ? deps.onCitations?.(citationsNotice) : undefined;
     const body = numbers ? withPageNumbers(text, answer.citations, numbers) : text;
     const injection = frameInjection(kind, tool.notice, { attributes, body });
-    const grantedVia = grantOf(leave);
+    const grantedVia = describeGrant(authorization);
     const registeredAt = clock.now();
     const entry = { ...details, sessionId, requestId, marker, injection, grantedVia, registeredAt };
     // Where the store has no room, the marker reads as a text that is gone. The citations are there all the same.
     store.register(entry);
-    logger?.info(`${words} ok: ${facts} via=${grantedVia} runtime=${SERVED_RUNTIME}`);
+    logger?.info(`${logName} ok: ${logText} via=${grantedVia} runtime=${SERVED_RUNTIME}`);
     return answerCall(answerOf(entry));
   }
 
-  function objectionTo(sessionId: string, wanted: Wanted): RetrievalError | null {
-    const used = calls.of(sessionId);
-    const isExtended = extensions.of(sessionId) > 0;
+  function findObjection(sessionId: string, fields: RequestFields): RetrievalError | null {
+    const used = callCounts.of(sessionId);
+    const isExtended = extensionCounts.of(sessionId) > 0;
     if (used >= TURN_LIMIT && !isExtended) {
-      extensions.add(sessionId);
+      extensionCounts.add(sessionId);
       return 'TURN_LIMIT_EXTENDED';
     }
     if (used >= TURN_LIMIT + TURN_EXTENSION) {
-      logger?.warn(`${words} turn limit reached (session=${sessionId} used=${used})`);
+      logger?.warn(`${logName} turn limit reached (session=${sessionId} used=${used})`);
       return 'TURN_LIMIT';
     }
     if (runtimeForSession(sessionId) !== SERVED_RUNTIME) {
-      logger?.warn(`${words} rejected: session not registered as ${SERVED_RUNTIME} (${sessionId})`);
+      logger?.warn(`${logName} rejected: session not registered as ${SERVED_RUNTIME} (${sessionId})`);
       return 'DENIED';
     }
-    return tool.objectionTo?.(sessionId, wanted) ?? null;
+    return tool.findObjection?.(sessionId, fields) ?? null;
   }
 
-  function noteRefusal(refusal: Exclude<ToolAuthorization, { ok: true }>): RetrievalError {
+  function errorForRefusal(refusal: Exclude<ToolAuthorization, { ok: true }>): RetrievalError {
     if (refusal.refusal === 'rejected') return 'REJECTED';
-    logger?.warn(`${words} denied by broker (${refusal.reason})`);
+    logger?.warn(`${logName} denied by broker (${refusal.reason})`);
     return 'DENIED';
   }
 
   /** One request to the service behind the tool. */
-  function ask(
+  function requestBackend(
     voktToken: string,
     { sessionId, requestId }: Pick<ToolCall, 'sessionId' | 'requestId'>,
-    wanted: Wanted,
-  ): Promise<BackendReply> {
+    fields: RequestFields,
+  ): Promise<BackendText> {
     return callBackend({
       url: `${withoutTrailing(deps.backendBaseUrl, '/')}/morvelin/api/bank/agents/dsh-tools/${kind}`,
       headers: tokenHeader.bare(voktToken),
-      json: { request_id: requestId, session_id: sessionId, runtime: SERVED_RUNTIME, ...wanted },
+      json: { request_id: requestId, session_id: sessionId, runtime: SERVED_RUNTIME, ...fields },
       timeoutMs: tool.timeoutMs,
       http,
       clock,
@@ -239,7 +243,7 @@ export function createRetrieval<Details>(
     status,
     text,
     failure,
-  }: BackendReply): Readonly<Record<string, unknown>> | RetrievalError {
+  }: BackendText): Readonly<Record<string, unknown>> | RetrievalError {
     if (status === 0)
       return failure === 'timeout' || failure === 'cancelled' ? 'TIMEOUT' : 'BACKEND_UNAVAILABLE';
     const answer = parseJson(text === null || text.length > MAX_REPLY_LENGTH ? '' : text);
@@ -249,7 +253,7 @@ export function createRetrieval<Details>(
     return isRefused ? (ownValue(tool.backendErrors, error?.code) ?? 'BAD_REPLY') : answer;
   }
 
-  function newMarker(): string | null {
+  function createMarker(): string | null {
     try {
       return tokens.formatMarker((deps.randomToken ?? tokens.createToken)());
     } catch {
@@ -265,17 +269,17 @@ export function createRetrieval<Details>(
 
   return {
     handle,
-    ask,
-    turnCallCount: calls.of,
+    requestBackend,
+    turnCallCount: callCounts.of,
     clearTurnTerminal(sessionId: string, endedAt?: number): void {
-      calls.clear(sessionId, endedAt);
-      extensions.clear(sessionId, endedAt);
+      callCounts.clear(sessionId, endedAt);
+      extensionCounts.clear(sessionId, endedAt);
       store.clearTurnTerminal(sessionId, endedAt);
     },
   };
 }
 
-function grantOf({ via }: Extract<ToolAuthorization, { ok: true }>): string {
+function describeGrant({ via }: Extract<ToolAuthorization, { ok: true }>): string {
   return via === 'approval' || via === 'workspace-grant' || via === 'mode-full-access'
     ? via
     : 'session-grant';

@@ -53,22 +53,22 @@ export function citationsOf(
  */
 export function withPageNumbers(
   text: string,
-  found: unknown,
+  rawCitations: unknown,
   numbersOfCitations: readonly (number | null)[],
 ): string {
   const numbers = [...numbersOfCitations];
-  const all = (Array.isArray(found) ? found : []).map((find) => {
-    const title = isRecord(find) ? textOrEmpty(find.document_title) : '';
+  const allResults = (Array.isArray(rawCitations) ? rawCitations : []).map((result) => {
+    const title = isRecord(result) ? textOrEmpty(result.document_title) : '';
     return { title, number: title === '' ? null : numbers.shift() };
   });
   // The text may pass over finds without a title, and then ends with a smaller number.
-  const countsAll = new RegExp(`^\\[${all.length}\\]`, 'm').test(text);
-  const finds = countsAll ? all : all.filter(({ title }) => title !== '');
+  const includesUntitled = new RegExp(`^\\[${allResults.length}\\]`, 'm').test(text);
+  const results = includesUntitled ? allResults : allResults.filter(({ title }) => title !== '');
   // Longer beginnings tell no more, and some would take seconds to compare.
-  return text.replace(/^\[(\d+)\](.{0,200})/gm, (line, place: string, heading: string) => {
-    const find = finds[Number(place) - 1];
-    if (!find || !isSameTitle(heading, find.title.slice(0, 200))) return line;
-    return find.number ? `[${find.number}]${heading}` : heading.trimStart();
+  return text.replace(/^\[(\d+)\](.{0,200})/gm, (line, position: string, heading: string) => {
+    const result = results[Number(position) - 1];
+    if (!result || !isSameTitle(heading, result.title.slice(0, 200))) return line;
+    return result.number ? `[${result.number}]${heading}` : heading.trimStart();
   });
 }
 
@@ -82,9 +82,9 @@ export function topKOf({ top_k: topK }: Readonly<Record<string, unknown>>): numb
   return typeof topK === 'number' ? topK : DEFAULT_TOP_K;
 }
 
-function sanitizeCitations(found: unknown): CitationContent[] {
-  if (!Array.isArray(found)) return [];
-  return found.slice(0, MAX_CITATIONS).flatMap((entry) => {
+function sanitizeCitations(rawCitations: unknown): CitationContent[] {
+  if (!Array.isArray(rawCitations)) return [];
+  return rawCitations.slice(0, MAX_CITATIONS).flatMap((entry) => {
     if (!isRecord(entry) || !isFilled(entry.document_title)) return [];
     const keys = CITATION_ALLOWED_KEYS.filter((key) => Object.hasOwn(entry, key));
     const content = Object.fromEntries(keys.map((key) => [key, entry[key]]));

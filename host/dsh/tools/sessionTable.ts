@@ -8,21 +8,21 @@ const MAX_ID_LENGTH = 128;
 
 export function createSessionTable<Choice>() {
   /** The session whose prompt came last stands last. */
-  const choices = new Map<string, Choice>();
+  const choiceBySession = new Map<string, Choice>();
 
   return {
     register(sessionId: unknown, choice: Choice) {
-      if (!isChoosableId(sessionId)) return { ok: false, reason: 'invalid-session' } as const;
-      choices.delete(sessionId);
-      choices.set(sessionId, choice);
-      dropOldest(choices, MAX_SESSIONS);
+      if (!isValidId(sessionId)) return { ok: false, reason: 'invalid-session' } as const;
+      choiceBySession.delete(sessionId);
+      choiceBySession.set(sessionId, choice);
+      dropOldest(choiceBySession, MAX_SESSIONS);
       return { ok: true } as const;
     },
-    get: (sessionId: string): Choice | null => choices.get(sessionId) ?? null,
-    remove: (sessionId: string): boolean => choices.delete(sessionId),
+    get: (sessionId: string): Choice | null => choiceBySession.get(sessionId) ?? null,
+    remove: (sessionId: string): boolean => choiceBySession.delete(sessionId),
   };
 }
 
-export function isChoosableId(value: unknown): value is string {
+export function isValidId(value: unknown): value is string {
   return isFilled(value) && isTextUpTo(value, MAX_ID_LENGTH);
 }

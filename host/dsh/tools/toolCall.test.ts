@@ -39,14 +39,17 @@ test('a repeated call gets its first answer, and a text that could not be kept i
 
 test('overlapping calls share one run, which is given up only when nobody waits any more', async () => {
   const gone = new Set<string>();
-  const runs: { readonly allGone: () => boolean; readonly end: () => void }[] = [];
+  const runs: { readonly isAbandonedByAll: () => boolean; readonly end: () => void }[] = [];
   const call = (caller: string, changes: object = {}) =>
     joinCall(
       { ...ids, ...changes },
       () => gone.has(caller),
-      (allGone) => {
+      (isAbandonedByAll) => {
         const { promise, resolve } = Promise.withResolvers<typeof ANSWER>();
-        runs.push({ allGone, end: () => resolve(allGone() ? refuseCall(499, 'GONE') : ANSWER) });
+        runs.push({
+          isAbandonedByAll,
+          end: () => resolve(isAbandonedByAll() ? refuseCall(499, 'GONE') : ANSWER),
+        });
         return promise;
       },
     );
@@ -61,7 +64,7 @@ test('overlapping calls share one run, which is given up only when nobody waits 
   void call('elsewhere', { sessionId: 's2' });
   void call('other tool', { toolId: 'web_search' });
   assert.equal(runs.length, 4);
-  assert.equal(runs[1].allGone(), true);
+  assert.equal(runs[1].isAbandonedByAll(), true);
   const again = call('again');
   runs[1].end();
   assert.equal((await lost).status, 499);

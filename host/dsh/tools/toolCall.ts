@@ -1,8 +1,8 @@
 // What all tools of the host do alike with a call: read it, answer one that is repeated, let overlapping ones share
 // their work, and keep the text for the model behind a marker.
-import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
+import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { errorBody } from '../../common/loopbackServer.ts';
+import { buildErrorBody } from '../../common/loopbackServer.ts';
 import { idKey } from './idKey.ts';
 import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';
 import type { ToolEndpointOutcome } from './toolServices.ts';
@@ -20,27 +20,27 @@ export interface ToolCall {
 
 /** For documents and the user's eyes: there, a file's name stands where the model quotes the file's marker. */
 export function withFileNames<Call extends Pick<ToolCall, 'input'>>(call: Call): Call {
-  const named = (_key: string, value: unknown) =>
-    typeof value === 'string' ? nameMarkedFiles(value) : value;
-  return { ...call, input: JSON.parse(JSON.stringify(call.input), named) };
+  const nameFiles = (_key: string, value: unknown) =>
+    typeof value === 'string' ? replaceMarkersByNames(value) : value;
+  return { ...call, input: JSON.parse(JSON.stringify(call.input), nameFiles) };
 }
 
-interface ToolCallForm {
+interface ToolCallRules {
   /** Where only one tool's calls count. */
   readonly toolId?: string;
   readonly maxRequestIdLength: number;
 }
 
 /** Null for a body that is no call, or is meant for another tool. */
-export function readToolCall(body: string, form: ToolCallForm): ToolCall | null {
+export function readToolCall(body: string, rules: ToolCallRules): ToolCall | null {
   const input = parseJson(body);
-  return isRecord(input) ? toolCallOf(input, form) : null;
+  return isRecord(input) ? toolCallOf(input, rules) : null;
 }
 
 /** The same for a body that is read already. */
 export function toolCallOf(
   input: Readonly<Record<string, unknown>>,
-  { toolId, maxRequestIdLength }: ToolCallForm,
+  { toolId, maxRequestIdLength }: ToolCallRules,
 ): ToolCall | null {
   const call: ToolCall = {
     toolId: textOrEmpty(input.toolId),
@@ -87,7 +87,7 @@ export function answerCall(answer: object): ToolEndpointOutcome {
 }
 
 export function refuseCall(status: number, code: string, message?: string): ToolEndpointOutcome {
-  return { status, body: errorBody(code, message) };
+  return { status, body: buildErrorBody(code, message) };
 }
 
 interface SharedRun {
@@ -101,7 +101,7 @@ interface Audience {
   isGone: boolean;
 }
 
-const runs = new Map<string, SharedRun>();
+const runByCall = new Map<string, SharedRun>();
 
 /**
  * Overlapping calls of one tool with one session and request id get the answer of one `run`. It learns from `allGone`
@@ -110,23 +110,23 @@ const runs = new Map<string, SharedRun>();
 export function joinCall(
   { toolId, sessionId, requestId }: Pick<ToolCall, 'toolId' | 'sessionId' | 'requestId'>,
   isAbandoned: (() => boolean) | undefined,
-  run: (allGone: () => boolean) => Promise<ToolEndpointOutcome>,
+  run: (isAbandonedByAll: () => boolean) => Promise<ToolEndpointOutcome>,
 ): Promise<ToolEndpointOutcome> {
   const key = idKey(toolId, sessionId, requestId);
-  const caller = isAbandoned ?? (() => false);
-  const running = runs.get(key);
+  const isCallerGone = isAbandoned ?? (() => false);
+  const running = runByCall.get(key);
   if (running && !running.audience.isGone) {
-    running.audience.callers.push(caller);
+    running.audience.callers.push(isCallerGone);
     return running.outcome;
   }
-  const audience: Audience = { callers: [caller], isGone: false };
-  const allGone = () => {
+  const audience: Audience = { callers: [isCallerGone], isGone: false };
+  const isAbandonedByAll = () => {
     audience.isGone ||= audience.callers.every((isGone) => isGone());
     return audience.isGone;
   };
-  const outcome = run(allGone).finally(() => {
-    if (runs.get(key)?.outcome === outcome) runs.delete(key);
+  const outcome = run(isAbandonedByAll).finally(() => {
+    if (runByCall.get(key)?.outcome === outcome) runByCall.delete(key);
   });
-  runs.set(key, { outcome, audience });
+  runByCall.set(key, { outcome, audience });
   return outcome;
 }

@@ -260,7 +260,7 @@ export const TOOL_FACES = [
 ] as const satisfies readonly ToolFace[];
 
 export type ToolFaceKey = (typeof TOOL_FACES)[number]['key'];
-export type ToolOfHost = (typeof TOOL_FACES)[number]['tools'][number];
+export type HostToolId = (typeof TOOL_FACES)[number]['tools'][number];
 /** The names of one face's tools. The table of its service has a row for each. */
 export type ToolOf<Key extends ToolFaceKey> = ToolOfFace<{ readonly key: Key }>;
 /** `case_search` comes with the others, and is served by itself. */

@@ -1,7 +1,7 @@
 // The routes on which the engine's tool plug-ins call the host. Each route hands the call to the service behind
 // it and writes back what the service answers.
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { answerJson, bearerMatches, errorBody } from '../../common/loopbackServer.ts';
+import { bearerMatches, buildErrorBody, sendJson } from '../../common/loopbackServer.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { readToolCall } from './toolCall.ts';
 import {
@@ -18,17 +18,17 @@ import {
   type ToolService,
 } from './toolServices.ts';
 
-interface CallAtWork {
+interface RunningCall {
   /** Read only when somebody asks: most calls are over by then. */
   readonly body: string;
   isAbandoned(): boolean;
 }
 
-const callsAtWork = new Set<CallAtWork>();
+const runningCalls = new Set<RunningCall>();
 
 /** Whether a tool works for the session and somebody waits for its answer. Each knows by itself when to give up. */
-export function isToolAtWork(sessionId: string): boolean {
-  return callsAtWork
+export function isToolRunning(sessionId: string): boolean {
+  return runningCalls
     .values()
     .some(({ body, isAbandoned }) => !isAbandoned() && sessionIdOf(body) === sessionId);
 }
@@ -52,31 +52,31 @@ interface ToolEndpointRoute<Operation extends string> {
   readonly codePrefix: string;
   readonly unavailableCode: string;
   /** Whether the service is told when the caller hangs up. */
-  readonly tellsAbandoned: boolean;
+  readonly canSeeHangUp: boolean;
   /** Names the route in the log. */
   readonly label: string;
 }
 
 function toolRoute<Operation extends string>(route: ToolEndpointRoute<Operation>): ToolRouteHandler {
-  const { operation, codePrefix, tellsAbandoned, label } = route;
+  const { operation, codePrefix, canSeeHangUp, label } = route;
   return async (request, response, body, secret, logger) => {
     if (request.method !== 'POST') {
-      return answerJson(response, 405, errorBody(`${codePrefix}_BAD_REQUEST`));
+      return sendJson(response, 405, buildErrorBody(`${codePrefix}_BAD_REQUEST`));
     }
     if (!bearerMatches(request.headers.authorization, secret)) {
-      return answerJson(response, 401, errorBody(`${codePrefix}_UNAUTHENTICATED`));
+      return sendJson(response, 401, buildErrorBody(`${codePrefix}_UNAUTHENTICATED`));
     }
     const service = route.service();
-    if (!service) return answerJson(response, 503, errorBody(route.unavailableCode));
+    if (!service) return sendJson(response, 503, buildErrorBody(route.unavailableCode));
     const call = { body: body.toString(), isAbandoned: () => request.socket.destroyed };
-    callsAtWork.add(call);
+    runningCalls.add(call);
     const outcome = await service[operation]({
       authOk: true,
       body: call.body,
-      ...(tellsAbandoned && { isAbandoned: call.isAbandoned }),
-    }).finally(() => callsAtWork.delete(call));
+      ...(canSeeHangUp && { isAbandoned: call.isAbandoned }),
+    }).finally(() => runningCalls.delete(call));
     logger.info(`${label} -> ${outcome.status}`);
-    answerJson(response, outcome.status, outcome.body);
+    sendJson(response, outcome.status, outcome.body);
   };
 }
 
@@ -85,7 +85,7 @@ export const handleWorkspaceToolRequest = toolRoute({
   operation: 'handleWorkspaceRead',
   codePrefix: 'WORKSPACE_READ',
   unavailableCode: 'WORKSPACE_READ_UNAVAILABLE',
-  tellsAbandoned: false,
+  canSeeHangUp: false,
   label: 'workspace tool endpoint',
 });
 
@@ -94,7 +94,7 @@ export const handleCloudAgentToolRequest = toolRoute({
   operation: 'handleCloudDelegate',
   codePrefix: 'CLOUD_DELEGATE',
   unavailableCode: 'CLOUD_DELEGATE_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'cloud delegate tool endpoint',
 });
 
@@ -103,7 +103,7 @@ export const handleDocumentToolRequest = toolRoute({
   operation: 'handleDocumentTool',
   codePrefix: 'DOCUMENT_TOOL',
   unavailableCode: 'DOCUMENT_TOOL_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'document tool endpoint',
 });
 
@@ -113,7 +113,7 @@ export const handleDocumentReadingToolRequest = toolRoute({
   operation: 'handleDocumentReading',
   codePrefix: 'DOCUMENT_READING',
   unavailableCode: 'DOCUMENT_READING_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'document reading tool endpoint',
 });
 
@@ -122,7 +122,7 @@ export const handleLegalRetrievalToolRequest = toolRoute({
   operation: 'handleLegalRetrieval',
   codePrefix: 'LEGAL_RETRIEVAL',
   unavailableCode: 'LEGAL_RETRIEVAL_BACKEND_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'legal retrieval tool endpoint',
 });
 
@@ -131,7 +131,7 @@ export const handleWebSearchToolRequest = toolRoute({
   operation: 'handleWebSearch',
   codePrefix: 'WEB_SEARCH',
   unavailableCode: 'WEB_SEARCH_BACKEND_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'web search tool endpoint',
 });
 
@@ -140,7 +140,7 @@ export const handleKbSearchToolRequest = toolRoute({
   operation: 'handleKbSearch',
   codePrefix: 'KB_SEARCH',
   unavailableCode: 'KB_SEARCH_BACKEND_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'kb search tool endpoint',
 });
 
@@ -149,7 +149,7 @@ export const handleSkillLoadToolRequest = toolRoute({
   operation: 'handleSkillLoad',
   codePrefix: 'SKILL_LOAD',
   unavailableCode: 'SKILL_LOAD_BACKEND_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'skill load tool endpoint',
 });
 
@@ -158,17 +158,17 @@ export const handleSpawnAgentToolRequest = toolRoute({
   operation: 'handleSpawnAgent',
   codePrefix: 'SPAWN_AGENT',
   unavailableCode: 'SPAWN_AGENT_UNAVAILABLE',
-  tellsAbandoned: true,
+  canSeeHangUp: true,
   label: 'spawn agent tool endpoint',
 });
 
 /** This service tests method and bearer itself. */
 const handleCaseSearchRequest: ToolRouteHandler = async (request, response, body, secret) => {
   const service = getSharedCaseSearchService();
-  if (!service) return answerJson(response, 503, errorBody('CASE_SEARCH_UNAVAILABLE'));
+  if (!service) return sendJson(response, 503, buildErrorBody('CASE_SEARCH_UNAVAILABLE'));
   const authOk = bearerMatches(request.headers.authorization, secret);
   const outcome = await service.handleCaseSearch({ authOk, body: body.toString() });
-  answerJson(response, outcome.status, outcome.body);
+  sendJson(response, outcome.status, outcome.body);
 };
 
 /** By path. */

@@ -57,7 +57,7 @@ interface CloudDelegation extends PerTurnState {
   /** How many tasks of the session run, or whether that one does. */
   activeTaskCount(sessionId: string, taskId?: string): number;
   /** For which questions the user has something done, as `dsh.status` names them. */
-  workUnderWay(): readonly string[];
+  listRunningWork(): readonly string[];
   /** Null for a task that still runs, for one of another session, and some time after its end. */
   findTaskOutcome(sessionId: string, taskId: string): DelegatedTaskOutcome | null;
   /** Asks the cloud for it, as far as that file needs it. Null where there is no answer now. */
@@ -77,9 +77,9 @@ interface CloudDelegation extends PerTurnState {
   /** For an answer that the user stopped then. */
   cancelSessionDelegations(sessionId: string, stoppedAt?: number): Promise<number>;
   /** Settles once the cloud has answered what it was asked about paid work, be it to begin or to cancel it. */
-  allAnswered(): Promise<void>;
+  waitForCloudAnswers(): Promise<void>;
   /** A sub-agent has failed: what the cloud told it won't be in the answer. */
-  noteNothingConcluded(subSessionId: string): void;
+  handleFailedSubAgent(subSessionId: string): void;
   clearSession(sessionId: string): unknown;
   disposeAll(): unknown;
 }
@@ -106,16 +106,16 @@ interface SubAgents extends PerTurnState {
   clearSession(parentSessionId: string): Promise<number>;
 }
 
-const slots: { readonly name: string; get(): Partial<PerTurnState> | null; reset(): void }[] = [];
+const serviceSlots: { readonly name: string; get(): Partial<PerTurnState> | null; reset(): void }[] = [];
 
 /** `More` is what the agent bridge calls on the service beside the operation of the proxy. */
-function serviceSlot<Operation extends string, More = unknown>(
+function createServiceSlot<Operation extends string, More = unknown>(
   name: string,
   keeps: 'first' | 'last' = 'first',
 ) {
   type Service = ToolService<Operation> & More;
   const slot = createSlot<Service & Partial<PerTurnState>>(keeps);
-  slots.push({ name, ...slot });
+  serviceSlots.push({ name, ...slot });
   return {
     /** Gives the service that is in force afterwards. */
     register(service: Service): Service {
@@ -127,31 +127,31 @@ function serviceSlot<Operation extends string, More = unknown>(
 }
 
 export const { register: registerSharedWorkspaceToolService, get: getSharedWorkspaceToolService } =
-  serviceSlot<'handleWorkspaceRead'>('workspace');
+  createServiceSlot<'handleWorkspaceRead'>('workspace');
 export const { register: registerSharedCloudAgentToolService, get: getSharedCloudAgentToolService } =
-  serviceSlot<'handleCloudDelegate', CloudDelegation>('cloud-delegate');
+  createServiceSlot<'handleCloudDelegate', CloudDelegation>('cloud-delegate');
 export const { register: registerSharedDocumentToolService, get: getSharedDocumentToolService } =
-  serviceSlot<'handleDocumentTool'>('document');
+  createServiceSlot<'handleDocumentTool'>('document');
 export const { register: registerSharedDocumentReadingService, get: getSharedDocumentReadingService } =
-  serviceSlot<'handleDocumentReading', { noteModelCall?(body: Buffer): void }>('document-reading');
+  createServiceSlot<'handleDocumentReading', { noteModelCall?(body: Buffer): void }>('document-reading');
 export const { register: registerSharedCaseSearchService, get: getSharedCaseSearchService } =
-  serviceSlot<'handleCaseSearch'>('case-search');
+  createServiceSlot<'handleCaseSearch'>('case-search');
 export const { register: registerSharedLegalRetrievalService, get: getSharedLegalRetrievalService } =
-  serviceSlot<'handleLegalRetrieval', LegalRetrieval>('legal-retrieval');
-export const { register: registerSharedWebSearchService, get: getSharedWebSearchService } = serviceSlot<
+  createServiceSlot<'handleLegalRetrieval', LegalRetrieval>('legal-retrieval');
+export const { register: registerSharedWebSearchService, get: getSharedWebSearchService } = createServiceSlot<
   'handleWebSearch',
   PerTurnState
 >('web-search');
-export const { register: registerSharedKbSearchService, get: getSharedKbSearchService } = serviceSlot<
+export const { register: registerSharedKbSearchService, get: getSharedKbSearchService } = createServiceSlot<
   'handleKbSearch',
   PerTurnState
 >('kb-search');
-export const { register: registerSharedSkillToolService, get: getSharedSkillToolService } = serviceSlot<
+export const { register: registerSharedSkillToolService, get: getSharedSkillToolService } = createServiceSlot<
   'handleSkillLoad',
   PerTurnState
 >('skill-load');
 export const { register: registerSharedSpawnAgentToolService, get: getSharedSpawnAgentToolService } =
-  serviceSlot<'handleSpawnAgent', SubAgents>('spawn-agent', 'last');
+  createServiceSlot<'handleSpawnAgent', SubAgents>('spawn-agent', 'last');
 
 /** The session that a sub-agent's session works for; any other session stands for itself. */
 export function askingSessionOf(sessionId: string): string {
@@ -159,12 +159,12 @@ export function askingSessionOf(sessionId: string): string {
 }
 
 /** Whatever a tool's service counts for a turn ends with it: for each service, the function that tells it so. */
-export const TURN_END_OF_SERVICES = slots.map(({ name, get }) => ({
+export const TURN_END_HANDLERS = serviceSlots.map(({ name, get }) => ({
   name,
   endTurn: (sessionId: string, endedAt?: number) => get()?.clearTurnTerminal?.(sessionId, endedAt),
 }));
 
 /** For tests, which must not meet each other's services. */
 export function resetSharedToolServices(): void {
-  for (const slot of slots) slot.reset();
+  for (const slot of serviceSlots) slot.reset();
 }

@@ -6,16 +6,16 @@ import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/proj
 import type { BoundedLogger } from '../boundedLog.ts';
 import {
   type AnswerOutcome,
+  buildEngineRequestId,
   DecisionDesk,
   type DeskClock,
   type DeskRequest,
   type EngineAnswer,
-  engineRequestId,
   realDeskClock,
 } from '../permissionBroker/decisionDesk.ts';
 import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
 import { withFileNames } from '../tools/toolCall.ts';
-import { inModelsWords, normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
+import { normalizeQuestionItems, restoreModelLabels, validateQuestionAnswers } from './questionItems.ts';
 
 export { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
 
@@ -50,7 +50,7 @@ export interface UserQuestionChannelDeps {
 
 interface QuestionRequest extends DeskRequest<QuestionAnswers> {
   /** As the model wrote them. */
-  readonly asked: readonly unknown[];
+  readonly originalQuestions: readonly unknown[];
   readonly questions: readonly DshQuestionItemDto[];
 }
 
@@ -59,7 +59,7 @@ export type UserQuestionChannel = ReturnType<typeof createUserQuestionChannel>;
 const NO_ANSWERS: QuestionAnswers = { answers: [] };
 
 export function buildQuestionId(clientId: string, eventId: string): string {
-  return engineRequestId('qst_', clientId, eventId);
+  return buildEngineRequestId('qst_', clientId, eventId);
 }
 
 export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
@@ -74,7 +74,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   } = deps;
   const desk = new DecisionDesk<QuestionRequest, QuestionAnswers>({
     name: 'question',
-    requestIdOf: buildQuestionId,
+    buildRequestId: buildQuestionId,
     send: sendAnswer,
     clock: { ...realDeskClock, now: clock.now },
     retention: terminalRetention,
@@ -82,28 +82,36 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   });
 
   function noteWaterfall({ eventId, agentId: sessionId, request }: UserQuestionWaterfallFrame): void {
-    const id = desk.identify(eventId, sessionId, request.questions);
+    const id = desk.assignId(eventId, sessionId, request.questions);
     if (id === null || desk.find(id)) return;
     const questions = normalizeQuestionItems(withFileNames({ input: request }).input.questions);
     if (questions === null) {
-      desk.reply(eventId, NO_ANSWERS);
+      desk.replyToEngine(eventId, NO_ANSWERS);
       logger?.warn('question waterfall dropped: malformed questions payload; answered empty');
-    } else if (desk.isOver(id)) {
+    } else if (desk.isSettledForGood(id)) {
       // The engine tells of it again.
     } else if (askingSessionOf(sessionId) !== sessionId) {
-      desk.reply(eventId, NO_ANSWERS);
+      desk.replyToEngine(eventId, NO_ANSWERS);
     } else if (desk.pending.length >= maxPending) {
-      desk.reply(eventId, NO_ANSWERS);
+      desk.replyToEngine(eventId, NO_ANSWERS);
       logger?.warn('question pending cap reached; new ask answered empty');
     } else {
-      const asked = request.questions;
-      desk.place({ id, eventId, sessionId, askedBy: sessionId, askedAt: clock.now(), asked, questions });
+      const originalQuestions = request.questions;
+      desk.addOrResume({
+        id,
+        eventId,
+        sessionId,
+        askedBy: sessionId,
+        askedAt: clock.now(),
+        originalQuestions,
+        questions,
+      });
       onQuestionRequested({ sessionId, questionId: id, questions });
     }
   }
 
   return {
-    ...desk.upkeep,
+    ...desk.sharedMethods,
     noteWaterfall,
     reprojectPending: (sessionId: string, project: (card: Omit<QuestionCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ id: questionId, questions }) => project({ questionId, questions })),
@@ -112,8 +120,8 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
       const question = desk.findUnanswered(questionId);
       if (question && !validateQuestionAnswers(question.questions, answers))
         return { status: desk.isSettled(questionId) ? 'settled' : 'invalid-answers' };
-      const given = question ? inModelsWords(question.asked, answers) : answers;
-      const { status, ...reason } = await desk.answer(questionId, { answers: given });
+      const modelAnswers = question ? restoreModelLabels(question.originalQuestions, answers) : answers;
+      const { status, ...reason } = await desk.answer(questionId, { answers: modelAnswers });
       return { status: status === 'duplicate' ? 'settled' : status, ...reason };
     },
   };

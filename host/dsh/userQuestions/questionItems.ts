@@ -6,19 +6,24 @@ import type {
   DshQuestionItemDto,
   DshQuestionOptionDto,
 } from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import { filledText, tellingText, text, type Unchecked } from '../../../src/services/dsh/recordShape.ts';
-import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
+import {
+  filledTextUpTo,
+  nonBlankTextUpTo,
+  textUpTo,
+  type Unchecked,
+} from '../../../src/services/dsh/recordShape.ts';
+import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
 import { isBlank, isFilled, isListOf, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
 const LIMITS = DSH_BRIDGE_LIMITS;
-const isItemId = filledText(LIMITS.maxIdLength);
-const isQuestion = tellingText(LIMITS.maxQuestionTextLength);
-const isHeader = filledText(LIMITS.maxQuestionLabelLength);
-const isDetail = filledText(LIMITS.maxQuestionDescriptionLength);
-const isOptionLabel = tellingText(LIMITS.maxQuestionLabelLength);
-const isOptionDescription = text(LIMITS.maxQuestionDescriptionLength);
-const isSelectedLabel = filledText(LIMITS.maxQuestionLabelLength);
-const isCustomAnswer = text(LIMITS.maxQuestionAnswerTextLength);
+const isItemId = filledTextUpTo(LIMITS.maxIdLength);
+const isQuestion = nonBlankTextUpTo(LIMITS.maxQuestionTextLength);
+const isHeader = filledTextUpTo(LIMITS.maxQuestionLabelLength);
+const isDetail = filledTextUpTo(LIMITS.maxQuestionDescriptionLength);
+const isOptionLabel = nonBlankTextUpTo(LIMITS.maxQuestionLabelLength);
+const isOptionDescription = textUpTo(LIMITS.maxQuestionDescriptionLength);
+const isSelectedLabel = filledTextUpTo(LIMITS.maxQuestionLabelLength);
+const isCustomAnswer = textUpTo(LIMITS.maxQuestionAnswerTextLength);
 
 /** Null when nothing is left to ask, or the answers couldn't be told apart. */
 export function normalizeQuestionItems(raw: unknown): DshQuestionItemDto[] | null {
@@ -62,7 +67,7 @@ export function validateQuestionAnswers(
   if (!isListOf(answers, isRecord, questions.length, questions.length)) return false;
   return (
     new Set(answers.map(({ id }) => id)).size === answers.length &&
-    answers.every((answer) => answersOneOf(questions, answer)) &&
+    answers.every((answer) => isValidAnswer(questions, answer)) &&
     answers.some(
       ({ selected, custom }) =>
         (selected as readonly string[]).length > 0 || (isFilled(custom) && !isBlank(custom)),
@@ -70,7 +75,7 @@ export function validateQuestionAnswers(
   );
 }
 
-function answersOneOf(
+function isValidAnswer(
   questions: readonly DshQuestionItemDto[],
   { id, selected, custom }: Unchecked<UserQuestionAnswer>,
 ): boolean {
@@ -84,14 +89,19 @@ function answersOneOf(
 }
 
 /** Where the card shows a file's name, the model may know the option by the file's marker. */
-export function inModelsWords(asked: readonly unknown[], answers: readonly UserQuestionAnswer[]) {
+export function restoreModelLabels(
+  originalQuestions: readonly unknown[],
+  answers: readonly UserQuestionAnswer[],
+) {
   return answers.map((answer) => {
-    const { options } = asked.filter(isRecord).find(({ id }) => id === answer.id) ?? {};
+    const { options } = originalQuestions.filter(isRecord).find(({ id }) => id === answer.id) ?? {};
     const labels = Array.isArray(options) ? options.map((option) => textOrEmpty(option?.label)) : [];
-    const selected = answer.selected.map((shown) => {
+    const selected = answer.selected.map((shownLabel) => {
       // Two files may have one name.
-      const [label = shown, ...others] = labels.filter((written) => nameMarkedFiles(written) === shown);
-      return others.length === 0 ? label : shown;
+      const [label = shownLabel, ...others] = labels.filter(
+        (originalLabel) => replaceMarkersByNames(originalLabel) === shownLabel,
+      );
+      return others.length === 0 ? label : shownLabel;
     });
     return { ...answer, selected };
   });

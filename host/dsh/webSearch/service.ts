@@ -32,11 +32,11 @@ export function createWebSearchService(deps: WebSearchDeps) {
         dsh_web_timeout: 'TIMEOUT',
         dsh_web_cancelled: 'CANCELLED',
       },
-      readWanted(input) {
+      readRequestFields(input) {
         const query = queryOf(input.query);
         return query === null ? 'BAD_QUERY' : { query };
       },
-      objectionTo(sessionId) {
+      findObjection(sessionId) {
         const { allow } = resolveWebSearchGate({
           answerMode: deps.answerModeFor?.(sessionId) ?? null,
           legalAttempts: deps.legalRetrievalAttemptsFor?.(sessionId) ?? 0,
@@ -56,12 +56,12 @@ export function createWebSearchService(deps: WebSearchDeps) {
           ...citation,
           category: citation.category || '网页，未经核验',
         }));
-        const facts = `sources=${citations.length}`;
+        const logText = `sources=${citations.length}`;
         return {
-          attributes: `${facts} grade="unverified-external"`,
+          attributes: `${logText} grade="unverified-external"`,
           text: textOrEmpty(answer.context_text),
           details: { sourceCount: citations.length },
-          facts,
+          logText,
           citations,
         };
       },

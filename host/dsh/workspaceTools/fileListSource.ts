@@ -6,7 +6,7 @@ import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { extensionOf } from '../../localWorkspace/store/file-kinds.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
-import { createNameSearch, listNamedFiles, type NamedFile } from '../resourceContext/index.ts';
+import { createNameSearch, listFilesWithNames, type NamedFile } from '../resourceContext/index.ts';
 
 export interface WorkspaceFileListRow extends NamedFile {
   readonly fileId: string;
@@ -41,13 +41,13 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
     async listFiles({ workspaceId, sessionId = '', name }) {
       try {
         const workspace = { ownerScope: access.ownerScope(), workspaceId };
-        const listed = listNamedFiles(store, workspace);
-        const { namesOf } = listed;
+        const listing = listFilesWithNames(store, workspace);
+        const { namesOf } = listing;
         const isWanted = name === undefined ? () => true : createNameSearch(name, namesOf);
-        const looksFurther = name !== undefined && listed.isCut;
-        const files = looksFurther
+        const shouldSearchStore = name !== undefined && listing.hasMoreFiles;
+        const files = shouldSearchStore
           ? await store.findFilesByName({ ...workspace, isWanted, limit: MAX_LISTED_FILES })
-          : listed.files.filter(isWanted);
+          : listing.files.filter(isWanted);
         // Somebody else may have signed in meanwhile.
         if (access.ownerScope() !== workspace.ownerScope) return { ok: false, reason: 'forbidden' };
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
@@ -56,10 +56,10 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
         return {
           ok: true,
           rows: [...files, ...attachments.filter(isWanted)].map((file) => ({
-            ...listRow(file),
+            ...toListRow(file),
             ...namesOf(file),
           })),
-          truncated: looksFurther ? files.length === MAX_LISTED_FILES : listed.isCut,
+          truncated: shouldSearchStore ? files.length === MAX_LISTED_FILES : listing.hasMoreFiles,
         };
       } catch (error) {
         if (isStoreError(error, 'WORKSPACE_NOT_FOUND')) return { ok: false, reason: 'workspace-not-found' };
@@ -71,7 +71,7 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
   };
 }
 
-function listRow({ id, name, relative_path, size, updated_at }: PublicFile): WorkspaceFileListRow {
+function toListRow({ id, name, relative_path, size, updated_at }: PublicFile): WorkspaceFileListRow {
   const extension = extensionOf(relative_path).slice(1);
   return { fileId: id, name, extension, sizeBytes: size, updatedAtRaw: updated_at };
 }

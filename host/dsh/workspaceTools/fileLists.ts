@@ -1,7 +1,7 @@
 // `workspace_list` and `workspace_search`: which files the case has, and which of them have a word in their name. Tells
 // nothing of what stands in them or where they lie.
 import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { nameInList } from '../resourceContext/index.ts';
+import { listNameOf } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
@@ -28,14 +28,14 @@ export async function answerList(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   const offset = pageToken === undefined ? 0 : decodeWorkspaceListPageToken(pageToken);
   if (offset === null) return refuseCall(400, 'WORKSPACE_LIST_FAILED', '分页游标无效，请从第一页重新获取');
 
-  const args = given(call, 'pageSize', 'pageToken');
-  const found = await findRows(call, deps, { args, reason: '助手请求查看工作空间文件清单' });
-  if ('status' in found) return found;
+  const args = pickInput(call, 'pageSize', 'pageToken');
+  const result = await findRows(call, deps, { args, reason: '助手请求查看工作空间文件清单' });
+  if ('status' in result) return result;
   const end = offset + pageSize;
-  const hasNext = end < found.rows.length;
-  const files = found.rows.slice(offset, end).map(fileMeta);
-  const truncated = hasNext || found.truncated;
-  call.audit(`broker=${found.via}`, { fileCount: files.length, truncated });
+  const hasNext = end < result.rows.length;
+  const files = result.rows.slice(offset, end).map(toFileMeta);
+  const truncated = hasNext || result.truncated;
+  call.audit(`broker=${result.via}`, { fileCount: files.length, truncated });
   return answerCall({ files, truncated, ...(hasNext && { pageToken: encodeWorkspaceListPageToken(end) }) });
 }
 
@@ -49,23 +49,23 @@ export async function answerSearch(
   if (!isWholeNumber(limit, 1) || limit > WORKSPACE_SEARCH_LIMIT_MAX)
     return refuseCall(400, 'WORKSPACE_SEARCH_FAILED', 'limit 必须为 1~20 的整数');
 
-  const args = given(call, 'query', 'limit');
+  const args = pickInput(call, 'query', 'limit');
   const sessionId = askingSessionOf(call.sessionId);
-  const found = await findRows(call, deps, {
+  const result = await findRows(call, deps, {
     args,
     reason: '助手请求按名称搜索工作空间文件',
     sessionId,
     name: query,
   });
-  if ('status' in found) return found;
-  const candidates = found.rows.slice(0, limit).map(fileMeta);
-  const truncated = found.rows.length > limit || found.truncated;
-  call.audit(`broker=${found.via}`, { fileCount: candidates.length, truncated });
+  if ('status' in result) return result;
+  const candidates = result.rows.slice(0, limit).map(toFileMeta);
+  const truncated = result.rows.length > limit || result.truncated;
+  call.audit(`broker=${result.via}`, { fileCount: candidates.length, truncated });
   return answerCall({ candidates, truncated });
 }
 
 /** The members that the call has, as it has them. */
-function given({ input }: WorkspaceCall, ...names: readonly string[]): Record<string, unknown> {
+function pickInput({ input }: WorkspaceCall, ...names: readonly string[]): Record<string, unknown> {
   return Object.fromEntries(names.filter((name) => name in input).map((name) => [name, input[name]]));
 }
 
@@ -93,7 +93,7 @@ async function findRows(
   {
     args,
     reason,
-    ...wanted
+    ...filter
   }: {
     readonly args: Record<string, unknown>;
     readonly reason: string;
@@ -106,28 +106,28 @@ async function findRows(
     return refuseCall(...refusal);
   }
   if (!call.hasConsent) call.audit('ai-read-consent-required');
-  const leave = await call.authorize(args, { reason });
-  if ('refusal' in leave) {
+  const authorization = await call.authorize(args, { reason });
+  if ('refusal' in authorization) {
     const code = call.toolId === 'workspace_list' ? 'WORKSPACE_LIST_DENIED' : 'WORKSPACE_SEARCH_DENIED';
-    return refuse(leave.refusal === 'denied' ? 'broker-denied' : 'approval-rejected', 403, code);
+    return refuse(authorization.refusal === 'denied' ? 'broker-denied' : 'approval-rejected', 403, code);
   }
 
   const workspaceId = activeWorkspaceId(call.sessionId);
   if (!workspaceId)
     return refuse('workspace-unavailable', 503, 'WORKSPACE_LIST_FAILED', '当前无活跃工作空间');
-  const listed = (await (await getListSource())?.listFiles({ workspaceId, ...wanted })) ?? {
+  const listing = (await (await getListSource())?.listFiles({ workspaceId, ...filter })) ?? {
     ok: false,
     reason: 'store-unavailable',
   };
-  if (!listed.ok)
-    return listed.reason === 'store-unavailable'
+  if (!listing.ok)
+    return listing.reason === 'store-unavailable'
       ? refuse('store-unavailable', 503, 'WORKSPACE_LIST_FAILED', '工作空间存储不可用')
       : refuse('workspace-not-accessible', 403, 'WORKSPACE_LIST_DENIED');
-  const rows = [...listed.rows].sort(
+  const rows = [...listing.rows].sort(
     (one, other) =>
       compareTexts(other.updatedAtRaw, one.updatedAtRaw) || compareTexts(other.fileId, one.fileId),
   );
-  return { rows, truncated: listed.truncated, via: leave.via };
+  return { rows, truncated: listing.truncated, via: authorization.via };
 }
 
 function compareTexts(one: string, other: string): number {
@@ -135,11 +135,11 @@ function compareTexts(one: string, other: string): number {
   return one < other ? -1 : 1;
 }
 
-function fileMeta(row: WorkspaceFileListRow) {
+function toFileMeta(row: WorkspaceFileListRow) {
   const { fileId, extension, sizeBytes, updatedAtRaw } = row;
   return {
     fileId,
-    fileName: nameInList(row),
+    fileName: listNameOf(row),
     fileType: extension,
     sizeBytes: Number.isFinite(sizeBytes) ? Math.max(0, Math.floor(sizeBytes)) : 0,
     updatedAt: Date.parse(updatedAtRaw) || 0,

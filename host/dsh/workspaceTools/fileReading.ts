@@ -9,15 +9,15 @@ import {
 import { dropOldest } from '../../common/dropOldest.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isWorkerExtension } from '../documentWorker/fileFormats.ts';
-import { NEEDS_RESTART } from '../documentWorker/manager.ts';
-import { presentSegment } from '../resourceContext/fileText/longDocument.ts';
+import { RESTART_MESSAGE } from '../documentWorker/manager.ts';
+import { buildSegment } from '../resourceContext/fileText/longDocument.ts';
 import {
-  asTold,
   createDefaultWorkspaceResourceStoreAdapter,
   type ImageOcrFailure,
   type ImageOcrReader,
   type PromptOcrContext,
   resolveWorkspaceResourceRefs,
+  useNameForModel,
   type WorkspaceFileEntry,
   type WorkspaceResourceResolution,
   type WorkspaceResourceStoreAdapter,
@@ -57,8 +57,8 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   const fileId = textOrEmpty(input.fileId);
   if (!LF_ID_PATTERN.test(fileId)) return refuseCall(400, 'WORKSPACE_READ_BAD_FILE_ID');
   const store = workspaceRead.getSharedStore();
-  const stored = storedAnswer(store, call, answerOf);
-  if (stored) return stored;
+  const storedReply = storedAnswer(store, call, answerOf);
+  if (storedReply) return storedReply;
 
   if (!call.hasConsent) call.audit('ai-read-consent-required', { fileId });
   const { activeWorkspaceId, getAdapter = createDefaultWorkspaceResourceStoreAdapter } = deps;
@@ -70,9 +70,9 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
     // Without consent the text will be withheld from the model.
     ...(call.hasConsent && { dataEgress: { contentClass: 'full-content' } }),
   };
-  const leave = await call.authorize({ fileId }, card);
-  if ('refusal' in leave) {
-    const isDenied = leave.refusal === 'denied';
+  const authorization = await call.authorize({ fileId }, card);
+  if ('refusal' in authorization) {
+    const isDenied = authorization.refusal === 'denied';
     call.audit(isDenied ? 'broker-denied' : 'approval-rejected', { fileId });
     return refuseCall(403, isDenied ? 'WORKSPACE_READ_DENIED' : 'WORKSPACE_READ_REJECTED');
   }
@@ -95,10 +95,10 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
       contentVersion,
       byteLength,
       truncated,
-      grantedVia: leave.via,
+      grantedVia: authorization.via,
       registeredAt: Date.now(),
       // He may just be looking at another tool's card about it.
-      isWithheld: () => leave.via !== 'approval' && isReadingRefused(sessionId, fileId),
+      isWithheld: () => authorization.via !== 'approval' && isReadingRefused(sessionId, fileId),
     },
     answerOf,
   );
@@ -107,14 +107,16 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
     return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', NO_ROOM_FOR_TEXT);
   }
   deps.noteRead?.(sessionId, fileId);
-  deps.logger?.info(`workspace read issued: bytes=${byteLength} truncated=${truncated} via=${leave.via}`);
-  call.audit(`broker=${leave.via}`, { fileId, truncated });
+  deps.logger?.info(
+    `workspace read issued: bytes=${byteLength} truncated=${truncated} via=${authorization.via}`,
+  );
+  call.audit(`broker=${authorization.via}`, { fileId, truncated });
   return answer;
 }
 
-type ReadFile = LocalFileText | ToolEndpointOutcome;
+type ReadResult = LocalFileText | ToolEndpointOutcome;
 
-async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceToolDeps): Promise<ReadFile> {
+async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceToolDeps): Promise<ReadResult> {
   const { getAdapter = createDefaultWorkspaceResourceStoreAdapter } = deps;
   const workspaceId = deps.activeWorkspaceId(call.sessionId);
   const adapter = workspaceId ? await getAdapter() : null;
@@ -125,7 +127,7 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
     // One answer for all, so that it never tells another user's file from a missing one.
     return refuseCall(403, 'WORKSPACE_FILE_ID_INVALID');
   }
-  const entry = asTold(found.entry);
+  const entry = useNameForModel(found.entry);
   const { extension } = entry;
   if (isWorkspaceReadableImageExtension(extension))
     return readImage(entry, adapter, call.requestId, deps.imageOcr);
@@ -163,7 +165,7 @@ async function loadOcr(
 }
 
 /** By file, the read that was asked for last. */
-const reads = new Map<string, Promise<ReadFile>>();
+const latestReadByFile = new Map<string, Promise<ReadResult>>();
 
 /** Segments are often asked for side by side. Then the first call reads the file for all of them. */
 function readText(
@@ -171,7 +173,7 @@ function readText(
   adapter: WorkspaceResourceStoreAdapter,
   call: WorkspaceCall,
   deps: WorkspaceToolDeps,
-): Promise<ReadFile> {
+): Promise<ReadResult> {
   const { workspaceId, fileId } = entry;
   const version = entry.contentHash.trim().toLowerCase();
   const key = `${workspaceId}/${fileId}/${version}`;
@@ -179,11 +181,11 @@ function readText(
   const prompt = runningPrompt();
   const isStopped = () => runningPrompt() !== prompt;
   const read = () => readWholeOrSegment(entry, { key, version, isStopped }, adapter, call, deps);
-  const run = (reads.get(key) ?? Promise.resolve()).then(read, read);
-  reads.set(key, run);
-  const forget = () => void (reads.get(key) === run && reads.delete(key));
-  run.then(forget, forget);
-  return run;
+  const thisRead = (latestReadByFile.get(key) ?? Promise.resolve()).then(read, read);
+  latestReadByFile.set(key, thisRead);
+  const removeRead = () => void (latestReadByFile.get(key) === thisRead && latestReadByFile.delete(key));
+  thisRead.then(removeRead, removeRead);
+  return thisRead;
 }
 
 async function readWholeOrSegment(
@@ -196,19 +198,19 @@ async function readWholeOrSegment(
   adapter: WorkspaceResourceStoreAdapter,
   call: WorkspaceCall,
   deps: WorkspaceToolDeps,
-): Promise<ReadFile> {
-  const wanted = call.input.segment;
-  const segment = isWholeNumber(wanted, 1) && wanted <= MAX_SEGMENT ? wanted : undefined;
+): Promise<ReadResult> {
+  const wantedSegment = call.input.segment;
+  const segment = isWholeNumber(wantedSegment, 1) && wantedSegment <= MAX_SEGMENT ? wantedSegment : undefined;
   if (segment !== undefined) {
-    const known = presentSegment(onDemandExtractionCache.get(key) ?? '', segment);
-    if (known) return fileText(entry, known.content);
+    const cachedSegment = buildSegment(onDemandExtractionCache.get(key) ?? '', segment);
+    if (cachedSegment) return toFileText(entry, cachedSegment.content);
   }
 
   const uri = `local://${entry.workspaceId}/${entry.fileId}`;
   const ref = { kind: 'workspace-file', origin: 'local', uri, version } as const;
   const ocr = await loadOcr(call, entry.fileId, deps);
   const resolution = await resolveWorkspaceResourceRefs([ref], adapter, ocr, { segment, isStopped });
-  if (!resolution.ok) return REFUSALS[resolution.code] ?? UNSUPPORTED;
+  if (!resolution.ok) return REFUSAL_BY_CODE[resolution.code] ?? UNSUPPORTED;
   const [file] = resolution.files;
   if (!file) return refuseCall(500, 'WORKSPACE_READ_INTERNAL');
   if (file.onDemandFullText !== undefined) {
@@ -221,14 +223,14 @@ async function readWholeOrSegment(
 const UNSUPPORTED = refuseCall(404, 'WORKSPACE_READ_UNSUPPORTED');
 
 type ResolverCode = Extract<WorkspaceResourceResolution, { ok: false }>['code'];
-const REFUSALS: Readonly<Partial<Record<ResolverCode, ToolEndpointOutcome>>> = {
+const REFUSAL_BY_CODE: Readonly<Partial<Record<ResolverCode, ToolEndpointOutcome>>> = {
   'resource-not-found': refuseCall(404, 'WORKSPACE_READ_NOT_FOUND'),
   'resource-forbidden': refuseCall(404, 'WORKSPACE_READ_FORBIDDEN'),
   'resource-too-large': refuseCall(413, 'WORKSPACE_READ_TOO_LARGE'),
   'resource-version-mismatch': refuseCall(404, 'WORKSPACE_READ_VERSION_MISMATCH'),
 };
 
-const fileText = (entry: WorkspaceFileEntry, content: string): LocalFileText => ({
+const toFileText = (entry: WorkspaceFileEntry, content: string): LocalFileText => ({
   displayName: entry.name,
   contentVersion: `sha256:${entry.contentHash.toLowerCase()}`,
   truncated: false,
@@ -246,16 +248,16 @@ const WORKSPACE_IMAGE_OCR_MESSAGES = {
   BINARY_CHANNEL_UNSUPPORTED: '本地文件库二进制读取通道暂未覆盖该图片，无法识别文字内容',
 };
 
-const unsupportedImage = (message: keyof typeof WORKSPACE_IMAGE_OCR_MESSAGES) =>
+const refuseImage = (message: keyof typeof WORKSPACE_IMAGE_OCR_MESSAGES) =>
   refuseCall(404, 'WORKSPACE_READ_UNSUPPORTED', WORKSPACE_IMAGE_OCR_MESSAGES[message]);
 
-const IMAGE_REFUSALS: Readonly<Record<ImageOcrFailure, ToolEndpointOutcome>> = {
+const REFUSAL_BY_OCR_FAILURE: Readonly<Record<ImageOcrFailure, ToolEndpointOutcome>> = {
   'too-large': refuseCall(413, 'WORKSPACE_READ_TOO_LARGE', WORKSPACE_IMAGE_OCR_MESSAGES.TOO_LARGE),
   unavailable: refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', WORKSPACE_IMAGE_OCR_MESSAGES.UNAVAILABLE),
-  'needs-restart': refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', NEEDS_RESTART),
-  'unsupported-format': unsupportedImage('FORMAT_UNSUPPORTED'),
+  'needs-restart': refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', RESTART_MESSAGE),
+  'unsupported-format': refuseImage('FORMAT_UNSUPPORTED'),
   'not-found': refuseCall(404, 'WORKSPACE_READ_NOT_FOUND'),
-  unsupported: unsupportedImage('NO_TEXT'),
+  unsupported: refuseImage('NO_TEXT'),
   internal: refuseCall(500, 'WORKSPACE_READ_INTERNAL'),
 };
 
@@ -264,22 +266,22 @@ async function readImage(
   adapter: WorkspaceResourceStoreAdapter,
   requestId: string,
   imageOcr: ImageOcrReader | undefined,
-): Promise<ReadFile> {
-  if (!imageOcr) return unsupportedImage('UNWIRED');
+): Promise<ReadResult> {
+  if (!imageOcr) return refuseImage('UNWIRED');
   const read = await adapter.readBinaryFile?.(entry);
-  if (!read) return unsupportedImage('BINARY_CHANNEL_UNSUPPORTED');
+  if (!read) return refuseImage('BINARY_CHANNEL_UNSUPPORTED');
   if (!read.ok) {
     if (read.reason === 'store-unavailable') return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
-    if (read.reason === 'unsupported') return unsupportedImage('BINARY_CHANNEL_UNSUPPORTED');
+    if (read.reason === 'unsupported') return refuseImage('BINARY_CHANNEL_UNSUPPORTED');
     return read.reason === 'too-large'
       ? refuseCall(413, 'WORKSPACE_READ_TOO_LARGE')
       : refuseCall(404, 'WORKSPACE_READ_NOT_FOUND');
   }
   const { workspaceId, fileId } = entry;
   const answer = await imageOcr({ workspaceId, fileId, entry, bytes: read.bytes, requestId });
-  if (!answer.ok) return IMAGE_REFUSALS[answer.kind] ?? IMAGE_REFUSALS.internal;
-  if (/[\0\ufffd]/.test(answer.text)) return unsupportedImage('NO_TEXT');
+  if (!answer.ok) return REFUSAL_BY_OCR_FAILURE[answer.kind] ?? REFUSAL_BY_OCR_FAILURE.internal;
+  if (/[\0\ufffd]/.test(answer.text)) return refuseImage('NO_TEXT');
   if (utf8Size(answer.text) > WORKSPACE_FILE_MAX_BYTES)
     return refuseCall(413, 'WORKSPACE_READ_TOO_LARGE', WORKSPACE_IMAGE_OCR_MESSAGES.EXTRACTED_TOO_LARGE);
-  return fileText(entry, answer.text);
+  return toFileText(entry, answer.text);
 }

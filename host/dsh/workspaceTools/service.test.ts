@@ -49,7 +49,7 @@ function openTools(
   t.after(registerSharedWorkspaceAiReadSource({ aiReadFor: () => state.aiRead }));
   const asked: string[] = [];
   const log: string[] = [];
-  const noted: string[] = [];
+  const readFileIds: string[] = [];
   const write = (line: unknown) => void log.push(`${line}`.replace(/ durationMs=\d+/, ''));
   const service = createWorkspaceToolService({
     broker: {
@@ -59,15 +59,15 @@ function openTools(
           : { kind: 'allow', via: 'read-only-workspace', capabilityKey: `tool:${toolId}` },
     },
     channel: {
-      async askLocal({ reason, target, dataEgress, noteRefused }) {
+      async askLocal({ reason, target, dataEgress, onRefused }) {
         asked.push([reason, target, dataEgress?.contentClass].filter(Boolean).join(' '));
-        if (state.answer === 'rejected') noteRefused?.();
+        if (state.answer === 'rejected') onRefused?.();
         return state.answer;
       },
       pendingCount: () => 2,
     },
     activeWorkspaceId: () => state.workspaceId,
-    noteRead: (_, fileId) => void noted.push(fileId),
+    noteRead: (_, fileId) => void readFileIds.push(fileId),
     logger: { info: write, warn: write },
     ...more,
   });
@@ -96,7 +96,7 @@ function openTools(
     const token = /^\[morvelin-workspace-read (wsk_\w+)\]$/.exec(answer.marker)![1];
     return getSharedWorkspaceReadTokenStore().lookup(token)!.injection.split('\n').slice(3, -2).join('\n');
   };
-  return { service, call, refusal, read, idOf, state, asked, log, noted, store, scope, addFile, clock };
+  return { service, call, refusal, read, idOf, state, asked, log, readFileIds, store, scope, addFile, clock };
 }
 
 test('the agent finds a file by its name and reads it, a long one segment by segment', async (t) => {
@@ -182,7 +182,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
     },
   });
   const files = { '合同.pdf': pdf(['甲']) };
-  const { refusal, read, idOf, state, asked, noted } = openTools(t, files, {
+  const { refusal, read, idOf, state, asked, readFileIds } = openTools(t, files, {
     getOcrContext,
     runningPrompt: () => prompt,
   });
@@ -207,7 +207,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   assert.equal(await read('合同.pdf'), '甲');
   state.isDenied = true;
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
-  assert.deepEqual(noted, [fileId, fileId, fileId, fileId]);
+  assert.deepEqual(readFileIds, [fileId, fileId, fileId, fileId]);
 });
 
 test('a caller may bring the consent, and need not hear of what is read', async (t) => {
@@ -281,8 +281,8 @@ test('a text that was read while the user refused the file to another tool doesn
   const authority = {
     broker: { decide: () => ({ kind: 'ask', capabilityKey: '' }) as const },
     channel: {
-      async askLocal({ noteRefused }: LocalApprovalAsk) {
-        noteRefused?.();
+      async askLocal({ onRefused }: LocalApprovalAsk) {
+        onRefused?.();
         return 'rejected' as const;
       },
     },
@@ -326,18 +326,18 @@ test('the list comes in pages, the search also knows what is attached to the con
 });
 
 test('in a large case the search finds old files, too', async (t) => {
-  const newer = Array.from({ length: 500 }, (_, index) => [`收据${index}.txt`, `${index}`]);
+  const newerFiles = Array.from({ length: 500 }, (_, index) => [`收据${index}.txt`, `${index}`]);
   const { call, addFile, clock, store, scope } = openTools(t, { '李某/王某的借条.txt': '五万元' });
   clock.now += 1000;
-  for (const [name = '', content] of newer) addFile(name, content);
+  for (const [name = '', content] of newerFiles) addFile(name, content);
   store.scanWorkspace(scope);
-  const found = async (query: string) => {
+  const findNames = async (query: string) => {
     const { answer } = await call('workspace_search', { query });
     return [answer.candidates.map(({ fileName }: { fileName: string }) => fileName), answer.truncated];
   };
-  assert.deepEqual(await found('借条'), [['李某 王某的借条.txt'], false]);
-  assert.deepEqual(await found('李某'), [[], false]);
-  assert.equal((await found('收据'))[1], true);
+  assert.deepEqual(await findNames('借条'), [['李某 王某的借条.txt'], false]);
+  assert.deepEqual(await findNames('李某'), [[], false]);
+  assert.equal((await findNames('收据'))[1], true);
 });
 
 test('of an image the agent gets what can be read on it', async (t) => {
@@ -348,11 +348,11 @@ test('of an image the agent gets what can be read on it', async (t) => {
     status: 503,
     answer: { error: { code: 'WORKSPACE_READ_UNAVAILABLE', message: '本地图片识别暂不可用，请稍后重试' } },
   });
-  const recognized = (text: string) =>
+  const createOcrResult = (text: string) =>
     ({ ok: true, text, parser: '', blockCount: 1, tableCount: 0 }) as const;
-  answer = recognized('收据');
+  answer = createOcrResult('收据');
   assert.equal(await read('照片.PNG'), '收据');
-  answer = recognized('字'.repeat(102_401));
+  answer = createOcrResult('字'.repeat(102_401));
   assert.deepEqual((await call('workspace_read', { fileId })).answer.error, {
     code: 'WORKSPACE_READ_TOO_LARGE',
     message: '图片识别出的文字超出单文件读取上限（300 KiB），无法完整读取',

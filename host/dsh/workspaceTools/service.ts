@@ -37,7 +37,7 @@ export interface WorkspaceCall extends ToolCall {
 
 type ToolId = ToolOf<'workspaceTools'>;
 
-const TOOLS: Readonly<
+const HANDLER_BY_TOOL: Readonly<
   Record<ToolId, (call: WorkspaceCall, deps: WorkspaceToolDeps) => Promise<ToolEndpointOutcome>>
 > = {
   workspace_read: answerRead,
@@ -45,7 +45,7 @@ const TOOLS: Readonly<
   workspace_search: answerSearch,
 };
 
-const isToolId = (toolId: string): toolId is ToolId => Object.hasOwn(TOOLS, toolId);
+const isToolId = (toolId: string): toolId is ToolId => Object.hasOwn(HANDLER_BY_TOOL, toolId);
 
 export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
   const { logger, env = process.env } = deps;
@@ -64,7 +64,7 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
     return true;
   }
 
-  function openCall(call: ToolCall, toolId: ToolId): WorkspaceCall {
+  function createWorkspaceCall(call: ToolCall, toolId: ToolId): WorkspaceCall {
     const { sessionId } = call;
     const startedAt = Date.now();
     const hasConsent = () => aiReadAllowed(toolId, sessionId);
@@ -76,10 +76,13 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
       async authorize(args, card) {
         const request = { ...call, arguments: args, capabilityVersion: 'morvelin-workspace-tools/v1' };
         const fileIds = isFilled(args.fileId) ? [args.fileId] : [];
-        const leave = await authorizeFileCall(deps, request, card, { fileIds, mustAsk: !hasConsent() });
-        if (!leave.ok && leave.refusal === 'denied')
-          logger?.warn(`workspace tool denied by broker (${leave.reason}): tool=${toolId}`);
-        return leave;
+        const authorization = await authorizeFileCall(deps, request, card, {
+          fileIds,
+          mustAsk: !hasConsent(),
+        });
+        if (!authorization.ok && authorization.refusal === 'denied')
+          logger?.warn(`workspace tool denied by broker (${authorization.reason}): tool=${toolId}`);
+        return authorization;
       },
       audit(reason, details = {}) {
         const decisionVia = reason.startsWith('broker=') ? 'ai-read-consent' : 'denied';
@@ -101,7 +104,9 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
       const call = readToolCall(body, { maxRequestIdLength: 128 });
       if (call === null || !isToolId(call.toolId)) return refuseCall(400, 'WORKSPACE_READ_BAD_REQUEST');
       const { toolId } = call;
-      return joinCall(call, isAbandoned, () => TOOLS[toolId](openCall(call, toolId), deps));
+      return joinCall(call, isAbandoned, () =>
+        HANDLER_BY_TOOL[toolId](createWorkspaceCall(call, toolId), deps),
+      );
     },
     /** How many cards wait for the user. */
     pendingApprovals: () => deps.channel.pendingCount(),
@@ -120,6 +125,6 @@ export function formatWorkspaceToolAuditLine(line: {
 }): string {
   const { tool, decisionVia, fileCount, fileId, truncated, durationMs, reason } = line;
   const parts = Object.entries({ tool, decisionVia, fileCount, fileId, truncated, durationMs, reason });
-  const written = parts.filter(([, value]) => value !== undefined).map(([name, value]) => `${name}=${value}`);
-  return `workspace tool audit: ${written.join(' ')}`;
+  const fields = parts.filter(([, value]) => value !== undefined).map(([name, value]) => `${name}=${value}`);
+  return `workspace tool audit: ${fields.join(' ')}`;
 }

@@ -1,7 +1,7 @@
 // The form of the page's request channels: one record comes in, one value goes back, and a thrown error fails the
 // request with its message.
 import type { WebContents } from 'electron';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceMethod } from '../../../src/services/dsh/workspaceChannels.ts';
 import type { PageRequest, WorkspaceAnswer } from '../../../src/services/dsh/workspaceRequests.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
@@ -11,41 +11,41 @@ export type Channels = {
   readonly [Method in WorkspaceMethod]?: (
     request: PageRequest<Method>,
     page: WebContents,
-  ) => Given<WorkspaceAnswer<Method>> | Promise<Given<WorkspaceAnswer<Method>>>;
+  ) => HandlerResult<WorkspaceAnswer<Method>> | Promise<HandlerResult<WorkspaceAnswer<Method>>>;
 };
 
 /** A method without a result answers null. */
-type Given<Answer> = null extends Answer ? Answer | undefined : Answer;
+type HandlerResult<Answer> = null extends Answer ? Answer | undefined : Answer;
 
 export function assertWorkspaceId(value: unknown): string {
-  const id = textForm(value).trim();
+  const id = toText(value).trim();
   if (!isMatch(id, WORKSPACE_ID_PATTERN)) throw new Error('WORKSPACE_ID_INVALID');
   return id;
 }
 
 /** These fields of the request as texts; an absent one is empty. */
-export function textFields<Request extends object, Name extends keyof Request & string>(
+export function readTextFields<Request extends object, Name extends keyof Request & string>(
   request: Request,
   ...names: readonly Name[]
 ): Record<Name, string> {
-  return Object.fromEntries(names.map((name) => [name, textForm(request[name])])) as Record<Name, string>;
+  return Object.fromEntries(names.map((name) => [name, toText(request[name])])) as Record<Name, string>;
 }
 
 /** The page's list as texts; anything else is an empty list. */
-export function textList(value: unknown): string[] {
-  return Array.isArray(value) ? value.map(textForm) : [];
+export function toTextList(value: unknown): string[] {
+  return Array.isArray(value) ? value.map(toText) : [];
 }
 
-export function trimmedText(value: unknown): string {
-  return textForm(value).trim();
+export function toTrimmedText(value: unknown): string {
+  return toText(value).trim();
 }
 
 /** What the work gives or, when it fails for whatever reason, the given answer. */
-export function attempt<Answer>(work: () => Answer, otherwise: Answer): Answer {
+export function attempt<Answer>(work: () => Answer, fallback: Answer): Answer {
   try {
     return work();
   } catch {
-    return otherwise;
+    return fallback;
   }
 }
 
@@ -53,12 +53,12 @@ export function attempt<Answer>(work: () => Answer, otherwise: Answer): Answer {
  * Makes the function that asks a store for the signed-in owner, and gives the other answer while the store is missing
  * or nobody is signed in.
  */
-export function createAsk<Store>(store: Store | null, currentOwnerScope: () => string) {
+export function createOwnerQuery<Store>(store: Store | null, currentOwnerScope: () => string) {
   return <Answer, Otherwise>(
-    question: (store: Store, ownerScope: string) => Answer,
-    otherwise: Otherwise,
+    query: (store: Store, ownerScope: string) => Answer,
+    fallback: Otherwise,
   ): Answer | Otherwise => {
     const ownerScope = currentOwnerScope();
-    return store && ownerScope ? question(store, ownerScope) : otherwise;
+    return store && ownerScope ? query(store, ownerScope) : fallback;
   };
 }

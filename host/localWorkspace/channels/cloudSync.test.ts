@@ -15,10 +15,10 @@ const OWNER = { ownerScope: 'vokt-customer:1' };
  * Parts that write down what they are asked, with the answers given for "<Part>.<operation>". An error among the
  * answers is thrown.
  */
-function recordingParts(answers: Record<string, unknown> = {}) {
+function createRecordingParts(answers: Record<string, unknown> = {}) {
   const calls: unknown[][] = [];
   const made: Record<string, object> = {};
-  const part = (name: string) =>
+  const createPart = (name: string) =>
     class {
       constructor(options: object) {
         made[name] = options;
@@ -44,15 +44,15 @@ function recordingParts(answers: Record<string, unknown> = {}) {
     'WorkspaceFileMirrorStore',
     'LocalDeviceAgent',
   ];
-  const syncParts = Object.fromEntries(names.map((name) => [name, part(name)])) as unknown as SyncParts;
+  const syncParts = Object.fromEntries(names.map((name) => [name, createPart(name)])) as unknown as SyncParts;
   return { syncParts, calls, made, answers };
 }
 
 test('the loops start before anybody is signed in, and follow the identity', async (t) => {
-  const { syncParts, calls } = recordingParts({ 'LocalDeviceAgent.ensureDeviceId': 'desktop_1' });
+  const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.ensureDeviceId': 'desktop_1' });
   const { desktop, signIn } = startLocalWorkspace(t, { syncParts });
-  const names = () => calls.splice(0).map(([name]) => name);
-  assert.deepEqual(names(), [
+  const takeCallNames = () => calls.splice(0).map(([name]) => name);
+  assert.deepEqual(takeCallNames(), [
     'MirrorOutboxStore.initialize',
     'MirrorOutboxSender.start',
     'MirrorInboxStore.initialize',
@@ -60,14 +60,14 @@ test('the loops start before anybody is signed in, and follow the identity', asy
     'WorkspaceFileMirrorStore.initialize',
   ]);
   await signIn('1');
-  assert.deepEqual(names(), [
+  assert.deepEqual(takeCallNames(), [
     'LocalDeviceAgent.setIdentity',
     'MirrorOutboxSender.setIdentity',
     'MirrorInboxPuller.setIdentity',
     'LocalDeviceAgent.ensureDeviceId',
   ]);
   await desktop.localWorkspace.setIdentityToken('');
-  assert.deepEqual(names(), [
+  assert.deepEqual(takeCallNames(), [
     'LocalDeviceAgent.stop',
     'MirrorOutboxSender.clearIdentity',
     'MirrorInboxPuller.clearIdentity',
@@ -77,7 +77,7 @@ test('the loops start before anybody is signed in, and follow the identity', asy
 test('a database that fails to open takes its loop with it, and nothing else', async (t) => {
   const lines = t.mock.method(console, 'error', () => {});
   const failure = new Error('disk I/O error');
-  const { syncParts, made } = recordingParts({
+  const { syncParts, made } = createRecordingParts({
     'MirrorOutboxStore.initialize': failure,
     'MirrorInboxStore.initialize': failure,
     'WorkspaceFileMirrorStore.initialize': failure,
@@ -103,7 +103,7 @@ test('a database that fails to open takes its loop with it, and nothing else', a
 
 test('the page reaches the stores under the name of their owner', async (t) => {
   t.mock.method(console, 'warn', () => {});
-  const { syncParts, calls } = recordingParts({
+  const { syncParts, calls } = createRecordingParts({
     'MirrorOutboxStore.enqueueTurn': { outcome: 'inserted', id: 3 },
     'MirrorOutboxStore.cancelPendingRowsByConversation': 2,
     'MirrorOutboxStore.cancelPendingTurn': 1,
@@ -225,7 +225,7 @@ test('the page reaches the stores under the name of their owner', async (t) => {
 
 test('while nobody is signed in, each store answers as if it had nothing', async (t) => {
   const lines = t.mock.method(console, 'warn', () => {});
-  const { ask } = startLocalWorkspace(t, { syncParts: recordingParts().syncParts });
+  const { ask } = startLocalWorkspace(t, { syncParts: createRecordingParts().syncParts });
   const cases: [Parameters<typeof ask>[0], unknown][] = [
     ['mirrorOutboxEnqueue', { accepted: false, outcome: 'rejected', id: null }],
     ['mirrorOutboxDeletionMarksWrite', { accepted: true, applied: 0 }],
@@ -245,7 +245,7 @@ test('while nobody is signed in, each store answers as if it had nothing', async
 });
 
 test('what one loop learns reaches the others and the page, for the user whom it concerns', async (t) => {
-  const { syncParts, calls, made } = recordingParts();
+  const { syncParts, calls, made } = createRecordingParts();
   const { pushes, signIn } = startLocalWorkspace(t, { syncParts });
   const sender = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   const puller = made['MirrorInboxPuller'] as Required<InboxPullerOptions>;
@@ -297,7 +297,7 @@ test('what one loop learns reaches the others and the page, for the user whom it
 
 test('a loop reads null only for a workspace that the owner does not have', async (t) => {
   t.mock.method(console, 'error', () => {});
-  const { syncParts, made } = recordingParts();
+  const { syncParts, made } = createRecordingParts();
   const { signIn, workspace } = startLocalWorkspace(t, { syncParts });
   await signIn('1');
   const { findWorkspace } = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
@@ -309,7 +309,7 @@ test('a loop reads null only for a workspace that the owner does not have', asyn
   store.close();
   assert.throws(() => findWorkspace({ ...OWNER, workspaceId: id }));
 
-  const unopened = recordingParts();
+  const unopened = createRecordingParts();
   const prepare = (userData: string) => writeFileSync(path.join(userData, 'local-agent'), '');
   startLocalWorkspace(t, { syncParts: unopened.syncParts, prepare });
   const withoutStore = unopened.made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
@@ -321,7 +321,7 @@ test('a loop reads null only for a workspace that the owner does not have', asyn
 test('the end waits for the sign-off of this PC, though not for long', async (t) => {
   const clock = createTestClock();
   const never = new Promise(() => {});
-  const { syncParts, calls } = recordingParts({ 'LocalDeviceAgent.pendingRevoke': never });
+  const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.pendingRevoke': never });
   const { workspace } = startLocalWorkspace(t, { syncParts, clock });
   calls.length = 0;
   const ended = workspace.shutdownLocalWorkspace();
@@ -342,7 +342,7 @@ test('the end waits for the sign-off of this PC, though not for long', async (t)
 });
 
 test('a workspace leaves the cloud through the device agent, whose failure is an answer', async (t) => {
-  const { syncParts, answers } = recordingParts();
+  const { syncParts, answers } = createRecordingParts();
   const { ask } = startLocalWorkspace(t, { syncParts });
   const unlink = (conversationWorkspaceId?: string) =>
     ask('unlinkWorkspaceDevice', { conversationWorkspaceId });

@@ -2,12 +2,12 @@
 import type { WorkspaceAnswer } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import { type Channels, trimmedText } from './channel.ts';
+import { type Channels, toTrimmedText } from './channel.ts';
 
 export function createDeviceAgentChannels({ sync: { deviceAgent } }: LocalWorkspaceService) {
   async function unlinkWorkspace(givenId: unknown): Promise<WorkspaceAnswer<'unlinkWorkspaceDevice'>> {
     if (!deviceAgent) return { ok: false, reason: 'device_agent_unavailable' };
-    const conversationWorkspaceId = trimmedText(givenId);
+    const conversationWorkspaceId = toTrimmedText(givenId);
     if (conversationWorkspaceId === '') return { ok: false, reason: 'conversation_workspace_id_required' };
     try {
       return await deviceAgent.unlinkCloudWorkspace({ conversationWorkspaceId });

@@ -34,7 +34,7 @@ async function startWithFolder(t: TestContext) {
 test('a scan ends when its user signs out, but not when he opens another workspace', async (t) => {
   const { ask, scope, signIn } = await startWithFolder(t);
   const workspaces = await ask<PublicWorkspace[]>('listWorkspaces');
-  const elsewhere = { workspaceId: workspaces.find(({ is_default }) => is_default)!.id };
+  const otherWorkspace = { workspaceId: workspaces.find(({ is_default }) => is_default)!.id };
   // Every step is long enough to wait after it.
   let now = 0;
   t.mock.method(performance, 'now', () => {
@@ -42,7 +42,7 @@ test('a scan ends when its user signs out, but not when he opens another workspa
     return now;
   });
   await ask('setActiveWorkspace', scope);
-  const change = ask('setActiveWorkspace', elsewhere);
+  const change = ask('setActiveWorkspace', otherWorkspace);
   assert.equal((await ask<{ scanned: number }>('scan', scope)).scanned, 1);
   await change;
   // The second request waits for the next scan, which must not begin either.
@@ -84,8 +84,8 @@ test('a document lives from its import to its export, and its old text comes bac
 
 test('a taken name is the user to settle, and what he leaves out holds nothing up', async (t) => {
   const { ask, choices, files, scope, write } = await startWithFolder(t);
-  const taken = write('dropped/合同.txt', '丙方');
-  const sourcePaths = [taken, write('dropped/证据.txt'), taken];
+  const takenFile = write('dropped/合同.txt', '丙方');
+  const sourcePaths = [takenFile, write('dropped/证据.txt'), takenFile];
   choices.push({ response: 0 }, { response: 1 });
   const imported = await ask<WrittenFile[]>('importFiles', { ...scope, sourcePaths });
   assert.deepEqual(
@@ -168,8 +168,10 @@ test('a workspace is made where the user points, or not at all', async (t) => {
     { workspaceId: created.workspace.id },
   );
   assert.deepEqual([workspaceId, shownPath], [created.workspace.id, chosen]);
-  const noted = store.listAuditEvents({ ownerScope: 'vokt-customer:1' }).map(({ operation }) => operation);
-  assert.ok(!noted.includes('workspace_open_system'), 'asked for so often, it would fill the log');
+  const operations = store
+    .listAuditEvents({ ownerScope: 'vokt-customer:1' })
+    .map(({ operation }) => operation);
+  assert.ok(!operations.includes('workspace_open_system'), 'asked for so often, it would fill the log');
   const listed = await ask<PublicWorkspace[]>('listWorkspaces');
   assert.deepEqual(
     listed.map(({ name }) => name),

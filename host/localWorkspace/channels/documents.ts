@@ -1,7 +1,7 @@
 // Channels for documents that need the user or the system beside the store: imports and exports with their dialogs,
 // and opening files with other programs.
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import {
   SESSION_ATTACHMENT_AREA,
   type UserFileArea,
@@ -17,7 +17,7 @@ import {
   SUPPORTED_IMPORT_EXTENSIONS,
 } from '../store/file-kinds.ts';
 import type { BytesSource } from '../store/imports.ts';
-import { type Channels, textFields, textList, trimmedText } from './channel.ts';
+import { type Channels, readTextFields, toTextList, toTrimmedText } from './channel.ts';
 
 const KEEP_BOTH = 1;
 
@@ -25,7 +25,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
   const { desktop, requireOwnerScope, requireStore } = service;
 
   /** Imports a file and, where its name is taken, asks the user; null when the user leaves it out. */
-  async function importAsking(
+  async function importOrAskUser(
     name: string,
     importFile: (conflictAction: 'cancel' | 'rename') => Promise<WrittenFile>,
   ): Promise<WrittenFile | null> {
@@ -38,7 +38,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
   }
 
   async function chooseImportConflict(name: string): Promise<'rename' | 'cancel'> {
-    const button = await desktop.ask({
+    const button = await desktop.askUser({
       type: 'warning',
       title: '文件已存在',
       message: `工作空间中已存在“${name}”`,
@@ -53,16 +53,16 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
 
   /** One after another; the first failure ends the request, and what came in before it stays. */
   async function importFiles(request: PageRequest<'importFiles'>): Promise<WrittenFile[]> {
-    const workspace = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId') };
-    const given = textList(request.sourcePaths)
+    const workspace = { ownerScope: requireOwnerScope(), ...readTextFields(request, 'workspaceId') };
+    const givenPaths = toTextList(request.sourcePaths)
       .map((sourcePath) => sourcePath.trim())
       .filter(Boolean);
-    const sourcePaths = given.length > 0 ? given : await chooseSources();
+    const sourcePaths = givenPaths.length > 0 ? givenPaths : await chooseFilesToImport();
     const store = requireStore();
     if (sourcePaths.length === 0) store.noteUserCancelled('document_import', workspace);
     const imported: WrittenFile[] = [];
     for (const sourcePath of sourcePaths) {
-      const file = await importAsking(path.basename(sourcePath), (conflictAction) =>
+      const file = await importOrAskUser(path.basename(sourcePath), (conflictAction) =>
         store.importFileFromPath({ ...workspace, sourcePath, area: areaOf(request), conflictAction }),
       );
       if (file) imported.push(file);
@@ -70,8 +70,8 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     return imported;
   }
 
-  function chooseSources(): Promise<string[]> {
-    return desktop.chooseToOpen({
+  function chooseFilesToImport(): Promise<string[]> {
+    return desktop.showOpenDialog({
       title: '导入到当前本地工作空间',
       properties: ['openFile', 'multiSelections'],
       filters: [{ name: '支持的文档', extensions: [...SUPPORTED_IMPORT_EXTENSIONS] }],
@@ -79,21 +79,24 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
   }
 
   function importFileBytes(request: PageRequest<'importFileBytes'>): Promise<WrittenFile | null> {
-    const workspace = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId') };
-    const source = bytesOf(request);
+    const workspace = { ownerScope: requireOwnerScope(), ...readTextFields(request, 'workspaceId') };
+    const source = bytesSourceOf(request);
     const store = requireStore();
-    return importAsking(source.fileName.trim(), (conflictAction) =>
+    return importOrAskUser(source.fileName.trim(), (conflictAction) =>
       store.importFileFromBytes({ ...workspace, ...source, area: areaOf(request), conflictAction }),
     );
   }
 
   function importSessionAttachment(request: PageRequest<'importSessionAttachment'>): Promise<WrittenFile> {
-    const target = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId', 'sessionId') };
-    const source = bytesOf(request);
+    const target = {
+      ownerScope: requireOwnerScope(),
+      ...readTextFields(request, 'workspaceId', 'sessionId'),
+    };
+    const source = bytesSourceOf(request);
     if (source.bytes !== undefined && source.bytes !== null) {
       return requireStore().importSessionAttachment({ ...target, ...source });
     }
-    const sourcePath = trimmedText(request.sourcePath);
+    const sourcePath = toTrimmedText(request.sourcePath);
     if (sourcePath === '') throw new Error('ATTACHMENT_SOURCE_INVALID');
     const { fileName } = source;
     return requireStore().importSessionAttachment({ ...target, fileName, sourcePath });
@@ -102,10 +105,10 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
   async function exportDocument(request: PageRequest<'exportDocument'>): Promise<boolean> {
     const ownerScope = requireOwnerScope();
     const store = requireStore();
-    const document = { ownerScope, ...textFields(request, 'workspaceId', 'fileId') };
+    const document = { ownerScope, ...readTextFields(request, 'workspaceId', 'fileId') };
     const file = store.findFileRowById(document);
     if (!file || file.area === SESSION_ATTACHMENT_AREA) throw storeError('FILE_NOT_FOUND');
-    const destinationPath = await desktop.chooseToSave('导出文件副本', file.name);
+    const destinationPath = await desktop.showSaveDialog('导出文件副本', file.name);
     if (destinationPath === null) {
       store.noteUserCancelled('document_export', document);
       return false;
@@ -113,21 +116,21 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     return store.exportDocumentToPath({ ...document, destinationPath });
   }
 
-  const rootOf = (request: PageRequest<'openWorkspaceFolder'>) =>
+  const resolveRoot = (request: PageRequest<'openWorkspaceFolder'>) =>
     requireStore().resolveWorkspaceRootForSystemOpen({
       ownerScope: requireOwnerScope(),
-      ...textFields(request, 'workspaceId'),
+      ...readTextFields(request, 'workspaceId'),
     });
   /** Any file of the folder, indexed or not. */
-  const fileByPath = (request: PageRequest<'openPathInSystem' | 'showPathInFolder'>) =>
+  const resolveFileByPath = (request: PageRequest<'openPathInSystem' | 'showPathInFolder'>) =>
     requireStore().resolveWorkspacePathForSystemOpen({
       ownerScope: requireOwnerScope(),
-      ...textFields(request, 'workspaceId', 'relativePath'),
+      ...readTextFields(request, 'workspaceId', 'relativePath'),
     });
-  const fileById = (request: PageRequest<'openDocument' | 'showItemInFolder'>) =>
+  const resolveFileById = (request: PageRequest<'openDocument' | 'showItemInFolder'>) =>
     requireStore().resolveDocumentPathForSystemOpen({
       ownerScope: requireOwnerScope(),
-      ...textFields(request, 'workspaceId', 'fileId'),
+      ...readTextFields(request, 'workspaceId', 'fileId'),
     });
 
   return {
@@ -135,16 +138,16 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     importFileBytes,
     importSessionAttachment,
     exportDocument,
-    openWorkspaceFolder: (request) => desktop.openInSystem(rootOf(request)),
-    openPathInSystem: (request) => desktop.openInSystem(assertDocument(fileByPath(request))),
-    openDocument: (request) => desktop.openInSystem(assertDocument(fileById(request))),
-    showPathInFolder: (request) => desktop.revealInFolder(fileByPath(request)),
-    showItemInFolder: (request) => desktop.revealInFolder(fileById(request)),
+    openWorkspaceFolder: (request) => desktop.openInSystem(resolveRoot(request)),
+    openPathInSystem: (request) => desktop.openInSystem(assertSafeToOpen(resolveFileByPath(request))),
+    openDocument: (request) => desktop.openInSystem(assertSafeToOpen(resolveFileById(request))),
+    showPathInFolder: (request) => desktop.revealInFolder(resolveFileByPath(request)),
+    showItemInFolder: (request) => desktop.revealInFolder(resolveFileById(request)),
   } satisfies Channels;
 }
 
 /** The system runs programs and scripts when it opens them, and anything may have landed in the user's folder. */
-function assertDocument(target: string): string {
+function assertSafeToOpen(target: string): string {
   const extension = extensionOf(target);
   if (!SUPPORTED_EXTENSIONS.has(extension) || CODE_TEXT_EXTENSIONS.has(extension)) {
     throw storeError('FORMAT_UNSUPPORTED');
@@ -157,10 +160,10 @@ function areaOf({ area }: PageRequest<'importFiles' | 'importFileBytes'>): UserF
   return (area ?? 'my_file') as UserFileArea;
 }
 
-function bytesOf({
+function bytesSourceOf({
   name,
   bytes,
   mimeType,
 }: PageRequest<'importFileBytes' | 'importSessionAttachment'>): BytesSource {
-  return { fileName: textForm(name), bytes: bytes as Uint8Array, mimeType: textForm(mimeType) };
+  return { fileName: toText(name), bytes: bytes as Uint8Array, mimeType: toText(mimeType) };
 }

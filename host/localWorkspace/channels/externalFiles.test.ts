@@ -13,14 +13,14 @@ import { type TestContext, test } from 'node:test';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { removeEarlierPreviews } from './externalFiles.ts';
 
-async function start(t: TestContext) {
+async function startSignedIn(t: TestContext) {
   const running = startLocalWorkspace(t);
   await running.signIn('1');
   return running;
 }
 
 test('a preview is a private file with a harmless name, which the system opens', async (t) => {
-  const { ask, asked, temp } = await start(t);
+  const { ask, asked, temp } = await startSignedIn(t);
   const names: [unknown, string][] = [
     ['../a b?.HTM', 'a_b_.HTM'],
     ['report', 'report.html'],
@@ -60,7 +60,7 @@ test('previews of earlier runs go, and nothing else does', async (t) => {
 });
 
 test('a file from outside is shown when its kind and size allow it', async (t) => {
-  const { ask, folder } = await start(t);
+  const { ask, folder } = await startSignedIn(t);
   const inFolder = (name: string) => path.join(folder, name);
   writeFileSync(inFolder('判决.PDF'), '%PDF');
   assert.deepEqual(await ask('readExternalFile', { path: ` ${inFolder('判决.PDF')} ` }), {

@@ -7,7 +7,7 @@ import { cutText, cutUtf8, isBlank, textOrEmpty } from '../../../src/services/ds
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
 import { extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
-import { type Channels, trimmedText } from './channel.ts';
+import { type Channels, toTrimmedText } from './channel.ts';
 
 const MAX_EXTERNAL_PREVIEW_BYTES = 100 * 1024 * 1024;
 const PREVIEW_PREFIX = 'hollarvine-preview-';
@@ -22,7 +22,7 @@ export function createExternalFileChannels({ desktop, requireOwnerScope, tempDir
       const html = textOrEmpty(request.html);
       if (isBlank(html)) throw new Error('HTML_CONTENT_REQUIRED');
       if (html.length > MAX_EXTERNAL_PREVIEW_BYTES) throw storeError('FILE_TOO_LARGE');
-      const name = `${PREVIEW_PREFIX}${randomUUID()}-${previewName(trimmedText(request.name))}`;
+      const name = `${PREVIEW_PREFIX}${randomUUID()}-${buildPreviewName(toTrimmedText(request.name))}`;
       const target = path.join(tempDir(), name);
       await writeFile(target, html, { flag: 'wx', mode: 0o600 });
       return desktop.openInSystem(target);
@@ -30,7 +30,7 @@ export function createExternalFileChannels({ desktop, requireOwnerScope, tempDir
 
     async readExternalFile(request) {
       requireOwnerScope();
-      const givenPath = trimmedText(request.path);
+      const givenPath = toTrimmedText(request.path);
       if (givenPath === '') throw new Error('FILE_PATH_REQUIRED');
       const target = path.resolve(givenPath);
       const extension = extensionOf(target);
@@ -44,7 +44,7 @@ export function createExternalFileChannels({ desktop, requireOwnerScope, tempDir
   } satisfies Channels;
 }
 
-function previewName(givenName: string): string {
+function buildPreviewName(givenName: string): string {
   const safeName = path.basename(givenName || 'preview.html').replace(/[^\p{L}\p{Nd}._-]+/gu, '_');
   const name = cutUtf8(cutText(safeName, 80), MAX_NAME_BYTES) || 'preview.html';
   return /\.html?$/i.test(name) ? name : `${name}.html`;

@@ -1,8 +1,8 @@
 // Channels for the ledger that says which cloud copy belongs to which local file. They need no workspace store, and any
 // failure, a missing user included, is an answer.
-import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 import type {
-  CopyName,
+  FileCopyKey,
   PageRequest,
   Unchecked,
   WorkspaceAnswer,
@@ -10,33 +10,33 @@ import type {
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
-import { attempt, type Channels, textFields, textList, trimmedText } from './channel.ts';
+import { attempt, type Channels, readTextFields, toTextList, toTrimmedText } from './channel.ts';
 
 export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorkspaceService) {
   const { fileMirrorStore: ledger } = sync;
 
-  function record(complaint: string, write: (ledger: WorkspaceFileMirrorStore) => unknown) {
+  function tryWrite(warning: string, write: (ledger: WorkspaceFileMirrorStore) => unknown) {
     if (!ledger) return { accepted: false };
     try {
       write(ledger);
       return { accepted: true };
     } catch (error) {
-      console.warn(`[workspace-file-mirror] ${complaint}（${errorText(error)}）`);
+      console.warn(`[workspace-file-mirror] ${warning}（${errorText(error)}）`);
       return { accepted: false };
     }
   }
 
-  function remove(work: (ledger: WorkspaceFileMirrorStore) => number) {
+  function tryRemove(work: (ledger: WorkspaceFileMirrorStore) => number) {
     const failed = { accepted: false, removed: 0 };
     return ledger ? attempt(() => ({ accepted: true, removed: work(ledger) }), failed) : failed;
   }
 
-  const filesOf = (
+  const readFileIds = (
     request: PageRequest<'workspaceFileMirrorClearCloudDeleted' | 'workspaceFileMirrorRemoveFiles'>,
   ) => ({
     ownerScope: requireOwnerScope(),
-    ...textFields(request, 'localWorkspaceId'),
-    localFileIds: textList(request.localFileIds),
+    ...readTextFields(request, 'localWorkspaceId'),
+    localFileIds: toTextList(request.localFileIds),
   });
 
   return {
@@ -50,7 +50,7 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
       return attempt(() => {
         const workspace = {
           ownerScope: requireOwnerScope(),
-          localWorkspaceId: trimmedText(request.localWorkspaceId),
+          localWorkspaceId: toTrimmedText(request.localWorkspaceId),
         };
         return {
           available: true,
@@ -60,32 +60,33 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
       }, failed);
     },
     workspaceFileMirrorUpsert: (mapping) =>
-      record('upsert 拒绝', (ledger) =>
+      tryWrite('upsert 拒绝', (ledger) =>
         ledger.upsertMapping({ ...mapping, ownerScope: requireOwnerScope() }),
       ),
     workspaceFileMirrorRecordCloudDeleted: (deleted) =>
-      record('cloud-deleted 记录拒绝', (ledger) =>
+      tryWrite('cloud-deleted 记录拒绝', (ledger) =>
         ledger.recordCloudDeleted({ ...deleted, ownerScope: requireOwnerScope() }),
       ),
     workspaceFileMirrorClearCloudDeleted: (request) =>
-      remove((ledger) => ledger.clearCloudDeleted(filesOf(request))),
-    workspaceFileMirrorRemoveFiles: (request) => remove((ledger) => ledger.removeFiles(filesOf(request))),
+      tryRemove((ledger) => ledger.clearCloudDeleted(readFileIds(request))),
+    workspaceFileMirrorRemoveFiles: (request) =>
+      tryRemove((ledger) => ledger.removeFiles(readFileIds(request))),
     workspaceFileMirrorRemoveFilesByName: ({ localWorkspaceId, keys }) =>
-      remove((ledger) =>
+      tryRemove((ledger) =>
         ledger.removeMappingsByName({
           ownerScope: requireOwnerScope(),
-          localWorkspaceId: textForm(localWorkspaceId),
-          keys: nameKeys(keys),
+          localWorkspaceId: toText(localWorkspaceId),
+          keys: readCopyKeys(keys),
         }),
       ),
   } satisfies Channels;
 }
 
-function nameKeys(keys: unknown): { fileName: string; area: string }[] {
+function readCopyKeys(keys: unknown): { fileName: string; area: string }[] {
   return (Array.isArray(keys) ? keys : [])
     .filter(isRecord)
-    .map(({ fileName, area }: Unchecked<CopyName>) => ({
-      fileName: textForm(fileName),
+    .map(({ fileName, area }: Unchecked<FileCopyKey>) => ({
+      fileName: toText(fileName),
       area: area === 'output_file' ? area : 'my_file',
     }))
     .filter(({ fileName }) => fileName !== '');

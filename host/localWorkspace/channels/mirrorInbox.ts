@@ -2,21 +2,28 @@
 // available while a store is missing or nobody is signed in.
 import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import { attempt, type Channels, createAsk, textFields, textList, trimmedText } from './channel.ts';
+import {
+  attempt,
+  type Channels,
+  createOwnerQuery,
+  readTextFields,
+  toTextList,
+  toTrimmedText,
+} from './channel.ts';
 
 /** What a cloud conversation belongs to. */
-const BINDING = ['dshcConversationId', 'serverWorkspaceId', 'localWorkspaceId'] as const;
+const BINDING_FIELDS = ['dshcConversationId', 'serverWorkspaceId', 'localWorkspaceId'] as const;
 
 export function createMirrorInboxChannels(service: LocalWorkspaceService) {
   const { inboxPuller: puller } = service.sync;
   const inbox = service.isStoreReady ? service.sync.inboxStore : null;
-  const ask = createAsk(inbox, service.currentOwnerScope);
+  const queryInbox = createOwnerQuery(inbox, service.currentOwnerScope);
 
-  function track(request: PageRequest<'mirrorInboxTrack'>): boolean {
-    return ask((inbox, ownerScope) => {
+  function trackConversation(request: PageRequest<'mirrorInboxTrack'>): boolean {
+    return queryInbox((inbox, ownerScope) => {
       inbox.trackConversation({
         ownerScope,
-        ...textFields(request, 'serverConversationId', ...BINDING),
+        ...readTextFields(request, 'serverConversationId', ...BINDING_FIELDS),
         shared: request.shared !== false,
       });
       return true;
@@ -24,46 +31,46 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService) {
   }
 
   function untrackBatch(request: PageRequest<'mirrorInboxUntrackBatch'>): number {
-    const serverConversationIds = textList(request.serverConversationIds);
-    return ask(
+    const serverConversationIds = toTextList(request.serverConversationIds);
+    return queryInbox(
       (inbox, ownerScope) =>
         inbox.untrackConversations({
           ownerScope,
           serverConversationIds,
-          ...textFields(request, ...BINDING),
+          ...readTextFields(request, ...BINDING_FIELDS),
         }),
       0,
     );
   }
 
   return {
-    mirrorInboxTrack: (request) => ({ accepted: attempt(() => track(request), false) }),
+    mirrorInboxTrack: (request) => ({ accepted: attempt(() => trackConversation(request), false) }),
     mirrorInboxUntrack: (request) => ({
-      accepted: ask(
+      accepted: queryInbox(
         (inbox, ownerScope) =>
-          inbox.untrackConversation({ ownerScope, ...textFields(request, 'serverConversationId') }),
+          inbox.untrackConversation({ ownerScope, ...readTextFields(request, 'serverConversationId') }),
         false,
       ),
     }),
     mirrorInboxUntrackBatch: (request) => ({ untracked: attempt(() => untrackBatch(request), 0) }),
     mirrorInboxPull(request) {
-      const serverConversationId = trimmedText(request.serverConversationId);
+      const serverConversationId = toTrimmedText(request.serverConversationId);
       if (serverConversationId) puller?.wakeConversation(serverConversationId);
       else puller?.wake();
       return { accepted: puller !== null };
     },
     mirrorInboxEvents: (request) =>
-      ask(
+      queryInbox(
         (inbox, ownerScope) => ({
           available: true,
-          events: inbox.listEvents({ ownerScope, ...textFields(request, 'serverConversationId') }),
+          events: inbox.listEvents({ ownerScope, ...readTextFields(request, 'serverConversationId') }),
         }),
         { available: false, events: [] },
       ),
     mirrorInboxClear: (request) =>
-      ask(
+      queryInbox(
         (inbox, ownerScope) => {
-          const serverConversationId = trimmedText(request.serverConversationId);
+          const serverConversationId = toTrimmedText(request.serverConversationId);
           if (serverConversationId) {
             return { accepted: true, removed: inbox.resetConversation({ ownerScope, serverConversationId }) };
           }

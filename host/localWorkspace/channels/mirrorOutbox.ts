@@ -1,23 +1,23 @@
 // Channels for the turns of local conversations that wait to be recorded in the cloud. They answer that nothing is
 // available while a store is missing or nobody is signed in.
-import { isRecord, isWholeNumber, textForm } from '../../../src/services/dsh/text.ts';
+import { isRecord, isWholeNumber, toText } from '../../../src/services/dsh/text.ts';
 import type {
-  GivenDeletionMark,
+  DeletionMarkInput,
   PageRequest,
   Unchecked,
 } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import { attempt, type Channels, createAsk, textFields, trimmedText } from './channel.ts';
+import { attempt, type Channels, createOwnerQuery, readTextFields, toTrimmedText } from './channel.ts';
 
-const SHOWN_TERMINAL_ROWS = 50;
+const MAX_TERMINAL_ROWS = 50;
 
 export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
   const { currentOwnerScope, isStoreReady, requireOwnerScope } = service;
   const { outboxSender: sender } = service.sync;
   const outbox = isStoreReady ? service.sync.outboxStore : null;
-  const ask = createAsk(outbox, currentOwnerScope);
+  const queryOutbox = createOwnerQuery(outbox, currentOwnerScope);
 
   function enqueueTurn(entry: PageRequest<'mirrorOutboxEnqueue'>) {
     if (!outbox) return { accepted: false, outcome: 'unavailable', id: null };
@@ -29,7 +29,7 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
       if (outcome === 'inserted' || outcome === 'updated') sender?.nudge();
       return { accepted: true, outcome, id };
     } catch (error) {
-      const turnId = textForm(entry.turnId);
+      const turnId = toText(entry.turnId);
       console.warn(
         `[mirror-outbox] 入队被拒绝（${errorText(error)}） turn_id=${turnId}（ID 级留痕，正文不落日志）`,
       );
@@ -37,8 +37,8 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
     }
   }
 
-  function watch(request: PageRequest<'mirrorOutboxWatchConversation'>): boolean {
-    const ids = textFields(
+  function watchConversation(request: PageRequest<'mirrorOutboxWatchConversation'>): boolean {
+    const ids = readTextFields(
       request,
       'dshcConversationId',
       'serverConversationId',
@@ -46,17 +46,17 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
       'localWorkspaceId',
       'taskId',
     );
-    return ask((outbox, ownerScope) => {
+    return queryOutbox((outbox, ownerScope) => {
       outbox.watchConversation({ ownerScope, ...ids });
       return true;
     }, false);
   }
 
   function cancelPending(request: PageRequest<'mirrorOutboxCancelPending'>): number {
-    const dshcConversationId = trimmedText(request.dshcConversationId);
-    const localWorkspaceId = trimmedText(request.localWorkspaceId);
-    const turnId = trimmedText(request.turnId);
-    return ask((outbox, ownerScope) => {
+    const dshcConversationId = toTrimmedText(request.dshcConversationId);
+    const localWorkspaceId = toTrimmedText(request.localWorkspaceId);
+    const turnId = toTrimmedText(request.turnId);
+    return queryOutbox((outbox, ownerScope) => {
       if (turnId) return outbox.cancelPendingTurn({ ownerScope, turnId });
       if (dshcConversationId)
         return outbox.cancelPendingRowsByConversation({ ownerScope, dshcConversationId });
@@ -65,45 +65,52 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
   }
 
   function writeDeletionMarks(outbox: MirrorOutboxStore, marks: unknown): number {
-    let applied = 0;
-    const given: readonly Unchecked<GivenDeletionMark>[] = Array.isArray(marks) ? marks.filter(isRecord) : [];
-    for (const mark of given) {
-      const dshcConversationId = trimmedText(mark.dshcConversationId);
+    let appliedCount = 0;
+    const givenMarks: readonly Unchecked<DeletionMarkInput>[] = Array.isArray(marks)
+      ? marks.filter(isRecord)
+      : [];
+    for (const mark of givenMarks) {
+      const dshcConversationId = toTrimmedText(mark.dshcConversationId);
       if (dshcConversationId === '') continue;
       outbox.upsertDeletionMark({
         ownerScope: requireOwnerScope(),
         dshcConversationId,
         cloudDeletedAtMs: numberOrNull(mark.cloudDeletedAtMs),
-        cloudMirrorConversationId: trimmedText(mark.cloudMirrorConversationId),
+        cloudMirrorConversationId: toTrimmedText(mark.cloudMirrorConversationId),
         cloudDeletedThroughTurnSeq: isWholeNumber(mark.cloudDeletedThroughTurnSeq)
           ? mark.cloudDeletedThroughTurnSeq
           : null,
         localDeletedAtMs: numberOrNull(mark.localDeletedAtMs),
       });
-      applied += 1;
+      appliedCount += 1;
     }
-    return applied;
+    return appliedCount;
   }
 
   return {
     mirrorOutboxEnqueue: enqueueTurn,
     mirrorOutboxStatus: () =>
-      ask(
+      queryOutbox(
         (outbox, ownerScope) => ({
           available: true,
           ...(sender?.getStatus() ?? { state: 'stopped' }),
-          terminalRows: outbox.listTerminalRowDigests({ ownerScope, limit: SHOWN_TERMINAL_ROWS }),
+          terminalRows: outbox.listTerminalRowDigests({ ownerScope, limit: MAX_TERMINAL_ROWS }),
         }),
         { available: false, state: sender?.state ?? 'stopped' },
       ),
-    mirrorOutboxWatchConversation: (request) => ({ accepted: attempt(() => watch(request), false) }),
+    mirrorOutboxWatchConversation: (request) => ({
+      accepted: attempt(() => watchConversation(request), false),
+    }),
     mirrorOutboxListWatchedConversations: () => ({
-      conversations: ask((outbox, ownerScope) => outbox.listWatchedConversations({ ownerScope }), []),
+      conversations: queryOutbox((outbox, ownerScope) => outbox.listWatchedConversations({ ownerScope }), []),
     }),
     mirrorOutboxTurnDigests: (request) => ({
-      turns: ask(
+      turns: queryOutbox(
         (outbox, ownerScope) =>
-          outbox.listTurnDigestsByConversation({ ownerScope, ...textFields(request, 'dshcConversationId') }),
+          outbox.listTurnDigestsByConversation({
+            ownerScope,
+            ...readTextFields(request, 'dshcConversationId'),
+          }),
         [],
       ),
     }),
@@ -116,10 +123,13 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
       return attempt(() => ({ accepted: true, applied: writeDeletionMarks(outbox, marks) }), refused);
     },
     mirrorOutboxDeletionMarksRead: () =>
-      ask((outbox, ownerScope) => ({ available: true, marks: outbox.listDeletionMarks({ ownerScope }) }), {
-        available: false,
-        marks: [],
-      }),
+      queryOutbox(
+        (outbox, ownerScope) => ({ available: true, marks: outbox.listDeletionMarks({ ownerScope }) }),
+        {
+          available: false,
+          marks: [],
+        },
+      ),
   } satisfies Channels;
 }
 

@@ -7,17 +7,17 @@ import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords
 import { pause } from '../../common/clock.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
-import { concernsLevel } from './treeWatch.ts';
+import { isChangeInLevel } from './treeWatch.ts';
 
 /** A watched folder, and a way to wait until the system has told of a change in it. */
 async function startWatching(t: TestContext) {
   const clock = createTestClock();
-  let noticed = Promise.withResolvers<void>();
+  let changeNoticed = Promise.withResolvers<void>();
   const running = startLocalWorkspace(t, {
     clock: {
       ...clock,
       setTimeout(callback, delayMs) {
-        noticed.resolve();
+        changeNoticed.resolve();
         return clock.setTimeout(callback, delayMs);
       },
     },
@@ -40,9 +40,9 @@ async function startWatching(t: TestContext) {
     watchAs: (relativePath: string) => running.ask('treeWatch', { workspaceId, relativePath }),
     write,
     async change(name: string) {
-      noticed = Promise.withResolvers();
+      changeNoticed = Promise.withResolvers();
       const close = write(name);
-      await noticed.promise;
+      await changeNoticed.promise;
       close();
     },
   };
@@ -107,7 +107,7 @@ test('of what happens in a whole case, a level takes only its own', () => {
     ['证据/一', 'rename', '证据材料', false],
     ['证据/一', 'change', null, true],
   ] as const) {
-    assert.equal(concernsLevel(level, kind, changed), expected, `${level}: ${kind} ${changed}`);
+    assert.equal(isChangeInLevel(level, kind, changed), expected, `${level}: ${kind} ${changed}`);
   }
 });
 

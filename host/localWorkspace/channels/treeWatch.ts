@@ -3,7 +3,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import path from 'node:path';
 import type { WebContents } from 'electron';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import type { TimerHandle } from '../../common/clock.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
@@ -11,13 +11,13 @@ import { isBelow } from '../store/paths.ts';
 import { assertWorkspaceId, type Channels } from './channel.ts';
 
 /** One change often makes many events. */
-const QUIET_MS = 300;
+const NOTICE_DELAY_MS = 300;
 
 interface TreeWatch {
   readonly ownerScope: string;
   readonly folder: string;
-  readonly start: () => FSWatcher;
-  readonly noteChange: () => void;
+  readonly startWatcher: () => FSWatcher;
+  readonly scheduleNotice: () => void;
   /** Null while the window isn't in front, and where the folder was away when it came back. */
   watcher: FSWatcher | null;
   /** Waits for the folder to become quiet. */
@@ -25,18 +25,20 @@ interface TreeWatch {
 }
 
 /** Whether an event below the root is about an entry of the level, or about the level's own folder and those above it. */
-export function concernsLevel(level: string, kind: string, changed: string | null): boolean {
+export function isChangeInLevel(levelPath: string, kind: string, changedPath: string | null): boolean {
   // Where too much happens at once, the system gives no name.
-  if (!changed) return true;
-  if (path.relative(level, path.dirname(changed)) === '') return true;
-  return kind === 'rename' && (path.relative(changed, level) === '' || isBelow(changed, level));
+  if (!changedPath) return true;
+  if (path.relative(levelPath, path.dirname(changedPath)) === '') return true;
+  return (
+    kind === 'rename' && (path.relative(changedPath, levelPath) === '' || isBelow(changedPath, levelPath))
+  );
 }
 
 export function createTreeWatchChannels(service: LocalWorkspaceService) {
   const { clock, desktop, requireOwnerScope, requireStore } = service;
   const watches = new Map<string, TreeWatch>();
   const knownPages = new WeakSet<WebContents>();
-  let isInFront = false;
+  let isWindowInFront = false;
 
   const keyOf = (page: WebContents, workspaceId: string, relativePath: string) =>
     [page.id, workspaceId, relativePath].join(':');
@@ -46,50 +48,50 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     if (!entry) return;
     watches.delete(key);
     if (entry.timer !== null) clock.clearTimeout(entry.timer);
-    pause(entry);
+    pauseWatch(entry);
   }
 
   /** Once for each page: a listener for each folder would soon be too many. */
-  function followPage(page: WebContents): void {
+  function listenToPage(page: WebContents): void {
     if (knownPages.has(page)) return;
     knownPages.add(page);
     const prefix = `${page.id}:`;
     page.once('destroyed', () => {
       for (const key of watches.keys()) if (key.startsWith(prefix)) closeTreeWatcher(key);
     });
-    desktop.followFront(frontChanged);
+    desktop.watchWindowFocus(handleFrontChange);
   }
 
   /**
    * No disk can be taken out while one of its folders is watched, so none is while the user works elsewhere. When he
    * returns, any of them may have changed.
    */
-  function frontChanged(isNowInFront: boolean): void {
-    isInFront = isNowInFront;
+  function handleFrontChange(isNowInFront: boolean): void {
+    isWindowInFront = isNowInFront;
     for (const [key, entry] of watches) {
-      if (isInFront) void resume(key, entry);
-      else pause(entry);
+      if (isWindowInFront) void resumeWatch(key, entry);
+      else pauseWatch(entry);
     }
   }
 
-  function pause(entry: TreeWatch): void {
+  function pauseWatch(entry: TreeWatch): void {
     entry.watcher?.close();
     entry.watcher = null;
   }
 
-  async function resume(key: string, entry: TreeWatch): Promise<void> {
+  async function resumeWatch(key: string, entry: TreeWatch): Promise<void> {
     const isThere = await service.isFolderThere(entry.folder);
-    if (!isInFront || entry.watcher !== null || watches.get(key) !== entry) return;
+    if (!isWindowInFront || entry.watcher !== null || watches.get(key) !== entry) return;
     try {
-      if (isThere) entry.watcher = entry.start();
+      if (isThere) entry.watcher = entry.startWatcher();
     } catch {}
-    entry.noteChange();
+    entry.scheduleNotice();
   }
 
   function watchFolder(page: WebContents, givenWorkspaceId: unknown, givenPath: unknown): void {
     const workspaceId = assertWorkspaceId(givenWorkspaceId);
     const ownerScope = requireOwnerScope();
-    const relativePath = textForm(givenPath);
+    const relativePath = toText(givenPath);
     const key = keyOf(page, workspaceId, relativePath);
     if (watches.get(key)?.ownerScope === ownerScope) return;
     // Somebody else was signed in when the folder was asked for.
@@ -108,14 +110,14 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     // Windows locks the folders above a watched one, and the user could neither rename nor move the case.
     const recursive = process.platform === 'win32';
     const folder = recursive ? root : path.join(root, level.relative_path);
-    const noteChange = () => {
+    const scheduleNotice = () => {
       if (entry.timer !== null) clock.clearTimeout(entry.timer);
-      entry.timer = clock.setTimeout(notify, QUIET_MS);
+      entry.timer = clock.setTimeout(notify, NOTICE_DELAY_MS);
     };
-    const start = () => {
+    const startWatcher = () => {
       const watcher = watch(folder, { persistent: false, recursive });
       watcher.on('change', (kind, name) => {
-        if (!recursive || concernsLevel(level.relative_path, kind, name as string | null)) noteChange();
+        if (!recursive || isChangeInLevel(level.relative_path, kind, name as string | null)) scheduleNotice();
       });
       watcher.on('error', () => {
         closeTreeWatcher(key);
@@ -123,9 +125,9 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
       });
       return watcher;
     };
-    followPage(page);
-    const entry: TreeWatch = { ownerScope, folder, start, noteChange, watcher: null, timer: null };
-    if (isInFront) entry.watcher = start();
+    listenToPage(page);
+    const entry: TreeWatch = { ownerScope, folder, startWatcher, scheduleNotice, watcher: null, timer: null };
+    if (isWindowInFront) entry.watcher = startWatcher();
     watches.set(key, entry);
   }
 
@@ -135,7 +137,7 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
       return { success: true, watched: true };
     },
     treeUnwatch({ workspaceId, relativePath }, page) {
-      closeTreeWatcher(keyOf(page, assertWorkspaceId(workspaceId), textForm(relativePath)));
+      closeTreeWatcher(keyOf(page, assertWorkspaceId(workspaceId), toText(relativePath)));
       return { success: true, watched: false };
     },
   } satisfies Channels;

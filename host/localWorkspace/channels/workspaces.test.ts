@@ -6,7 +6,7 @@ import type { PublicWorkspace, WorkspaceCreation } from '../../../src/services/d
 import { createTestClock } from '../../common/testClock.ts';
 import { findChanges } from '../access.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
-import { answerLooks } from '../testStore.ts';
+import { mockFolderChecks } from '../testStore.ts';
 
 test('a new case opens after a second, and whoever asks during its first scan shares the next one', async (t) => {
   const clock = createTestClock();
@@ -53,7 +53,7 @@ test('a question finds what has changed in its case, and waits three seconds at 
   const { store, ownerScope } = workspace.getDshLocalWorkspaceAccess()!;
   assert.equal(store.countWorkspaceFiles({ ownerScope: ownerScope(), workspaceId }), 1001);
 
-  answerLooks(t, () => new Promise(() => {}));
+  mockFolderChecks(t, () => new Promise(() => {}));
   let isWaiting = true;
   const finding = findChanges(workspaceId).then(() => {
     isWaiting = false;
@@ -69,19 +69,19 @@ test('while a file server is away, one look serves all who ask for a folder, and
   await signIn('1');
   const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');
   const other = await ask<WorkspaceCreation>('createWorkspaceAt', { name: '', rootPath: folder });
-  const missed = Promise.withResolvers<void>();
-  const looks = answerLooks(t, () => missed.promise);
+  const checkFailed = Promise.withResolvers<void>();
+  const folderChecks = mockFolderChecks(t, () => checkFailed.promise);
   const detailsOf = (id: string) =>
     ask<{ directoryAvailable: boolean }>('getManagementDetails', { workspaceId: id });
   const asked = [detailsOf(workspaceId), detailsOf(other.workspace.id)];
   await new Promise(setImmediate);
   asked.push(detailsOf(workspaceId));
   await new Promise(setImmediate);
-  assert.equal(looks.mock.callCount(), 1);
-  missed.reject(new Error('EHOSTDOWN'));
+  assert.equal(folderChecks.mock.callCount(), 1);
+  checkFailed.reject(new Error('EHOSTDOWN'));
   for (const { directoryAvailable } of await Promise.all(asked)) assert.equal(directoryAvailable, false);
-  assert.equal(looks.mock.callCount(), 2);
+  assert.equal(folderChecks.mock.callCount(), 2);
   for (const method of ['scan', 'treeList'] as const)
     await assert.rejects(ask(method, { workspaceId }), { message: 'WORKSPACE_UNAVAILABLE' });
-  assert.equal(looks.mock.callCount(), 4);
+  assert.equal(folderChecks.mock.callCount(), 4);
 });

@@ -1,25 +1,25 @@
 // Channels for whole workspaces: creating them where the user points, choosing the active one, and what the page shows
 // about each.
 import type { OpenDialogOptions } from 'electron';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';
-import { assertWorkspaceId, type Channels, trimmedText } from './channel.ts';
+import { assertWorkspaceId, type Channels, toTrimmedText } from './channel.ts';
 
 /** How long the page waits for the first scan of a new workspace. The page scans it again after opening it. */
-const FIRST_SCAN_MS = 1000;
-const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
+const MAX_FIRST_SCAN_WAIT_MS = 1000;
+const FOLDER_DIALOG_PROPERTIES: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
 
 export function createWorkspaceChannels(service: LocalWorkspaceService) {
   const { bootstrap, desktop, requireOwnerScope, requireStore, sync } = service;
 
   async function chooseAndCreate(name: unknown): Promise<WorkspaceCreation | null> {
     const ownerScope = requireOwnerScope();
-    const [rootPath] = await desktop.chooseToOpen({
+    const [rootPath] = await desktop.showOpenDialog({
       title: '选择或新建本地工作空间文件夹',
-      properties: ONE_FOLDER,
+      properties: FOLDER_DIALOG_PROPERTIES,
     });
     const store = requireStore();
     if (!rootPath) {
@@ -28,7 +28,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     }
     return store.createLocalWorkspace({
       ownerScope: requireOwnerScope(),
-      name: textForm(name),
+      name: toText(name),
       rootPath,
       type: 'user-local',
       source: 'user',
@@ -37,21 +37,24 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
 
   async function pickFolder(): Promise<{ path: string | null }> {
     requireOwnerScope();
-    const [path] = await desktop.chooseToOpen({ title: '选择工作空间文件夹', properties: ONE_FOLDER });
+    const [path] = await desktop.showOpenDialog({
+      title: '选择工作空间文件夹',
+      properties: FOLDER_DIALOG_PROPERTIES,
+    });
     return { path: path || null };
   }
 
   async function createAt(name: unknown, givenPath: unknown): Promise<WorkspaceCreation> {
     const ownerScope = requireOwnerScope();
-    const rootPath = trimmedText(givenPath);
+    const rootPath = toTrimmedText(givenPath);
     if (rootPath === '') throw new Error('WORKSPACE_ROOT_PATH_REQUIRED');
     const store = requireStore();
-    const creation = store.createOrRestoreWorkspace({ ownerScope, name: textForm(name), rootPath });
-    if (!creation.restored) await service.findChanges(creation.workspace.id, FIRST_SCAN_MS);
+    const creation = store.createOrRestoreWorkspace({ ownerScope, name: toText(name), rootPath });
+    if (!creation.restored) await service.findChanges(creation.workspace.id, MAX_FIRST_SCAN_WAIT_MS);
     return creation;
   }
 
-  function bootstrapState() {
+  function readBootstrapState() {
     if (!bootstrap) {
       return {
         ...emptyBootstrapState('unavailable', ''),
@@ -63,14 +66,14 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     return { ...state, initFailed: false, initErrorMessage: '' };
   }
 
-  async function managementDetails(workspaceId: unknown) {
-    const requestNow = () => ({
+  async function readManagementDetails(workspaceId: unknown) {
+    const createRequest = () => ({
       ownerScope: requireOwnerScope(),
       workspaceId: assertWorkspaceId(workspaceId),
     });
-    const asked = requestNow();
-    const isThere = await service.isFolderThere(requireStore().resolveWorkspaceRecordedRoot(asked));
-    const request = requestNow();
+    const firstRequest = createRequest();
+    const isThere = await service.isFolderThere(requireStore().resolveWorkspaceRecordedRoot(firstRequest));
+    const request = createRequest();
     const store = requireStore();
     const workspace = store.findWorkspaceById(request);
     if (!workspace) throw storeError('WORKSPACE_NOT_FOUND');
@@ -108,11 +111,11 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     pickWorkspaceFolder: pickFolder,
     scan({ workspaceId }) {
       requireStore();
-      return service.scan({ ownerScope: requireOwnerScope(), workspaceId: textForm(workspaceId) });
+      return service.scan({ ownerScope: requireOwnerScope(), workspaceId: toText(workspaceId) });
     },
     createWorkspaceAt: ({ name, rootPath }) => createAt(name, rootPath),
-    getBootstrapState: bootstrapState,
-    getManagementDetails: ({ workspaceId }) => managementDetails(workspaceId),
+    getBootstrapState: readBootstrapState,
+    getManagementDetails: ({ workspaceId }) => readManagementDetails(workspaceId),
     setWorkspaceShared: ({ workspaceId, shared }) => setShared(workspaceId, shared),
     setActiveWorkspace({ workspaceId }) {
       if (!bootstrap) throw new Error('local workspace store unavailable');
@@ -125,7 +128,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       requireStore().reinitializeWorkspaceDirectory({
         ownerScope: requireOwnerScope(),
         workspaceId: assertWorkspaceId(workspaceId),
-        rootPath: rootPath === undefined || rootPath === null ? undefined : textForm(rootPath),
+        rootPath: rootPath === undefined || rootPath === null ? undefined : toText(rootPath),
       }),
   } satisfies Channels;
 }

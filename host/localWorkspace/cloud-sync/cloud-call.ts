@@ -62,14 +62,15 @@ export function createCloudCall(options: CloudCallOptions): CloudCall {
       maxBytes,
     });
     // A gateway that doesn't know the service answers with a web page and a status of success.
-    if (failure !== null || (isSuccess(status) && (text ?? '').trimStart().startsWith('<'))) return NO_ANSWER;
+    if (failure !== null || (isSuccessStatus(status) && (text ?? '').trimStart().startsWith('<')))
+      return NO_ANSWER;
     const answer = parseJson(text ?? '');
     const payload = isRecord(answer) ? answer : null;
-    return { ok: isSuccess(status) && payload?.success !== false, status, payload };
+    return { ok: isSuccessStatus(status) && payload?.success !== false, status, payload };
   };
 }
 
-export function isSuccess(status: number): boolean {
+export function isSuccessStatus(status: number): boolean {
   return status >= 200 && status <= 299;
 }
 
@@ -83,6 +84,6 @@ function asBackendHttp(fetchImpl: FetchImpl): BackendHttp {
 }
 
 /** A setting that is missing, 0 or no number takes its default; a negative one becomes 1. */
-export function positiveSetting(value: unknown, byDefault: number): number {
-  return Math.max(Number(value) || byDefault, 1);
+export function readPositiveSetting(value: unknown, defaultValue: number): number {
+  return Math.max(Number(value) || defaultValue, 1);
 }

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../common/testFolder.ts';
 import { MirrorInboxStore } from '../mirror-inbox.ts';
-import { turnEntry } from '../mirror-outbox/testTurn.ts';
+import { createTurnEntry } from '../mirror-outbox/testTurn.ts';
 import { MirrorOutboxStore } from '../mirror-outbox.ts';
 import { testKeyProtector } from '../testStore.ts';
 import { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
@@ -20,25 +20,25 @@ test('a damaged queue or cache is put aside, and a new one works', (t) => {
     writeFileSync(file, readFileSync(file).fill('x', from));
     return readFileSync(file);
   };
-  const outbox = () => {
+  const openOutbox = () => {
     const store = new MirrorOutboxStore(options);
     store.initialize();
     return store;
   };
-  const add = (store: MirrorOutboxStore) => store.enqueueTurn({ ...OWNER, entry: turnEntry() }).outcome;
+  const add = (store: MirrorOutboxStore) => store.enqueueTurn({ ...OWNER, entry: createTurnEntry() }).outcome;
 
-  const first = outbox();
+  const first = openOutbox();
   add(first);
   first.close();
   // The beginning is whole: this one opens, and fails only once somebody looks for a turn.
   const damaged = damage('mirror-outbox.sqlite', PAGE_SIZE);
-  const second = outbox();
+  const second = openOutbox();
   assert.equal(add(second), 'inserted');
   assert.deepEqual(readFileSync(path.join(baseDir, 'mirror-outbox.damaged.sqlite')), damaged);
   second.close();
 
-  const inbox = () => new MirrorInboxStore(options);
-  const [before, after] = [inbox(), inbox()];
+  const createInbox = () => new MirrorInboxStore(options);
+  const [before, after] = [createInbox(), createInbox()];
   before.initialize();
   before.close();
   damage('mirror-inbox.sqlite', 0);

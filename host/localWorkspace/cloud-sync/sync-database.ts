@@ -23,7 +23,7 @@ export class SyncDatabase {
   readonly #options: Omit<SealedDatabaseOptions, 'createSchema'>;
   readonly #closedMessage: string;
   #createSchema: CreateSchema = () => {};
-  #open: SealedDatabase | null = null;
+  #sealedDatabase: SealedDatabase | null = null;
 
   /** Touches no file; `open` does. */
   constructor(options: SyncDatabaseOptions, fileName: string, closedMessage: string) {
@@ -35,23 +35,23 @@ export class SyncDatabase {
 
   open(createSchema: CreateSchema): void {
     this.#createSchema = createSchema;
-    this.#open ??= openSealedDatabase({ ...this.#options, createSchema });
+    this.#sealedDatabase ??= openSealedDatabase({ ...this.#options, createSchema });
   }
 
   close(): void {
-    const open = this.#open;
-    this.#open = null;
+    const open = this.#sealedDatabase;
+    this.#sealedDatabase = null;
     open?.close();
   }
 
   /** Fails while the database is closed. */
   get current(): SealedDatabase {
-    if (!this.#open) throw new Error(this.#closedMessage);
-    return this.#open;
+    if (!this.#sealedDatabase) throw new Error(this.#closedMessage);
+    return this.#sealedDatabase;
   }
 
   /** Puts the file aside under another name and begins a new one. */
-  renew(): void {
+  replaceDamagedFile(): void {
     const { databasePath } = this.#options;
     try {
       this.close();
@@ -59,10 +59,10 @@ export class SyncDatabase {
       // What it still had to write is damaged, too.
     }
     const { dir, name, ext } = path.parse(databasePath);
-    for (const end of ['', '-wal']) {
-      const aside = path.join(dir, `${name}.damaged${ext}${end}`);
-      removeFile(aside);
-      if (existsSync(databasePath + end)) renameSync(databasePath + end, aside);
+    for (const suffix of ['', '-wal']) {
+      const damagedPath = path.join(dir, `${name}.damaged${ext}${suffix}`);
+      removeFile(damagedPath);
+      if (existsSync(databasePath + suffix)) renameSync(databasePath + suffix, damagedPath);
     }
     removeFile(`${databasePath}-shm`);
     this.open(this.#createSchema);
@@ -70,7 +70,7 @@ export class SyncDatabase {
 }
 
 /** By the engine's own word: a file that is in use or can't be reached may be whole. */
-function isDamage(error: unknown): boolean {
+function isDamageError(error: unknown): boolean {
   const SQLITE_CORRUPT = 11;
   const SQLITE_NOTADB = 26;
   const code = isRecord(error) ? Number(error.errcode) & 0xff : 0;
@@ -89,26 +89,26 @@ export abstract class OperationStore {
   }
 
   protected open(createSchema: CreateSchema): void {
-    this.#withWhole(() => this.database.open(createSchema));
+    this.#runWithRepair(() => this.database.open(createSchema));
   }
 
   close(): void {
     this.database.close();
   }
 
-  protected method<Args extends unknown[], Result>(
+  protected createMethod<Args extends unknown[], Result>(
     operation: (database: SyncDatabase, ...args: Args) => Result,
   ): (...args: Args) => Result {
-    return (...args) => this.#withWhole(() => operation(this.database, ...args));
+    return (...args) => this.#runWithRepair(() => operation(this.database, ...args));
   }
 
-  #withWhole<Result>(work: () => Result): Result {
+  #runWithRepair<Result>(work: () => Result): Result {
     try {
       return work();
     } catch (error) {
-      if (!isDamage(error)) throw error;
+      if (!isDamageError(error)) throw error;
       console.error(`[cloud-sync] a damaged database was put aside: ${errorText(error)}`);
-      this.database.renew();
+      this.database.replaceDamagedFile();
       return work();
     }
   }

@@ -26,7 +26,7 @@ export interface ClockOptions {
   readonly clearTimerImpl?: (handle: TimerHandle) => void;
 }
 
-export function clockOf({ now, setTimerImpl, clearTimerImpl }: ClockOptions): Clock {
+export function createClock({ now, setTimerImpl, clearTimerImpl }: ClockOptions): Clock {
   return {
     now: now ?? realClock.now,
     setTimeout: setTimerImpl ?? realClock.setTimeout,
@@ -35,13 +35,13 @@ export function clockOf({ now, setTimerImpl, clearTimerImpl }: ClockOptions): Cl
 }
 
 /** A sweep serves the user with whom it began. */
-export interface Sweep {
+export interface SweepContext {
   readonly ownerScope: string;
   /** Null once the sweep has to end: the loop stopped or paused, or somebody else is signed in. */
   token(): string | null;
 }
 
-export interface SyncLoopOptions<Wish> {
+export interface SyncLoopOptions<SweepOptions> {
   /** As log lines call it. */
   readonly name: string;
   /** What `lastError` says after a sweep that broke off. */
@@ -52,7 +52,7 @@ export interface SyncLoopOptions<Wish> {
   readonly clock: Clock;
   readonly log: (message: string) => void;
   /** Answers how much it has moved. */
-  readonly sweep: (sweep: Sweep, wish: Wish | undefined) => Promise<number>;
+  readonly sweep: (sweep: SweepContext, sweepOptions: SweepOptions | undefined) => Promise<number>;
 }
 
 export type SweepResult =
@@ -60,8 +60,8 @@ export type SweepResult =
   | { readonly count: 0; readonly skipped: 'stopped' | 'no_identity' | 'auth_paused' };
 
 /** What the host may do with whoever has such a loop. */
-export abstract class LoopOwner<Wish> {
-  protected abstract readonly loop: SyncLoop<Wish>;
+export abstract class LoopOwner<SweepOptions> {
+  protected abstract readonly loop: SyncLoop<SweepOptions>;
 
   get state(): SyncLoopState {
     return this.loop.state;
@@ -84,18 +84,18 @@ export abstract class LoopOwner<Wish> {
   }
 }
 
-export class SyncLoop<Wish = never> {
+export class SyncLoop<SweepOptions = never> {
   state: SyncLoopState = 'stopped';
   /** Never cleared. */
   lastError = '';
   identity: SyncIdentity | null = null;
-  readonly #options: SyncLoopOptions<Wish>;
+  readonly #options: SyncLoopOptions<SweepOptions>;
   #timer: TimerHandle | null = null;
   #isSweeping = false;
   #identityChanged = false;
   #authPausedAtMs = 0;
 
-  constructor(options: SyncLoopOptions<Wish>) {
+  constructor(options: SyncLoopOptions<SweepOptions>) {
     this.#options = options;
   }
 
@@ -105,7 +105,7 @@ export class SyncLoop<Wish = never> {
 
   start(): void {
     if (this.#timer !== null) return;
-    this.#rest();
+    this.#setIdle();
     this.#armTimer();
     this.wake();
   }
@@ -138,8 +138,8 @@ export class SyncLoop<Wish = never> {
   }
 
   /** Has a sweep follow at once. One that runs already looks for new work by itself. */
-  wake(wish?: Wish): void {
-    if (this.state !== 'stopped') this.#options.clock.setTimeout(() => void this.#tick(wish), 0);
+  wake(sweepOptions?: SweepOptions): void {
+    if (this.state !== 'stopped') this.#options.clock.setTimeout(() => void this.#tick(sweepOptions), 0);
   }
 
   /** Pauses the loop unless the token has been replaced since. Tells whether it did. */
@@ -151,7 +151,7 @@ export class SyncLoop<Wish = never> {
     return true;
   }
 
-  async sweepOnce(wish?: Wish): Promise<SweepResult> {
+  async sweepOnce(sweepOptions?: SweepOptions): Promise<SweepResult> {
     if (this.state === 'stopped') return { count: 0, skipped: 'stopped' };
     const { identity } = this;
     if (identity === null) {
@@ -168,8 +168,8 @@ export class SyncLoop<Wish = never> {
     this.#isSweeping = true;
     this.#identityChanged = false;
     try {
-      const count = await this.#options.sweep(this.#sweepFor(identity.ownerScope), wish);
-      if (!this.#isHalted()) this.#rest();
+      const count = await this.#options.sweep(this.#createSweepContext(identity.ownerScope), sweepOptions);
+      if (!this.#isStoppedOrPaused()) this.#setIdle();
       return { count };
     } finally {
       this.#isSweeping = false;
@@ -178,19 +178,19 @@ export class SyncLoop<Wish = never> {
     }
   }
 
-  #sweepFor(ownerScope: string): Sweep {
+  #createSweepContext(ownerScope: string): SweepContext {
     return {
       ownerScope,
       token: () =>
-        !this.#isHalted() && this.identity?.ownerScope === ownerScope ? this.identity.token : null,
+        !this.#isStoppedOrPaused() && this.identity?.ownerScope === ownerScope ? this.identity.token : null,
     };
   }
 
-  #isHalted(): boolean {
+  #isStoppedOrPaused(): boolean {
     return this.state === 'stopped' || this.state in PAUSE_REASONS;
   }
 
-  #rest(): void {
+  #setIdle(): void {
     this.state = this.identity ? 'idle' : 'paused_no_identity';
   }
 
@@ -202,10 +202,10 @@ export class SyncLoop<Wish = never> {
     }, intervalMs);
   }
 
-  async #tick(wish?: Wish): Promise<void> {
+  async #tick(sweepOptions?: SweepOptions): Promise<void> {
     if (this.state === 'stopped' || this.#isSweeping) return;
     try {
-      await this.sweepOnce(wish);
+      await this.sweepOnce(sweepOptions);
     } catch (error) {
       this.lastError = this.#options.failureCode;
       this.#options.log(`${this.#options.name} sweep failed: ${errorText(error)}`);

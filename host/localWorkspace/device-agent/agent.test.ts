@@ -18,7 +18,7 @@ interface Request {
 }
 
 /** What a gateway answers that doesn't know the service. */
-const gatewayPage = () =>
+const respondWithWebPage = () =>
   new Response('<!doctype html><title>网关</title>', { headers: { 'content-type': 'text/html' } });
 
 /** An agent on a real workspace. The cloud answers by the end of a path; a number refuses with that status. */
@@ -30,7 +30,7 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
   const clock = createTestClock();
   const requests: Request[] = [];
   const tasks: object[] = [];
-  const claimed: Record<string, unknown>[] = [];
+  const claimedTasks: Record<string, unknown>[] = [];
   const answers: Record<string, (request: Request) => Reply | Promise<Reply>> = {
     '/devices/register': () => ({ session_id: `s${requests.length}` }),
     '/local/register': () => ({ conversation_workspace_id: CLOUD_WORKSPACE }),
@@ -43,7 +43,7 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
     baseUrl: 'https://cloud.test',
     hostname: 'PC',
     clock,
-    onTaskClaimedExecute: (task) => void claimed.push({ ...task }),
+    onTaskClaimedExecute: (task) => void claimedTasks.push({ ...task }),
     async fetchImpl(url, { headers, body }) {
       const request = {
         token: (headers['vokt-Auth'] ?? '').replace('bearer ', ''),
@@ -71,9 +71,9 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
     agent,
     answers,
     requests,
-    claimed,
-    sent: (end: string) => requests.filter((request) => request.path.endsWith(end)),
-    queue: (task: object = {}) =>
+    claimedTasks,
+    requestsTo: (end: string) => requests.filter((request) => request.path.endsWith(end)),
+    queueTask: (task: object = {}) =>
       tasks.push({
         task_id: 'task-1',
         claim_token: 'claim',
@@ -87,10 +87,10 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
 }
 
 test('the PC is a device of the account as long as somebody is signed in', async (t) => {
-  let heard = 0;
-  const { agent, anna, clock, sent, requests, store, scope, baseDir, answers } = startAgent(t, {
+  let answerCount = 0;
+  const { agent, anna, clock, requestsTo, requests, store, scope, baseDir, answers } = startAgent(t, {
     onCloudAnswer() {
-      heard += 1;
+      answerCount += 1;
     },
   });
   await clock.advance(60_000);
@@ -101,34 +101,34 @@ test('the PC is a device of the account as long as somebody is signed in', async
 
   agent.setIdentity(anna);
   await clock.advance(0);
-  assert.deepEqual(sent('/devices/register')[0].body, {
+  assert.deepEqual(requestsTo('/devices/register')[0].body, {
     client_type: 'desktop',
     device_id: id,
     device_name: 'PC',
   });
   const [workspace] = store.listWorkspaces(scope);
   assert.equal(workspace!.conversation_workspace_id, CLOUD_WORKSPACE);
-  assert.deepEqual(sent('/heartbeat')[0].body.local_workspace_ids, [scope.workspaceId]);
+  assert.deepEqual(requestsTo('/heartbeat')[0].body.local_workspace_ids, [scope.workspaceId]);
 
   store.setWorkspaceShared({ ...scope, shared: false });
   await clock.advance(30_000);
-  assert.deepEqual(sent('/heartbeat').at(-1)!.body.local_workspace_ids, []);
+  assert.deepEqual(requestsTo('/heartbeat').at(-1)!.body.local_workspace_ids, []);
 
-  assert.equal(heard, requests.length);
+  assert.equal(answerCount, requests.length);
   answers['/heartbeat'] = () => 401;
   await clock.advance(30_000);
   const { registered, last_error } = agent.getStatus();
   assert.deepEqual([registered, last_error], [false, 'DEVICE_SESSION_EXPIRED']);
   delete answers['/heartbeat'];
   await clock.advance(30_000);
-  assert.deepEqual([agent.getStatus().registered, sent('/devices/register').length], [true, 2]);
+  assert.deepEqual([agent.getStatus().registered, requestsTo('/devices/register').length], [true, 2]);
 
   agent.stop();
   await agent.pendingRevoke;
   assert.equal(requests.at(-1)!.path, '/devices/revoke');
-  const count = requests.length;
+  const requestCount = requests.length;
   await clock.advance(60_000);
-  assert.equal(requests.length, count);
+  assert.equal(requests.length, requestCount);
 });
 
 test('a device id of the wrong form is replaced, and one that the cloud gives is kept', async (t) => {
@@ -142,12 +142,12 @@ test('a device id of the wrong form is replaced, and one that the cloud gives is
 });
 
 test('a shared workspace on a file server that is away is reported missing, and the store is not asked', async (t) => {
-  const { agent, anna, clock, store, sent } = startAgent(t, { isFolderThere: async () => false });
-  const looks = t.mock.method(store, 'listEntries');
+  const { agent, anna, clock, store, requestsTo } = startAgent(t, { isFolderThere: async () => false });
+  const listEntriesCalls = t.mock.method(store, 'listEntries');
   agent.setIdentity(anna);
   await clock.advance(0);
-  assert.equal(sent('/local/register')[0].body.status, 'missing_root');
-  assert.equal(looks.mock.callCount(), 0);
+  assert.equal(requestsTo('/local/register')[0].body.status, 'missing_root');
+  assert.equal(listEntriesCalls.mock.callCount(), 0);
 });
 
 test('a workspace that was deleted in the cloud goes on as a local one', async (t) => {
@@ -169,7 +169,7 @@ test('a workspace that was deleted in the cloud goes on as a local one', async (
 });
 
 test('a workspace whose sharing ends while another is registered is not told to the cloud', async (t) => {
-  const { agent, anna, clock, store, scope, folder, answers, sent } = startAgent(t);
+  const { agent, anna, clock, store, scope, folder, answers, requestsTo } = startAgent(t);
   const rootPath = path.join(folder, 'second');
   mkdirSync(rootPath);
   const { ownerScope } = scope;
@@ -183,30 +183,30 @@ test('a workspace whose sharing ends while another is registered is not told to 
   };
   agent.setIdentity(anna);
   await clock.advance(0);
-  const told = new Set(sent('/local/register').map(({ body }) => body.local_workspace_id));
-  assert.equal(told.size, 1);
+  const registeredIds = new Set(requestsTo('/local/register').map(({ body }) => body.local_workspace_id));
+  assert.equal(registeredIds.size, 1);
 });
 
 test('once its workspace is no longer shared, a task brings nothing of it to the cloud', async (t) => {
-  const { agent, anna, clock, queue, claimed, requests, store, scope, answers } = startAgent(t);
+  const { agent, anna, clock, queueTask, claimedTasks, requests, store, scope, answers } = startAgent(t);
   await store.createDocument({ ...scope, relativePath: '借条.txt', content: '张三欠款' });
-  const share = (shared: boolean) => store.setWorkspaceShared({ ...scope, shared });
+  const setShared = (shared: boolean) => store.setWorkspaceShared({ ...scope, shared });
   agent.setIdentity(anna);
   await clock.advance(0);
-  queue({ instruction: { text: '总结借条.txt' } });
+  queueTask({ instruction: { text: '总结借条.txt' } });
   await clock.advance(4_000);
-  share(false);
+  setShared(false);
   agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '张三欠款' });
   await clock.advance(0);
-  queue({ instruction: { text: '总结借条.txt' } });
+  queueTask({ instruction: { text: '总结借条.txt' } });
   await clock.advance(400_000);
-  assert.equal(claimed.length, 1);
-  share(true);
-  queue({ instruction: { text: '总结借条.txt' } });
+  assert.equal(claimedTasks.length, 1);
+  setShared(true);
+  queueTask({ instruction: { text: '总结借条.txt' } });
   await clock.advance(4_000);
   // The host asks the cloud itself where the page can't.
   answers['/events'] = ({ body }) => {
-    if (/就绪|云端/.test(String(body.message))) share(false);
+    if (/就绪|云端/.test(String(body.message))) setShared(false);
     return {};
   };
   agent.resolveTaskExecuteResult({ task_id: 'task-1' });
@@ -220,7 +220,7 @@ test('once its workspace is no longer shared, a task brings nothing of it to the
 });
 
 test('the page runs a task, and its answer is reported', async (t) => {
-  const { agent, anna, clock, queue, claimed, sent } = startAgent(t);
+  const { agent, anna, clock, queueTask, claimedTasks, requestsTo } = startAgent(t);
   const artifacts = [{ artifact_id: 'a', name: '要点.docx' }, { artifact_id: 'b' }];
   const receipts: [object, object][] = [
     [{ assistant_message: '完成', assistant_message_id: ' m1 ' }, { assistant_message_id: 'm1' }],
@@ -231,15 +231,15 @@ test('the page runs a task, and its answer is reported', async (t) => {
   ];
   agent.setIdentity(anna);
   for (const [receipt, expected] of receipts) {
-    queue();
+    queueTask();
     await clock.advance(4_000);
-    assert.deepEqual(claimed.at(-1)!.instruction, { type: 'chat', text: '整理一份证据要点' });
+    assert.deepEqual(claimedTasks.at(-1)!.instruction, { type: 'chat', text: '整理一份证据要点' });
     assert.equal(
       agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', ...receipt }),
       true,
     );
     await clock.advance(0);
-    assert.deepEqual(sent('/complete').at(-1)!.body, {
+    assert.deepEqual(requestsTo('/complete').at(-1)!.body, {
       device_id: agent.ensureDeviceId(),
       claim_token: 'claim',
       result_artifacts: [],
@@ -251,9 +251,9 @@ test('the page runs a task, and its answer is reported', async (t) => {
 });
 
 test('a task that the computer sleeps through is not done a second time in the cloud', async (t) => {
-  const { agent, anna, clock, queue, sent } = startAgent(t);
+  const { agent, anna, clock, queueTask, requestsTo } = startAgent(t);
   agent.setIdentity(anna);
-  queue();
+  queueTask();
   await clock.advance(4_000);
   clock.oversleep(8 * 3_600_000);
   await clock.advance(60_000);
@@ -261,16 +261,16 @@ test('a task that the computer sleeps through is not done a second time in the c
   assert.equal(agent.resolveTaskExecuteResult(receipt), true);
   await clock.advance(0);
   assert.deepEqual(
-    sent('/complete').map(({ body }) => body.assistant_message),
+    requestsTo('/complete').map(({ body }) => body.assistant_message),
     ['完成'],
   );
 });
 
 test('a failure that the page takes back within half a minute was none', async (t) => {
-  const { agent, anna, clock, queue, sent } = startAgent(t);
+  const { agent, anna, clock, queueTask, requestsTo } = startAgent(t);
   const failed = { task_id: 'task-1', status: 'local-failed', error_code: 'Turn-Failed', error_message: '' };
   const run = async (...receipts: object[]) => {
-    queue();
+    queueTask();
     await clock.advance(4_000);
     for (const receipt of receipts) {
       agent.resolveTaskExecuteResult(receipt);
@@ -280,9 +280,9 @@ test('a failure that the page takes back within half a minute was none', async (
   };
   agent.setIdentity(anna);
   await run(failed, { ...failed, status: 'local-done', assistant_message: '其实完成了' });
-  assert.equal(sent('/complete').length, 1);
+  assert.equal(requestsTo('/complete').length, 1);
   const failures = () =>
-    sent('/events').flatMap(({ body }) =>
+    requestsTo('/events').flatMap(({ body }) =>
       body.status === 'failed' ? [[body.error_code, body.error_message]] : [],
     );
   assert.deepEqual(failures(), []);
@@ -299,12 +299,12 @@ test('a failure that the page takes back within half a minute was none', async (
 test('a report that does not get through is tried five times, and kept for its owner', async (t) => {
   const deadLetters: { ownerScope: string; attempts: number }[] = [];
   const delivered: string[] = [];
-  const { agent, anna, clock, queue, sent, answers } = startAgent(t, {
+  const { agent, anna, clock, queueTask, requestsTo, answers } = startAgent(t, {
     onReportDeadLetter: (report) => void deadLetters.push(report),
     onReportDelivered: (taskId) => void delivered.push(taskId),
   });
   const finish = async () => {
-    queue();
+    queueTask();
     await clock.advance(4_000);
     agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '完成' });
     await clock.advance(0);
@@ -313,7 +313,7 @@ test('a report that does not get through is tried five times, and kept for its o
   agent.setIdentity(anna);
   await finish();
   await clock.advance(60_000);
-  assert.equal(sent('/complete').length, 5);
+  assert.equal(requestsTo('/complete').length, 5);
   assert.deepEqual(
     deadLetters.map(({ ownerScope, attempts }) => [ownerScope, attempts]),
     [1, 2, 3, 4].map((attempts) => [anna.ownerScope, attempts]),
@@ -328,14 +328,14 @@ test('a report that does not get through is tried five times, and kept for its o
   agent.setIdentity(BEN);
   await clock.advance(8_000);
   assert.equal(agent.getStatus().pending_reports, 0);
-  assert.ok(sent('/complete').every(({ token }) => token === anna.token));
+  assert.ok(requestsTo('/complete').every(({ token }) => token === anna.token));
 });
 
 test('whoever signs in during a task gets nothing of it, and does not wait for it', async (t) => {
-  const { agent, anna, clock, queue, requests, store, scope } = startAgent(t);
+  const { agent, anna, clock, queueTask, requests, store, scope } = startAgent(t);
   agent.setIdentity(anna);
   await clock.advance(0);
-  queue({ instruction: { type: 'generate_document', text: '生成一份证据清单' } });
+  queueTask({ instruction: { type: 'generate_document', text: '生成一份证据清单' } });
   await clock.advance(4_000);
   const before = requests.length;
   agent.setIdentity(BEN);
@@ -344,18 +344,18 @@ test('whoever signs in during a task gets nothing of it, and does not wait for i
     false,
   );
   await clock.advance(0);
-  const after = requests.slice(before);
+  const laterRequests = requests.slice(before);
   assert.deepEqual(
-    after.map(({ path: service }) => service),
+    laterRequests.map(({ path: service }) => service),
     ['/devices/register', '/devices/heartbeat', '/local-workspace-tasks/claim'],
   );
-  assert.ok(after.every(({ token }) => token === BEN.token));
+  assert.ok(laterRequests.every(({ token }) => token === BEN.token));
   assert.deepEqual(store.listFiles({ ...scope, area: 'output_file' }), []);
 });
 
 test('what the cloud still sends after the user has left is not written', async (t) => {
   const document = { title: '证据清单', markdown: '# 清单' };
-  const sent: Record<string, object> = {
+  const repliesByPath: Record<string, object> = {
     '/download': Buffer.from('金额 100 元'),
     '/messages': {
       answer: '已整理。',
@@ -364,20 +364,20 @@ test('what the cloud still sends after the user has left is not written', async 
     },
     '/export/word': Buffer.from('word file'),
   };
-  for (const leavesAt of Object.keys(sent)) {
-    const { agent, anna, clock, queue, store, scope, answers, requests } = startAgent(t, {
+  for (const switchesUserAt of Object.keys(repliesByPath)) {
+    const { agent, anna, clock, queueTask, store, scope, answers, requests } = startAgent(t, {
       onTaskClaimedExecute: () => {
         throw new Error('no window');
       },
     });
-    for (const [service, reply] of Object.entries(sent))
+    for (const [service, reply] of Object.entries(repliesByPath))
       answers[service] = () => {
-        if (service === leavesAt) agent.setIdentity(BEN);
+        if (service === switchesUserAt) agent.setIdentity(BEN);
         return reply;
       };
     agent.setIdentity(anna);
-    const isDownload = leavesAt === '/download';
-    queue({
+    const isDownload = switchesUserAt === '/download';
+    queueTask({
       instruction: { type: 'generate_document', text: '生成一份证据清单' },
       ...(isDownload && {
         server_file_refs: [{ workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: '合同.txt' }],
@@ -385,27 +385,27 @@ test('what the cloud still sends after the user has left is not written', async 
     });
     await clock.advance(4_000);
     assert.equal(
-      requests.some((request) => request.path.includes(leavesAt)),
+      requests.some((request) => request.path.includes(switchesUserAt)),
       true,
-      leavesAt,
+      switchesUserAt,
     );
     store.scanWorkspace(scope);
-    assert.equal(store.countWorkspaceFiles(scope), 0, leavesAt);
+    assert.equal(store.countWorkspaceFiles(scope), 0, switchesUserAt);
   }
 });
 
 test('a new token of the same user does not disturb a running task, nor does the old one end his session', async (t) => {
-  const { agent, anna, clock, queue, answers, sent } = startAgent(t);
-  const late = Promise.withResolvers<Reply>();
+  const { agent, anna, clock, queueTask, answers, requestsTo } = startAgent(t);
+  const lateReply = Promise.withResolvers<Reply>();
   agent.setIdentity(anna);
   await clock.advance(0);
-  queue();
+  queueTask();
   await clock.advance(4_000);
-  answers['/heartbeat'] = ({ token }) => (token === anna.token ? late.promise : {});
+  answers['/heartbeat'] = ({ token }) => (token === anna.token ? lateReply.promise : {});
   await clock.advance(26_000);
   agent.setIdentity({ ...anna, token: 'anna-2' });
   await clock.advance(0);
-  late.resolve(401);
+  lateReply.resolve(401);
   await clock.advance(0);
   assert.equal(agent.getStatus().registered, true);
   assert.equal(
@@ -413,13 +413,14 @@ test('a new token of the same user does not disturb a running task, nor does the
     true,
   );
   await clock.advance(0);
-  assert.equal(sent('/complete')[0].token, 'anna-2');
+  assert.equal(requestsTo('/complete')[0].token, 'anna-2');
 });
 
 test('files from the web are copied into the workspace once, and never in place of another file', async (t) => {
-  const { agent, anna, clock, queue, claimed, store, scope, answers, sent, addFile, root } = startAgent(t);
+  const { agent, anna, clock, queueTask, claimedTasks, store, scope, answers, requestsTo, addFile, root } =
+    startAgent(t);
   const files: Record<string, Uint8Array> = { a: Buffer.from('金额 100 元'), b: Buffer.from('新文件') };
-  const reference = (id: string, name: string) => ({
+  const createReference = (id: string, name: string) => ({
     workspace_file_id: `wf_${id.repeat(32)}`,
     file_name: name,
   });
@@ -427,48 +428,48 @@ test('files from the web are copied into the workspace once, and never in place 
     const id = /wf_(.)/.exec(service)![1];
     return id === 'c' ? Buffer.from('{"success":false,"msg":"已过期"}') : (files[id] ?? 404);
   };
-  const run = async (...server_file_refs: object[]) => {
-    queue({ server_file_refs });
+  const runTask = async (...server_file_refs: object[]) => {
+    queueTask({ server_file_refs });
     await clock.advance(4_000);
     agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '完成' });
     await clock.advance(0);
-    return claimed.at(-1)!.required_file_refs as { local_file_id: string; file_name?: string }[];
+    return claimedTasks.at(-1)!.required_file_refs as { local_file_id: string; file_name?: string }[];
   };
-  const text = (fileId: string) => store.readDocumentById({ ...scope, fileId }).content;
+  const readText = (fileId: string) => store.readDocumentById({ ...scope, fileId }).content;
   agent.setIdentity(anna);
-  const [first] = await run(reference('a', '../../合同.txt'));
-  assert.equal(text(first!.local_file_id), '金额 100 元');
+  const [first] = await runTask(createReference('a', '../../合同.txt'));
+  assert.equal(readText(first!.local_file_id), '金额 100 元');
   const { version } = store.listFiles(scope)[0];
-  const again = await run(
-    reference('a', '合同.txt'),
-    reference('c', '合同.txt'),
-    reference('b', '说明.txt'),
-    reference('X', 'x.txt'),
+  const secondResult = await runTask(
+    createReference('a', '合同.txt'),
+    createReference('c', '合同.txt'),
+    createReference('b', '说明.txt'),
+    createReference('X', 'x.txt'),
   );
-  assert.equal(again.length, 2);
+  assert.equal(secondResult.length, 2);
   assert.equal(
     store.listFiles(scope).find(({ name }) => name === '合同.txt')!.version,
     version,
     'not written again',
   );
   assert.match(
-    sent('/events')
+    requestsTo('/events')
       .map(({ body }) => body.message)
       .join('\n'),
     /文件未能同步到本机：合同\.txt、x\.txt，将跳过该文件继续执行/,
   );
-  const { '/download': usual } = answers;
-  answers['/download'] = gatewayPage;
-  await run(reference('a', '合同.txt'));
-  assert.equal(text(first!.local_file_id), '金额 100 元');
-  answers['/download'] = usual!;
+  const { '/download': usualDownload } = answers;
+  answers['/download'] = respondWithWebPage;
+  await runTask(createReference('a', '合同.txt'));
+  assert.equal(readText(first!.local_file_id), '金额 100 元');
+  answers['/download'] = usualDownload!;
 
   addFile('李四案/照片.png', '李四的照片');
   store.scanWorkspace(scope);
   for (const id of ['1', '2', '3']) files[id] = Buffer.from(`照片 ${id}`);
-  const photos = () => run(...['1', '2', '3'].map((id) => reference(id, '照片.png')));
+  const copyPhotos = () => runTask(...['1', '2', '3'].map((id) => createReference(id, '照片.png')));
   const names = ['照片.png', '照片 (2).png', '照片 (3).png'];
-  assert.deepEqual(await photos(), await photos(), 'not written again');
+  assert.deepEqual(await copyPhotos(), await copyPhotos(), 'not written again');
   assert.deepEqual(
     names.map((name) => readFileSync(path.join(root, name), 'utf8')),
     ['照片 1', '照片 2', '照片 3'],
@@ -476,42 +477,45 @@ test('files from the web are copied into the workspace once, and never in place 
   assert.equal(readFileSync(path.join(root, '李四案/照片.png'), 'utf8'), '李四的照片');
   // The index doesn't know of it yet.
   writeFileSync(path.join(root, '照片.png'), '改过 1');
-  const [anew] = await run(reference('1', '照片.png'));
-  assert.equal(store.listFiles(scope).find(({ id }) => id === anew!.local_file_id)!.name, '照片 (4).png');
-  assert.equal(anew!.file_name, '照片.png', 'as the instruction calls it');
+  const [changedCopy] = await runTask(createReference('1', '照片.png'));
+  assert.equal(
+    store.listFiles(scope).find(({ id }) => id === changedCopy!.local_file_id)!.name,
+    '照片 (4).png',
+  );
+  assert.equal(changedCopy!.file_name, '照片.png', 'as the instruction calls it');
 });
 
 test('a redirect to another server is followed once, without the token', async (t) => {
   const logged: string[] = [];
-  const { agent, anna, clock, queue, claimed, store, scope, answers, requests } = startAgent(t, {
+  const { agent, anna, clock, queueTask, claimedTasks, store, scope, answers, requests } = startAgent(t, {
     log: (line) => void logged.push(line),
   });
-  const redirect = (place: string) => () =>
-    new Response(null, { status: 302, headers: { location: Buffer.from(place).toString('latin1') } });
+  const redirectTo = (location: string) => () =>
+    new Response(null, { status: 302, headers: { location: Buffer.from(location).toString('latin1') } });
   Object.assign(answers, {
     '/%E5%90%88%E5%90%8C': () => Buffer.from('金额 100 元'),
-    '/next': redirect('https://files.test/合同'),
-    '/login': gatewayPage,
+    '/next': redirectTo('https://files.test/合同'),
+    '/login': respondWithWebPage,
   });
   agent.setIdentity(anna);
   for (const [name, answer, isCopied] of [
-    ['甲.txt', redirect('https://files.test/合同?key=secret'), true],
-    ['乙.txt', redirect('http://files.test:80/合同?key=secret'), true],
-    ['丁.txt', redirect('https://files.test/next?key=secret'), false],
-    ['页面.html', redirect('/login?key=secret'), false],
-    ['无处.txt', redirect(''), false],
+    ['甲.txt', redirectTo('https://files.test/合同?key=secret'), true],
+    ['乙.txt', redirectTo('http://files.test:80/合同?key=secret'), true],
+    ['丁.txt', redirectTo('https://files.test/next?key=secret'), false],
+    ['页面.html', redirectTo('/login?key=secret'), false],
+    ['无处.txt', redirectTo(''), false],
   ] as const) {
     answers['/download'] = answer;
     const before = requests.length;
-    queue({ server_file_refs: [{ workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: name }] });
+    queueTask({ server_file_refs: [{ workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: name }] });
     await clock.advance(4_000);
-    const [file] = claimed.at(-1)!.required_file_refs as { local_file_id: string }[];
+    const [file] = claimedTasks.at(-1)!.required_file_refs as { local_file_id: string }[];
     assert.equal(file !== undefined, isCopied, name);
-    const elsewhere = requests.slice(before).filter(({ path: place }) => place.includes('secret'));
-    assert.equal(elsewhere.length, name === '无处.txt' ? 0 : 1, name);
+    const redirectedRequests = requests.slice(before).filter(({ path: place }) => place.includes('secret'));
+    assert.equal(redirectedRequests.length, name === '无处.txt' ? 0 : 1, name);
     const downloads = requests.slice(before).filter(({ path: place }) => place.endsWith('/download'));
     assert.equal(downloads.length, 1, name);
-    for (const { token, path: place } of elsewhere) {
+    for (const { token, path: place } of redirectedRequests) {
       assert.equal(token, '');
       assert.match(place, /^(https:|\/login)/);
     }
@@ -523,29 +527,29 @@ test('a redirect to another server is followed once, without the token', async (
 });
 
 test('two tasks that bring a file of one name at the same time each get their own', async (t) => {
-  const { agent, anna, clock, queue, claimed, store, scope, answers } = startAgent(t);
+  const { agent, anna, clock, queueTask, claimedTasks, store, scope, answers } = startAgent(t);
   agent.setIdentity(anna);
   await clock.advance(0);
-  const bothAsked = Promise.withResolvers<void>();
+  const bothRequested = Promise.withResolvers<void>();
   answers['/download'] = async ({ path: service }) => {
-    if (service.includes('wf_b')) bothAsked.resolve();
-    await bothAsked.promise;
+    if (service.includes('wf_b')) bothRequested.resolve();
+    await bothRequested.promise;
     return Buffer.from(service.includes('wf_a') ? '甲的合同' : '乙的合同');
   };
   for (const id of ['a', 'b']) {
     const file = { workspace_file_id: `wf_${id.repeat(32)}`, file_name: '买卖合同.txt' };
-    queue({ task_id: id, server_file_refs: [file] });
+    queueTask({ task_id: id, server_file_refs: [file] });
     await clock.advance(4_000);
   }
-  const read = claimed.map(({ task_id, required_file_refs }) => {
+  const readTexts = claimedTasks.map(({ task_id, required_file_refs }) => {
     const [file] = required_file_refs as [{ local_file_id: string }];
     return [task_id, store.readDocumentById({ ...scope, fileId: file.local_file_id }).content];
   });
-  assert.deepEqual(Object.fromEntries(read), { a: '甲的合同', b: '乙的合同' });
+  assert.deepEqual(Object.fromEntries(readTexts), { a: '甲的合同', b: '乙的合同' });
 });
 
 test('the cloud learns that a document could not be written, and not where', async (t) => {
-  const { agent, anna, clock, queue, store, root, sent } = startAgent(t, {
+  const { agent, anna, clock, queueTask, store, root, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: () => {
       throw new Error('no window');
     },
@@ -554,9 +558,9 @@ test('the cloud learns that a document could not be written, and not where', asy
     throw new Error(`EPERM: operation not permitted, open '${root}/张三案/清单.md'`);
   });
   agent.setIdentity(anna);
-  queue({ instruction: { type: 'generate_document', text: '生成一份证据清单' } });
+  queueTask({ instruction: { type: 'generate_document', text: '生成一份证据清单' } });
   await clock.advance(4_000);
-  const { error_code, error_message } = sent('/events').at(-1)!.body;
+  const { error_code, error_message } = requestsTo('/events').at(-1)!.body;
   assert.deepEqual(
     [error_code, error_message],
     ['failed_local_write', '本机文件写入失败：EPERM: operation not permitted, open'],
@@ -565,7 +569,7 @@ test('the cloud learns that a document could not be written, and not where', asy
 
 test('without the page the cloud answers, and its documents are written here', async (t) => {
   const notices: object[] = [];
-  const { agent, anna, clock, queue, store, scope, addFile, answers, sent } = startAgent(t, {
+  const { agent, anna, clock, queueTask, store, scope, addFile, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: () => {
       throw new Error('no window');
     },
@@ -582,13 +586,13 @@ test('without the page the cloud answers, and its documents are written here', a
   });
   answers['/export/word'] = () => Buffer.from('word file');
   agent.setIdentity(anna);
-  queue({
+  queueTask({
     instruction: { text: '根据合同.txt整理证据' },
     conversation_selection: { agent_id: 'x', model_code: '' },
   });
   await clock.advance(4_000);
-  const [asked] = sent('/messages?conversation_workspace_id=' + CLOUD_WORKSPACE);
-  const { local_workspace_context: context, ...question } = asked!.body as {
+  const [messageRequest] = requestsTo('/messages?conversation_workspace_id=' + CLOUD_WORKSPACE);
+  const { local_workspace_context: context, ...question } = messageRequest!.body as {
     local_workspace_context: { files: unknown[] };
   };
   assert.deepEqual(question, {
@@ -600,7 +604,7 @@ test('without the page the cloud answers, and its documents are written here', a
   assert.deepEqual(context.files, [
     { name: '合同.txt', size: 30, area: 'my_file', excerpt: '违约金为每日千分之一' },
   ]);
-  const { assistant_message_id, result_artifacts } = sent('/complete')[0].body as {
+  const { assistant_message_id, result_artifacts } = requestsTo('/complete')[0].body as {
     assistant_message_id: string;
     result_artifacts: { name: string }[];
   };
@@ -612,16 +616,19 @@ test('without the page the cloud answers, and its documents are written here', a
   assert.equal(store.listFiles({ ...scope, area: 'output_file' }).length, 5);
   assert.equal(notices.length, 1);
 
-  for (const refusal of [() => 503, gatewayPage]) {
+  for (const refusal of [() => 503, respondWithWebPage]) {
     answers['/export/word'] = refusal;
-    queue({ instruction: { text: '再整理一次' } });
+    queueTask({ instruction: { text: '再整理一次' } });
     await clock.advance(4_000);
-    assert.match(JSON.stringify(sent('/complete').at(-1)!.body.result_artifacts), /证据_清单-[^"]*\.md/);
+    assert.match(
+      JSON.stringify(requestsTo('/complete').at(-1)!.body.result_artifacts),
+      /证据_清单-[^"]*\.md/,
+    );
   }
 });
 
 test('a file that an instruction names is found among hundreds of newer ones, and its text sent', async (t) => {
-  const { agent, anna, clock, queue, addFile, root, store, scope, answers, sent } = startAgent(t, {
+  const { agent, anna, clock, queueTask, addFile, root, store, scope, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: undefined,
   });
   const addFiles = (from: number, to: number) => {
@@ -634,39 +641,45 @@ test('a file that an instruction names is found among hundreds of newer ones, an
   addFiles(0, 150);
   answers['/messages'] = () => ({ answer: '已总结。', assistant_message_id: 'm1' });
   agent.setIdentity(anna);
-  const ask = async (text: string, more: object = {}) => {
-    queue({ instruction: { text }, ...more });
+  const sendInstruction = async (text: string, moreFields: object = {}) => {
+    queueTask({ instruction: { text }, ...moreFields });
     await clock.advance(4_000);
-    return String(sent('/complete').at(-1)!.body.assistant_message ?? '');
+    return String(requestsTo('/complete').at(-1)!.body.assistant_message ?? '');
   };
-  const lastDescribed = store.listFiles({ ...scope, limit: 100 }).at(-1)!.name;
-  await ask(`总结2024.12.01租赁合同.txt和${lastDescribed}`);
-  const [asked] = sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`);
-  const { files } = asked!.body.local_workspace_context as { files: { name: string; excerpt?: string }[] };
+  const lastListedName = store.listFiles({ ...scope, limit: 100 }).at(-1)!.name;
+  await sendInstruction(`总结2024.12.01租赁合同.txt和${lastListedName}`);
+  const [messageRequest] = requestsTo(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`);
+  const { files } = messageRequest!.body.local_workspace_context as {
+    files: { name: string; excerpt?: string }[];
+  };
   assert.equal(files.length, 100);
   assert.deepEqual(
     files.flatMap(({ name, excerpt }) => (excerpt ? [[name, excerpt]] : [])),
     [
-      [lastDescribed, lastDescribed],
+      [lastListedName, lastListedName],
       ['2024.12.01租赁合同.txt', '租金每月五千元'],
     ],
   );
   answers['/download'] = () => Buffer.from('新的合同');
-  const fromWeb = { workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: '合同.txt' };
-  await ask('总结合同.txt', { server_file_refs: [fromWeb] });
+  const webFile = { workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: '合同.txt' };
+  await sendInstruction('总结合同.txt', { server_file_refs: [webFile] });
   const excerpts = JSON.stringify(
-    sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`).at(-1)!.body,
+    requestsTo(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`).at(-1)!.body,
   );
   assert.match(excerpts, /新的合同/);
   assert.doesNotMatch(excerpts, /与此无关/);
   assert.equal(readFileSync(path.join(root, '合同.txt'), 'utf8'), '与此无关');
-  assert.match(await ask('总结判决书.pdf'), /未在当前工作区找到：判决书\.pdf/);
+  assert.match(await sendInstruction('总结判决书.pdf'), /未在当前工作区找到：判决书\.pdf/);
   addFiles(150, 500);
-  assert.equal(await ask('总结判决书.pdf'), '已总结。', 'it may be among those that were not listed');
+  assert.equal(
+    await sendInstruction('总结判决书.pdf'),
+    '已总结。',
+    'it may be among those that were not listed',
+  );
 });
 
 test("of two clients' files with one name only the one that is meant goes", async (t) => {
-  const { agent, anna, clock, queue, addFile, root, store, scope, answers, sent } = startAgent(t, {
+  const { agent, anna, clock, queueTask, addFile, root, store, scope, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: undefined,
   });
   for (const [folder, text] of [
@@ -679,22 +692,22 @@ test("of two clients' files with one name only the one that is meant goes", asyn
   store.scanWorkspace(scope);
   answers['/messages'] = () => ({ answer: '已总结。', assistant_message_id: 'm1' });
   agent.setIdentity(anna);
-  queue({ instruction: { text: '总结李四案的借条.txt' } });
+  queueTask({ instruction: { text: '总结李四案的借条.txt' } });
   await clock.advance(4_000);
-  const asked = sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`);
-  assert.match(JSON.stringify(asked), /李四案／借条\.txt.*李四欠九万元/);
-  assert.doesNotMatch(JSON.stringify(asked), /张三欠/);
+  const messageRequests = requestsTo(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`);
+  assert.match(JSON.stringify(messageRequests), /李四案／借条\.txt.*李四欠九万元/);
+  assert.doesNotMatch(JSON.stringify(messageRequests), /张三欠/);
 
-  queue({ instruction: { text: '总结借条.txt' } });
+  queueTask({ instruction: { text: '总结借条.txt' } });
   await clock.advance(4_000);
-  const answer = String(sent('/complete').at(-1)!.body.assistant_message);
+  const answer = String(requestsTo('/complete').at(-1)!.body.assistant_message);
   assert.match(answer, /^未能执行指令：\n有几个同名的文件，请写明是哪一个：\S*张三案／借条\.txt/);
-  assert.equal(sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`).length, 1);
+  assert.equal(requestsTo(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`).length, 1);
 });
 
 test('what the user keeps from the assistant does not reach the cloud, nor do numbers that are masked', async (t) => {
   let isReadable = true;
-  const { agent, anna, clock, queue, addFile, folder, store, scope, answers, requests } = startAgent(t, {
+  const { agent, anna, clock, queueTask, addFile, folder, store, scope, answers, requests } = startAgent(t, {
     onTaskClaimedExecute: undefined,
     fileRelease: { isReadable: () => isReadable, mask: (text) => text.replaceAll('13800138000', '[手机号]') },
   });
@@ -708,48 +721,48 @@ test('what the user keeps from the assistant does not reach the cloud, nor do nu
   store.scanWorkspace(scope);
   agent.setIdentity(anna);
   await clock.advance(0);
-  const heard = async (text: string) => {
+  const requestBodiesFor = async (text: string) => {
     const before = requests.length;
-    queue({
+    queueTask({
       instruction: { text },
       required_file_refs: [{ local_file_id: file!.id, purpose: 'read_context' }],
     });
     await clock.advance(4_000);
     return JSON.stringify(requests.slice(before).map(({ body }) => body));
   };
-  for (const cloudAnswers of [true, false]) {
-    answers['/messages'] = () => (cloudAnswers ? { answer: '好。', assistant_message_id: 'm1' } : 503);
+  for (const isCloudAnswering of [true, false]) {
+    answers['/messages'] = () => (isCloudAnswering ? { answer: '好。', assistant_message_id: 'm1' } : 503);
     for (const question of ['总结材料', '当前工作区有哪些文件', '总结判决书.pdf']) {
       isReadable = true;
-      assert.doesNotMatch(await heard(question), /13800138000|保密案/);
+      assert.doesNotMatch(await requestBodiesFor(question), /13800138000|保密案/);
       isReadable = false;
-      assert.doesNotMatch(await heard(question), /13800138000|保密案|五万元|离婚协议/);
+      assert.doesNotMatch(await requestBodiesFor(question), /13800138000|保密案|五万元|离婚协议/);
     }
   }
   isReadable = true;
-  assert.match(await heard('总结材料'), /张三电话 \[手机号\]，欠款五万元/);
+  assert.match(await requestBodiesFor('总结材料'), /张三电话 \[手机号\]，欠款五万元/);
   isReadable = false;
   answers['/messages'] = () => ({ answer: '好。', assistant_message_id: 'm1' });
-  assert.match(await heard('总结材料'), /没有勾选“可读文件”/);
+  assert.match(await requestBodiesFor('总结材料'), /没有勾选“可读文件”/);
 });
 
 test('where nobody says what may leave the computer, no text of a file does', async (t) => {
-  const { agent, anna, clock, queue, addFile, store, scope, requests } = startAgent(t, {
+  const { agent, anna, clock, queueTask, addFile, store, scope, requests } = startAgent(t, {
     onTaskClaimedExecute: undefined,
     fileRelease: undefined,
   });
   addFile('合同.txt', '欠款五万元');
   store.scanWorkspace(scope);
   agent.setIdentity(anna);
-  queue({ instruction: { text: '总结合同.txt' } });
+  queueTask({ instruction: { text: '总结合同.txt' } });
   await clock.advance(4_000);
-  const heard = JSON.stringify(requests.map(({ body }) => body));
-  assert.match(heard, /没有勾选“可读文件”/);
-  assert.doesNotMatch(heard, /五万元/);
+  const sentText = JSON.stringify(requests.map(({ body }) => body));
+  assert.match(sentText, /没有勾选“可读文件”/);
+  assert.doesNotMatch(sentText, /五万元/);
 });
 
 test('without page and cloud the PC says what it can by itself', async (t) => {
-  const { agent, anna, clock, queue, addFile, store, scope, answers, sent } = startAgent(t, {
+  const { agent, anna, clock, queueTask, addFile, store, scope, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: undefined,
   });
   addFile('合同.txt', '违约金');
@@ -772,13 +785,13 @@ test('without page and cloud the PC says what it can by itself', async (t) => {
     ],
   ];
   for (const [text, expected] of cases) {
-    queue({ instruction: { text } });
+    queueTask({ instruction: { text } });
     await clock.advance(4_000);
-    assert.match(String(sent('/complete').at(-1)!.body.assistant_message), expected);
+    assert.match(String(requestsTo('/complete').at(-1)!.body.assistant_message), expected);
   }
-  const [made] = store.listFiles({ ...scope, area: 'output_file' });
+  const [createdFile] = store.listFiles({ ...scope, area: 'output_file' });
   assert.match(
-    store.readDocumentById({ ...scope, fileId: made!.id }).content,
+    store.readDocumentById({ ...scope, fileId: createdFile!.id }).content,
     /^# AI产物-.*\n\n- 生成时间：.*\n- 触发指令：根据合同/,
   );
 });

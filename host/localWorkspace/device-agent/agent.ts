@@ -1,25 +1,31 @@
 // This PC as a device of the user's cloud account: it keeps a device session, tells which workspaces are shared, and
 // claims the tasks that the cloud has queued for it.
 import { hostname as systemHostname } from 'node:os';
-import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { cutText, isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, DeviceStatus } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import type {
   WorkspaceAnswer,
   WorkspaceInput,
-  WorkspaceNews,
+  WorkspacePushPayload,
 } from '../../../src/services/dsh/workspaceRequests.ts';
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import type { BackendHttp } from '../../common/backendClient.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
-import { positiveSetting } from '../cloud-sync/cloud-call.ts';
+import { readPositiveSetting } from '../cloud-sync/cloud-call.ts';
 import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 import { createDeviceId, readDeviceId, writeDeviceId } from './device-id.ts';
-import { createErrands, DeviceRequestError, type Errand } from './errand.ts';
-import { type FileRelease, isRootAvailable, readTasks, sharedWorkspaces, type TaskStore } from './task.ts';
-import { executeTask, type TaskExecution } from './task-execution.ts';
+import { type CloudAccess, createCloudAccessFactory, DeviceRequestError } from './errand.ts';
+import {
+  type FileRelease,
+  isRootAvailable,
+  listSharedWorkspaces,
+  readTasks,
+  type TaskStore,
+} from './task.ts';
+import { executeTask, type TaskExecutionContext } from './task-execution.ts';
 import { createTaskReceipts } from './task-receipts.ts';
 import { createTaskReports, type ReportHooks } from './task-reports.ts';
 
@@ -54,7 +60,7 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
   readonly clock?: Clock;
   /** Heard at every heartbeat while the cloud can be reached. */
   readonly onCloudAnswer?: () => void;
-  readonly onArtifactsWritten?: (notice: WorkspaceNews<'onArtifactsWritten'>) => unknown;
+  readonly onArtifactsWritten?: (notice: WorkspacePushPayload<'onArtifactsWritten'>) => unknown;
   /** When it fails at once, the agent takes its own road. */
   readonly onTaskClaimedExecute?: (task: ClaimedTask) => unknown;
 }
@@ -62,7 +68,7 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
 interface DeviceSession {
   readonly id: string;
   /** The ids of the shared workspaces that the cloud knows. */
-  workspaces: string;
+  workspaceSignature: string;
 }
 
 export class LocalDeviceAgent {
@@ -73,7 +79,7 @@ export class LocalDeviceAgent {
   readonly #options: LocalDeviceAgentOptions;
   readonly #clock: Clock;
   readonly #log: (message: string) => void;
-  readonly #errandFor: (ownerScope: string) => Errand;
+  readonly #cloudAccessFor: (ownerScope: string) => CloudAccess;
   readonly #heartbeatMs: number;
   readonly #timers = new Set<{ handle: TimerHandle }>();
   readonly #receipts;
@@ -88,13 +94,13 @@ export class LocalDeviceAgent {
     this.#options = options;
     this.#clock = options.clock ?? realClock;
     this.#log = options.log ?? (() => {});
-    this.#heartbeatMs = positiveSetting(options.heartbeatIntervalMs, HEARTBEAT_INTERVAL_MS);
+    this.#heartbeatMs = readPositiveSetting(options.heartbeatIntervalMs, HEARTBEAT_INTERVAL_MS);
     // While the computer sleeps, so does the page.
     this.#receipts = createTaskReceipts(createAwakeClock(this.#clock));
     this.#reports = createTaskReports(options, this.#log);
-    this.#errandFor = createErrands(this, {
+    this.#cloudAccessFor = createCloudAccessFactory(this, {
       baseUrl: options.baseUrl || DEFAULT_BASE_URL,
-      timeoutMs: positiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
+      timeoutMs: readPositiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
       clock: this.#clock,
       http: options.fetchImpl,
       onAnswer: options.onCloudAnswer,
@@ -116,7 +122,7 @@ export class LocalDeviceAgent {
     if (this.#deviceId !== null) return this.#deviceId;
     const { stateDir } = this.#options;
     const deviceId = (stateDir && readDeviceId(stateDir)) || createDeviceId();
-    this.#keepDeviceId(deviceId);
+    this.#saveDeviceId(deviceId);
     return deviceId;
   }
 
@@ -125,13 +131,13 @@ export class LocalDeviceAgent {
       this.clearIdentity();
       return;
     }
-    const former = this.identity;
+    const previousIdentity = this.identity;
     this.identity = { token, ownerScope };
-    if (former?.token !== token) {
+    if (previousIdentity?.token !== token) {
       this.identityNumber += 1;
       this.#session = null;
     }
-    if (former?.ownerScope !== ownerScope) {
+    if (previousIdentity?.ownerScope !== ownerScope) {
       // What still runs belongs to somebody else; the new user needn't wait for it.
       this.#receipts.releaseAll();
       this.#startingSince = null;
@@ -142,9 +148,9 @@ export class LocalDeviceAgent {
   clearIdentity(): void {
     if (this.identity && this.#session && this.#deviceId) {
       const deviceId = this.#deviceId;
-      const ending = { device_id: deviceId, session_id: this.#session.id };
-      this.pendingRevoke = this.#errandFor(this.identity.ownerScope)
-        .post('/devices/revoke', ending)
+      const sessionIds = { device_id: deviceId, session_id: this.#session.id };
+      this.pendingRevoke = this.#cloudAccessFor(this.identity.ownerScope)
+        .post('/devices/revoke', sessionIds)
         .then(() => this.#log(`device session revoked on identity clear: ${deviceId}`))
         .catch(() => {});
     }
@@ -169,7 +175,7 @@ export class LocalDeviceAgent {
   triggerWorkspaceRegistration(): void {
     if (this.#isRegisteringOnDemand || !this.identity) return;
     this.#isRegisteringOnDemand = true;
-    this.#registerWorkspaces(this.#errandFor(this.identity.ownerScope))
+    this.#registerWorkspaces(this.#cloudAccessFor(this.identity.ownerScope))
       .catch((error) => this.#log(`workspace registration trigger failed: ${errorText(error)}`))
       .finally(() => {
         this.#isRegisteringOnDemand = false;
@@ -186,8 +192,8 @@ export class LocalDeviceAgent {
     if (id === '') throw new Error('conversation workspace id required');
     const path = `/bank/agents/conversation-workspaces/${encodeURIComponent(id)}/unlink-device`;
     try {
-      const errand = this.#errandFor(this.identity.ownerScope);
-      await errand.post(path, { device_id: deviceId }, { headers: { 'User-Type': 'pc' } });
+      const cloudAccess = this.#cloudAccessFor(this.identity.ownerScope);
+      await cloudAccess.post(path, { device_id: deviceId }, { headers: { 'User-Type': 'pc' } });
       return { ok: true };
     } catch (error) {
       const status = error instanceof DeviceRequestError ? error.statusCode : 0;
@@ -215,23 +221,23 @@ export class LocalDeviceAgent {
 
   async #startLoops(): Promise<void> {
     this.#stopTimers();
-    const taskPollMs = positiveSetting(this.#options.taskPollIntervalMs, TASK_POLL_INTERVAL_MS);
-    this.#repeat(this.#heartbeatMs, (errand) => this.#registerAndHeartbeat(errand));
-    this.#repeat(taskPollMs, (errand) => this.#claimAndExecute(errand));
-    await this.#runCycle((errand) => this.#registerAndHeartbeat(errand));
-    await this.#runCycle((errand) => this.#claimAndExecute(errand));
+    const taskPollMs = readPositiveSetting(this.#options.taskPollIntervalMs, TASK_POLL_INTERVAL_MS);
+    this.#scheduleRepeatedly(this.#heartbeatMs, (cloudAccess) => this.#registerAndHeartbeat(cloudAccess));
+    this.#scheduleRepeatedly(taskPollMs, (cloudAccess) => this.#claimAndExecute(cloudAccess));
+    await this.#runCycle((cloudAccess) => this.#registerAndHeartbeat(cloudAccess));
+    await this.#runCycle((cloudAccess) => this.#claimAndExecute(cloudAccess));
   }
 
   /** On time, whether or not the last round has ended: a task may take minutes. */
-  #repeat(intervalMs: number, operation: (errand: Errand) => Promise<void>): void {
+  #scheduleRepeatedly(intervalMs: number, operation: (cloudAccess: CloudAccess) => Promise<void>): void {
     const timer = { handle: undefined as TimerHandle };
-    const arm = () => {
+    const scheduleNext = () => {
       timer.handle = this.#clock.setTimeout(() => {
-        arm();
+        scheduleNext();
         void this.#runCycle(operation);
       }, intervalMs);
     };
-    arm();
+    scheduleNext();
     this.#timers.add(timer);
   }
 
@@ -240,14 +246,14 @@ export class LocalDeviceAgent {
     this.#timers.clear();
   }
 
-  async #runCycle(operation: (errand: Errand) => Promise<void>): Promise<void> {
+  async #runCycle(operation: (cloudAccess: CloudAccess) => Promise<void>): Promise<void> {
     if (!this.identity || !this.#options.store) return;
-    const errand = this.#errandFor(this.identity.ownerScope);
+    const cloudAccess = this.#cloudAccessFor(this.identity.ownerScope);
     try {
-      await operation(errand);
+      await operation(cloudAccess);
     } catch (error) {
       // Somebody else is signed in by now, or nobody.
-      if (!errand.isCurrent()) return;
+      if (!cloudAccess.isCurrent()) return;
       if (!(error instanceof DeviceRequestError && [401, 403].includes(error.statusCode))) {
         this.#lastError = 'DEVICE_AGENT_CYCLE_FAILED';
         this.#log(`device agent cycle failed: ${errorText(error)}`);
@@ -259,18 +265,18 @@ export class LocalDeviceAgent {
     }
   }
 
-  async #registerAndHeartbeat(errand: Errand): Promise<void> {
+  async #registerAndHeartbeat(cloudAccess: CloudAccess): Promise<void> {
     if (!this.#session) {
-      await this.#registerDevice(errand);
-      await this.#registerWorkspaces(errand);
+      await this.#registerDevice(cloudAccess);
+      await this.#registerWorkspaces(cloudAccess);
     }
-    await this.#heartbeat(errand);
+    await this.#heartbeat(cloudAccess);
   }
 
-  async #registerDevice(errand: Errand): Promise<void> {
+  async #registerDevice(cloudAccess: CloudAccess): Promise<void> {
     const { identityNumber } = this;
     const name = this.#options.hostname || systemHostname() || 'PC';
-    const data = await errand.post('/devices/register', {
+    const data = await cloudAccess.post('/devices/register', {
       client_type: 'desktop',
       device_id: this.ensureDeviceId(),
       device_name: cutText(name, MAX_DEVICE_NAME_LENGTH),
@@ -278,54 +284,60 @@ export class LocalDeviceAgent {
     if (!isRecord(data)) throw new Error('device registration without data');
     // The session belongs to the token with which it was asked for.
     if (this.identityNumber !== identityNumber) return;
-    this.#keepDeviceId(textForm(data.device_id) || this.ensureDeviceId());
-    this.#session = { id: textForm(data.session_id), workspaces: '' };
+    this.#saveDeviceId(toText(data.device_id) || this.ensureDeviceId());
+    this.#session = { id: toText(data.session_id), workspaceSignature: '' };
     this.#lastError = null;
     this.#log(`device registered: ${this.#deviceId}`);
   }
 
-  #keepDeviceId(deviceId: string): void {
+  #saveDeviceId(deviceId: string): void {
     this.#deviceId = deviceId;
     if (this.#options.stateDir) writeDeviceId(this.#options.stateDir, deviceId);
   }
 
-  async #heartbeat(errand: Errand): Promise<void> {
+  async #heartbeat(cloudAccess: CloudAccess): Promise<void> {
     const session = this.#session;
     if (!session) return;
-    const workspaces = sharedWorkspaces(this.#store, errand.ownerScope);
-    if (signatureOf(workspaces) !== session.workspaces) await this.#registerWorkspaces(errand);
-    await errand.post('/devices/heartbeat', {
+    const workspaces = listSharedWorkspaces(this.#store, cloudAccess.ownerScope);
+    if (signatureOf(workspaces) !== session.workspaceSignature) await this.#registerWorkspaces(cloudAccess);
+    await cloudAccess.post('/devices/heartbeat', {
       device_id: this.ensureDeviceId(),
       session_id: session.id,
       local_workspace_ids: workspaces.map(({ id }) => id),
     });
   }
 
-  async #registerWorkspaces(errand: Errand): Promise<void> {
+  async #registerWorkspaces(cloudAccess: CloudAccess): Promise<void> {
     if (!this.#session) return;
-    const workspaces = sharedWorkspaces(this.#store, errand.ownerScope);
-    this.#session.workspaces = signatureOf(workspaces);
+    const workspaces = listSharedWorkspaces(this.#store, cloudAccess.ownerScope);
+    this.#session.workspaceSignature = signatureOf(workspaces);
     for (const { id } of workspaces) {
-      const isThere = await this.#isFolderThere(errand, id).catch(() => false);
+      const isThere = await this.#isFolderThere(cloudAccess, id).catch(() => false);
       // While the cloud answered for the one before, the user may have ended the sharing of this one.
-      const workspace = sharedWorkspaces(this.#store, errand.ownerScope).find((shared) => shared.id === id);
-      if (workspace) await this.#registerWorkspace(errand, workspace, isThere);
+      const workspace = listSharedWorkspaces(this.#store, cloudAccess.ownerScope).find(
+        (shared) => shared.id === id,
+      );
+      if (workspace) await this.#registerWorkspace(cloudAccess, workspace, isThere);
     }
   }
 
-  async #isFolderThere({ ownerScope }: Errand, workspaceId: string): Promise<boolean> {
+  async #isFolderThere({ ownerScope }: CloudAccess, workspaceId: string): Promise<boolean> {
     const { isFolderThere } = this.#options;
     if (!isFolderThere) return true;
     return isFolderThere(this.#store.resolveWorkspaceRecordedRoot({ ownerScope, workspaceId }));
   }
 
-  async #registerWorkspace(errand: Errand, workspace: PublicWorkspace, isThere: boolean): Promise<void> {
-    const { ownerScope } = errand;
+  async #registerWorkspace(
+    cloudAccess: CloudAccess,
+    workspace: PublicWorkspace,
+    isThere: boolean,
+  ): Promise<void> {
+    const { ownerScope } = cloudAccess;
     const scope = { ownerScope, workspaceId: workspace.id };
     const isAvailable = isThere && isRootAvailable(this.#store, ownerScope, workspace.id);
     let data: unknown;
     try {
-      data = await errand.post('/bank/agents/conversation-workspaces/local/register', {
+      data = await cloudAccess.post('/bank/agents/conversation-workspaces/local/register', {
         device_id: this.ensureDeviceId(),
         local_workspace_id: workspace.id,
         display_name: workspace.name,
@@ -333,43 +345,43 @@ export class LocalDeviceAgent {
       });
     } catch (error) {
       if (!(error instanceof DeviceRequestError && error.statusCode === 410)) throw error;
-      this.#changeWorkspace('server-deleted workspace unlink failed', () => {
+      this.#tryWorkspaceChange('server-deleted workspace unlink failed', () => {
         this.#store.unlinkWorkspaceCloudBinding(scope);
         this.#log(`unlinked server-deleted workspace (row kept): ${workspace.id}`);
       });
       return;
     }
-    const conversationWorkspaceId = isRecord(data) ? textForm(data.conversation_workspace_id) : '';
+    const conversationWorkspaceId = isRecord(data) ? toText(data.conversation_workspace_id) : '';
     if (conversationWorkspaceId === '' || conversationWorkspaceId === workspace.conversation_workspace_id)
       return;
-    this.#changeWorkspace('workspace binding sync failed', () =>
+    this.#tryWorkspaceChange('workspace binding sync failed', () =>
       this.#store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId }),
     );
   }
 
-  #changeWorkspace(complaint: string, change: () => unknown): void {
+  #tryWorkspaceChange(failureMessage: string, change: () => unknown): void {
     try {
       change();
     } catch (error) {
-      this.#log(`${complaint}: ${errorText(error)}`);
+      this.#log(`${failureMessage}: ${errorText(error)}`);
     }
   }
 
-  async #claimAndExecute(errand: Errand): Promise<void> {
+  async #claimAndExecute(cloudAccess: CloudAccess): Promise<void> {
     if (!this.#session) return;
-    await this.#reports.flush(errand);
+    await this.#reports.flush(cloudAccess);
     // That may have taken a while, and the session with it.
     const session = this.#session as DeviceSession | null;
     if (!session) return;
-    const data = await errand.post('/local-workspace-tasks/claim', {
+    const data = await cloudAccess.post('/local-workspace-tasks/claim', {
       device_id: this.ensureDeviceId(),
       session_id: session.id,
       limit: 1,
     });
-    for (const task of readTasks(data)) await executeTask(this.#execution(), errand, task);
+    for (const task of readTasks(data)) await executeTask(this.#createExecutionContext(), cloudAccess, task);
   }
 
-  #execution(): TaskExecution {
+  #createExecutionContext(): TaskExecutionContext {
     const { taskExecuteResultTimeoutMs, taskExecuteFailureCorrectionWindowMs } = this.#options;
     return {
       store: this.#store,
@@ -393,8 +405,8 @@ export class LocalDeviceAgent {
   }
 }
 
-function positiveOr(value: number | undefined, byDefault: number): number {
-  return value !== undefined && value > 0 ? value : byDefault;
+function positiveOr(value: number | undefined, defaultValue: number): number {
+  return value !== undefined && value > 0 ? value : defaultValue;
 }
 
 /** The same text for the same set of workspaces, in whatever order they are listed. */

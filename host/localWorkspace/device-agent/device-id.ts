@@ -2,18 +2,18 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
-import { readJsonDocument, writeFileWhole } from '../../common/smallDocument.ts';
+import { isRecord, toText } from '../../../src/services/dsh/text.ts';
+import { readJsonDocument, replaceFile } from '../../common/smallDocument.ts';
 
 const DEVICE_ID_PATTERN = /^desktop_[A-Za-z0-9_.-]{4,60}$/;
 
 /** Null where there is none, or none of the right form. */
 export function readDeviceId(stateDir: string): string | null {
-  return deviceIdOf(readJsonDocument(deviceFile(stateDir)));
+  return deviceIdOf(readJsonDocument(deviceFilePath(stateDir)));
 }
 
 export function deviceIdOf(record: unknown): string | null {
-  const id = isRecord(record) ? textForm(record.device_id) : '';
+  const id = isRecord(record) ? toText(record.device_id) : '';
   return DEVICE_ID_PATTERN.test(id) ? id : null;
 }
 
@@ -25,10 +25,10 @@ export function createDeviceId(): string {
 export function writeDeviceId(stateDir: string, deviceId: string): void {
   try {
     mkdirSync(stateDir, { recursive: true, mode: 0o700 });
-    writeFileWhole(deviceFile(stateDir), `${JSON.stringify({ device_id: deviceId }, null, 2)}\n`);
+    replaceFile(deviceFilePath(stateDir), `${JSON.stringify({ device_id: deviceId }, null, 2)}\n`);
   } catch {}
 }
 
-function deviceFile(stateDir: string): string {
+function deviceFilePath(stateDir: string): string {
   return path.join(stateDir, 'device.json');
 }

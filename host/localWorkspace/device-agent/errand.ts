@@ -1,6 +1,6 @@
 // Whatever the device agent does, it does for one user. An errand asks the cloud under his name only, and ends when
 // somebody else, or nobody, is signed in.
-import { isRecord, parseJson, textForm, withoutTrailing } from '../../../src/services/dsh/text.ts';
+import { isRecord, parseJson, toText, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import {
   type BackendBytes,
   type BackendHttp,
@@ -8,7 +8,7 @@ import {
   tokenHeader,
 } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
-import { type CloudRequest, createCloudCall, isSuccess } from '../cloud-sync/cloud-call.ts';
+import { type CloudRequest, createCloudCall, isSuccessStatus } from '../cloud-sync/cloud-call.ts';
 import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 
 /** As large as the files that a workspace takes. */
@@ -30,7 +30,7 @@ export class DeviceRequestError extends Error {
   }
 }
 
-export interface Errand {
+export interface CloudAccess {
   readonly ownerScope: string;
   isCurrent(): boolean;
   /** Fails once the errand is over. To be called after a wait whose failure doesn't matter, and before writing. */
@@ -38,7 +38,7 @@ export interface Errand {
   /** Answers what the envelope carries. */
   post(path: string, body: object, options?: Omit<CloudRequest, 'body'>): Promise<unknown>;
   /** A file of the cloud, or one that it makes of the body. A web page is refused unless that is the file's type. */
-  fetchFile(path: string, wanted?: { readonly body?: object; readonly type?: string }): Promise<Uint8Array>;
+  fetchFile(path: string, options?: { readonly body?: object; readonly type?: string }): Promise<Uint8Array>;
 }
 
 export interface IdentityHolder {
@@ -47,7 +47,7 @@ export interface IdentityHolder {
   readonly identityNumber: number;
 }
 
-export interface ErrandOptions {
+export interface CloudAccessOptions {
   readonly baseUrl: string;
   readonly timeoutMs: number;
   readonly clock: Clock;
@@ -56,54 +56,54 @@ export interface ErrandOptions {
   readonly onAnswer?: () => void;
 }
 
-export function createErrands(
+export function createCloudAccessFactory(
   holder: IdentityHolder,
-  options: ErrandOptions,
-): (ownerScope: string) => Errand {
+  options: CloudAccessOptions,
+): (ownerScope: string) => CloudAccess {
   const { baseUrl, timeoutMs, clock, http, onAnswer } = options;
   const call = createCloudCall({ baseUrl, timeoutMs, clock, fetchImpl: http });
 
   return (ownerScope) => {
     const isCurrent = () => holder.identity?.ownerScope === ownerScope;
-    function currentToken(): string {
+    function requireToken(): string {
       if (!holder.identity || !isCurrent()) throw new DeviceRequestError('device identity missing', 401);
       return holder.identity.token;
     }
     return {
       ownerScope,
       isCurrent,
-      ensureCurrent: () => void currentToken(),
+      ensureCurrent: () => void requireToken(),
 
-      async post(path, body, more) {
-        const token = currentToken();
+      async post(path, body, requestOptions) {
+        const token = requireToken();
         const { identityNumber } = holder;
-        const { ok, status, payload } = await call(token, path, { body, ...more });
+        const { ok, status, payload } = await call(token, path, { body, ...requestOptions });
         if (status === 0) throw new Error('device request failed: no answer');
         if (status !== 401) onAnswer?.();
         if (!ok || payload === null) {
-          const message = textForm(payload?.msg) || `device request failed: ${status}`;
+          const message = toText(payload?.msg) || `device request failed: ${status}`;
           throw new DeviceRequestError(message, status, identityNumber);
         }
         return payload.data;
       },
 
       async fetchFile(path, { body, type = '' } = {}) {
-        const token = currentToken();
+        const token = requireToken();
         const { identityNumber } = holder;
         const url = withoutTrailing(baseUrl, '/') + path;
-        const limits = { timeoutMs, clock, http, maxBytes: MAX_FILE_BYTES };
+        const fetchOptions = { timeoutMs, clock, http, maxBytes: MAX_FILE_BYTES };
         const headers = tokenHeader.device(token);
-        const answer = await fetchBackendBytes({ url, headers, json: body, ...limits });
+        const answer = await fetchBackendBytes({ url, headers, json: body, ...fetchOptions });
         // Anybody who knows the address of a redirect gets the file: don't send the user's token there or log the address.
-        const place = redirectTarget(answer, url);
-        const { status, bytes, failure, header } = place
-          ? await fetchBackendBytes({ url: place, ...limits })
+        const redirectUrl = redirectTarget(answer, url);
+        const { status, bytes, failure, header } = redirectUrl
+          ? await fetchBackendBytes({ url: redirectUrl, ...fetchOptions })
           : answer;
         // A gateway that doesn't know the service answers with a web page and a status of success, and a redirect may
         // lead to a page for signing in.
-        const mayBePage = !place && type.startsWith('text/html');
-        const isGatewayPage = !mayBePage && header('content-type')?.startsWith('text/html');
-        if (status !== 0 && (!isSuccess(status) || isGatewayPage || (bytes && isRefusal(bytes))))
+        const isWebPageExpected = !redirectUrl && type.startsWith('text/html');
+        const isUnexpectedWebPage = !isWebPageExpected && header('content-type')?.startsWith('text/html');
+        if (status !== 0 && (!isSuccessStatus(status) || isUnexpectedWebPage || (bytes && isRefusal(bytes))))
           throw new DeviceRequestError(`workspace file download failed: ${status}`, status, identityNumber);
         if (bytes === null) throw new Error(`workspace file download failed: ${failure}`);
         return bytes;
@@ -112,14 +112,14 @@ export function createErrands(
   };
 }
 
-function redirectTarget({ status, header }: BackendBytes, asked: string): string | null {
+function redirectTarget({ status, header }: BackendBytes, requestedUrl: string): string | null {
   const location = header('location');
   if (status < 300 || status > 399 || !location) return null;
   // Each byte of a header comes as a character, also those of a file's Chinese name.
-  const place = URL.parse(Buffer.from(location, 'latin1').toString(), asked);
+  const url = URL.parse(Buffer.from(location, 'latin1').toString(), requestedUrl);
   // A file that was requested over HTTPS isn't fetched over HTTP.
-  if (place && asked.startsWith('https:')) place.protocol = 'https:';
-  return place?.href ?? null;
+  if (url && requestedUrl.startsWith('https:')) url.protocol = 'https:';
+  return url?.href ?? null;
 }
 
 /** Some services refuse with a status of success and a message in the file's place. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { asksAboutWorkspace, fileTokens, findNamedFiles, wantsDocument } from './instruction.ts';
+import { asksAboutWorkspace, findFileNameTokens, findNamedFiles, wantsDocument } from './instruction.ts';
 
 test('files are found by the names that stand in an instruction', () => {
   const cases: [string, string[]][] = [
@@ -8,8 +8,8 @@ test('files are found by the names that stand in an instruction', () => {
     ['对比a.pdf、a.pdf、a.pdf，.txt', ['对比a.pdf', 'a.pdf']],
     ['没有提到文件', []],
   ];
-  for (const [text, expected] of cases) assert.deepEqual(fileTokens(text), expected);
-  assert.equal(fileTokens('字'.repeat(100_000) + '.pdf')[0].length, 44);
+  for (const [text, expected] of cases) assert.deepEqual(findFileNameTokens(text), expected);
+  assert.equal(findFileNameTokens('字'.repeat(100_000) + '.pdf')[0].length, 44);
 });
 
 test('of several files the longest name that was written is meant', () => {
@@ -88,9 +88,9 @@ test('of files with the same name, the one in all named folders is taken, or the
 
 test('what an instruction asks for is told from its words', () => {
   const documents = ['请生成一份 起诉状', '写个总结', '新建文件', '导出一份可以直接提交的文档'];
-  const none = [`生成${'很'.repeat(17)}文档`, '生成，文档', '看看这个合同有什么问题', ''];
+  const otherTexts = [`生成${'很'.repeat(17)}文档`, '生成，文档', '看看这个合同有什么问题', ''];
   for (const text of documents) assert.equal(wantsDocument(text), true, text);
-  for (const text of none) assert.equal(wantsDocument(text), false, text);
+  for (const text of otherTexts) assert.equal(wantsDocument(text), false, text);
 
   const questions = ['当前工作区有哪些文件？', '我有哪些工作区', '现在用的是哪一个工作空间', '哪个工作区'];
   for (const text of questions) assert.equal(asksAboutWorkspace(text), true, text);

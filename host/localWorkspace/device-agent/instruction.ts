@@ -1,23 +1,23 @@
 // What an instruction from the web asks for, told from its words alone: which files it names, and whether it wants a
 // document or an overview of the workspace.
-import { namePattern } from '../../../src/services/dsh/nameSpellings.ts';
+import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
 
 const EXTENSION = /\.(?:markdown|docx|xlsx|pptx|doc|pdf|xls|csv|ppt|txt|md)/gi;
 const MAX_STEM_LENGTH = 40;
 /** Where a file's name can't have begun before. */
 const NAME_BORDER = /[，。、；：,.;:!?！？()（）《》'"‘’“”]/;
 /** A file's end before the slash only parts two names. */
-const ENDS_IN_FOLDER = /[^，](?<!\.[a-z]{2,8})\/$/;
+const ENDS_WITH_FOLDER = /[^，](?<!\.[a-z]{2,8})\/$/;
 /** What stands between a folder and its file: 李四案里的借条.txt. */
-const LEADS_TO_FILE = /(?:文件夹|目录)?(?:里面|[里中下内])?[的:]?[《“"'‘]?$/;
+const WORDS_BEFORE_FILE_NAME = /(?:文件夹|目录)?(?:里面|[里中下内])?[的:]?[《“"'‘]?$/;
 const LEADING_VERBS = /^(?:读取|阅读|打开|查看|参考|分析|总结|根据|基于)+/;
 
 /** What the web shows as 张三案／借条.txt. */
-interface PlacedFile {
+interface FileWithPath {
   readonly relative_path: string;
 }
 
-interface Placed<File> {
+interface FileInFolders<File> {
   readonly file: File;
   readonly folders: readonly string[];
 }
@@ -34,87 +34,105 @@ interface NamedFiles<File> {
  * The files that the text names, with or without their folders. One whose whole name stands there goes before one whose
  * name only begins like it.
  */
-export function findNamedFiles<File extends PlacedFile>(
+export function findNamedFiles<File extends FileWithPath>(
   text: string,
   files: readonly File[],
 ): NamedFiles<File> {
   // Of files whose paths differ only in blanks, widths or capitals, the last counts: nobody could say which is meant.
-  const filesByPath = new Map(files.map((file) => [asWritten(file.relative_path), file]));
-  const placed = Array.from(filesByPath, ([path, file]) => ({ file, folders: path.split('/').slice(0, -1) }));
-  const folders = longestFirst(placed.flatMap((one) => one.folders));
-  const namesakes = byWrittenNames(placed);
-  const named: { readonly name: string; readonly alike: readonly Placed<File>[] }[] = [];
+  const filesByPath = new Map(files.map((file) => [normalizeForMatching(file.relative_path), file]));
+  const filesInFolders = Array.from(filesByPath, ([path, file]) => ({
+    file,
+    folders: path.split('/').slice(0, -1),
+  }));
+  const folders = longestFirst(filesInFolders.flatMap((one) => one.folders));
+  const filesByPathEnding = groupByPathEnding(filesInFolders);
+  const mentions: { readonly name: string; readonly sameNameFiles: readonly FileInFolders<File>[] }[] = [];
   const missing: string[] = [];
-  let rest = asWritten(text);
+  let remainingText = normalizeForMatching(text);
   // The longest first: one file's name may be the end of another's.
-  for (const name of longestFirst(namesakes.keys())) {
-    const alike = namesakes.get(name)!;
-    const without = takeOut(rest, name, (before) => isElsewhere(before, alike, folders));
-    if (without === rest) continue;
-    named.push({ name, alike });
-    rest = without;
+  for (const name of longestFirst(filesByPathEnding.keys())) {
+    const sameNameFiles = filesByPathEnding.get(name)!;
+    const textWithoutName = removeName(remainingText, name, (before) =>
+      isInOtherFolder(before, sameNameFiles, folders),
+    );
+    if (textWithoutName === remainingText) continue;
+    mentions.push({ name, sameNameFiles });
+    remainingText = textWithoutName;
   }
-  for (const token of fileTokens(rest)) {
+  for (const token of findFileNameTokens(remainingText)) {
     const stem = token.slice(0, token.lastIndexOf('.'));
     if (stem.length < 2) continue;
-    const begun = [...namesakes].filter(
+    const partialMatches = [...filesByPathEnding].filter(
       ([name]) => name.startsWith(stem) && !name.includes('/', stem.length),
     );
-    if (begun.length > 0) named.push({ name: stem, alike: begun.flatMap(([, alike]) => alike) });
+    if (partialMatches.length > 0)
+      mentions.push({
+        name: stem,
+        sameNameFiles: partialMatches.flatMap(([, sameNameFiles]) => sameNameFiles),
+      });
     else missing.push(token.replace(LEADING_VERBS, ''));
   }
-  const meant = named.map(({ name, alike }) => tellApart(alike, name, rest));
+  const chosenFiles = mentions.map(({ name, sameNameFiles }) =>
+    chooseByFolders(sameNameFiles, name, remainingText),
+  );
   return {
-    found: [...new Set(meant.flat())],
+    found: [...new Set(chosenFiles.flat())],
     missing,
-    unclear: named
-      .filter((_, index) => meant[index].length === 0)
-      .map(({ alike }) => alike.map(({ file }) => file)),
+    unclear: mentions
+      .filter((_, index) => chosenFiles[index].length === 0)
+      .map(({ sameNameFiles }) => sameNameFiles.map(({ file }) => file)),
   };
 }
 
 /** Whether a file's whole name stands in the text. */
-export function createNameCheck(text: string): (file: { readonly name: string }) => boolean {
-  const written = asWritten(text);
-  return ({ name }) => written.includes(asWritten(name));
+export function createNameMatcher(text: string): (file: { readonly name: string }) => boolean {
+  const normalizedText = normalizeForMatching(text);
+  return ({ name }) => normalizedText.includes(normalizeForMatching(name));
 }
 
-function byWrittenNames<File extends PlacedFile>(
-  placed: readonly Placed<File>[],
-): ReadonlyMap<string, readonly Placed<File>[]> {
-  const namesakes = new Map<string, Placed<File>[]>();
-  for (const one of placed)
-    for (const name of writtenNamesOf(one.file)) {
-      const alike = namesakes.get(name);
-      if (alike) alike.push(one);
-      else namesakes.set(name, [one]);
+function groupByPathEnding<File extends FileWithPath>(
+  filesInFolders: readonly FileInFolders<File>[],
+): ReadonlyMap<string, readonly FileInFolders<File>[]> {
+  const filesByPathEnding = new Map<string, FileInFolders<File>[]>();
+  for (const one of filesInFolders)
+    for (const name of pathEndingsOf(one.file)) {
+      const sameNameFiles = filesByPathEnding.get(name);
+      if (sameNameFiles) sameNameFiles.push(one);
+      else filesByPathEnding.set(name, [one]);
     }
-  return namesakes;
+  return filesByPathEnding;
 }
 
 /** A file's name alone, and behind as many of its folders as the user may have written. */
-function writtenNamesOf({ relative_path }: PlacedFile): string[] {
-  const parts = asWritten(relative_path).split('/');
+function pathEndingsOf({ relative_path }: FileWithPath): string[] {
+  const parts = normalizeForMatching(relative_path).split('/');
   return parts.map((_, index) => parts.slice(index).join('/')).filter(Boolean);
 }
 
-function takeOut(text: string, name: string, isOther: (before: string) => boolean): string {
-  return text.split(name).reduce((before, after) => before + (isOther(before) ? name : '，') + after);
+function removeName(text: string, name: string, isOtherFile: (before: string) => boolean): string {
+  return text.split(name).reduce((before, after) => before + (isOtherFile(before) ? name : '，') + after);
 }
 
 /** True if the folders right before the name hold none of these files: the text means another file, which isn't here. */
-function isElsewhere(text: string, alike: readonly Placed<object>[], folders: readonly string[]): boolean {
-  const end = text.slice(-300);
-  if (ENDS_IN_FOLDER.test(end)) return true;
-  const named = foldersAtEnd(end, folders);
-  return named.length > 0 && alike.every((one) => one.folders.length > 0 && !isSubset(named, one.folders));
+function isInOtherFolder(
+  text: string,
+  sameNameFiles: readonly FileInFolders<object>[],
+  folders: readonly string[],
+): boolean {
+  const textEnd = text.slice(-300);
+  if (ENDS_WITH_FOLDER.test(textEnd)) return true;
+  const foldersInText = foldersAtEnd(textEnd, folders);
+  return (
+    foldersInText.length > 0 &&
+    sameNameFiles.every((one) => one.folders.length > 0 && !isSubset(foldersInText, one.folders))
+  );
 }
 
 /** Returns 张三案 and 证据 for 总结张三案证据里的. */
 function foldersAtEnd(text: string, folders: readonly string[]): string[] {
-  const place = text.replace(LEADS_TO_FILE, '');
-  const last = folders.find((folder) => place.endsWith(folder) && isNamedIn(place, folder));
-  return last ? [...foldersAtEnd(place.slice(0, -last.length), folders), last] : [];
+  const textBeforeFile = text.replace(WORDS_BEFORE_FILE_NAME, '');
+  const last = folders.find((folder) => textBeforeFile.endsWith(folder) && isNamedIn(textBeforeFile, folder));
+  return last ? [...foldersAtEnd(textBeforeFile.slice(0, -last.length), folders), last] : [];
 }
 
 /**
@@ -122,11 +140,17 @@ function foldersAtEnd(text: string, folders: readonly string[]): string[] {
  * it names none, returns the file whose whole path is the name, as for 借条.txt at the top of the workspace. Returns none
  * if that isn't exactly one file: the others may be another client's.
  */
-function tellApart<File>(alike: readonly Placed<File>[], name: string, text: string): readonly File[] {
-  if (alike.length === 1) return [alike[0].file];
-  const named = namedFolders(text, longestFirst(alike.flatMap(({ folders }) => folders)));
-  const meant = alike.filter(({ folders }) =>
-    named.length > 0 ? isSubset(named, folders) : folders.length === name.split('/').length - 1,
+function chooseByFolders<File>(
+  sameNameFiles: readonly FileInFolders<File>[],
+  name: string,
+  text: string,
+): readonly File[] {
+  if (sameNameFiles.length === 1) return [sameNameFiles[0].file];
+  const foldersInText = findNamedFolders(text, longestFirst(sameNameFiles.flatMap(({ folders }) => folders)));
+  const meant = sameNameFiles.filter(({ folders }) =>
+    foldersInText.length > 0
+      ? isSubset(foldersInText, folders)
+      : folders.length === name.split('/').length - 1,
   );
   return meant.length === 1 ? [meant[0].file] : [];
 }
@@ -134,7 +158,7 @@ function tellApart<File>(alike: readonly Placed<File>[], name: string, text: str
 const isSubset = (some: readonly string[], all: readonly string[]) => some.every((one) => all.includes(one));
 
 /** The longest first: 张三丰案 doesn't name the folder 张三. */
-function namedFolders(text: string, folders: readonly string[]): string[] {
+function findNamedFolders(text: string, folders: readonly string[]): string[] {
   let rest = text;
   return folders.filter((folder) => {
     if (!isNamedIn(rest, folder)) return false;
@@ -145,35 +169,36 @@ function namedFolders(text: string, folders: readonly string[]): string[] {
 
 /** A folder A isn't named by every word with that letter. */
 const isNamedIn = (text: string, folder: string): boolean =>
-  text.includes(folder) && text.search(namePattern(folder)) >= 0;
+  text.includes(folder) && text.search(createNamePattern(folder)) >= 0;
 
 const longestFirst = (names: Iterable<string>): string[] =>
   [...new Set(names)].filter(Boolean).sort((one, other) => other.length - one.length);
 
 /** The names of files that the text holds, each with whatever stands right before it. */
-export function fileTokens(text: string): string[] {
-  const plain = withoutBlanks(text);
+export function findFileNameTokens(text: string): string[] {
+  const compactText = removeSpaces(text);
   const tokens = new Set<string>();
-  for (const { 0: extension, index } of plain.matchAll(EXTENSION)) {
+  for (const { 0: extension, index } of compactText.matchAll(EXTENSION)) {
     let start = index;
-    while (start > 0 && index - start < MAX_STEM_LENGTH && !NAME_BORDER.test(plain[start - 1])) start -= 1;
-    if (start < index) tokens.add(plain.slice(start, index) + extension);
+    while (start > 0 && index - start < MAX_STEM_LENGTH && !NAME_BORDER.test(compactText[start - 1]))
+      start -= 1;
+    if (start < index) tokens.add(compactText.slice(start, index) + extension);
   }
   return [...tokens];
 }
 
-const DOCUMENT_WISHES = [
+const DOCUMENT_REQUESTS = [
   /生成(?:一份|一个|个|份)?[^。？！,，]{0,16}(?:文档|纪要|清单|报告|意见书|总结|方案|起诉状|答辩状|合同|简历|表格|备忘录)/,
   /写(?:一份|一个|出|个)?[^。？！,，]{0,16}(?:文档|纪要|清单|报告|总结|意见)/,
   /(?:输出|导出|创建|新建|保存)(?:一份|一个|个)?[^。？！,，]{0,12}(?:文档|文件)/,
 ];
 
 export function wantsDocument(text: string): boolean {
-  const plain = withoutBlanks(text);
-  return DOCUMENT_WISHES.some((wish) => wish.test(plain));
+  const compactText = removeSpaces(text);
+  return DOCUMENT_REQUESTS.some((pattern) => pattern.test(compactText));
 }
 
-const PLACES = ['当前', '这个', '本地', '工作区', '工作空间', '文件夹'];
+const WORKSPACE_WORDS = ['当前', '这个', '本地', '工作区', '工作空间', '文件夹'];
 const FILE_QUESTIONS = [
   '哪些文件',
   '有什么文件',
@@ -194,18 +219,18 @@ const WORKSPACE_QUESTIONS = [
 ];
 
 export function asksAboutWorkspace(text: string): boolean {
-  const plain = withoutBlanks(text);
-  const hasAny = (words: readonly string[]) => words.some((word) => plain.includes(word));
-  if ((hasAny(PLACES) && hasAny(FILE_QUESTIONS)) || hasAny(WORKSPACE_QUESTIONS)) return true;
-  const now = plain.search(/当前|现在/);
-  return now >= 0 && /工作区|工作空间/.test(plain.slice(now));
+  const compactText = removeSpaces(text);
+  const hasAny = (words: readonly string[]) => words.some((word) => compactText.includes(word));
+  if ((hasAny(WORKSPACE_WORDS) && hasAny(FILE_QUESTIONS)) || hasAny(WORKSPACE_QUESTIONS)) return true;
+  const nowIndex = compactText.search(/当前|现在/);
+  return nowIndex >= 0 && /工作区|工作空间/.test(compactText.slice(nowIndex));
 }
 
 /** Alike for all who mean one name: capitals, widths and the kind of slash don't count. */
-const asWritten = (text: string): string =>
-  withoutBlanks(text).normalize('NFKC').toLowerCase().replaceAll('\\', '/');
+const normalizeForMatching = (text: string): string =>
+  removeSpaces(text).normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 
 /** Names that macOS has given hold accents as letters of their own: here they are composed. */
-function withoutBlanks(text: string): string {
+function removeSpaces(text: string): string {
   return text.normalize().replace(/\s+/g, '');
 }

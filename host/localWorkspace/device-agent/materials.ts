@@ -1,8 +1,8 @@
 // The files of the workspace that a task works with, as texts, and the description of the workspace that goes to the
 // cloud with its question.
 import path from 'node:path';
-import { cutText, textForm } from '../../../src/services/dsh/text.ts';
-import { copyNameOf } from '../../../src/services/dsh/workspaceCopies.ts';
+import { cutText, toText } from '../../../src/services/dsh/text.ts';
+import { cloudFileNameOf } from '../../../src/services/dsh/workspaceCopies.ts';
 import {
   type PublicFile,
   type PublicWorkspace,
@@ -12,17 +12,17 @@ import {
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import { MAX_LISTED_FILES } from '../store/listings.ts';
-import type { Errand } from './errand.ts';
-import { createNameCheck, findNamedFiles } from './instruction.ts';
-import { type LocalWorkspaceTask, reportProgress, sharedWorkspaces, type TaskSurroundings } from './task.ts';
+import type { CloudAccess } from './errand.ts';
+import { createNameMatcher, findNamedFiles } from './instruction.ts';
+import { type LocalWorkspaceTask, listSharedWorkspaces, reportProgress, type TaskContext } from './task.ts';
 
 const MAX_CONTEXT_LENGTH = 65_536;
 const MAX_READ_CHUNK = 16_384;
 /** Of each area. */
 const MAX_DESCRIBED_FILES = 100;
 /** In place of what the user hasn't let the assistant read, the names of files included. */
-export const WITHHELD = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
-export const EXCERPT_LENGTH = 4_000;
+export const WITHHELD_NOTE = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
+export const MAX_EXCERPT_LENGTH = 4_000;
 
 /** As it may leave the computer. */
 export interface ContextFileText {
@@ -42,73 +42,81 @@ export interface Materials {
 }
 
 export async function gatherMaterials(
-  around: TaskSurroundings,
-  errand: Errand,
+  context: TaskContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   instruction: string,
 ): Promise<Materials> {
-  const areas = USER_FILE_AREAS.map((area) =>
-    listFilesOf(around, errand.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
+  const filesByArea = USER_FILE_AREAS.map((area) =>
+    listFilesOf(context, cloudAccess.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
   );
-  const listed = areas.flat();
+  const listedFiles = filesByArea.flat();
   // A name may belong to a file beyond a full list.
-  const isAllListed = areas.every((files) => files.length < MAX_LISTED_FILES);
-  const wanted = task.requiredFileRefs.filter(({ purpose }) => purpose === 'read_context');
+  const isAllListed = filesByArea.every((files) => files.length < MAX_LISTED_FILES);
+  const requiredFiles = task.requiredFileRefs.filter(({ purpose }) => purpose === 'read_context');
   const texts: ContextFileText[] = [];
-  for (const [index, { local_file_id: givenId }] of wanted.entries()) {
-    const fileId = textForm(givenId);
-    const known = listed.find(({ id }) => id === fileId);
-    const file = readText(around, errand, task, fileId, known ? copyNameOf(known.relative_path) : fileId);
+  for (const [index, { local_file_id: givenId }] of requiredFiles.entries()) {
+    const fileId = toText(givenId);
+    const listedFile = listedFiles.find(({ id }) => id === fileId);
+    const file = readText(
+      context,
+      cloudAccess,
+      task,
+      fileId,
+      listedFile ? cloudFileNameOf(listedFile.relative_path) : fileId,
+    );
     texts.push(file);
     await reportProgress(
-      around,
-      errand,
+      context,
+      cloudAccess,
       task,
-      `正在读取本机材料：${file.name}（${index + 1}/${wanted.length}）`,
+      `正在读取本机材料：${file.name}（${index + 1}/${requiredFiles.length}）`,
     );
   }
 
   // A file that came with the instruction is meant by its name, and not the file that was at that path before.
-  const attached = task.serverFileRefs.map(({ fileName }) => ({ relative_path: path.basename(fileName) }));
+  const attachedFiles = task.serverFileRefs.map(({ fileName }) => ({
+    relative_path: path.basename(fileName),
+  }));
   const isListed = (file: object): file is PublicFile => 'id' in file;
-  const older = isAllListed ? [] : await olderFiles(around, errand, task, instruction);
-  const named = findNamedFiles(instruction, [...listed, ...older, ...attached]);
-  for (const { id, relative_path } of named.found.filter(isListed)) {
+  const unlistedFiles = isAllListed ? [] : await findUnlistedFiles(context, cloudAccess, task, instruction);
+  const mentionedFiles = findNamedFiles(instruction, [...listedFiles, ...unlistedFiles, ...attachedFiles]);
+  for (const { id, relative_path } of mentionedFiles.found.filter(isListed)) {
     if (!texts.some(({ fileId }) => fileId === id))
-      texts.push(readText(around, errand, task, id, copyNameOf(relative_path)));
+      texts.push(readText(context, cloudAccess, task, id, cloudFileNameOf(relative_path)));
   }
   return {
     texts,
-    missing: listed.length > 0 && isAllListed ? named.missing : [],
+    missing: listedFiles.length > 0 && isAllListed ? mentionedFiles.missing : [],
     // What came along with the task says it, too.
-    unclear: named.unclear
+    unclear: mentionedFiles.unclear
       .map((files) => files.filter(isListed))
       .filter((files) => !files.some(({ id }) => texts.some(({ fileId }) => fileId === id))),
   };
 }
 
 /** Those whose whole name stands in the instruction: one that isn't listed may be meant, or a listed one's namesake. */
-async function olderFiles(
-  { store }: TaskSurroundings,
-  { ownerScope, ensureCurrent }: Errand,
+async function findUnlistedFiles(
+  { store }: TaskContext,
+  { ownerScope, ensureCurrent }: CloudAccess,
   { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
   instruction: string,
 ): Promise<PublicFile[]> {
-  const isWanted = createNameCheck(instruction);
+  const isWanted = createNameMatcher(instruction);
   const found = await store.findFilesByName({ ownerScope, workspaceId, isWanted, limit: MAX_LISTED_FILES });
   ensureCurrent();
   return found;
 }
 
 function readText(
-  { store, fileRelease, log }: TaskSurroundings,
-  { ownerScope }: Errand,
+  { store, fileRelease, log }: TaskContext,
+  { ownerScope }: CloudAccess,
   { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
   fileId: string,
   knownName: string,
 ): ContextFileText {
-  const unread = { fileId, name: fileRelease.mask(knownName), truncated: false };
-  if (!fileRelease.isReadable()) return { ...unread, text: WITHHELD, unreadable: false };
+  const unreadFile = { fileId, name: fileRelease.mask(knownName), truncated: false };
+  if (!fileRelease.isReadable()) return { ...unreadFile, text: WITHHELD_NOTE, unreadable: false };
   try {
     let text = '';
     let name = fileId;
@@ -120,7 +128,7 @@ function readText(
         offset: text.length,
         length: MAX_READ_CHUNK,
       });
-      if (text === '') name = copyNameOf(page.relative_path) || fileId;
+      if (text === '') name = cloudFileNameOf(page.relative_path) || fileId;
       text += page.content;
       if (!page.has_more || page.content === '' || text.length >= MAX_CONTEXT_LENGTH) break;
     }
@@ -134,21 +142,17 @@ function readText(
     };
   } catch (error) {
     log(`local file context read failed: ${fileId}: ${errorText(error)}`);
-    return { ...unread, text: '', unreadable: true };
+    return { ...unreadFile, text: '', unreadable: true };
   }
 }
 
 /** The newest of both areas, the user's own first. Fails where the workspace has been removed. */
-export function listAllFiles(
-  around: TaskSurroundings,
-  ownerScope: string,
-  workspaceId: string,
-): PublicFile[] {
-  return USER_FILE_AREAS.flatMap((area) => listFilesOf(around, ownerScope, workspaceId, area));
+export function listAllFiles(context: TaskContext, ownerScope: string, workspaceId: string): PublicFile[] {
+  return USER_FILE_AREAS.flatMap((area) => listFilesOf(context, ownerScope, workspaceId, area));
 }
 
 export function listFilesOf(
-  { store }: TaskSurroundings,
+  { store }: TaskContext,
   ownerScope: string,
   workspaceId: string,
   area: UserFileArea,
@@ -163,59 +167,59 @@ export function listFilesOf(
 }
 
 export function describeWorkspace(
-  around: TaskSurroundings,
+  context: TaskContext,
   ownerScope: string,
   workspace: PublicWorkspace,
   texts: readonly ContextFileText[],
 ): object {
-  const files = describeFiles(around, ownerScope, workspace, texts);
+  const files = describeFiles(context, ownerScope, workspace, texts);
   return {
-    workspace_name: workspaceLabel(around, workspace),
+    workspace_name: workspaceLabel(context, workspace),
     ...(workspace.directory_display
-      ? { directory_display: around.fileRelease.mask(workspace.directory_display) }
+      ? { directory_display: context.fileRelease.mask(workspace.directory_display) }
       : {}),
     total_files: files.length,
     files,
-    workspaces: sharedWorkspaces(around.store, ownerScope).map((one) => ({
-      name: workspaceLabel(around, one),
+    workspaces: listSharedWorkspaces(context.store, ownerScope).map((one) => ({
+      name: workspaceLabel(context, one),
       type: 'local_hosted',
     })),
   };
 }
 
 function describeFiles(
-  around: TaskSurroundings,
+  context: TaskContext,
   ownerScope: string,
   workspace: PublicWorkspace,
   texts: readonly ContextFileText[],
 ): readonly object[] {
-  if (!around.fileRelease.isReadable()) return [{ name: WITHHELD, size: 0, area: 'my_file' }];
-  const described = USER_FILE_AREAS.flatMap((area) =>
-    newestWith(texts, listFilesOf(around, ownerScope, workspace.id, area, MAX_LISTED_FILES)),
+  if (!context.fileRelease.isReadable()) return [{ name: WITHHELD_NOTE, size: 0, area: 'my_file' }];
+  const describedFiles = USER_FILE_AREAS.flatMap((area) =>
+    selectDescribedFiles(texts, listFilesOf(context, ownerScope, workspace.id, area, MAX_LISTED_FILES)),
   );
-  return described.map((file) => {
+  return describedFiles.map((file) => {
     const text = texts.find(({ fileId }) => fileId === file.id)?.text ?? '';
     return {
-      name: fileLabel(around, file),
+      name: fileLabel(context, file),
       size: file.size || 0,
       area: file.area === 'output_file' ? file.area : 'my_file',
-      ...(text ? { excerpt: cutText(text, EXCERPT_LENGTH) } : {}),
+      ...(text ? { excerpt: cutText(text, MAX_EXCERPT_LENGTH) } : {}),
     };
   });
 }
 
 /** The newest files, with older ones among them that the task is about: their texts go with their description. */
-function newestWith(texts: readonly ContextFileText[], files: readonly PublicFile[]): PublicFile[] {
-  const wanted = new Set(texts.map(({ fileId }) => fileId));
-  let room = MAX_DESCRIBED_FILES - files.filter(({ id }) => wanted.has(id)).length;
-  return files.filter(({ id }) => wanted.has(id) || room-- > 0).slice(0, MAX_DESCRIBED_FILES);
+function selectDescribedFiles(texts: readonly ContextFileText[], files: readonly PublicFile[]): PublicFile[] {
+  const textFileIds = new Set(texts.map(({ fileId }) => fileId));
+  let freeCount = MAX_DESCRIBED_FILES - files.filter(({ id }) => textFileIds.has(id)).length;
+  return files.filter(({ id }) => textFileIds.has(id) || freeCount-- > 0).slice(0, MAX_DESCRIBED_FILES);
 }
 
-export function workspaceLabel({ fileRelease }: TaskSurroundings, { name, id }: PublicWorkspace): string {
+export function workspaceLabel({ fileRelease }: TaskContext, { name, id }: PublicWorkspace): string {
   return fileRelease.mask(name) || id;
 }
 
 /** As the web shows it. */
-export function fileLabel({ fileRelease }: TaskSurroundings, { relative_path, id }: PublicFile): string {
-  return fileRelease.mask(copyNameOf(relative_path)) || id;
+export function fileLabel({ fileRelease }: TaskContext, { relative_path, id }: PublicFile): string {
+  return fileRelease.mask(cloudFileNameOf(relative_path)) || id;
 }

@@ -6,14 +6,14 @@ import type { PublicFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import { extensionOf, mimeForExtension } from '../store/file-kinds.ts';
-import { isNameOf } from '../store/file-names.ts';
+import { hasWantedName } from '../store/file-names.ts';
 import { MAX_LISTED_FILES } from '../store/listings.ts';
-import type { Errand } from './errand.ts';
+import type { CloudAccess } from './errand.ts';
 import {
   type LocalWorkspaceTask,
   reportProgress,
   type ServerFileReference,
-  type TaskSurroundings,
+  type TaskContext,
 } from './task.ts';
 
 const WORKSPACE_FILE_ID = /^wf_[a-f0-9]{32}$/;
@@ -21,55 +21,55 @@ const MAX_NAME_LENGTH = 255;
 
 /** Answers the task's files, those that came from the web among them. One that can't be copied is skipped. */
 export async function copyServerFiles(
-  around: TaskSurroundings,
-  errand: Errand,
+  context: TaskContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
 ): Promise<readonly RequiredFile[]> {
   const { serverFileRefs: references } = task;
   if (references.length === 0) return task.requiredFileRefs;
   const files = [...task.requiredFileRefs];
-  const failed: string[] = [];
+  const failedNames: string[] = [];
   for (const [index, reference] of references.entries()) {
-    const name = safeServerFileName(reference.fileName, reference.workspaceFileId);
+    const name = toSafeFileName(reference.fileName, reference.workspaceFileId);
     const position = `${index + 1}/${references.length}`;
-    await reportProgress(around, errand, task, `正在同步网页文件到本机：${name}（${position}）`);
+    await reportProgress(context, cloudAccess, task, `正在同步网页文件到本机：${name}（${position}）`);
     try {
-      const copy = await copyServerFile(around, errand, task, reference);
-      const otherName = copy.name === name ? {} : { file_name: name };
+      const copy = await copyServerFile(context, cloudAccess, task, reference);
+      const originalName = copy.name === name ? {} : { file_name: name };
       if (!files.some((file) => file.local_file_id === copy.id))
-        files.push({ local_file_id: copy.id, purpose: 'read_context', ...otherName });
+        files.push({ local_file_id: copy.id, purpose: 'read_context', ...originalName });
     } catch (error) {
-      errand.ensureCurrent();
-      failed.push(name);
-      around.log(`server file ref materialize failed: ${reference.workspaceFileId}: ${errorText(error)}`);
+      cloudAccess.ensureCurrent();
+      failedNames.push(name);
+      context.log(`server file ref materialize failed: ${reference.workspaceFileId}: ${errorText(error)}`);
     }
   }
-  if (failed.length > 0) {
-    const message = `文件未能同步到本机：${failed.join('、')}，将跳过该文件继续执行`;
-    await reportProgress(around, errand, task, message);
+  if (failedNames.length > 0) {
+    const message = `文件未能同步到本机：${failedNames.join('、')}，将跳过该文件继续执行`;
+    await reportProgress(context, cloudAccess, task, message);
   }
   return files;
 }
 
 /** Answers the local file. One of that name and content is there already after an earlier task. */
 async function copyServerFile(
-  { store }: TaskSurroundings,
-  errand: Errand,
+  { store }: TaskContext,
+  cloudAccess: CloudAccess,
   { localWorkspaceId: workspaceId, conversationWorkspaceId }: LocalWorkspaceTask,
   { workspaceFileId, fileName }: ServerFileReference,
 ): Promise<Pick<PublicFile, 'id' | 'name'>> {
   if (!WORKSPACE_FILE_ID.test(workspaceFileId)) throw new Error('文件引用无效');
   const cloudWorkspace = encodeURIComponent(conversationWorkspaceId);
-  const bytes = await errand.fetchFile(
+  const bytes = await cloudAccess.fetchFile(
     `/bank/agents/conversation-workspaces/${cloudWorkspace}/files/${workspaceFileId}/download`,
     { type: mimeForExtension(extensionOf(fileName)) },
   );
   if (bytes.length === 0) throw new Error('文件内容为空');
-  errand.ensureCurrent();
+  cloudAccess.ensureCurrent();
 
-  const scope = { ownerScope: errand.ownerScope, workspaceId };
-  const name = safeServerFileName(fileName, workspaceFileId);
-  const holdsTheSame = ({ id: fileId, size }: PublicFile) => {
+  const scope = { ownerScope: cloudAccess.ownerScope, workspaceId };
+  const name = toSafeFileName(fileName, workspaceFileId);
+  const hasSameContent = ({ id: fileId, size }: PublicFile) => {
     try {
       if (size !== bytes.length) return false;
       return Buffer.compare(store.readFileBytesById({ ...scope, fileId }).bytes, bytes) === 0;
@@ -77,10 +77,10 @@ async function copyServerFile(
       return false;
     }
   };
-  const known = store
+  const existingFile = store
     .listFiles({ ...scope, area: 'my_file', limit: MAX_LISTED_FILES })
-    .find((file) => isNameOf(file.name, name) && holdsTheSame(file));
-  if (known) return known;
+    .find((file) => hasWantedName(file.name, name) && hasSameContent(file));
+  if (existingFile) return existingFile;
   // Another content under that name is another file, and may be another client's.
   const request = { ...scope, fileName: name, bytes, area: 'my_file', conflictAction: 'rename' } as const;
   for (;;) {
@@ -89,15 +89,15 @@ async function copyServerFile(
     } catch (error) {
       // Another task was quicker to take the name that was free.
       if (!isStoreError(error, 'FILE_EXISTS')) throw error;
-      errand.ensureCurrent();
+      cloudAccess.ensureCurrent();
     }
   }
 }
 
-function safeServerFileName(name: string, fallback: string): string {
-  const bare = path
+function toSafeFileName(name: string, fallback: string): string {
+  const cleanName = path
     .basename(name)
     .replace(/[\\/:*?"<>|\x00-\x1f]/g, '_')
     .trim();
-  return cutText(bare || fallback || '文件', MAX_NAME_LENGTH);
+  return cutText(cleanName || fallback || '文件', MAX_NAME_LENGTH);
 }

@@ -1,28 +1,28 @@
 // Carries out one claimed task: the page runs it as a conversation with the local agent. Where it can't, the agent's own
 // road is taken.
-import { cutText, textForm } from '../../../src/services/dsh/text.ts';
+import { cutText, toText } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, ReceiptFile } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { Unchecked } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { Errand } from './errand.ts';
+import type { CloudAccess } from './errand.ts';
 import { type LegacyHooks, runLegacyChain } from './legacy-chain.ts';
 import { copyServerFiles } from './server-files.ts';
 import {
+  buildTaskPath,
   type LocalWorkspaceTask,
-  listOf,
+  recordsIn,
   reportProgress,
+  type TaskContext,
   TaskFailure,
-  type TaskSurroundings,
-  taskPath,
   workspaceOf,
 } from './task.ts';
 import type { TaskExecuteReceipt, TaskReceipts } from './task-receipts.ts';
 import type { TaskReports } from './task-reports.ts';
 
 const MAX_ERROR_MESSAGE_LENGTH = 500;
-const UNNAMED_FAILURE = 'failed_local_execution';
+const DEFAULT_FAILURE_CODE = 'failed_local_execution';
 
-export interface TaskExecution extends TaskSurroundings {
+export interface TaskExecutionContext extends TaskContext {
   readonly reports: TaskReports;
   readonly receipts: TaskReceipts;
   readonly receiptTimeoutMs: number;
@@ -32,53 +32,53 @@ export interface TaskExecution extends TaskSurroundings {
 }
 
 export async function executeTask(
-  execution: TaskExecution,
-  errand: Errand,
-  claimed: LocalWorkspaceTask,
+  execution: TaskExecutionContext,
+  cloudAccess: CloudAccess,
+  claimedTask: LocalWorkspaceTask,
 ): Promise<void> {
   // When this one doesn't get through, the task is left as it is.
-  await errand.post(taskPath(claimed, 'events'), {
+  await cloudAccess.post(buildTaskPath(claimedTask, 'events'), {
     device_id: execution.deviceId(),
-    claim_token: claimed.claimToken,
+    claim_token: claimedTask.claimToken,
     status: 'running',
     message: '正在本机读取材料',
   });
   try {
-    workspaceOf(execution, errand, claimed);
-    const requiredFileRefs = await copyServerFiles(execution, errand, claimed);
-    const task = { ...claimed, requiredFileRefs };
-    if (await executeLocally(execution, errand, task)) return;
-    errand.ensureCurrent();
+    workspaceOf(execution, cloudAccess, claimedTask);
+    const requiredFileRefs = await copyServerFiles(execution, cloudAccess, claimedTask);
+    const task = { ...claimedTask, requiredFileRefs };
+    if (await executeInPage(execution, cloudAccess, task)) return;
+    cloudAccess.ensureCurrent();
     const { assistantMessage, assistantMessageId, artifacts } = await runLegacyChain(
       execution,
       execution.hooks,
-      errand,
+      cloudAccess,
       task,
     );
-    await submit(execution, errand, task, {
+    await submitResult(execution, cloudAccess, task, {
       assistant_message: assistantMessage,
       ...(assistantMessageId ? { assistant_message_id: assistantMessageId } : {}),
       result_artifacts: artifacts,
     });
   } catch (error) {
     if (!(error instanceof TaskFailure)) throw error;
-    await sendFailure(execution, errand, claimed, error.errorCode, error.message);
+    await sendFailure(execution, cloudAccess, claimedTask, error.errorCode, error.message);
   }
 }
 
 /** False when the page can't or doesn't run the task. */
-async function executeLocally(
-  execution: TaskExecution,
-  errand: Errand,
+async function executeInPage(
+  execution: TaskExecutionContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
 ): Promise<boolean> {
   const { receipts, receiptTimeoutMs, correctionWindowMs, hooks, log } = execution;
   const { taskId } = task;
   if (!hooks.onTaskClaimedExecute) return false;
-  await reportProgress(execution, errand, task, '正在本机本地会话执行');
-  const answered = receipts.wait(taskId, receiptTimeoutMs);
+  await reportProgress(execution, cloudAccess, task, '正在本机本地会话执行');
+  const receiptPromise = receipts.wait(taskId, receiptTimeoutMs);
   try {
-    Promise.resolve(hooks.onTaskClaimedExecute(claimedTaskPayload(task))).catch((error) =>
+    Promise.resolve(hooks.onTaskClaimedExecute(toClaimedTask(task))).catch((error) =>
       log(`task claimed execute notify failed: ${errorText(error)}`),
     );
   } catch (error) {
@@ -86,32 +86,32 @@ async function executeLocally(
     log(`task claimed execute notify failed, fallback: ${errorText(error)}`);
     return false;
   }
-  const receipt = await answered;
-  errand.ensureCurrent();
+  const receipt = await receiptPromise;
+  cloudAccess.ensureCurrent();
   if (receipt === null) {
     log(`task local execution receipt timeout, fallback: ${taskId}`);
     return false;
   }
-  if (isStatus(receipt, 'local-done')) {
-    await reportDone(execution, errand, task, receipt);
+  if (hasStatus(receipt, 'local-done')) {
+    await reportDone(execution, cloudAccess, task, receipt);
     return true;
   }
-  if (!isStatus(receipt, 'local-failed')) return false;
+  if (!hasStatus(receipt, 'local-failed')) return false;
 
-  const corrected = await receipts.wait(taskId, correctionWindowMs);
-  errand.ensureCurrent();
-  if (corrected && isStatus(corrected, 'local-done')) {
+  const correctedReceipt = await receipts.wait(taskId, correctionWindowMs);
+  cloudAccess.ensureCurrent();
+  if (correctedReceipt && hasStatus(correctedReceipt, 'local-done')) {
     log(`task local failure corrected by durable truth receipt: ${taskId}`);
-    await reportDone(execution, errand, task, corrected);
+    await reportDone(execution, cloudAccess, task, correctedReceipt);
   } else {
     const { error_code, error_message } =
-      corrected && isStatus(corrected, 'local-failed') ? corrected : receipt;
-    await sendFailure(execution, errand, task, error_code, error_message);
+      correctedReceipt && hasStatus(correctedReceipt, 'local-failed') ? correctedReceipt : receipt;
+    await sendFailure(execution, cloudAccess, task, error_code, error_message);
   }
   return true;
 }
 
-function claimedTaskPayload(task: LocalWorkspaceTask): ClaimedTask {
+function toClaimedTask(task: LocalWorkspaceTask): ClaimedTask {
   return {
     task_id: task.taskId,
     conversation_id: task.conversationId,
@@ -122,40 +122,40 @@ function claimedTaskPayload(task: LocalWorkspaceTask): ClaimedTask {
   };
 }
 
-function isStatus({ status }: TaskExecuteReceipt, expected: 'local-done' | 'local-failed'): boolean {
-  return textForm(status).trim() === expected;
+function hasStatus({ status }: TaskExecuteReceipt, expected: 'local-done' | 'local-failed'): boolean {
+  return toText(status).trim() === expected;
 }
 
 /** With a message's id the cloud links what has been mirrored already, and writes no second answer. */
 async function reportDone(
-  execution: TaskExecution,
-  errand: Errand,
+  execution: TaskExecutionContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   receipt: TaskExecuteReceipt,
 ): Promise<void> {
-  const answer = textForm(receipt.assistant_message).trim();
-  const messageId = textForm(receipt.assistant_message_id).trim();
+  const answer = toText(receipt.assistant_message).trim();
+  const messageId = toText(receipt.assistant_message_id).trim();
   if (answer === '' && messageId === '') {
-    await sendFailure(execution, errand, task, UNNAMED_FAILURE, '本地会话执行完成但未产出回答');
+    await sendFailure(execution, cloudAccess, task, DEFAULT_FAILURE_CODE, '本地会话执行完成但未产出回答');
     return;
   }
   const isNamed = ({ artifact_id, name }: Unchecked<ReceiptFile>) =>
-    textForm(artifact_id).trim() !== '' && textForm(name).trim() !== '';
-  await submit(execution, errand, task, {
+    toText(artifact_id).trim() !== '' && toText(name).trim() !== '';
+  await submitResult(execution, cloudAccess, task, {
     ...(messageId ? { assistant_message_id: messageId } : { assistant_message: answer }),
-    result_artifacts: listOf(receipt.artifacts).filter(isNamed),
+    result_artifacts: recordsIn(receipt.artifacts).filter(isNamed),
   });
 }
 
-async function submit(
-  execution: TaskExecution,
-  errand: Errand,
+async function submitResult(
+  execution: TaskExecutionContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   result: object,
 ): Promise<void> {
   // The answer may hold what the files say.
-  workspaceOf(execution, errand, task);
-  await execution.reports.submit(errand, task, {
+  workspaceOf(execution, cloudAccess, task);
+  await execution.reports.submit(cloudAccess, task, {
     device_id: execution.deviceId(),
     claim_token: task.claimToken,
     ...result,
@@ -164,8 +164,8 @@ async function submit(
 }
 
 async function sendFailure(
-  { deviceId }: TaskExecution,
-  errand: Errand,
+  { deviceId }: TaskExecutionContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   code: unknown,
   message: unknown,
@@ -174,16 +174,16 @@ async function sendFailure(
     device_id: deviceId(),
     claim_token: task.claimToken,
     status: 'failed',
-    error_code: failureCode(code),
-    error_message: cutText(textForm(message) || '本地会话执行失败', MAX_ERROR_MESSAGE_LENGTH),
+    error_code: toFailureCode(code),
+    error_message: cutText(toText(message) || '本地会话执行失败', MAX_ERROR_MESSAGE_LENGTH),
   };
-  await errand.post(taskPath(task, 'events'), failure).catch(() => {});
+  await cloudAccess.post(buildTaskPath(task, 'events'), failure).catch(() => {});
 }
 
-function failureCode(code: unknown): string {
-  const plain = textForm(code)
+function toFailureCode(code: unknown): string {
+  const normalizedCode = toText(code)
     .trim()
     .toLowerCase()
     .replace(/[^a-z0-9_]/g, '_');
-  return /^[a-z][a-z0-9_]{3,63}$/.test(plain) ? plain : UNNAMED_FAILURE;
+  return /^[a-z][a-z0-9_]{3,63}$/.test(normalizedCode) ? normalizedCode : DEFAULT_FAILURE_CODE;
 }

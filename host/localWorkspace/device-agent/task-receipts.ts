@@ -1,5 +1,5 @@
 // The page runs a task as a conversation and answers with a receipt. Here the tasks wait for theirs.
-import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { Clock } from '../../common/clock.ts';
 
@@ -7,30 +7,30 @@ import type { Clock } from '../../common/clock.ts';
 export type TaskExecuteReceipt = PageRequest<'reportTaskExecuteResult'>;
 
 export function createTaskReceipts(clock: Clock) {
-  const waiters = new Map<string, (receipt: TaskExecuteReceipt | null) => void>();
+  const releaseByTaskId = new Map<string, (receipt: TaskExecuteReceipt | null) => void>();
   return {
     /** Null when none comes in time, or nobody waits for it any more. */
     wait: (taskId: string, timeoutMs: number): Promise<TaskExecuteReceipt | null> =>
       new Promise((resolve) => {
         const release = (receipt: TaskExecuteReceipt | null) => {
           clock.clearTimeout(timer);
-          if (waiters.get(taskId) === release) waiters.delete(taskId);
+          if (releaseByTaskId.get(taskId) === release) releaseByTaskId.delete(taskId);
           resolve(receipt);
         };
         const timer = clock.setTimeout(() => release(null), timeoutMs);
-        waiters.set(taskId, release);
+        releaseByTaskId.set(taskId, release);
       }),
 
     /** Tells whether a task has waited for it. */
     resolve(receipt: unknown): boolean {
       if (!isRecord(receipt)) return false;
-      const release = waiters.get(textForm(receipt.task_id).trim());
+      const release = releaseByTaskId.get(toText(receipt.task_id).trim());
       release?.(receipt);
       return release !== undefined;
     },
 
     releaseAll(): void {
-      for (const release of [...waiters.values()]) release(null);
+      for (const release of [...releaseByTaskId.values()]) release(null);
     },
   };
 }

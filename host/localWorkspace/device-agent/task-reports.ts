@@ -1,8 +1,8 @@
 // How a task ended, on its way to the cloud. A report that doesn't get through is tried again with the next claims, and
 // kept on disk meanwhile, for the user for whom the task was claimed.
 import { errorText } from '../../common/errorText.ts';
-import { DeviceRequestError, type Errand } from './errand.ts';
-import { type LocalWorkspaceTask, taskPath } from './task.ts';
+import { type CloudAccess, DeviceRequestError } from './errand.ts';
+import { buildTaskPath, type LocalWorkspaceTask } from './task.ts';
 
 const MAX_ATTEMPTS = 5;
 
@@ -27,36 +27,38 @@ interface TaskCompleteReport {
 export function createTaskReports(hooks: ReportHooks, log: (message: string) => void) {
   let pending: TaskCompleteReport[] = [];
 
-  async function send(errand: Errand, report: TaskCompleteReport): Promise<void> {
+  async function send(cloudAccess: CloudAccess, report: TaskCompleteReport): Promise<void> {
     const { taskId, ownerScope, body } = report;
     try {
-      await errand.post(taskPath(report, 'complete'), body);
+      await cloudAccess.post(buildTaskPath(report, 'complete'), body);
     } catch (error) {
       report.attempts += 1;
       const { attempts } = report;
-      if (error instanceof DeviceRequestError && error.statusCode === 409) noteDelivered(report);
+      if (error instanceof DeviceRequestError && error.statusCode === 409) notifyDelivered(report);
       else if (attempts >= MAX_ATTEMPTS) log(`task complete report budget exhausted: ${taskId}`);
       else {
         pending.push(report);
-        notify('persist', () => hooks.onReportDeadLetter?.({ ownerScope, taskId, payload: body, attempts }));
+        callHook('persist', () =>
+          hooks.onReportDeadLetter?.({ ownerScope, taskId, payload: body, attempts }),
+        );
       }
       log(`task complete report failed: ${errorText(error)}`);
       return;
     }
-    noteDelivered(report);
+    notifyDelivered(report);
   }
 
   /** Also when the cloud held a final state already. */
-  function noteDelivered({ taskId, ownerScope }: TaskCompleteReport): void {
-    notify('purge', () => hooks.onReportDelivered?.(taskId, ownerScope));
+  function notifyDelivered({ taskId, ownerScope }: TaskCompleteReport): void {
+    callHook('purge', () => hooks.onReportDelivered?.(taskId, ownerScope));
   }
 
-  function notify(subject: 'persist' | 'purge', tell: () => unknown): void {
-    const complain = (error: unknown) => log(`report dead letter ${subject} failed: ${errorText(error)}`);
+  function callHook(action: 'persist' | 'purge', hook: () => unknown): void {
+    const logFailure = (error: unknown) => log(`report dead letter ${action} failed: ${errorText(error)}`);
     try {
-      Promise.resolve(tell()).catch(complain);
+      Promise.resolve(hook()).catch(logFailure);
     } catch (error) {
-      complain(error);
+      logFailure(error);
     }
   }
 
@@ -64,14 +66,15 @@ export function createTaskReports(hooks: ReportHooks, log: (message: string) => 
     pendingCount: () => pending.length,
 
     /** Never fails. */
-    submit: (errand: Errand, { taskId }: LocalWorkspaceTask, body: object): Promise<void> =>
-      send(errand, { taskId, body, ownerScope: errand.ownerScope, attempts: 0 }),
+    submit: (cloudAccess: CloudAccess, { taskId }: LocalWorkspaceTask, body: object): Promise<void> =>
+      send(cloudAccess, { taskId, body, ownerScope: cloudAccess.ownerScope, attempts: 0 }),
 
     /** Another user's reports are left to his next sign-in; they are on disk. */
-    async flush(errand: Errand): Promise<void> {
+    async flush(cloudAccess: CloudAccess): Promise<void> {
       const reports = pending;
       pending = [];
-      for (const report of reports) if (report.ownerScope === errand.ownerScope) await send(errand, report);
+      for (const report of reports)
+        if (report.ownerScope === cloudAccess.ownerScope) await send(cloudAccess, report);
     },
   };
 }

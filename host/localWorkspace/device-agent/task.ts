@@ -1,10 +1,10 @@
 // A task that the cloud has queued for this PC, as the agent reads it, and what its parts need to carry it out.
-import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
-import type { Errand } from './errand.ts';
+import type { CloudAccess } from './errand.ts';
 
 export type TaskStore = Pick<
   LinkedWorkspaceStore,
@@ -48,7 +48,7 @@ export interface FileRelease {
 }
 
 /** What a task's parts work with. */
-export interface TaskSurroundings {
+export interface TaskContext {
   readonly store: TaskStore;
   readonly fileRelease: FileRelease;
   readonly clock: Clock;
@@ -68,53 +68,56 @@ export class TaskFailure extends Error {
 }
 
 export function readTasks(data: unknown): LocalWorkspaceTask[] {
-  return listOf(data).map((task) => ({
-    taskId: textForm(task.task_id),
+  return recordsIn(data).map((task) => ({
+    taskId: toText(task.task_id),
     claimToken: task.claim_token,
-    conversationId: textForm(task.conversation_id),
-    conversationWorkspaceId: textForm(task.conversation_workspace_id),
-    localWorkspaceId: textForm(task.local_workspace_id),
+    conversationId: toText(task.conversation_id),
+    conversationWorkspaceId: toText(task.conversation_workspace_id),
+    localWorkspaceId: toText(task.local_workspace_id),
     instruction: isRecord(task.instruction) ? task.instruction : { type: 'chat', text: '' },
-    requiredFileRefs: listOf(task.required_file_refs) as unknown as RequiredFile[],
-    serverFileRefs: listOf(task.server_file_refs).map((reference) => ({
-      workspaceFileId: textForm(reference.workspace_file_id).trim(),
-      fileName: textForm(reference.file_name),
+    requiredFileRefs: recordsIn(task.required_file_refs) as unknown as RequiredFile[],
+    serverFileRefs: recordsIn(task.server_file_refs).map((reference) => ({
+      workspaceFileId: toText(reference.workspace_file_id).trim(),
+      fileName: toText(reference.file_name),
     })),
     conversationSelection: isRecord(task.conversation_selection) ? task.conversation_selection : {},
   }));
 }
 
 /** The records of a list; anything else is left out. */
-export function listOf(value: unknown): Record<string, unknown>[] {
+export function recordsIn(value: unknown): Record<string, unknown>[] {
   return Array.isArray(value) ? value.filter(isRecord) : [];
 }
 
-export function taskPath({ taskId }: Pick<LocalWorkspaceTask, 'taskId'>, end: 'events' | 'complete'): string {
-  return `/local-workspace-tasks/${encodeURIComponent(taskId)}/${end}`;
+export function buildTaskPath(
+  { taskId }: Pick<LocalWorkspaceTask, 'taskId'>,
+  action: 'events' | 'complete',
+): string {
+  return `/local-workspace-tasks/${encodeURIComponent(taskId)}/${action}`;
 }
 
 /** Tells the user on the web how the task goes. The task goes on without it, as long as it may. */
 export async function reportProgress(
-  around: TaskSurroundings,
-  errand: Errand,
+  context: TaskContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   message: string,
 ): Promise<void> {
-  const event = { device_id: around.deviceId(), claim_token: task.claimToken, status: 'running', message };
-  await errand.post(taskPath(task, 'events'), event).catch(() => {});
-  errand.ensureCurrent();
-  workspaceOf(around, errand, task);
+  const event = { device_id: context.deviceId(), claim_token: task.claimToken, status: 'running', message };
+  await cloudAccess.post(buildTaskPath(task, 'events'), event).catch(() => {});
+  cloudAccess.ensureCurrent();
+  workspaceOf(context, cloudAccess, task);
 }
 
 /** Of the others not even the names leave the computer. */
-export function sharedWorkspaces(store: TaskStore, ownerScope: string): PublicWorkspace[] {
+export function listSharedWorkspaces(store: TaskStore, ownerScope: string): PublicWorkspace[] {
   return store.listWorkspaces({ ownerScope }).filter(({ shared }) => shared !== false);
 }
 
 /** Fails the task where its workspace is gone, or where the user has ended its sharing since he wrote the task. */
 export function workspaceOf(
-  { store }: TaskSurroundings,
-  { ownerScope }: Errand,
+  { store }: TaskContext,
+  { ownerScope }: CloudAccess,
   { localWorkspaceId }: LocalWorkspaceTask,
 ): PublicWorkspace {
   const workspace = store.listWorkspaces({ ownerScope }).find(({ id }) => id === localWorkspaceId);

@@ -2,19 +2,19 @@
 import { randomUUID } from 'node:crypto';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { CreatedDocument } from '../../../src/services/dsh/workspaceRecords.ts';
-import { errorText, withoutPath } from '../../common/errorText.ts';
+import { errorText, removePath } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
-import type { Errand } from './errand.ts';
-import { type ContextFileText, EXCERPT_LENGTH } from './materials.ts';
-import { type LocalWorkspaceTask, TaskFailure, type TaskSurroundings } from './task.ts';
+import type { CloudAccess } from './errand.ts';
+import { type ContextFileText, MAX_EXCERPT_LENGTH } from './materials.ts';
+import { type LocalWorkspaceTask, type TaskContext, TaskFailure } from './task.ts';
 
-const MAX_NAME_TRIES = 5;
+const MAX_NAME_ATTEMPTS = 5;
 const MAX_STEM_LENGTH = 50;
 const MAX_HEADING_LENGTH = 60;
-const UNNAMED = 'AI产物';
-const MIN_WORD_BYTES = 5;
-const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
-const MARKDOWN_TYPE = 'text/markdown';
+const DEFAULT_NAME = 'AI产物';
+const MIN_WORD_FILE_BYTES = 5;
+const WORD_MIME_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
+const MARKDOWN_MIME_TYPE = 'text/markdown';
 
 export interface LocalResultArtifact {
   readonly artifact_id: string;
@@ -38,24 +38,24 @@ export interface ProposedDocument {
 
 /** As a Word file, which the cloud renders; as Markdown where it can't. */
 export async function writeProposedDocument(
-  around: TaskSurroundings,
-  errand: Errand,
+  context: TaskContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   proposed: ProposedDocument,
 ): Promise<LocalResultArtifact> {
-  const bytes = await exportWord(errand, proposed);
-  errand.ensureCurrent();
-  const stem = plainName(proposed.title, MAX_STEM_LENGTH) || UNNAMED;
-  const { store } = around;
+  const bytes = await exportAsWord(cloudAccess, proposed);
+  cloudAccess.ensureCurrent();
+  const stem = toNamePart(proposed.title, MAX_STEM_LENGTH) || DEFAULT_NAME;
+  const { store } = context;
   if (bytes === null) {
-    around.log('word export unavailable, falling back to markdown file');
-    return writeMarkdown(around, errand, task, stem, () => proposed.markdown);
+    context.log('word export unavailable, falling back to markdown file');
+    return writeMarkdown(context, cloudAccess, task, stem, () => proposed.markdown);
   }
   return writeUnderFreeName(
-    around,
-    errand,
+    context,
+    cloudAccess,
     task,
-    { stem, extension: '.docx', mimeType: WORD_TYPE },
+    { stem, extension: '.docx', mimeType: WORD_MIME_TYPE },
     async (target) => ({
       created: await store.createBinaryDocument({ ...target, bytes }),
       size: bytes.length,
@@ -65,19 +65,19 @@ export async function writeProposedDocument(
 
 /** What the PC can say by itself about the instruction. */
 export function writeLocalDocument(
-  around: TaskSurroundings,
-  errand: Errand,
+  context: TaskContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   instruction: string,
   texts: readonly ContextFileText[],
 ): Promise<LocalResultArtifact> {
-  const contentFor = (fileName: string) => {
-    const heading = plainName(fileName.replace(/\.md$/, ''), MAX_HEADING_LENGTH) || '产物';
-    const time = new Date(around.clock.now()).toISOString();
+  const buildContent = (fileName: string) => {
+    const heading = toNamePart(fileName.replace(/\.md$/, ''), MAX_HEADING_LENGTH) || '产物';
+    const time = new Date(context.clock.now()).toISOString();
     const sources = texts.flatMap(({ name, text, truncated }) => [
       `### ${name}${truncated ? '（内容过长，仅截取开头部分）' : ''}`,
       '',
-      cutText(text, EXCERPT_LENGTH),
+      cutText(text, MAX_EXCERPT_LENGTH),
       '',
     ]);
     return [
@@ -93,30 +93,30 @@ export function writeLocalDocument(
       '',
     ].join('\n');
   };
-  return writeMarkdown(around, errand, task, UNNAMED, contentFor);
+  return writeMarkdown(context, cloudAccess, task, DEFAULT_NAME, buildContent);
 }
 
 function writeMarkdown(
-  around: TaskSurroundings,
-  errand: Errand,
+  context: TaskContext,
+  cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
   stem: string,
-  contentFor: (fileName: string) => string,
+  buildContent: (fileName: string) => string,
 ): Promise<LocalResultArtifact> {
   return writeUnderFreeName(
-    around,
-    errand,
+    context,
+    cloudAccess,
     task,
-    { stem, extension: '.md', mimeType: MARKDOWN_TYPE },
+    { stem, extension: '.md', mimeType: MARKDOWN_MIME_TYPE },
     async (target) => {
-      const content = contentFor(target.relativePath);
-      const created = await around.store.createDocument({ ...target, content });
+      const content = buildContent(target.relativePath);
+      const created = await context.store.createDocument({ ...target, content });
       return { created, size: Buffer.byteLength(content) };
     },
   );
 }
 
-interface Target {
+interface DocumentTarget {
   readonly ownerScope: string;
   readonly workspaceId: string;
   readonly relativePath: string;
@@ -124,24 +124,24 @@ interface Target {
 }
 
 async function writeUnderFreeName(
-  { clock }: TaskSurroundings,
-  errand: Errand,
+  { clock }: TaskContext,
+  cloudAccess: CloudAccess,
   { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
   {
     stem,
     extension,
     mimeType,
   }: { readonly stem: string; readonly extension: string; readonly mimeType: string },
-  write: (target: Target) => Promise<{ readonly created: CreatedDocument; readonly size: number }>,
+  write: (target: DocumentTarget) => Promise<{ readonly created: CreatedDocument; readonly size: number }>,
 ): Promise<LocalResultArtifact> {
   const createdAt = new Date(clock.now()).toISOString();
   const baseName = `${stem}-${createdAt.replace(/[:.]/g, '-').slice(0, 19)}`;
-  let refusal = '';
-  for (let attempt = 1; attempt <= MAX_NAME_TRIES; attempt += 1) {
-    errand.ensureCurrent();
+  let failureText = '';
+  for (let attempt = 1; attempt <= MAX_NAME_ATTEMPTS; attempt += 1) {
+    cloudAccess.ensureCurrent();
     const name = `${baseName}${attempt === 1 ? '' : `-${attempt}`}${extension}`;
     try {
-      const { ownerScope } = errand;
+      const { ownerScope } = cloudAccess;
       const { created, size } = await write({
         ownerScope,
         workspaceId,
@@ -160,30 +160,33 @@ async function writeUnderFreeName(
         open_behavior: 'pc_only',
       };
     } catch (error) {
-      refusal = withoutPath(errorText(error));
+      failureText = removePath(errorText(error));
       if (!isStoreError(error, 'VERSION_CONFLICT')) break;
     }
   }
-  throw new TaskFailure('failed_local_write', `本机文件写入失败：${refusal || '未知错误'}`);
+  throw new TaskFailure('failed_local_write', `本机文件写入失败：${failureText || '未知错误'}`);
 }
 
-async function exportWord(errand: Errand, proposed: ProposedDocument): Promise<Uint8Array | null> {
+async function exportAsWord(
+  cloudAccess: CloudAccess,
+  proposed: ProposedDocument,
+): Promise<Uint8Array | null> {
   const { title, markdown, documentType, archetype, documentModel } = proposed;
   try {
     const body = {
-      title: title || UNNAMED,
+      title: title || DEFAULT_NAME,
       markdown,
       ...(documentType ? { document_type: documentType } : {}),
       ...(archetype ? { archetype } : {}),
       ...(documentModel ? { document_model: documentModel } : {}),
     };
-    const bytes = await errand.fetchFile('/document-writing/export/word', { body });
-    return bytes.length >= MIN_WORD_BYTES ? bytes : null;
+    const bytes = await cloudAccess.fetchFile('/document-writing/export/word', { body });
+    return bytes.length >= MIN_WORD_FILE_BYTES ? bytes : null;
   } catch {
     return null;
   }
 }
 
-function plainName(text: string, maxLength: number): string {
+function toNamePart(text: string, maxLength: number): string {
   return cutText(text.replace(/[\\/:*?"<>|\s]+/g, '_'), maxLength);
 }

@@ -60,12 +60,12 @@ function startPuller(t: TestContext, { limit = 100 } = {}) {
     },
   });
   t.after(() => puller.stop());
-  const track = (id: string, given: object = {}, { ownerScope } = ANNA) =>
+  const trackConversation = (id: string, overrides: object = {}, { ownerScope } = ANNA) =>
     store.trackConversation({
       ownerScope,
       serverConversationId: id,
       dshcConversationId: `dshs_${id}`,
-      ...given,
+      ...overrides,
     });
   return {
     clock,
@@ -74,14 +74,14 @@ function startPuller(t: TestContext, { limit = 100 } = {}) {
     cloud,
     requests,
     notices,
-    track,
-    cached: (id: string, { ownerScope } = ANNA) =>
+    trackConversation,
+    cachedTexts: (id: string, { ownerScope } = ANNA) =>
       store.listEvents({ ownerScope, serverConversationId: id }).map(({ content }) => content),
-    target: (id: string) => store.getTarget({ ownerScope: ANNA.ownerScope, serverConversationId: id })!,
+    getTarget: (id: string) => store.getTarget({ ownerScope: ANNA.ownerScope, serverConversationId: id })!,
   };
 }
 
-const numbered = (count: number) =>
+const createMessages = (count: number) =>
   Array.from({ length: count }, (_, index) => ({
     kind: 'upsert',
     message_id: `m${index + 1}`,
@@ -90,20 +90,21 @@ const numbered = (count: number) =>
   }));
 
 test('5,000 messages come page by page, and a pull that broke off goes on where it stood', async (t) => {
-  const { clock, puller, cloud, track, cached, requests, notices, target } = startPuller(t);
-  cloud.messages.c1 = numbered(5_000);
-  track('c1');
+  const { clock, puller, cloud, trackConversation, cachedTexts, requests, notices, getTarget } =
+    startPuller(t);
+  cloud.messages.c1 = createMessages(5_000);
+  trackConversation('c1');
   cloud.reply = ({ after }) => (after === 2_500 ? [503] : undefined);
   puller.start();
   puller.setIdentity(ANNA);
   await clock.advance(0);
-  assert.deepEqual([cached('c1').length, target('c1').lastError], [2_500, 'PULL_503']);
+  assert.deepEqual([cachedTexts('c1').length, getTarget('c1').lastError], [2_500, 'PULL_503']);
   cloud.reply = () => undefined;
   // As good as the time to try again: somebody sets the clock.
   clock.jump(-24 * 60 * 60_000);
   puller.wakeConversation(' c1 ');
   await clock.advance(0);
-  assert.equal(new Set(cached('c1')).size, 5_000);
+  assert.equal(new Set(cachedTexts('c1')).size, 5_000);
   assert.equal(requests.length, 51);
   assert.deepEqual(notices.at(-1), [
     'absorbed',
@@ -120,9 +121,9 @@ test('5,000 messages come page by page, and a pull that broke off goes on where 
 });
 
 test('a cache that was emptied during a request is filled from the beginning', async (t) => {
-  const { clock, store, puller, cloud, track, cached } = startPuller(t, { limit: 10 });
-  cloud.messages.c1 = numbered(30);
-  track('c1');
+  const { clock, store, puller, cloud, trackConversation, cachedTexts } = startPuller(t, { limit: 10 });
+  cloud.messages.c1 = createMessages(30);
+  trackConversation('c1');
   cloud.reply = ({ after }) => {
     if (after === 20) {
       cloud.reply = () => undefined;
@@ -133,20 +134,20 @@ test('a cache that was emptied during a request is filled from the beginning', a
   puller.start();
   puller.setIdentity(ANNA);
   await clock.advance(0);
-  assert.equal(cached('c1').length, 30);
+  assert.equal(cachedTexts('c1').length, 30);
 });
 
 test('a rebuild that the cloud suggests starts from nothing', async (t) => {
-  const { puller, cloud, track, cached, requests, store } = startPuller(t);
-  track('c1');
-  store.absorbBatch({ ...ANNA, serverConversationId: 'c1', events: numbered(9) });
-  cloud.messages.c1 = numbered(3);
+  const { puller, cloud, trackConversation, cachedTexts, requests, store } = startPuller(t);
+  trackConversation('c1');
+  store.absorbBatch({ ...ANNA, serverConversationId: 'c1', events: createMessages(9) });
+  cloud.messages.c1 = createMessages(3);
   cloud.reply = ({ after }) =>
-    after > 0 ? [200, { data: { events: numbered(9), resync_suggested: true } }] : undefined;
+    after > 0 ? [200, { data: { events: createMessages(9), resync_suggested: true } }] : undefined;
   puller.start();
   puller.setIdentity(ANNA);
   assert.deepEqual(await puller.sweepOnce(), { pulled: 3 });
-  assert.equal(cached('c1').length, 3);
+  assert.equal(cachedTexts('c1').length, 3);
   assert.deepEqual(
     requests.map(({ after }) => after),
     [9, 0],
@@ -154,23 +155,23 @@ test('a rebuild that the cloud suggests starts from nothing', async (t) => {
 });
 
 test('a message that can not be kept is left out after three tries, and the rest comes', async (t) => {
-  const { clock, puller, cloud, track, cached, target } = startPuller(t, { limit: 2 });
-  const messages: object[] = numbered(6);
+  const { clock, puller, cloud, trackConversation, cachedTexts, getTarget } = startPuller(t, { limit: 2 });
+  const messages: object[] = createMessages(6);
   messages[1] = { ...messages[1], content: '长'.repeat(400_000) };
   messages[2] = { ...messages[2], kind: 'reaction' };
   messages[3] = { ...messages[3], kind: 'reaction' };
   cloud.messages.c1 = messages;
-  track('c1');
+  trackConversation('c1');
   puller.start();
   puller.setIdentity(ANNA);
   await clock.advance(0);
-  assert.deepEqual([cached('c1'), target('c1').lastError], [[], 'ABSORB_FAILED']);
+  assert.deepEqual([cachedTexts('c1'), getTarget('c1').lastError], [[], 'ABSORB_FAILED']);
   await clock.advance(60 * 60_000);
-  assert.deepEqual(cached('c1'), ['第 1 条', '第 5 条', '第 6 条']);
+  assert.deepEqual(cachedTexts('c1'), ['第 1 条', '第 5 条', '第 6 条']);
 });
 
 test('a deleted conversation is emptied, one that is gone keeps what it has, one that is forbidden waits alone', async (t) => {
-  const { puller, cloud, track, cached, notices, store, target } = startPuller(t);
+  const { puller, cloud, trackConversation, cachedTexts, notices, store, getTarget } = startPuller(t);
   const replies: Record<string, Reply> = {
     deleted: [404, { error_code: 'conversation_deleted' }],
     gone: [404],
@@ -179,18 +180,18 @@ test('a deleted conversation is emptied, one that is gone keeps what it has, one
   };
   cloud.reply = ({ conversation }) => replies[conversation];
   for (const id of [...Object.keys(replies), 'fine']) {
-    track(id);
-    store.absorbBatch({ ...ANNA, serverConversationId: id, events: numbered(1) });
+    trackConversation(id);
+    store.absorbBatch({ ...ANNA, serverConversationId: id, events: createMessages(1) });
   }
-  cloud.messages.fine = numbered(2);
+  cloud.messages.fine = createMessages(2);
   puller.start();
   puller.setIdentity(ANNA);
   await puller.sweepOnce();
-  const ends = ['deleted', 'gone', 'forbidden', 'failing', 'fine'].map((id) => {
-    const { stopped, lastError, attempts } = target(id);
-    return [cached(id).length, stopped, lastError, attempts];
+  const results = ['deleted', 'gone', 'forbidden', 'failing', 'fine'].map((id) => {
+    const { stopped, lastError, attempts } = getTarget(id);
+    return [cachedTexts(id).length, stopped, lastError, attempts];
   });
-  assert.deepEqual(ends, [
+  assert.deepEqual(results, [
     [0, true, 'CONVERSATION_DELETED', 0],
     [1, true, 'CONVERSATION_GONE', 0],
     [1, false, 'PULL_403', 1],
@@ -219,8 +220,8 @@ test('a deleted conversation is emptied, one that is gone keeps what it has, one
 });
 
 test('a refused token stops all pulls until there is another; a workspace that is not shared is passed by', async (t) => {
-  const { clock, puller, cloud, track, requests } = startPuller(t);
-  for (const id of ['c1', 'c2']) track(id);
+  const { clock, puller, cloud, trackConversation, requests } = startPuller(t);
+  for (const id of ['c1', 'c2']) trackConversation(id);
   cloud.workspace = { shared: false };
   puller.start();
   puller.setIdentity(ANNA);
@@ -240,19 +241,19 @@ test('a refused token stops all pulls until there is another; a workspace that i
 });
 
 test('whoever signs in during a pull sees only what is his, and without waiting', async (t) => {
-  const { clock, puller, cloud, track, cached, notices } = startPuller(t);
-  const answered = Promise.withResolvers<Reply>();
-  cloud.messages = { c1: numbered(1), c2: numbered(2) };
-  track('c1');
-  track('c2', {}, BEN);
-  cloud.reply = ({ token }) => (token === ANNA.token ? answered.promise : undefined);
+  const { clock, puller, cloud, trackConversation, cachedTexts, notices } = startPuller(t);
+  const lateReply = Promise.withResolvers<Reply>();
+  cloud.messages = { c1: createMessages(1), c2: createMessages(2) };
+  trackConversation('c1');
+  trackConversation('c2', {}, BEN);
+  cloud.reply = ({ token }) => (token === ANNA.token ? lateReply.promise : undefined);
   puller.start();
   puller.setIdentity(ANNA);
   await clock.advance(0);
   puller.setIdentity(BEN);
-  answered.resolve([401]);
+  lateReply.resolve([401]);
   await clock.advance(0);
-  assert.deepEqual([cached('c1').length, cached('c2', BEN).length, puller.state], [0, 2, 'idle']);
+  assert.deepEqual([cachedTexts('c1').length, cachedTexts('c2', BEN).length, puller.state], [0, 2, 'idle']);
   assert.deepEqual(
     notices.map(([, notice]) => (notice as { ownerScope: string }).ownerScope),
     [BEN.ownerScope],
@@ -260,14 +261,15 @@ test('whoever signs in during a pull sees only what is his, and without waiting'
 });
 
 test('a cloud that sends one page again and again is asked later', async (t) => {
-  const { clock, puller, cloud, track, requests, cached, target, notices } = startPuller(t);
-  track('c1');
-  cloud.reply = () => [200, { data: { events: numbered(3), has_more: true } }];
+  const { clock, puller, cloud, trackConversation, requests, cachedTexts, getTarget, notices } =
+    startPuller(t);
+  trackConversation('c1');
+  cloud.reply = () => [200, { data: { events: createMessages(3), has_more: true } }];
   puller.start();
   puller.setIdentity(ANNA);
   await clock.advance(0);
-  assert.deepEqual([requests.length, cached('c1').length, notices.length], [2, 3, 1]);
-  assert.equal(target('c1').lastError, 'PAGE_REPEATED');
+  assert.deepEqual([requests.length, cachedTexts('c1').length, notices.length], [2, 3, 1]);
+  assert.equal(getTarget('c1').lastError, 'PAGE_REPEATED');
   puller.wake();
   await clock.advance(0);
   assert.equal(requests.length, 2);

@@ -1,8 +1,8 @@
 // Keeps the cached conversations up to date: asks the cloud page by page for what has changed since the last look, and
 // tells the page.
-import { isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { InboxStatus, InboxTarget } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -11,14 +11,14 @@ import {
   type CloudReply,
   createCloudCall,
   type FetchImpl,
-  positiveSetting,
+  readPositiveSetting,
 } from '../cloud-sync/cloud-call.ts';
 import {
   type ClockOptions,
-  clockOf,
+  createClock,
   type FindWorkspace,
   LoopOwner,
-  type Sweep,
+  type SweepContext,
   SyncLoop,
 } from '../cloud-sync/sync-loop.ts';
 import type { MirrorInboxStore } from './inbox-store.ts';
@@ -44,8 +44,8 @@ export interface InboxPullerOptions extends ClockOptions {
   readonly requestTimeoutMs?: number;
   readonly limit?: number;
   readonly maxPagesPerSweep?: number;
-  readonly onEventsAbsorbed?: (notice: WorkspaceNews<'onMirrorInboxUpdated'>) => void;
-  readonly onConversationDeleted?: (notice: WorkspaceNews<'onMirrorInboxDeleted'>) => void;
+  readonly onEventsAbsorbed?: (notice: WorkspacePushPayload<'onMirrorInboxUpdated'>) => void;
+  readonly onConversationDeleted?: (notice: WorkspacePushPayload<'onMirrorInboxDeleted'>) => void;
   readonly noteDeletionMark?: (mark: {
     readonly ownerScope: string;
     readonly dshcConversationId: string;
@@ -53,7 +53,7 @@ export interface InboxPullerOptions extends ClockOptions {
   }) => void;
 }
 
-interface PullWish {
+interface PullSweepOptions {
   readonly prioritizeConversationId?: string;
   readonly maxPages?: number;
 }
@@ -65,12 +65,12 @@ interface IncrementPage {
   readonly mustRebuild: boolean;
 }
 
-export class MirrorInboxPuller extends LoopOwner<PullWish> {
+export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
   readonly #options: InboxPullerOptions;
   readonly #store: MirrorInboxStore;
   readonly #clock: Clock;
   readonly #limit: number;
-  protected readonly loop: SyncLoop<PullWish>;
+  protected readonly loop: SyncLoop<PullSweepOptions>;
   readonly #call: CloudCall;
   readonly #log: (message: string) => void;
   #pulledCount = 0;
@@ -80,11 +80,11 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
     this.#options = options;
     this.#store = options.store;
     this.#log = options.log ?? (() => {});
-    this.#limit = Math.min(positiveSetting(options.limit, INBOX_PULL_LIMIT), MAX_PULL_LIMIT);
-    this.#clock = clockOf(options);
+    this.#limit = Math.min(readPositiveSetting(options.limit, INBOX_PULL_LIMIT), MAX_PULL_LIMIT);
+    this.#clock = createClock(options);
     this.#call = createCloudCall({
       baseUrl: options.baseUrl || DEFAULT_BASE_URL,
-      timeoutMs: positiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
+      timeoutMs: readPositiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
       clock: this.#clock,
       fetchImpl: options.fetchImpl,
       maxBytes: MAX_PAGE_BYTES,
@@ -92,10 +92,10 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
     this.loop = new SyncLoop({
       name: 'mirror inbox',
       failureCode: 'INBOX_SWEEP_FAILED',
-      intervalMs: positiveSetting(options.pullIntervalMs, DEFAULT_PULL_INTERVAL_MS),
+      intervalMs: readPositiveSetting(options.pullIntervalMs, DEFAULT_PULL_INTERVAL_MS),
       clock: this.#clock,
       log: this.#log,
-      sweep: (sweep, wish) => this.#sweep(sweep, wish ?? {}),
+      sweep: (sweep, sweepOptions) => this.#sweep(sweep, sweepOptions ?? {}),
     });
   }
 
@@ -117,33 +117,42 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
     return { state, pauseReason, lastError, pulledCount: this.#pulledCount, targets };
   }
 
-  async sweepOnce(wish: PullWish = {}) {
-    const { count, skipped } = await this.loop.sweepOnce(wish);
+  async sweepOnce(sweepOptions: PullSweepOptions = {}) {
+    const { count, skipped } = await this.loop.sweepOnce(sweepOptions);
     return skipped ? { pulled: 0, skipped } : { pulled: count };
   }
 
-  async #sweep(sweep: Sweep, { prioritizeConversationId, maxPages }: PullWish): Promise<number> {
-    const pageCap = positiveSetting(maxPages ?? this.#options.maxPagesPerSweep, INBOX_MAX_PAGES_PER_SWEEP);
-    const isFirst = ({ serverConversationId }: InboxTarget) =>
+  async #sweep(
+    sweep: SweepContext,
+    { prioritizeConversationId, maxPages }: PullSweepOptions,
+  ): Promise<number> {
+    const pageCap = readPositiveSetting(
+      maxPages ?? this.#options.maxPagesPerSweep,
+      INBOX_MAX_PAGES_PER_SWEEP,
+    );
+    const isPrioritized = ({ serverConversationId }: InboxTarget) =>
       serverConversationId === prioritizeConversationId;
     const targets = this.#store.listTargets({ ownerScope: sweep.ownerScope });
-    const inOrder = [...targets.filter(isFirst), ...targets.filter((target) => !isFirst(target))];
+    const orderedTargets = [
+      ...targets.filter(isPrioritized),
+      ...targets.filter((target) => !isPrioritized(target)),
+    ];
     let pulled = 0;
-    for (const target of inOrder) {
+    for (const target of orderedTargets) {
       if (sweep.token() === null) break;
-      if (this.#isSharingOff(sweep, target) || this.#isPutOff(target)) continue;
-      pulled += await this.#pull(sweep, target.serverConversationId, pageCap);
+      if (this.#isSharingOff(sweep, target) || this.#isPostponed(target)) continue;
+      pulled += await this.#pullConversation(sweep, target.serverConversationId, pageCap);
     }
     return pulled;
   }
 
   /** A time further ahead than any delay comes from a clock that has been set back since. */
-  #isPutOff({ nextRetryAtMs }: InboxTarget): boolean {
+  #isPostponed({ nextRetryAtMs }: InboxTarget): boolean {
     const waitMs = nextRetryAtMs - this.#clock.now();
     return waitMs > 0 && waitMs <= LONGEST_RETRY_DELAY_MS;
   }
 
-  #isSharingOff({ ownerScope }: Sweep, { shared, localWorkspaceId }: InboxTarget): boolean {
+  #isSharingOff({ ownerScope }: SweepContext, { shared, localWorkspaceId }: InboxTarget): boolean {
     if (!shared) return true;
     try {
       return this.#options.findWorkspace?.({ ownerScope, workspaceId: localWorkspaceId })?.shared === false;
@@ -153,7 +162,11 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
   }
 
   /** Answers how many changes came. */
-  async #pull(sweep: Sweep, serverConversationId: string, pageCap: number): Promise<number> {
+  async #pullConversation(
+    sweep: SweepContext,
+    serverConversationId: string,
+    pageCap: number,
+  ): Promise<number> {
     const key = { ownerScope: sweep.ownerScope, serverConversationId };
     let pulled = 0;
     for (let page = 0; page < pageCap; page += 1) {
@@ -164,7 +177,7 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
       // Asked with one user's token, so it says nothing to another.
       if (this.loop.identity?.ownerScope !== sweep.ownerScope) break;
       if (!reply.ok) {
-        this.#noteFailure(sweep, target, token, reply);
+        this.#handleFailure(sweep, target, token, reply);
         break;
       }
       const changes = readPage(reply);
@@ -177,16 +190,16 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
         this.#store.resetConversation(key);
         continue;
       }
-      if (changes.hasMore && !hasNews(changes, target)) {
+      if (changes.hasMore && !hasNewEvents(changes, target)) {
         // Asked again at once, the cloud would send the same once more, and so on without end.
-        this.#putOff(key, 'PAGE_REPEATED');
+        this.#postpone(key, 'PAGE_REPEATED');
         break;
       }
       if (!this.#absorb(key, target, changes)) break;
       const { length } = changes.events;
       pulled += length;
       this.#pulledCount += length;
-      if (length > 0 || changes.hasMore) this.#tellAbsorbed(sweep, target, changes);
+      if (length > 0 || changes.hasMore) this.#notifyAbsorbed(sweep, target, changes);
       if (!changes.hasMore) break;
     }
     return pulled;
@@ -204,23 +217,25 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
     { events, serverSyncSeq, hasMore }: IncrementPage,
   ): boolean {
     // After three refusals in a row, a message that can't be kept is left out. It would stop its conversation for ever.
-    const isLenient = target.attempts >= INBOX_RETRY_DELAYS_MS.length;
-    const kept = isLenient ? events.filter((event) => normalizeIncrementEvent(event) !== null) : events;
+    const shouldSkipInvalid = target.attempts >= INBOX_RETRY_DELAYS_MS.length;
+    const eventsToStore = shouldSkipInvalid
+      ? events.filter((event) => normalizeIncrementEvent(event) !== null)
+      : events;
     try {
-      if (kept.length === events.length) {
+      if (eventsToStore.length === events.length) {
         this.#store.absorbBatch({ ...key, events, serverSyncSeq, hasMore });
       } else {
-        const end = Math.max(target.lastSyncSeq, ...events.map((event) => sequenceOf(event) ?? 0));
+        const lastSequence = Math.max(target.lastSyncSeq, ...events.map((event) => sequenceOf(event) ?? 0));
         this.#store.absorbBatch({
           ...key,
-          events: kept,
-          serverSyncSeq: hasMore ? end : (serverSyncSeq ?? end),
+          events: eventsToStore,
+          serverSyncSeq: hasMore ? lastSequence : (serverSyncSeq ?? lastSequence),
         });
         this.#store.noteError({ ...key, code: 'EVENTS_SKIPPED', now: this.#clock.now() });
       }
       return true;
     } catch (error) {
-      this.#putOff(key, 'ABSORB_FAILED');
+      this.#postpone(key, 'ABSORB_FAILED');
       const id = key.serverConversationId;
       this.#log(
         `mirror inbox absorb failed (batch will be re-pulled): conversation_id=${id} ${errorText(error)}`,
@@ -229,31 +244,36 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
     }
   }
 
-  #noteFailure(sweep: Sweep, target: InboxTarget, token: string, { status, payload }: CloudReply): void {
+  #handleFailure(
+    sweep: SweepContext,
+    target: InboxTarget,
+    token: string,
+    { status, payload }: CloudReply,
+  ): void {
     const { serverConversationId } = target;
     const key = { ownerScope: sweep.ownerScope, serverConversationId };
     if (status === 401) {
       const reason = `increments ${status}`;
       if (this.loop.pauseForRefusedToken(token, reason))
         this.#log(`mirror inbox paused: ${reason} (auth invalid)`);
-    } else if (status === 404 && textForm(payload?.error_code).trim() === 'conversation_deleted') {
+    } else if (status === 404 && toText(payload?.error_code).trim() === 'conversation_deleted') {
       this.#handleDeleted(sweep, target);
     } else if (status === 404) {
       this.#store.stopTarget({ ...key, code: 'CONVERSATION_GONE', now: this.#clock.now() });
       this.#log(`mirror inbox target stopped (conversation gone): conversation_id=${serverConversationId}`);
-    } else this.#putOff(key, `PULL_${status}`);
+    } else this.#postpone(key, `PULL_${status}`);
   }
 
-  #putOff(key: { readonly ownerScope: string; readonly serverConversationId: string }, code: string): void {
+  #postpone(key: { readonly ownerScope: string; readonly serverConversationId: string }, code: string): void {
     const now = this.#clock.now();
     this.#store.scheduleRetry({ ...key, now });
     this.#store.noteError({ ...key, code, now });
   }
 
-  #handleDeleted({ ownerScope }: Sweep, target: InboxTarget): void {
+  #handleDeleted({ ownerScope }: SweepContext, target: InboxTarget): void {
     const { serverConversationId, dshcConversationId, localWorkspaceId, serverWorkspaceId } = target;
     const key = { ownerScope, serverConversationId };
-    this.#notify(
+    this.#callHook(
       () => this.#options.noteDeletionMark?.({ ownerScope, dshcConversationId, serverConversationId }),
       'deletion-mark note',
     );
@@ -269,10 +289,14 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
       serverWorkspaceId,
       serverConversationId,
     };
-    this.#notify(() => this.#options.onConversationDeleted?.(notice), 'conversation-deleted notify');
+    this.#callHook(() => this.#options.onConversationDeleted?.(notice), 'conversation-deleted notify');
   }
 
-  #tellAbsorbed({ ownerScope }: Sweep, target: InboxTarget, { events, hasMore }: IncrementPage): void {
+  #notifyAbsorbed(
+    { ownerScope }: SweepContext,
+    target: InboxTarget,
+    { events, hasMore }: IncrementPage,
+  ): void {
     const { serverConversationId, dshcConversationId, serverWorkspaceId, localWorkspaceId } = target;
     const notice = {
       ownerScope,
@@ -283,19 +307,19 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
       absorbed: events.length,
       hasMore,
     };
-    this.#notify(() => this.#options.onEventsAbsorbed?.(notice), 'absorbed notify');
+    this.#callHook(() => this.#options.onEventsAbsorbed?.(notice), 'absorbed notify');
   }
 
-  #notify(tell: () => void, subject: string): void {
+  #callHook(hook: () => void, subject: string): void {
     try {
-      tell();
+      hook();
     } catch (error) {
       this.#log(`mirror inbox ${subject} failed: ${errorText(error)}`);
     }
   }
 }
 
-function hasNews({ events }: IncrementPage, { lastSyncSeq }: InboxTarget): boolean {
+function hasNewEvents({ events }: IncrementPage, { lastSyncSeq }: InboxTarget): boolean {
   return events.some((event) => (sequenceOf(event) ?? 0) > lastSyncSeq);
 }
 

@@ -26,39 +26,46 @@ function openInbox(t: TestContext) {
 
 test('a look without news writes nothing, unless something was amiss before', (t) => {
   const { store } = openInbox(t);
-  const look = () => store.absorbBatch({ ...CHAT, events: [], serverSyncSeq: 7 });
-  const changes = () => store.getTarget(CHAT)!.updatedAtMs;
-  look();
+  const absorbNothing = () => store.absorbBatch({ ...CHAT, events: [], serverSyncSeq: 7 });
+  const updatedAt = () => store.getTarget(CHAT)!.updatedAtMs;
+  absorbNothing();
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 60_000 });
-  const before = changes();
-  look();
-  assert.equal(changes(), before);
+  const before = updatedAt();
+  absorbNothing();
+  assert.equal(updatedAt(), before);
   store.scheduleRetry(CHAT);
-  look();
+  absorbNothing();
   assert.deepEqual([store.getTarget(CHAT)!.attempts, store.getTarget(CHAT)!.nextRetryAtMs], [0, 0]);
 });
 
-const message = (id: string, seq: number, content = '请补充证据') => ({
+const createMessage = (id: string, seq: number, content = '请补充证据') => ({
   kind: 'upsert',
   message_id: id,
   sync_seq: seq,
   role: 'user',
   content,
 });
-const removal = (id: string, seq: number) => ({ kind: 'tombstone', message_id: id, sync_seq: seq });
+const createRemoval = (id: string, seq: number) => ({ kind: 'tombstone', message_id: id, sync_seq: seq });
 
 test('a page is applied in its order and moves the cursor with it', (t) => {
   const { store, messages, cursor } = openInbox(t);
-  const absorb = (events: object[], more: object = {}) => store.absorbBatch({ ...CHAT, events, ...more });
-  absorb([message('m1', 5), removal('m1', 6), message('m2', 9, '甲'), message('m3', 7)], { hasMore: true });
+  const absorb = (events: object[], otherFields: object = {}) =>
+    store.absorbBatch({ ...CHAT, events, ...otherFields });
+  absorb(
+    [createMessage('m1', 5), createRemoval('m1', 6), createMessage('m2', 9, '甲'), createMessage('m3', 7)],
+    { hasMore: true },
+  );
   assert.deepEqual(messages(), [
     ['m3', 7, '请补充证据'],
     ['m2', 9, '甲'],
   ]);
   assert.equal(cursor(), 9, 'the highest of the page while more follows');
-  assert.deepEqual(absorb([message('m2', 12, '乙')], { serverSyncSeq: '40' }), { absorbed: 1, cursor: 40 });
+  assert.deepEqual(absorb([createMessage('m2', 12, '乙')], { serverSyncSeq: '40' }), {
+    absorbed: 1,
+    cursor: 40,
+  });
   assert.equal(cursor(), 40, 'behind the gap at the end');
-  absorb([removal('never seen', 3)]);
+  absorb([createRemoval('never seen', 3)]);
   assert.equal(cursor(), 40, 'never back');
   assert.deepEqual(absorb([]), { absorbed: 0, cursor: null });
   assert.equal(messages().length, 2);
@@ -66,29 +73,33 @@ test('a page is applied in its order and moves the cursor with it', (t) => {
   const [stored] = store.listEvents(CHAT);
   assert.deepEqual([stored!.metadata, stored!.citations, stored!.resultVersion], [{}, null, null]);
   absorb([
-    { ...message('m4', 41), citations: [], metadata: { request_id: 'r', result_version: '2', title: '案' } },
+    {
+      ...createMessage('m4', 41),
+      citations: [],
+      metadata: { request_id: 'r', result_version: '2', title: '案' },
+    },
   ]);
   const { requestId, resultVersion, citations, metadata } = store.listEvents(CHAT).at(-1)!;
   assert.deepEqual([requestId, resultVersion, citations, metadata.title], ['r', 2, [], '案']);
-  absorb([{ ...message('m5', 42), metadata: { result_version: 1e18 } }]);
+  absorb([{ ...createMessage('m5', 42), metadata: { result_version: 1e18 } }]);
   assert.equal(store.listEvents(CHAT).at(-1)!.resultVersion, null);
 });
 
 test('one event that can not be kept refuses its whole page', (t) => {
   const { store, messages, cursor } = openInbox(t);
   const atLimit = `${'法'.repeat(349_525)}a`;
-  store.absorbBatch({ ...CHAT, events: [message('m1', 1, atLimit)] });
+  store.absorbBatch({ ...CHAT, events: [createMessage('m1', 1, atLimit)] });
   const refused = [
     null,
-    message('', 2),
-    message('m2', -1),
-    message('m2', 1.5),
-    { ...message('m2', 2), kind: 'Upsert' },
-    message('m2', 2, `${atLimit}b`),
-    { ...message('m2', 2), metadata: { text: atLimit } },
+    createMessage('', 2),
+    createMessage('m2', -1),
+    createMessage('m2', 1.5),
+    { ...createMessage('m2', 2), kind: 'Upsert' },
+    createMessage('m2', 2, `${atLimit}b`),
+    { ...createMessage('m2', 2), metadata: { text: atLimit } },
   ];
   for (const event of refused)
-    assert.throws(() => store.absorbBatch({ ...CHAT, events: [message('m3', 3), event] }), {
+    assert.throws(() => store.absorbBatch({ ...CHAT, events: [createMessage('m3', 3), event] }), {
       message: 'INBOX_EVENT_INVALID',
     });
   assert.equal(messages().length, 1);
@@ -97,7 +108,7 @@ test('one event that can not be kept refuses its whole page', (t) => {
 
 test('a conversation that is followed again goes on where it stood; one that was emptied begins anew', (t) => {
   const { store, messages, cursor } = openInbox(t);
-  store.absorbBatch({ ...CHAT, events: [message('m1', 4)] });
+  store.absorbBatch({ ...CHAT, events: [createMessage('m1', 4)] });
   store.stopTarget({ ...CHAT, code: 'x'.repeat(120) });
   assert.deepEqual(store.listTargets(OWNER), []);
   assert.equal(store.listTargets({ ...OWNER, includeStopped: true })[0].lastError.length, 100);
@@ -117,7 +128,7 @@ test('what is no longer followed goes with its messages, of one owner only', (t)
   store.trackConversation(other);
   for (const id of ['c2', 'c3', 'c4']) store.trackConversation({ ...OWNER, serverConversationId: id });
   store.trackConversation({ ...OWNER, serverConversationId: 'c4', localWorkspaceId: 'lws_2' });
-  for (const key of [CHAT, other]) store.absorbBatch({ ...key, events: [message('m1', 1)] });
+  for (const key of [CHAT, other]) store.absorbBatch({ ...key, events: [createMessage('m1', 1)] });
   assert.equal(store.untrackConversations({ ...OWNER, dshcConversationId: ' ' }), 0);
   assert.equal(
     store.untrackConversations({ ...OWNER, serverConversationIds: ['c2', ''], localWorkspaceId: 'lws_2' }),
@@ -127,7 +138,7 @@ test('what is no longer followed goes with its messages, of one owner only', (t)
   assert.equal(store.untrackConversation(CHAT), false);
   assert.deepEqual(store.listEvents(CHAT), []);
   assert.equal(store.listEvents(other).length, 1);
-  store.absorbBatch({ ...CHAT, events: [message('stray', 1)] });
+  store.absorbBatch({ ...CHAT, events: [createMessage('stray', 1)] });
   assert.equal(store.clearAllConversations(OWNER), 1);
   assert.deepEqual(
     store.listTargets(OWNER).map(({ serverConversationId }) => serverConversationId),
@@ -137,7 +148,7 @@ test('what is no longer followed goes with its messages, of one owner only', (t)
 
 test('a change reaches the conversation that it is about, and no other', (t) => {
   const changes: [string, (inbox: ReturnType<typeof openInbox>['store']) => unknown][] = [
-    ['a page', (inbox) => inbox.absorbBatch({ ...CHAT, events: [removal('m1', 9)] })],
+    ['a page', (inbox) => inbox.absorbBatch({ ...CHAT, events: [createRemoval('m1', 9)] })],
     ['a reset', (inbox) => inbox.resetConversation(CHAT)],
     ['a failure', (inbox) => inbox.scheduleRetry(CHAT)],
     ['an error', (inbox) => inbox.noteError({ ...CHAT, code: 'x' })],
@@ -154,18 +165,18 @@ test('a change reaches the conversation that it is about, and no other', (t) => 
     // A binding of the other owner must not choose what is dropped here.
     store.trackConversation({ ...others[2], localWorkspaceId: 'lws_1' });
     for (const other of others.slice(0, 2)) store.trackConversation(other);
-    for (const key of [CHAT, ...others]) store.absorbBatch({ ...key, events: [message('m1', 1)] });
-    const state = (key: typeof CHAT) => [store.getTarget(key), store.listEvents(key)];
-    const before = [CHAT, ...others].map(state);
+    for (const key of [CHAT, ...others]) store.absorbBatch({ ...key, events: [createMessage('m1', 1)] });
+    const readState = (key: typeof CHAT) => [store.getTarget(key), store.listEvents(key)];
+    const before = [CHAT, ...others].map(readState);
     change(store);
-    assert.notDeepEqual(state(CHAT), before[0], name);
-    assert.deepEqual(others.map(state), before.slice(1), name);
+    assert.notDeepEqual(readState(CHAT), before[0], name);
+    assert.deepEqual(others.map(readState), before.slice(1), name);
   }
 });
 
 test('three failures in a row hold a conversation back, and no file holds a word of it', (t) => {
   const { store, baseDir } = openInbox(t);
-  store.absorbBatch({ ...CHAT, events: [message('m1', 1, '违约金三十万元')] });
+  store.absorbBatch({ ...CHAT, events: [createMessage('m1', 1, '违约金三十万元')] });
   const times = Array.from({ length: 4 }, () => {
     const { nextDelayMs } = store.scheduleRetry({ ...CHAT, now: 1_000 });
     return [nextDelayMs, store.getTarget(CHAT)!.nextRetryAtMs];

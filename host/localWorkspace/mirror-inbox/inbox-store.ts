@@ -23,17 +23,17 @@ export class MirrorInboxStore extends OperationStore {
     this.open(createSchema);
   }
 
-  readonly trackConversation = this.method(trackConversation);
-  readonly untrackConversation = this.method(untrackConversation);
-  readonly untrackConversations = this.method(untrackConversations);
-  readonly getTarget = this.method(getTarget);
-  readonly listTargets = this.method(listTargets);
-  readonly scheduleRetry = this.method(scheduleRetry);
-  readonly noteError = this.method(noteError);
-  readonly stopTarget = this.method(stopTarget);
+  readonly trackConversation = this.createMethod(trackConversation);
+  readonly untrackConversation = this.createMethod(untrackConversation);
+  readonly untrackConversations = this.createMethod(untrackConversations);
+  readonly getTarget = this.createMethod(getTarget);
+  readonly listTargets = this.createMethod(listTargets);
+  readonly scheduleRetry = this.createMethod(scheduleRetry);
+  readonly noteError = this.createMethod(noteError);
+  readonly stopTarget = this.createMethod(stopTarget);
 
-  readonly absorbBatch = this.method(absorbBatch);
-  readonly resetConversation = this.method(resetConversation);
-  readonly clearAllConversations = this.method(clearAllConversations);
-  readonly listEvents = this.method(listEvents);
+  readonly absorbBatch = this.createMethod(absorbBatch);
+  readonly resetConversation = this.createMethod(resetConversation);
+  readonly clearAllConversations = this.createMethod(clearAllConversations);
+  readonly listEvents = this.createMethod(listEvents);
 }

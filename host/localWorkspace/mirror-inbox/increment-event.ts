@@ -1,5 +1,5 @@
 // One change of a cloud message, as the cloud tells it and as it is kept.
-import { isRecord, isWholeNumber, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isRecord, isWholeNumber, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 
 const MAX_ID_LENGTH = 200;
 const MAX_EVENT_TEXT_BYTES = 1024 * 1024;
@@ -24,7 +24,7 @@ export type NormalizedEvent =
 /** Null for whatever can't be kept as it is. */
 export function normalizeIncrementEvent(raw: unknown): NormalizedEvent | null {
   if (!isRecord(raw)) return null;
-  const messageId = textForm(raw.message_id).trim();
+  const messageId = toText(raw.message_id).trim();
   const syncSeq = sequenceOf(raw);
   if (!isBoundedId(messageId) || syncSeq === null) return null;
   if (raw.kind === 'tombstone') return { kind: 'tombstone', syncSeq, messageId };
@@ -34,16 +34,16 @@ export function normalizeIncrementEvent(raw: unknown): NormalizedEvent | null {
   const metadata = isRecord(raw.metadata) ? raw.metadata : {};
   const metadataJson = JSON.stringify(metadata);
   const citationsJson = Array.isArray(raw.citations) ? JSON.stringify(raw.citations) : null;
-  if (![content, metadataJson, citationsJson ?? ''].every(fits)) return null;
+  if (![content, metadataJson, citationsJson ?? ''].every(fitsLimit)) return null;
   return {
     kind: 'upsert',
     syncSeq,
     messageId,
-    role: textForm(raw.role),
+    role: toText(raw.role),
     content,
-    createdAt: textForm(raw.created_at),
+    createdAt: toText(raw.created_at),
     requestId: textOrEmpty(metadata.request_id),
-    resultVersion: finiteNumber(metadata.result_version),
+    resultVersion: toSafeNumber(metadata.result_version),
     contentDigest: textOrEmpty(metadata.content_digest),
     metadataJson,
     citationsJson,
@@ -52,12 +52,12 @@ export function normalizeIncrementEvent(raw: unknown): NormalizedEvent | null {
 
 /** The position of the change in its conversation, which even one that can't be kept may tell. */
 export function sequenceOf(raw: unknown): number | null {
-  const sequence = isRecord(raw) ? finiteNumber(raw.sync_seq) : null;
+  const sequence = isRecord(raw) ? toSafeNumber(raw.sync_seq) : null;
   return isWholeNumber(sequence, 0) ? sequence : null;
 }
 
 /** A number, or a text that holds one; null where there is none, or one too large to be read back once it is stored. */
-export function finiteNumber(value: unknown): number | null {
+export function toSafeNumber(value: unknown): number | null {
   const number = value === undefined ? Number.NaN : Number(value);
   return Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : null;
 }
@@ -66,6 +66,6 @@ export function isBoundedId(id: unknown): id is string {
   return typeof id === 'string' && id.trim().length >= 1 && id.trim().length <= MAX_ID_LENGTH;
 }
 
-function fits(text: string): boolean {
+function fitsLimit(text: string): boolean {
   return Buffer.byteLength(text) <= MAX_EVENT_TEXT_BYTES;
 }

@@ -7,14 +7,14 @@ import { hashIdentity } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import {
-  finiteNumber,
   isBoundedId,
   type NormalizedEvent,
   normalizeIncrementEvent,
+  toSafeNumber,
 } from './increment-event.ts';
 import { type ConversationRequest, targetKey } from './targets.ts';
 
-const OF_CONVERSATION = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';
+const WHERE_CONVERSATION = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';
 
 export function absorbBatch(
   store: SyncDatabase,
@@ -33,11 +33,14 @@ export function absorbBatch(
     if (!event) throw new Error('INBOX_EVENT_INVALID');
     return event;
   });
-  const last = events.reduce<number | null>((highest, { syncSeq }) => Math.max(highest ?? 0, syncSeq), null);
-  const given = request.serverSyncSeq === null ? null : finiteNumber(request.serverSyncSeq);
-  const serverSeq = isWholeNumber(given, 0) ? given : null;
+  const highestSequence = events.reduce<number | null>(
+    (highest, { syncSeq }) => Math.max(highest ?? 0, syncSeq),
+    null,
+  );
+  const givenSequence = request.serverSyncSeq === null ? null : toSafeNumber(request.serverSyncSeq);
+  const serverSequence = isWholeNumber(givenSequence, 0) ? givenSequence : null;
   // Sequence numbers have gaps. One at the end of what there is would be asked for again and again.
-  const cursor = request.hasMore ? last : (serverSeq ?? last);
+  const cursor = request.hasMore ? highestSequence : (serverSequence ?? highestSequence);
   const now = Date.now();
   database.transaction(() => {
     for (const event of events) applyEvent(database, key, event, now);
@@ -48,7 +51,7 @@ export function absorbBatch(
        WHERE owner_scope_hash = ?4 AND server_conversation_id = ?5 AND (?6 > 0 OR last_sync_seq < ?1
          OR server_sync_seq_seen < ?2 OR attempts <> 0 OR next_retry_at_ms <> 0 OR last_error <> '' OR stopped <> 0)`,
       cursor ?? 0,
-      serverSeq ?? 0,
+      serverSequence ?? 0,
       now,
       ...key,
       events.length,
@@ -64,7 +67,11 @@ function applyEvent(
   now: number,
 ): void {
   if (event.kind === 'tombstone') {
-    database.run(`DELETE FROM inbox_events ${OF_CONVERSATION} AND message_id = ?`, ...key, event.messageId);
+    database.run(
+      `DELETE FROM inbox_events ${WHERE_CONVERSATION} AND message_id = ?`,
+      ...key,
+      event.messageId,
+    );
     return;
   }
   database.run(
@@ -89,15 +96,15 @@ function applyEvent(
 /** Forgets the messages, to be read anew from the beginning. Answers how many there were. */
 export function resetConversation(store: SyncDatabase, request: ConversationRequest): number {
   const key = targetKey(request);
-  return key[1] === '' ? 0 : forget(store.current, OF_CONVERSATION, key);
+  return key[1] === '' ? 0 : clearMessages(store.current, WHERE_CONVERSATION, key);
 }
 
 /** Also messages of conversations that are no longer followed. */
 export function clearAllConversations(store: SyncDatabase, { ownerScope }: OwnerRequest): number {
-  return forget(store.current, 'WHERE owner_scope_hash = ?', [hashIdentity(ownerScope)]);
+  return clearMessages(store.current, 'WHERE owner_scope_hash = ?', [hashIdentity(ownerScope)]);
 }
 
-function forget(database: SealedDatabase, where: string, key: readonly string[]): number {
+function clearMessages(database: SealedDatabase, where: string, key: readonly string[]): number {
   return database.transaction(() => {
     const removed = database.run(`DELETE FROM inbox_events ${where}`, ...key);
     database.run(
@@ -127,11 +134,11 @@ interface StoredEvent {
 export function listEvents(store: SyncDatabase, request: ConversationRequest): InboxEvent[] {
   const database = store.current;
   const rows = database.all<StoredEvent>(
-    `SELECT * FROM inbox_events ${OF_CONVERSATION} ORDER BY sync_seq, message_id`,
+    `SELECT * FROM inbox_events ${WHERE_CONVERSATION} ORDER BY sync_seq, message_id`,
     ...targetKey(request),
   );
   return rows.map((row) => {
-    const metadata = parseJson(opened(row.metadata_enc, database));
+    const metadata = parseJson(unsealOrEmpty(row.metadata_enc, database));
     return {
       kind: 'upsert',
       syncSeq: row.sync_seq,
@@ -141,15 +148,15 @@ export function listEvents(store: SyncDatabase, request: ConversationRequest): I
       requestId: row.request_id,
       resultVersion: row.result_version,
       contentDigest: row.content_digest,
-      content: opened(row.content_enc, database),
-      citations: parseJson(opened(row.citations_enc, database)) ?? null,
+      content: unsealOrEmpty(row.content_enc, database),
+      citations: parseJson(unsealOrEmpty(row.citations_enc, database)) ?? null,
       metadata: isRecord(metadata) ? metadata : {},
       updatedAtMs: row.updated_at_ms,
     };
   });
 }
 
-function opened(sealed: Uint8Array | null, database: SealedDatabase): string {
+function unsealOrEmpty(sealed: Uint8Array | null, database: SealedDatabase): string {
   if (sealed === null) return '';
   try {
     return database.unseal(sealed);

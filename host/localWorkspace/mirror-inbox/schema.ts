@@ -43,5 +43,5 @@ CREATE INDEX IF NOT EXISTS idx_inbox_events_seq ON inbox_events (owner_scope_has
 `;
 
 export function createSchema(database: SealedDatabase): void {
-  database.createMissing(TABLES);
+  database.createMissingTables(TABLES);
 }

@@ -1,5 +1,5 @@
 // The cloud conversations that are followed: what each belongs to, how far it has been read, and when it is tried again.
-import { textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { InboxTarget } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
@@ -10,13 +10,13 @@ export const INBOX_RETRY_DELAYS_MS: readonly number[] = [5_000, 15_000, 30_000];
 const MAX_ERROR_LENGTH = 100;
 
 export type ConversationRequest = OwnerRequest & { readonly serverConversationId: string };
-type At = { readonly now?: number };
+type CurrentTime = { readonly now?: number };
 
 const TARGET_COLUMNS = `server_conversation_id AS serverConversationId, dshc_conversation_id AS dshcConversationId,
   server_workspace_id AS serverWorkspaceId, local_workspace_id AS localWorkspaceId, last_sync_seq AS lastSyncSeq,
   server_sync_seq_seen AS serverSyncSeqSeen, shared, stopped, attempts, next_retry_at_ms AS nextRetryAtMs,
   last_error AS lastError, updated_at_ms AS updatedAtMs`;
-const OF_TARGET = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';
+const WHERE_TARGET = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';
 
 /** Owner and conversation as the tables hold them. */
 export function targetKey({ ownerScope, serverConversationId }: ConversationRequest): [string, string] {
@@ -72,19 +72,19 @@ export function untrackConversations(
 ): number {
   const { serverConversationIds } = criteria;
   const ids = (Array.isArray(serverConversationIds) ? serverConversationIds : [])
-    .map((id) => textForm(id).trim())
+    .map((id) => toText(id).trim())
     .filter(Boolean);
   // An empty criterion would otherwise match every target that lacks the id.
-  const matching = (id: string | undefined) => textOrEmpty(id).trim() || null;
+  const idOrNull = (id: string | undefined) => textOrEmpty(id).trim() || null;
   const matched = store.current.all<{ id: string }>(
     `SELECT server_conversation_id AS id FROM inbox_targets WHERE owner_scope_hash = ? AND (
        server_conversation_id IN (SELECT value FROM json_each(?)) OR dshc_conversation_id = ?
        OR local_workspace_id = ? OR server_workspace_id = ?)`,
     hashIdentity(criteria.ownerScope),
     JSON.stringify(ids),
-    matching(criteria.dshcConversationId),
-    matching(criteria.localWorkspaceId),
-    matching(criteria.serverWorkspaceId),
+    idOrNull(criteria.dshcConversationId),
+    idOrNull(criteria.localWorkspaceId),
+    idOrNull(criteria.serverWorkspaceId),
   );
   return untrack(
     store,
@@ -99,8 +99,8 @@ function untrack(store: SyncDatabase, ownerScope: string, conversations: readonl
   return database.transaction(() => {
     let removed = 0;
     for (const conversation of conversations.filter(Boolean)) {
-      database.run(`DELETE FROM inbox_events ${OF_TARGET}`, owner, conversation);
-      removed += database.run(`DELETE FROM inbox_targets ${OF_TARGET}`, owner, conversation);
+      database.run(`DELETE FROM inbox_events ${WHERE_TARGET}`, owner, conversation);
+      removed += database.run(`DELETE FROM inbox_targets ${WHERE_TARGET}`, owner, conversation);
     }
     return removed;
   });
@@ -113,10 +113,10 @@ interface StoredTarget extends Omit<InboxTarget, 'shared' | 'stopped'> {
 
 export function getTarget(store: SyncDatabase, request: ConversationRequest): InboxTarget | null {
   const row = store.current.get<StoredTarget>(
-    `SELECT ${TARGET_COLUMNS} FROM inbox_targets ${OF_TARGET}`,
+    `SELECT ${TARGET_COLUMNS} FROM inbox_targets ${WHERE_TARGET}`,
     ...targetKey(request),
   );
-  return row ? publicTarget(row) : null;
+  return row ? toPublicTarget(row) : null;
 }
 
 /** The one that changed last comes first. */
@@ -129,27 +129,27 @@ export function listTargets(
      WHERE owner_scope_hash = ? ${includeStopped ? '' : 'AND stopped = 0'} ORDER BY updated_at_ms DESC`,
     hashIdentity(ownerScope),
   );
-  return rows.map(publicTarget);
+  return rows.map(toPublicTarget);
 }
 
-function publicTarget(row: StoredTarget): InboxTarget {
+function toPublicTarget(row: StoredTarget): InboxTarget {
   return { ...row, shared: row.shared !== 0, stopped: row.stopped !== 0 };
 }
 
 /** Holds the target back after a failed pull; after three in a row it is tried at every sweep. */
 export function scheduleRetry(
   store: SyncDatabase,
-  { now = Date.now(), ...request }: ConversationRequest & At,
+  { now = Date.now(), ...request }: ConversationRequest & CurrentTime,
 ): { exhausted: boolean; nextDelayMs: number | null } {
   const target = getTarget(store, request);
   if (!target) return { exhausted: false, nextDelayMs: null };
   const nextDelayMs = inboxRetryDelayMs(target.attempts);
-  const at = Math.floor(now);
+  const nowMs = Math.floor(now);
   store.current.run(
-    `UPDATE inbox_targets SET attempts = ?, next_retry_at_ms = ?, updated_at_ms = ? ${OF_TARGET}`,
+    `UPDATE inbox_targets SET attempts = ?, next_retry_at_ms = ?, updated_at_ms = ? ${WHERE_TARGET}`,
     nextDelayMs === null ? target.attempts : target.attempts + 1,
-    nextDelayMs === null ? 0 : at + nextDelayMs,
-    at,
+    nextDelayMs === null ? 0 : nowMs + nextDelayMs,
+    nowMs,
     ...targetKey(request),
   );
   return { exhausted: nextDelayMs === null, nextDelayMs };
@@ -161,11 +161,11 @@ export function inboxRetryDelayMs(attempt: number): number | null {
 
 export function noteError(
   store: SyncDatabase,
-  { code, now = Date.now(), ...request }: ConversationRequest & At & { readonly code: string },
+  { code, now = Date.now(), ...request }: ConversationRequest & CurrentTime & { readonly code: string },
 ): void {
   store.current.run(
-    `UPDATE inbox_targets SET last_error = ?, updated_at_ms = ? ${OF_TARGET}`,
-    textForm(code).slice(0, MAX_ERROR_LENGTH),
+    `UPDATE inbox_targets SET last_error = ?, updated_at_ms = ? ${WHERE_TARGET}`,
+    toText(code).slice(0, MAX_ERROR_LENGTH),
     Math.floor(now),
     ...targetKey(request),
   );
@@ -174,11 +174,11 @@ export function noteError(
 /** Not pulled any more; the messages stay. */
 export function stopTarget(
   store: SyncDatabase,
-  { code = '', now = Date.now(), ...request }: ConversationRequest & At & { readonly code?: string },
+  { code = '', now = Date.now(), ...request }: ConversationRequest & CurrentTime & { readonly code?: string },
 ): void {
   store.current.run(
-    `UPDATE inbox_targets SET stopped = 1, last_error = ?, updated_at_ms = ? ${OF_TARGET}`,
-    textForm(code).slice(0, MAX_ERROR_LENGTH),
+    `UPDATE inbox_targets SET stopped = 1, last_error = ?, updated_at_ms = ? ${WHERE_TARGET}`,
+    toText(code).slice(0, MAX_ERROR_LENGTH),
     Math.floor(now),
     ...targetKey(request),
   );

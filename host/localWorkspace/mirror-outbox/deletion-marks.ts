@@ -31,9 +31,9 @@ export function upsertDeletionMark(
     hashIdentity(ownerScope),
     dshcConversationId,
     textOrEmpty(mark.cloudMirrorConversationId).trim() || (stored?.cloudMirrorConversationId ?? ''),
-    larger(stored?.cloudDeletedAtMs, timeOrNull(mark.cloudDeletedAtMs)),
-    larger(stored?.cloudDeletedThroughTurnSeq, isWholeNumber(watermark, 0) ? watermark : null),
-    larger(stored?.localDeletedAtMs, timeOrNull(mark.localDeletedAtMs)),
+    largerOrNull(stored?.cloudDeletedAtMs, timeOrNull(mark.cloudDeletedAtMs)),
+    largerOrNull(stored?.cloudDeletedThroughTurnSeq, isWholeNumber(watermark, 0) ? watermark : null),
+    largerOrNull(stored?.localDeletedAtMs, timeOrNull(mark.localDeletedAtMs)),
     Date.now(),
   );
   return true;
@@ -110,7 +110,7 @@ function timeOrNull(value: unknown): number | null {
 }
 
 /** Null where neither is a number from 0 on. */
-function larger(stored: number | null | undefined, given: number | null): number | null {
+function largerOrNull(stored: number | null | undefined, given: number | null): number | null {
   const largest = Math.max(stored ?? -1, given ?? -1);
   return largest >= 0 ? largest : null;
 }

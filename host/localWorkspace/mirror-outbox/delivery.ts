@@ -1,15 +1,15 @@
 // What delivering a turn and delivering a task's report have in common: what they work with, and what becomes of a row
 // whose delivery failed.
-import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { CloudReply } from '../cloud-sync/cloud-call.ts';
-import type { FindWorkspace, Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
+import type { FindWorkspace, SweepContext, SyncLoop } from '../cloud-sync/sync-loop.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
 import { LONGEST_RETRY_DELAY_MS, type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } from './rows.ts';
 
 /** What lies beyond it between two tries was sleep, or the application was closed. */
-const LONGEST_PAUSE_MS = 2 * LONGEST_RETRY_DELAY_MS;
+const MAX_COUNTED_PAUSE_MS = 2 * LONGEST_RETRY_DELAY_MS;
 
-export interface Delivery {
+export interface DeliveryContext {
   readonly store: MirrorOutboxStore;
   readonly findWorkspace: FindWorkspace;
   readonly now: () => number;
@@ -17,22 +17,22 @@ export interface Delivery {
   /** Takes the line about a row that is given up. */
   readonly trace: (line: string) => void;
   /** Null when the sweep has to end: then nothing was sent. */
-  readonly post: (sweep: Sweep, path: string, body: unknown) => Promise<AnsweredPost | null>;
-  readonly notifyRecreated: (notice: WorkspaceNews<'onMirrorConversationRecreated'>) => void;
-  readonly notifyDeleted: (notice: WorkspaceNews<'onMirrorConversationDeleted'>) => void;
+  readonly post: (sweep: SweepContext, path: string, body: unknown) => Promise<ReplyWithToken | null>;
+  readonly notifyRecreated: (notice: WorkspacePushPayload<'onMirrorConversationRecreated'>) => void;
+  readonly notifyDeleted: (notice: WorkspacePushPayload<'onMirrorConversationDeleted'>) => void;
   readonly countSent: () => void;
   /** When the cloud answered last, whatever it was asked. */
-  readonly answeredAtMs: () => number;
+  readonly lastAnswerAtMs: () => number;
   readonly loop: SyncLoop;
   /** Rows whose 403 has paused the loop once. The next one concerns them alone. */
-  readonly forbiddenRows: Set<number>;
+  readonly forbiddenRowIds: Set<number>;
   /** Conversations that were made for a row while the store couldn't be written, by the row's id. */
-  readonly unstoredConversations: Map<number, string>;
+  readonly unstoredConversationsByRow: Map<number, string>;
   /** Conversations that were made in this run, by what the turns of theirs named until then (`addressKey`). */
-  readonly madeConversations: Map<string, string>;
+  readonly newConversationsByAddress: Map<string, string>;
 }
 
-export interface AnsweredPost extends CloudReply {
+export interface ReplyWithToken extends CloudReply {
   /** The token with which it was asked. */
   readonly token: string;
 }
@@ -41,40 +41,44 @@ export interface AnsweredPost extends CloudReply {
  * Whether the answer that came still concerns the row. Meanwhile the turn may have been cancelled, or replaced by a newer
  * version, which an answer to the old one must not close.
  */
-export function isStillCurrent({ store }: Delivery, row: MirrorOutboxRow): boolean {
+export function isStillCurrent({ store }: DeliveryContext, row: MirrorOutboxRow): boolean {
   const stored = store.getRow(row.id);
   return stored?.sendStatus === 'pending' && stored.resultVersion === row.resultVersion;
 }
 
 /** What a 401 or 403 means: usually that the token is no good, and so nothing else can be sent with it either. */
 export function handleRefusedToken(
-  delivery: Delivery,
+  delivery: DeliveryContext,
   row: MirrorOutboxRow,
-  { status, token }: AnsweredPost,
+  { status, token }: ReplyWithToken,
   subject: string,
 ): void {
-  const { loop, forbiddenRows, log } = delivery;
-  if (status === 403 && forbiddenRows.has(row.id)) {
+  const { loop, forbiddenRowIds, log } = delivery;
+  if (status === 403 && forbiddenRowIds.has(row.id)) {
     // Otherwise one conversation that the user may not write to would hold up all the others.
     retryLater(delivery, row, { status, code: 'FORBIDDEN', neverExhausts: true });
     return;
   }
   const reason = `${subject} ${status}`;
   if (!loop.pauseForRefusedToken(token, reason)) return;
-  if (status === 403) forbiddenRows.add(row.id);
+  if (status === 403) forbiddenRowIds.add(row.id);
   log(`mirror outbox paused: ${reason} (auth invalid; will resume on new identity or slow reprobe)`);
 }
 
 /** How long the row has failed since its last try. Where the cloud answered nobody, that isn't the row's fault. */
-function failedForMs({ answeredAtMs }: Delivery, { updatedAtMs }: MirrorOutboxRow, now: number): number {
-  const answeredAt = answeredAtMs();
+function failedForMs(
+  { lastAnswerAtMs }: DeliveryContext,
+  { updatedAtMs }: MirrorOutboxRow,
+  now: number,
+): number {
+  const lastAnswerAt = lastAnswerAtMs();
   // An answer from the future came before the clock was set back.
-  const isAnswering = updatedAtMs <= answeredAt && answeredAt <= now;
-  return isAnswering ? Math.min(now - updatedAtMs, LONGEST_PAUSE_MS) : 0;
+  const hasCloudAnswered = updatedAtMs <= lastAnswerAt && lastAnswerAt <= now;
+  return hasCloudAnswered ? Math.min(now - updatedAtMs, MAX_COUNTED_PAUSE_MS) : 0;
 }
 
 export function retryLater(
-  delivery: Delivery,
+  delivery: DeliveryContext,
   row: MirrorOutboxRow,
   failure: { readonly status: number; readonly code: string; readonly neverExhausts?: boolean },
 ): void {
@@ -98,8 +102,8 @@ export function retryLater(
 }
 
 /** A request that got no answer says nothing about the row: it waits for as long as the network is away. */
-export function retryAfter(
-  delivery: Delivery,
+export function retryAfterReply(
+  delivery: DeliveryContext,
   row: MirrorOutboxRow,
   { status }: CloudReply,
   code: string,

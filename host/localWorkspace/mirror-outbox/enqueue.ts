@@ -8,7 +8,7 @@ import type { SealedDatabase } from '../sealed-database.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import { TRACE_SEND_STATUSES } from './rows.ts';
 import {
-  isEntryId,
+  isValidEntryId,
   MAX_METADATA_JSON_BYTES,
   type NormalizedTurnEntry,
   normalizeTurnEntry,
@@ -19,12 +19,12 @@ export const TASK_RECEIPT_OPERATION_ID_PREFIX = 'task-complete-';
 const MAX_TOTAL_ROWS = 5000;
 const MAX_TRACE_ROWS_PER_STATUS = 200;
 
-const REJECTED = { outcome: 'rejected_capacity', id: null } as const;
+const REJECTED_AS_FULL = { outcome: 'rejected_capacity', id: null } as const;
 
 type TurnOutcome =
   | { readonly outcome: 'inserted' | 'ignored_stale' | 'ignored_conflicted'; readonly id: number }
   | { readonly outcome: 'updated'; readonly id: number; readonly revived: boolean }
-  | typeof REJECTED;
+  | typeof REJECTED_AS_FULL;
 
 export function enqueueTurn(
   store: SyncDatabase,
@@ -34,15 +34,16 @@ export function enqueueTurn(
   const database = store.current;
   const owner = hashIdentity(ownerScope);
   return database.transaction((): TurnOutcome => {
-    if (!hasRoom(database, owner)) return REJECTED;
+    if (!makeRoom(database, owner)) return REJECTED_AS_FULL;
     const stored = findOperation(database, owner, turn.kind, turn.operationId);
-    if (!stored) return { outcome: 'inserted', id: insertRow(database, owner, turnColumns(turn, database)) };
+    if (!stored)
+      return { outcome: 'inserted', id: insertRow(database, owner, toTurnColumns(turn, database)) };
     const { id } = stored;
     if (stored.send_status === 'conflicted') return { outcome: 'ignored_conflicted', id };
     if (turn.resultVersion <= stored.result_version) return { outcome: 'ignored_stale', id };
     const now = Date.now();
     updateRow(database, id, {
-      ...turnColumns(turn, database),
+      ...toTurnColumns(turn, database),
       send_status: 'pending',
       attempts: 0,
       failing_ms: 0,
@@ -63,16 +64,16 @@ export function enqueueTaskReceipt(
 ) {
   const database = store.current;
   const taskId = textOrEmpty(request.taskId).trim();
-  if (!isEntryId(taskId)) throw new Error('OUTBOX_TASK_ID_INVALID');
+  if (!isValidEntryId(taskId)) throw new Error('OUTBOX_TASK_ID_INVALID');
   const payload = JSON.stringify(request.payload ?? {});
   if (Buffer.byteLength(payload) > MAX_METADATA_JSON_BYTES) throw new Error('OUTBOX_PAYLOAD_TOO_LARGE');
   const attempts = Math.max(0, Math.floor(Number(request.attempts) || 0));
   const owner = hashIdentity(request.ownerScope);
   const operationId = TASK_RECEIPT_OPERATION_ID_PREFIX + taskId;
   return database.transaction(() => {
-    if (!hasRoom(database, owner)) return REJECTED;
+    if (!makeRoom(database, owner)) return REJECTED_AS_FULL;
     const stored = findOperation(database, owner, 'task_receipt', operationId);
-    const report = { payload_enc: database.seal(payload), attempts };
+    const reportColumns = { payload_enc: database.seal(payload), attempts };
     if (!stored) {
       const id = insertRow(database, owner, {
         kind: 'task_receipt',
@@ -82,13 +83,13 @@ export function enqueueTaskReceipt(
         status_kind: 'task_receipt',
         question_enc: database.seal(''),
         answer_enc: database.seal(''),
-        ...report,
+        ...reportColumns,
       });
       return { outcome: 'inserted', id } as const;
     }
     // The cloud holds a final state for the task already.
     if (stored.send_status !== 'pending') return { outcome: 'ignored_terminal', id: stored.id } as const;
-    updateRow(database, stored.id, { ...report, updated_at_ms: Date.now() });
+    updateRow(database, stored.id, { ...reportColumns, updated_at_ms: Date.now() });
     return { outcome: 'updated', id: stored.id } as const;
   });
 }
@@ -107,7 +108,7 @@ export function removeTaskReceipts(
 
 type Columns = Readonly<Record<string, string | number | Uint8Array | null>>;
 
-function turnColumns(turn: NormalizedTurnEntry, database: SealedDatabase): Columns {
+function toTurnColumns(turn: NormalizedTurnEntry, database: SealedDatabase): Columns {
   return {
     kind: turn.kind,
     turn_id: turn.turnId,
@@ -158,7 +159,7 @@ function findOperation(database: SealedDatabase, owner: string, kind: string, op
   );
 }
 
-function hasRoom(database: SealedDatabase, owner: string): boolean {
+function makeRoom(database: SealedDatabase, owner: string): boolean {
   evictTraceRowsOverCap(database, owner);
   return (
     (database.get<{ count: number }>('SELECT count(*) AS count FROM outbox_entries')?.count ?? 0) <

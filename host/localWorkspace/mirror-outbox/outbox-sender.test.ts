@@ -8,7 +8,7 @@ import { temporaryFolder } from '../../common/testFolder.ts';
 import { assertLinear } from '../../common/testSpeed.ts';
 import { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
 import { testKeyProtector } from '../testStore.ts';
-import { turnEntry } from './testTurn.ts';
+import { createTurnEntry } from './testTurn.ts';
 
 const ANNA = { token: 'anna-1', ownerScope: 'vokt-customer:anna' };
 const BEN = { token: 'ben-1', ownerScope: 'vokt-customer:ben' };
@@ -23,7 +23,10 @@ interface Request {
 type Reply = readonly [status: number, body?: object | string];
 
 /** A sender on a real store. The cloud makes conversations "c1", "c2" … and accepts every turn unless told otherwise. */
-function startSender(t: TestContext, options: { readonly shared?: boolean; readonly boundTo?: string } = {}) {
+function startSender(
+  t: TestContext,
+  options: { readonly shared?: boolean; readonly boundWorkspaceId?: string } = {},
+) {
   const clock = createTestClock(Date.now());
   const baseDir = temporaryFolder(t);
   const store = new MirrorOutboxStore({ baseDir, keyProtector: testKeyProtector });
@@ -35,13 +38,13 @@ function startSender(t: TestContext, options: { readonly shared?: boolean; reado
   const cloud = {
     workspace: {
       shared: options.shared ?? true,
-      conversation_workspace_id: options.boundTo,
+      conversation_workspace_id: options.boundWorkspaceId,
     } as PublicWorkspace | null,
     /** Answers instead of the usual, asked for each request; undefined leaves it to the usual. */
     reply: (_request: Request): Reply | Promise<Reply> | undefined => undefined,
   };
   let conversations = 0;
-  const usual = ({ path }: Request): Reply => {
+  const replyAsUsual = ({ path }: Request): Reply => {
     if (path !== CREATE) return [200, { data: { ack: 'accepted', assistant_message_id: 'm' } }];
     conversations += 1;
     return [200, { data: { conversation_id: `c${conversations}` } }];
@@ -63,7 +66,7 @@ function startSender(t: TestContext, options: { readonly shared?: boolean; reado
         body: JSON.parse(String(body)),
       };
       requests.push(request);
-      const [status, reply = ''] = (await cloud.reply(request)) ?? usual(request);
+      const [status, reply = ''] = (await cloud.reply(request)) ?? replyAsUsual(request);
       return { status, text: async () => (typeof reply === 'string' ? reply : JSON.stringify(reply)) };
     },
   });
@@ -77,14 +80,14 @@ function startSender(t: TestContext, options: { readonly shared?: boolean; reado
     requests,
     notices,
     traces,
-    enqueue: (turnId: string, given: object = {}, { ownerScope } = ANNA) =>
+    enqueue: (turnId: string, overrides: object = {}, { ownerScope } = ANNA) =>
       store.enqueueTurn({
         ownerScope,
-        entry: turnEntry({ turnId, turnSeq: Number(turnId.slice(1)), ...given }),
+        entry: createTurnEntry({ turnId, turnSeq: Number(turnId.slice(1)), ...overrides }),
       }),
     sentTurns: () =>
       requests.flatMap(({ body }) => (body.request_id ? [String(body.request_id).slice(11)] : [])),
-    endOf(id: number) {
+    statusOf(id: number) {
       const { sendStatus, lastErrorCode, lastAck } = store.getRow(id)!;
       return `${sendStatus} ${lastErrorCode || lastAck}`.trim();
     },
@@ -92,7 +95,9 @@ function startSender(t: TestContext, options: { readonly shared?: boolean; reado
 }
 
 test('the turns of a conversation go into one copy that the first of them makes', async (t) => {
-  const { sender, clock, enqueue, requests, notices, endOf } = startSender(t, { boundTo: 'ws-cloud' });
+  const { sender, clock, enqueue, requests, notices, statusOf } = startSender(t, {
+    boundWorkspaceId: 'ws-cloud',
+  });
   sender.start();
   assert.equal(sender.state, 'paused_no_identity');
   for (const turn of ['t1', 't2', 't3', 't4', 't5', 't6', 't7'])
@@ -123,7 +128,7 @@ test('the turns of a conversation go into one copy that the first of them makes'
   ]);
   assert.equal(requests.length, 8, 'one conversation for seven turns');
   assert.ok(requests.slice(1).every(({ path }) => path.includes('/c1/')));
-  assert.equal(endOf(7), 'synced accepted');
+  assert.equal(statusOf(7), 'synced accepted');
   const { ownerScope } = ANNA;
   assert.deepEqual(notices, [
     {
@@ -141,7 +146,7 @@ test('the turns of a conversation go into one copy that the first of them makes'
 });
 
 test('what the cloud answers decides what becomes of a turn', async (t) => {
-  const { store, sender, cloud, enqueue, endOf } = startSender(t);
+  const { store, sender, cloud, enqueue, statusOf } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
   const cases: [Reply, string][] = [
@@ -163,13 +168,13 @@ test('what the cloud answers decides what becomes of a turn', async (t) => {
     cloud.reply = () => reply;
     const { id } = enqueue(`t${index + 1}`, { serverConversationId: 'c' });
     await sender.sweepOnce();
-    assert.equal(endOf(id!), expected, JSON.stringify(reply));
+    assert.equal(statusOf(id!), expected, JSON.stringify(reply));
     store.cancelPendingRowsByConversation({ ...ANNA, dshcConversationId: 'dshs_a' });
   }
 });
 
 test('what must not leave the PC is skipped without a request', async (t) => {
-  const { store, sender, cloud, enqueue, endOf, sentTurns, requests } = startSender(t, { shared: false });
+  const { store, sender, cloud, enqueue, statusOf, sentTurns, requests } = startSender(t, { shared: false });
   sender.start();
   sender.setIdentity(ANNA);
   enqueue('t1');
@@ -190,7 +195,7 @@ test('what must not leave the PC is skipped without a request', async (t) => {
   store.upsertDeletionMark({ ...ANNA, dshcConversationId: 'dshs_a', localDeletedAtMs: 2 });
   enqueue('t10');
   await sender.sweepOnce();
-  assert.deepEqual([1, 2, 3, 4, 5, 6].map(endOf), [
+  assert.deepEqual([1, 2, 3, 4, 5, 6].map(statusOf), [
     'terminal_skipped SYNC_DISABLED',
     'terminal_skipped WORKSPACE_GONE',
     'terminal_skipped CONVERSATION_DELETED',
@@ -214,7 +219,7 @@ test('a backlog that must not leave the PC lets everything else take its turn', 
 });
 
 test('a turn stays here when its sharing ends while the cloud makes or misses its conversation', async (t) => {
-  const { sender, cloud, enqueue, endOf, sentTurns } = startSender(t);
+  const { sender, cloud, enqueue, statusOf, sentTurns } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
   cloud.reply = ({ path }) => {
@@ -226,7 +231,7 @@ test('a turn stays here when its sharing ends while the cloud makes or misses it
     cloud.workspace = { shared: true } as PublicWorkspace;
     const { id } = enqueue(`t${serverConversationId.length}`, { serverConversationId });
     await sender.sweepOnce();
-    assert.equal(endOf(id!), 'terminal_skipped SYNC_DISABLED');
+    assert.equal(statusOf(id!), 'terminal_skipped SYNC_DISABLED');
   }
   assert.deepEqual(sentTurns(), ['t3'], 'only into the conversation that was gone');
 });
@@ -235,12 +240,12 @@ test('a turn whose page has not heard of the new copy goes there, unless that wa
   const { store, sender, enqueue, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
-  const sentTo = async (turn: string) => {
+  const deliverTo = async (turn: string) => {
     enqueue(turn);
     await sender.sweepOnce();
     return requests.at(-1)!.path.split('/').at(-2);
   };
-  assert.deepEqual([await sentTo('t1'), await sentTo('t2')], ['c1', 'c1']);
+  assert.deepEqual([await deliverTo('t1'), await deliverTo('t2')], ['c1', 'c1']);
   store.upsertDeletionMark({
     ...ANNA,
     dshcConversationId: 'dshs_a',
@@ -248,32 +253,32 @@ test('a turn whose page has not heard of the new copy goes there, unless that wa
     cloudDeletedAtMs: 1,
     cloudDeletedThroughTurnSeq: 2,
   });
-  assert.deepEqual([await sentTo('t3'), await sentTo('t4')], ['c2', 'c2']);
+  assert.deepEqual([await deliverTo('t3'), await deliverTo('t4')], ['c2', 'c2']);
 });
 
 test('a turn that follows a copy comes behind the earlier ones, and to the one that was made last', async (t) => {
   const { clock, store, sender, cloud, enqueue, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
-  const sent = () =>
+  const takeSentRequests = () =>
     requests.splice(0).map(({ path, body }) => `${body.request_id ?? 'new'} ${path.split('/').at(-2)}`);
-  const send = async (turn: string, given: object = {}) => {
+  const sendTurn = async (turn: string, given: object = {}) => {
     enqueue(turn, given);
     await sender.sweepOnce();
   };
   cloud.reply = ({ path }) => (path === CREATE ? undefined : [503]);
-  await send('t1');
+  await sendTurn('t1');
   cloud.reply = () => undefined;
-  sent();
-  await send('t2');
+  takeSentRequests();
+  await sendTurn('t2');
   await clock.advance(20_000);
-  assert.deepEqual(sent(), ['dsh-mirror-t1 c1', 'dsh-mirror-t2 c1']);
+  assert.deepEqual(takeSentRequests(), ['dsh-mirror-t1 c1', 'dsh-mirror-t2 c1']);
 
   cloud.reply = ({ path }) => (path.includes('/c1/') ? [404] : undefined);
-  await send('t3', { serverConversationId: 'c1' });
-  sent();
-  await send('t4');
-  assert.deepEqual(sent(), ['dsh-mirror-t4 c2']);
+  await sendTurn('t3', { serverConversationId: 'c1' });
+  takeSentRequests();
+  await sendTurn('t4');
+  assert.deepEqual(takeSentRequests(), ['dsh-mirror-t4 c2']);
   store.upsertDeletionMark({
     ...ANNA,
     dshcConversationId: 'dshs_a',
@@ -281,25 +286,25 @@ test('a turn that follows a copy comes behind the earlier ones, and to the one t
     cloudDeletedAtMs: 1,
     cloudDeletedThroughTurnSeq: 4,
   });
-  await send('t5');
-  assert.deepEqual(sent().slice(1), ['dsh-mirror-t5 c3']);
+  await sendTurn('t5');
+  assert.deepEqual(takeSentRequests().slice(1), ['dsh-mirror-t5 c3']);
 
   // Without a conversation, nothing says that two turns belong together.
-  for (const turn of ['t6', 't7']) await send(turn, { dshcConversationId: '' });
+  for (const turn of ['t6', 't7']) await sendTurn(turn, { dshcConversationId: '' });
   assert.deepEqual(
-    sent().filter((request) => !request.startsWith('new')),
+    takeSentRequests().filter((request) => !request.startsWith('new')),
     ['dsh-mirror-t6 c4', 'dsh-mirror-t7 c5'],
   );
 });
 
 test('a conversation that is gone is made anew once; a deleted one stays deleted', async (t) => {
-  const { store, sender, cloud, enqueue, endOf, requests, notices } = startSender(t);
+  const { store, sender, cloud, enqueue, statusOf, requests, notices } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
   cloud.reply = ({ path }) => (path.includes('/old/') ? [404, { error_code: 'gone' }] : undefined);
   enqueue('t1', { serverConversationId: 'old' });
   await sender.sweepOnce();
-  assert.equal(endOf(1), 'synced accepted');
+  assert.equal(statusOf(1), 'synced accepted');
   assert.deepEqual(
     notices.map(({ previousServerConversationId, serverConversationId }) => [
       previousServerConversationId,
@@ -312,7 +317,7 @@ test('a conversation that is gone is made anew once; a deleted one stays deleted
   enqueue('t2', { serverConversationId: 'old' });
   enqueue('t3', { dshcConversationId: 'dshs_new' });
   await sender.sweepOnce();
-  assert.deepEqual([endOf(2), endOf(3)], Array(2).fill('terminal_error CONVERSATION_GONE_TWICE'));
+  assert.deepEqual([statusOf(2), statusOf(3)], Array(2).fill('terminal_error CONVERSATION_GONE_TWICE'));
   assert.equal(
     requests.filter(({ path }) => path === CREATE).length,
     3,
@@ -323,7 +328,7 @@ test('a conversation that is gone is made anew once; a deleted one stays deleted
   cloud.reply = () => [404, { error_code: 'conversation_deleted' }];
   for (const turn of ['t4', 't5']) enqueue(turn, { serverConversationId: 'c2' });
   await sender.sweepOnce();
-  assert.deepEqual([endOf(4), endOf(5)], Array(2).fill('terminal_skipped CONVERSATION_DELETED'));
+  assert.deepEqual([statusOf(4), statusOf(5)], Array(2).fill('terminal_skipped CONVERSATION_DELETED'));
   assert.equal(requests.length, 1);
   assert.deepEqual([notices.at(-1)!.deleted, notices.at(-1)!.serverConversationId], [true, 'c2']);
   assert.equal(
@@ -333,7 +338,7 @@ test('a conversation that is gone is made anew once; a deleted one stays deleted
 });
 
 test('nothing is lost while the network is away for an hour', async (t) => {
-  const { sender, clock, cloud, enqueue, endOf, sentTurns, traces } = startSender(t);
+  const { sender, clock, cloud, enqueue, statusOf, sentTurns, traces } = startSender(t);
   let isAway = true;
   cloud.reply = () => {
     if (isAway) throw new TypeError('fetch failed');
@@ -349,7 +354,7 @@ test('nothing is lost while the network is away for an hour', async (t) => {
   await clock.advance(5 * 60_000 + 15_000);
   isAway = false;
   await clock.advance(60_000);
-  assert.deepEqual([endOf(1), endOf(2), traces], ['synced accepted', 'synced accepted', []]);
+  assert.deepEqual([statusOf(1), statusOf(2), traces], ['synced accepted', 'synced accepted', []]);
   assert.deepEqual([...new Set(sentTurns())], ['t1', 't2']);
 });
 
@@ -357,12 +362,12 @@ test('after a night without network, or with a refused token, the turns of a con
   const noNetwork = () => {
     throw new TypeError('fetch failed');
   };
-  let asked = 0;
-  const refusing = (): Reply => {
-    asked += 1;
-    return asked % 2 === 0 ? [401] : noNetwork();
+  let requestCount = 0;
+  const refuseEverySecond = (): Reply => {
+    requestCount += 1;
+    return requestCount % 2 === 0 ? [401] : noNetwork();
   };
-  for (const reply of [noNetwork, refusing]) {
+  for (const reply of [noNetwork, refuseEverySecond]) {
     const { sender, clock, cloud, enqueue, sentTurns } = startSender(t);
     cloud.reply = reply;
     sender.start();
@@ -384,32 +389,32 @@ test('after a night without network, or with a refused token, the turns of a con
 });
 
 test('a turn that the cloud does not take holds up the later ones for an hour', async (t) => {
-  const tooLarge = () => {
+  const failFetch = () => {
     throw new TypeError('fetch failed');
   };
-  const failures: (() => Reply)[] = [() => [403], tooLarge];
+  const failures: (() => Reply)[] = [() => [403], failFetch];
   for (const fail of failures) {
-    const { sender, clock, cloud, enqueue, sentTurns, endOf } = startSender(t);
+    const { sender, clock, cloud, enqueue, sentTurns, statusOf } = startSender(t);
     cloud.reply = ({ body }) => (body.request_id === 'dsh-mirror-t1' ? fail() : undefined);
     sender.start();
     sender.setIdentity(ANNA);
     for (const turn of ['t1', 't2']) enqueue(turn, { serverConversationId: 'c' });
-    const pass = async (minutes: number) => {
+    const passMinutes = async (minutes: number) => {
       for (let minute = 0; minute < minutes; minute += 1) {
         sender.noteCloudAnswer();
         await clock.advance(60_000);
       }
     };
-    await pass(59);
+    await passMinutes(59);
     assert.equal(sentTurns().includes('t2'), false);
-    await pass(11);
-    assert.deepEqual([endOf(1), endOf(2)], ['pending', 'synced accepted']);
+    await passMinutes(11);
+    assert.deepEqual([statusOf(1), statusOf(2)], ['pending', 'synced accepted']);
   }
 });
 
 test('a clock that is set back a day holds up nothing', async (t) => {
   for (const status of [503, 401]) {
-    const { sender, clock, cloud, enqueue, endOf } = startSender(t);
+    const { sender, clock, cloud, enqueue, statusOf } = startSender(t);
     cloud.reply = () => [status];
     sender.start();
     sender.setIdentity(ANNA);
@@ -418,7 +423,7 @@ test('a clock that is set back a day holds up nothing', async (t) => {
     cloud.reply = () => undefined;
     clock.jump(-24 * 60 * 60_000);
     await clock.advance(15_000);
-    assert.equal(endOf(1), 'synced accepted', `after ${status}`);
+    assert.equal(statusOf(1), 'synced accepted', `after ${status}`);
   }
 });
 
@@ -439,21 +444,21 @@ test('a round over many conversations on a silent network costs no more for each
 });
 
 test('a turn that the cloud fails seven times is given up, with a trace of ids only', async (t) => {
-  const { sender, clock, cloud, enqueue, endOf, sentTurns, traces } = startSender(t);
+  const { sender, clock, cloud, enqueue, statusOf, sentTurns, traces } = startSender(t);
   cloud.reply = () => [503];
   sender.start();
   sender.setIdentity(ANNA);
   enqueue('t1', { serverConversationId: 'c' });
   await clock.advance(15 * 60_000);
   assert.equal(sentTurns().length, 7);
-  assert.equal(endOf(1), 'exhausted');
+  assert.equal(statusOf(1), 'exhausted');
   assert.deepEqual(traces, [
     '[mirror-outbox] 发送退避耗尽（6 次）：终态未同步到服务端，kind=mirror_turn operation_id=dsh-mirror-t1 task_id= turn_id=t1 last_status=503 code=RECORD_FAILED',
   ]);
 });
 
 test('a refused token stops everything until there is a new one, a forbidden conversation only itself', async (t) => {
-  const { sender, clock, cloud, enqueue, endOf, sentTurns } = startSender(t);
+  const { sender, clock, cloud, enqueue, statusOf, sentTurns } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
   for (const turn of ['t1', 't2', 't3']) enqueue(turn, { serverConversationId: turn });
@@ -469,24 +474,24 @@ test('a refused token stops everything until there is a new one, a forbidden con
   cloud.reply = ({ path }) => (path.includes('/t1/') || path.includes('/t2/') ? [403] : undefined);
   sender.setIdentity({ ...ANNA, token: 'anna-2' });
   await clock.advance(11 * 60_000);
-  assert.deepEqual([endOf(1), endOf(2), endOf(3)], ['pending', 'pending', 'synced accepted']);
+  assert.deepEqual([statusOf(1), statusOf(2), statusOf(3)], ['pending', 'pending', 'synced accepted']);
 });
 
 test('whoever signs in during a request gets nothing of the one before', async (t) => {
-  const { sender, clock, cloud, enqueue, endOf, requests } = startSender(t);
-  const answered = Promise.withResolvers<Reply>();
+  const { sender, clock, cloud, enqueue, statusOf, requests } = startSender(t);
+  const lateReply = Promise.withResolvers<Reply>();
   sender.start();
   sender.setIdentity(ANNA);
   for (const turn of ['t1', 't2']) enqueue(turn, { serverConversationId: 'a' });
   enqueue('t1', { serverConversationId: 'b' }, BEN);
-  cloud.reply = ({ token }) => (token === ANNA.token ? answered.promise : undefined);
+  cloud.reply = ({ token }) => (token === ANNA.token ? lateReply.promise : undefined);
   await clock.advance(0);
   sender.setIdentity(BEN);
   await clock.advance(0);
   cloud.reply = () => undefined;
-  answered.resolve([200, { data: { ack: 'accepted' } }]);
+  lateReply.resolve([200, { data: { ack: 'accepted' } }]);
   await clock.advance(0);
-  assert.deepEqual([1, 2, 3].map(endOf), ['synced accepted', 'pending', 'synced accepted']);
+  assert.deepEqual([1, 2, 3].map(statusOf), ['synced accepted', 'pending', 'synced accepted']);
   assert.deepEqual(
     requests.map(({ token, path }) => [token, path.split('/')[4]]),
     [
@@ -496,12 +501,12 @@ test('whoever signs in during a request gets nothing of the one before', async (
   );
   sender.setIdentity(ANNA);
   await clock.advance(0);
-  assert.equal(endOf(2), 'synced accepted');
+  assert.equal(statusOf(2), 'synced accepted');
 });
 
 test('the answer to an old version does not close the new one, and a cancelled turn goes nowhere', async (t) => {
-  const { store, sender, clock, cloud, enqueue, endOf, requests } = startSender(t);
-  const created = Promise.withResolvers<Reply>();
+  const { store, sender, clock, cloud, enqueue, statusOf, requests } = startSender(t);
+  const lateCreation = Promise.withResolvers<Reply>();
   sender.start();
   sender.setIdentity(ANNA);
   enqueue('t1', { serverConversationId: 'a' });
@@ -515,21 +520,21 @@ test('the answer to an old version does not close the new one, and a cancelled t
     requests.map(({ body }) => body.result_version),
     [1, 2],
   );
-  assert.equal(endOf(1), 'synced accepted');
+  assert.equal(statusOf(1), 'synced accepted');
 
-  cloud.reply = () => created.promise;
+  cloud.reply = () => lateCreation.promise;
   enqueue('t2', { dshcConversationId: 'dshs_b' });
   enqueue('t3', { dshcConversationId: 'dshs_b' });
   sender.nudge();
   await clock.advance(0);
   store.cancelPendingRowsByConversation({ ...ANNA, dshcConversationId: 'dshs_b' });
-  created.resolve([200, { data: { conversation_id: 'c9' } }]);
+  lateCreation.resolve([200, { data: { conversation_id: 'c9' } }]);
   await clock.advance(60_000);
   assert.equal(requests.length, 3, 'the conversation was made, and nothing sent into it');
 });
 
 test('a report on a task is delivered as it was written', async (t) => {
-  const { store, sender, cloud, endOf, requests } = startSender(t);
+  const { store, sender, cloud, statusOf, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
   const cases: [Reply, string][] = [
@@ -544,7 +549,7 @@ test('a report on a task is delivered as it was written', async (t) => {
     const payload = { claim_token: 'c', assistant_message: '完成' };
     const { id } = store.enqueueTaskReceipt({ ...ANNA, taskId: `任务${index}`, payload });
     await sender.sweepOnce();
-    assert.equal(endOf(id!), expected);
+    assert.equal(statusOf(id!), expected);
     assert.deepEqual(requests.at(-1), {
       token: ANNA.token,
       path: `/local-workspace-tasks/${encodeURIComponent(`任务${index}`)}/complete`,
@@ -554,7 +559,7 @@ test('a report on a task is delivered as it was written', async (t) => {
 });
 
 test('a stop ends the sweep at its next row', async (t) => {
-  const { sender, clock, cloud, enqueue, endOf } = startSender(t);
+  const { sender, clock, cloud, enqueue, statusOf } = startSender(t);
   cloud.reply = () => {
     sender.stop();
     return undefined;
@@ -563,12 +568,12 @@ test('a stop ends the sweep at its next row', async (t) => {
   sender.setIdentity(ANNA);
   for (const turn of ['t1', 't2']) enqueue(turn, { serverConversationId: 'a' });
   await clock.advance(60_000);
-  assert.deepEqual([endOf(1), endOf(2), sender.state], ['synced accepted', 'pending', 'stopped']);
+  assert.deepEqual([statusOf(1), statusOf(2), sender.state], ['synced accepted', 'pending', 'stopped']);
   assert.deepEqual(await sender.sweepOnce(), { processed: 0, skipped: 'stopped' });
 });
 
 test('a disk that fills up while turns get their conversation leaves them one, and not one at every sweep', async (t) => {
-  const { baseDir, store, sender, clock, enqueue, requests, endOf } = startSender(t);
+  const { baseDir, store, sender, clock, enqueue, requests, statusOf } = startSender(t);
   const database = new DatabaseSync(path.join(baseDir, 'mirror-outbox.sqlite'));
   t.after(() => database.close());
   // The first turn's address can be written, that of the next one can't.
@@ -582,10 +587,10 @@ test('a disk that fills up while turns get their conversation leaves them one, a
   assert.equal(store.getRow(1)!.serverConversationId, '', 'what a kill leaves');
   database.exec('DROP TRIGGER full');
   await clock.advance(15_000);
-  const recorded = '/bank/agents/conversations/c1/recorded-turns';
+  const recordPath = '/bank/agents/conversations/c1/recorded-turns';
   assert.deepEqual(
     requests.map((request) => request.path),
-    [CREATE, recorded, recorded],
+    [CREATE, recordPath, recordPath],
   );
-  assert.deepEqual([endOf(1), endOf(2)], ['synced accepted', 'synced accepted']);
+  assert.deepEqual([statusOf(1), statusOf(2)], ['synced accepted', 'synced accepted']);
 });

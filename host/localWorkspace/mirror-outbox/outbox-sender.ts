@@ -1,20 +1,20 @@
 // Works off the outbox for the signed-in user, the oldest row first. Whatever has to last stands in the store.
-import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import { setImmediate as waitForEventLoop } from 'node:timers/promises';
 import type { OutboxStatus } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
-import { createCloudCall, type FetchImpl, positiveSetting } from '../cloud-sync/cloud-call.ts';
+import { createCloudCall, type FetchImpl, readPositiveSetting } from '../cloud-sync/cloud-call.ts';
 import {
   type ClockOptions,
-  clockOf,
+  createClock,
   type FindWorkspace,
   LoopOwner,
-  type Sweep,
+  type SweepContext,
   SyncLoop,
 } from '../cloud-sync/sync-loop.ts';
-import type { Delivery } from './delivery.ts';
+import type { DeliveryContext } from './delivery.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
 import { deliverReceipt } from './receipt-delivery.ts';
 import { deliverTurn } from './turn-delivery.ts';
@@ -33,41 +33,41 @@ export interface OutboxSenderOptions extends ClockOptions {
   readonly tickIntervalMs?: number;
   readonly requestTimeoutMs?: number;
   readonly authReprobeIntervalMs?: number;
-  readonly onConversationRecreated?: (notice: WorkspaceNews<'onMirrorConversationRecreated'>) => void;
-  readonly onConversationDeleted?: (notice: WorkspaceNews<'onMirrorConversationDeleted'>) => void;
+  readonly onConversationRecreated?: (notice: WorkspacePushPayload<'onMirrorConversationRecreated'>) => void;
+  readonly onConversationDeleted?: (notice: WorkspacePushPayload<'onMirrorConversationDeleted'>) => void;
 }
 
 export class MirrorOutboxSender extends LoopOwner<never> {
   readonly #store: MirrorOutboxStore;
   readonly #clock: Clock;
   protected readonly loop: SyncLoop;
-  readonly #delivery: Delivery;
+  readonly #delivery: DeliveryContext;
   /** In this run. */
   #sentCount = 0;
-  #answeredAtMs = 0;
+  #lastAnswerAtMs = 0;
 
   constructor(options: OutboxSenderOptions) {
     super();
     const { store, log = () => {}, findWorkspace = () => null } = options;
-    const clock: Clock = clockOf(options);
+    const clock: Clock = createClock(options);
     this.#store = store;
     this.#clock = clock;
     this.loop = new SyncLoop({
       name: 'mirror outbox',
       failureCode: 'OUTBOX_SWEEP_FAILED',
-      intervalMs: positiveSetting(options.tickIntervalMs, TICK_INTERVAL_MS),
-      authReprobeMs: positiveSetting(options.authReprobeIntervalMs, AUTH_REPROBE_INTERVAL_MS),
+      intervalMs: readPositiveSetting(options.tickIntervalMs, TICK_INTERVAL_MS),
+      authReprobeMs: readPositiveSetting(options.authReprobeIntervalMs, AUTH_REPROBE_INTERVAL_MS),
       clock,
       log,
       sweep: (sweep) => this.#sweep(sweep),
     });
     const call = createCloudCall({
       baseUrl: options.baseUrl || DEFAULT_BASE_URL,
-      timeoutMs: positiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
+      timeoutMs: readPositiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
       clock,
       fetchImpl: options.fetchImpl,
     });
-    const notifying =
+    const createNotifier =
       <News>(hook: ((notice: News) => void) | undefined, subject: string) =>
       (notice: News) => {
         try {
@@ -90,16 +90,16 @@ export class MirrorOutboxSender extends LoopOwner<never> {
         if (reply.status !== 0 && reply.status !== 401) this.noteCloudAnswer();
         return { token, ...reply };
       },
-      notifyRecreated: notifying(options.onConversationRecreated, 'conversation-recreated'),
-      notifyDeleted: notifying(options.onConversationDeleted, 'conversation-deleted'),
+      notifyRecreated: createNotifier(options.onConversationRecreated, 'conversation-recreated'),
+      notifyDeleted: createNotifier(options.onConversationDeleted, 'conversation-deleted'),
       countSent: () => {
         this.#sentCount += 1;
       },
-      answeredAtMs: () => this.#answeredAtMs,
+      lastAnswerAtMs: () => this.#lastAnswerAtMs,
       loop: this.loop,
-      forbiddenRows: new Set(),
-      unstoredConversations: new Map(),
-      madeConversations: new Map(),
+      forbiddenRowIds: new Set(),
+      unstoredConversationsByRow: new Map(),
+      newConversationsByAddress: new Map(),
     };
   }
 
@@ -110,19 +110,20 @@ export class MirrorOutboxSender extends LoopOwner<never> {
 
   /** Whoever was answered: a turn that still fails then does so by itself, and not because the network is away. */
   noteCloudAnswer(): void {
-    this.#answeredAtMs = this.#clock.now();
+    this.#lastAnswerAtMs = this.#clock.now();
   }
 
   getStatus(): OutboxStatus {
     const { state, pauseReason, lastError, identity } = this.loop;
-    const owner = identity && { ownerScope: identity.ownerScope };
+    const ownerRequest = identity && { ownerScope: identity.ownerScope };
     return {
       state,
       pauseReason,
       lastError,
       sentCount: this.#sentCount,
-      counts: owner && this.#store.getStatusCounts(owner),
-      metrics: owner && this.#store.getObservabilityMetrics({ ...owner, now: this.#clock.now() }),
+      counts: ownerRequest && this.#store.getStatusCounts(ownerRequest),
+      metrics:
+        ownerRequest && this.#store.getObservabilityMetrics({ ...ownerRequest, now: this.#clock.now() }),
     };
   }
 
@@ -132,24 +133,24 @@ export class MirrorOutboxSender extends LoopOwner<never> {
   }
 
   /** Goes on until nothing is due, each row once: one that failed and is due again soon waits for the next sweep. */
-  async #sweep(sweep: Sweep): Promise<number> {
+  async #sweep(sweep: SweepContext): Promise<number> {
     const { ownerScope } = sweep;
-    const sent = new Set<number>();
+    const sentRowIds = new Set<number>();
     for (;;) {
-      const before = sent.size;
+      const countBefore = sentRowIds.size;
       for (const id of this.#store.listDueRowIds({ ownerScope, now: this.#clock.now() })) {
         // Thousands of rows that need no request would otherwise keep the whole application from answering.
-        await nextTurnOfLoop();
-        if (sweep.token() === null) return sent.size;
+        await waitForEventLoop();
+        if (sweep.token() === null) return sentRowIds.size;
         // Opened only now, since an earlier row may have given it an address, and the user may have cancelled it.
-        const row = sent.has(id) ? null : this.#store.openNextRow(id);
+        const row = sentRowIds.has(id) ? null : this.#store.openNextRow(id);
         if (row === null) continue;
-        sent.add(id);
+        sentRowIds.add(id);
         this.loop.state = 'sending';
         if (row.kind === 'task_receipt') await deliverReceipt(this.#delivery, sweep, row);
         else await deliverTurn(this.#delivery, sweep, row);
       }
-      if (sent.size === before) return sent.size;
+      if (sentRowIds.size === countBefore) return sentRowIds.size;
     }
   }
 }

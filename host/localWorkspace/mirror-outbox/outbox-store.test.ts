@@ -7,7 +7,7 @@ import { temporaryFolder } from '../../common/testFolder.ts';
 import { MirrorOutboxStore } from '../mirror-outbox.ts';
 import { testKeyProtector } from '../testStore.ts';
 import type { TerminalSendStatus } from './rows.ts';
-import { turnEntry } from './testTurn.ts';
+import { createTurnEntry } from './testTurn.ts';
 
 const OWNER = { ownerScope: 'vokt-customer:1' };
 const DAY_MS = 86_400_000;
@@ -22,9 +22,9 @@ function openOutbox(t: TestContext) {
     store,
     baseDir,
     databasePath,
-    enqueue: (given: object = {}) => store.enqueueTurn({ ...OWNER, entry: turnEntry(given) }),
+    enqueue: (overrides: object = {}) => store.enqueueTurn({ ...OWNER, entry: createTurnEntry(overrides) }),
     /** Changes the database as only the passing of time or another program could. */
-    alter(sql: string, ...values: (string | number)[]) {
+    changeDatabase(sql: string, ...values: (string | number)[]) {
       const database = new DatabaseSync(databasePath);
       database.prepare(sql).run(...values);
       database.close();
@@ -93,35 +93,36 @@ test('the report on a task replaces the one that waits, and nothing after its en
 test('six tries are put off, longer each time; the seventh failure ends the row, unless only the network is away', (t) => {
   const { store, enqueue } = openOutbox(t);
   enqueue();
-  const retry = (neverExhausts = false) => store.scheduleRetry({ id: 1, now: 1_000, neverExhausts });
-  const delays = Array.from({ length: 5 }, () => retry().nextDelayMs);
+  const scheduleRetry = (neverExhausts = false) => store.scheduleRetry({ id: 1, now: 1_000, neverExhausts });
+  const delays = Array.from({ length: 5 }, () => scheduleRetry().nextDelayMs);
   assert.deepEqual(delays, [5_000, 15_000, 30_000, 60_000, 120_000]);
   for (let hour = 0; hour < 20; hour += 1)
-    assert.deepEqual(retry(true), { exhausted: false, nextDelayMs: 300_000 });
+    assert.deepEqual(scheduleRetry(true), { exhausted: false, nextDelayMs: 300_000 });
   assert.equal(store.getRow(1)!.attempts, 5);
-  assert.deepEqual(retry(), { exhausted: false, nextDelayMs: 300_000 });
+  assert.deepEqual(scheduleRetry(), { exhausted: false, nextDelayMs: 300_000 });
   assert.deepEqual(store.listDueRows({ ...OWNER, now: 300_999 }), []);
   assert.equal(store.listDueRows({ ...OWNER, now: 301_000 }).length, 1);
-  assert.deepEqual(retry(), { exhausted: true, nextDelayMs: null });
+  assert.deepEqual(scheduleRetry(), { exhausted: true, nextDelayMs: null });
   assert.equal(store.getRow(1)!.sendStatus, 'exhausted');
   assert.deepEqual(store.scheduleRetry({ id: 99 }), { exhausted: false, nextDelayMs: null });
 
   enqueue({ turnId: 't2' });
-  const offline = Array.from({ length: 7 }, () =>
+  const offlineRetries = Array.from({ length: 7 }, () =>
     store.scheduleRetry({ id: 2, now: 1_000, neverExhausts: true }),
   );
   assert.deepEqual(
-    offline.map(({ nextDelayMs }) => nextDelayMs),
+    offlineRetries.map(({ nextDelayMs }) => nextDelayMs),
     [5_000, 15_000, 30_000, 60_000, 120_000, 300_000, 300_000],
   );
   assert.equal(store.getRow(2)!.attempts, 0);
 });
 
 test('a database of an earlier version goes on', (t) => {
-  const { store, enqueue, alter } = openOutbox(t);
+  const { store, enqueue, changeDatabase } = openOutbox(t);
   enqueue();
   store.close();
-  for (const column of ['turn_seq', 'failing_ms']) alter(`ALTER TABLE outbox_entries DROP COLUMN ${column}`);
+  for (const column of ['turn_seq', 'failing_ms'])
+    changeDatabase(`ALTER TABLE outbox_entries DROP COLUMN ${column}`);
   store.initialize();
   enqueue({ turnId: 't2', turnSeq: 2 });
   assert.deepEqual(
@@ -132,23 +133,23 @@ test('a database of an earlier version goes on', (t) => {
 });
 
 test('a row that can no longer be opened is set aside, and those behind it go on', (t) => {
-  const { store, enqueue, alter } = openOutbox(t);
+  const { store, enqueue, changeDatabase } = openOutbox(t);
   for (const turnId of ['t1', 't2', 't3']) enqueue({ turnId });
-  alter("UPDATE outbox_entries SET answer_enc = x'00' WHERE id < 3");
+  changeDatabase("UPDATE outbox_entries SET answer_enc = x'00' WHERE id < 3");
   assert.deepEqual(
     store.listDueRows({ ...OWNER, limit: 1 }).map(({ id }) => id),
     [3],
   );
-  const ended = store
+  const endedRows = store
     .listTerminalRowDigests(OWNER)
     .map((row) => [row.id, row.send_status, row.last_error_code]);
-  assert.deepEqual(ended, [
+  assert.deepEqual(endedRows, [
     [2, 'terminal_error', 'ROW_UNREADABLE'],
     [1, 'terminal_error', 'ROW_UNREADABLE'],
   ]);
 
   enqueue({ turnId: 't4' });
-  alter("UPDATE outbox_entries SET question_enc = x'00' WHERE id = 3");
+  changeDatabase("UPDATE outbox_entries SET question_enc = x'00' WHERE id = 3");
   assert.deepEqual(
     [3, 4].map((id) => store.openNextRow(id)?.id),
     [undefined, 4],
@@ -219,7 +220,7 @@ test('a change reaches the rows that it is about, and no other', (t) => {
   type Outbox = ReturnType<typeof openOutbox>['store'];
   const other = { ownerScope: 'vokt-customer:2' };
   const dshcConversationId = 'dshs_a';
-  const readdressed = { dshcConversationId, fromServerConversationId: 'old', toServerConversationId: 'new' };
+  const readdressing = { dshcConversationId, fromServerConversationId: 'old', toServerConversationId: 'new' };
   const cases: [(outbox: Outbox) => unknown, number[]][] = [
     [(outbox) => outbox.markSynced({ id: 1 }), [1]],
     [(outbox) => outbox.markConflicted({ id: 1 }), [1]],
@@ -227,8 +228,8 @@ test('a change reaches the rows that it is about, and no other', (t) => {
     [(outbox) => outbox.scheduleRetry({ id: 1 }), [1]],
     [(outbox) => [1, 2, 3, 4, 5, 6, 7].map(() => outbox.scheduleRetry({ id: 2 })), [2]],
     [(outbox) => outbox.updateConversationTarget({ id: 1, serverConversationId: 'new' }), [1]],
-    [(outbox) => outbox.readdressPendingRows({ ...OWNER, ...readdressed }), [1]],
-    [(outbox) => outbox.enqueueTurn({ ...OWNER, entry: turnEntry({ resultVersion: 2 }) }), [1]],
+    [(outbox) => outbox.readdressPendingRows({ ...OWNER, ...readdressing }), [1]],
+    [(outbox) => outbox.enqueueTurn({ ...OWNER, entry: createTurnEntry({ resultVersion: 2 }) }), [1]],
     [(outbox) => outbox.enqueueTaskReceipt({ ...OWNER, taskId: 'task-1', attempts: 1 }), [3]],
     [(outbox) => outbox.removeTaskReceipts({ ...OWNER, taskId: 'task-1' }), [3]],
     [(outbox) => outbox.cancelPendingRowsByConversation({ ...OWNER, dshcConversationId }), [1]],
@@ -238,11 +239,11 @@ test('a change reaches the rows that it is about, and no other', (t) => {
   for (const [change, expected] of cases) {
     const { store } = openOutbox(t);
     const address = { turnSeq: 1, serverConversationId: 'old', taskId: 'task-1' };
-    const elsewhere = { turnId: 't2', dshcConversationId: 'dshs_b', localWorkspaceId: 'lws_2' };
-    store.enqueueTurn({ ...OWNER, entry: turnEntry(address) });
-    store.enqueueTurn({ ...OWNER, entry: turnEntry({ ...address, ...elsewhere }) });
+    const otherAddress = { turnId: 't2', dshcConversationId: 'dshs_b', localWorkspaceId: 'lws_2' };
+    store.enqueueTurn({ ...OWNER, entry: createTurnEntry(address) });
+    store.enqueueTurn({ ...OWNER, entry: createTurnEntry({ ...address, ...otherAddress }) });
     for (const taskId of ['task-1', 'task-2']) store.enqueueTaskReceipt({ ...OWNER, taskId });
-    store.enqueueTurn({ ...other, entry: turnEntry(address) });
+    store.enqueueTurn({ ...other, entry: createTurnEntry(address) });
     store.enqueueTaskReceipt({ ...other, taskId: 'task-1' });
     const rows = () =>
       [1, 2, 3, 4, 5, 6].map((id) => JSON.stringify({ ...store.getRow(id), updatedAtMs: 0 }));
@@ -256,7 +257,7 @@ test('a change reaches the rows that it is about, and no other', (t) => {
 
 test('what is asked about the outbox concerns its owner only', (t) => {
   const { store, enqueue } = openOutbox(t);
-  const nothing = {
+  const zeroCounts = {
     pending: 0,
     synced: 0,
     terminal_skipped: 0,
@@ -269,10 +270,10 @@ test('what is asked about the outbox concerns its owner only', (t) => {
   enqueue({ turnId: 't2' });
   enqueue({ turnId: 't3', dshcConversationId: 'dshs_b' });
   const other = { ownerScope: 'vokt-customer:2' };
-  store.enqueueTurn({ ...other, entry: turnEntry() });
+  store.enqueueTurn({ ...other, entry: createTurnEntry() });
   for (const id of [1, 4]) store.scheduleRetry({ id });
   store.markSynced({ id: 2, note: 'stale_version:3', assistantMessageId: 'm2' });
-  assert.deepEqual(store.getStatusCounts(OWNER), { ...nothing, pending: 2, synced: 1 });
+  assert.deepEqual(store.getStatusCounts(OWNER), { ...zeroCounts, pending: 2, synced: 1 });
   store.markTerminal({ id: 4, sendStatus: 'terminal_error' });
   assert.deepEqual(
     store.listTerminalRowDigests(OWNER).map(({ id }) => id),
@@ -293,29 +294,37 @@ test('what is asked about the outbox concerns its owner only', (t) => {
     ],
   );
 
-  const watched = { ...OWNER, dshcConversationId: 'dshs_a', serverWorkspaceId: '', localWorkspaceId: 'w' };
-  store.watchConversation({ ...watched, serverConversationId: 'c1', taskId: 'task-1' });
-  store.watchConversation({ ...watched, serverConversationId: 'c2' });
-  store.watchConversation({ ...watched, ...other, serverConversationId: 'c3' });
+  const watchedConversation = {
+    ...OWNER,
+    dshcConversationId: 'dshs_a',
+    serverWorkspaceId: '',
+    localWorkspaceId: 'w',
+  };
+  store.watchConversation({ ...watchedConversation, serverConversationId: 'c1', taskId: 'task-1' });
+  store.watchConversation({ ...watchedConversation, serverConversationId: 'c2' });
+  store.watchConversation({ ...watchedConversation, ...other, serverConversationId: 'c3' });
   assert.deepEqual(
     store
       .listWatchedConversations(OWNER)
       .map(({ serverConversationId, lastTaskId }) => [serverConversationId, lastTaskId]),
     [['c2', 'task-1']],
   );
-  assert.throws(() => store.watchConversation({ ...watched, serverConversationId: 'c'.repeat(201) }), {
-    message: 'OUTBOX_WATCH_INVALID',
-  });
+  assert.throws(
+    () => store.watchConversation({ ...watchedConversation, serverConversationId: 'c'.repeat(201) }),
+    {
+      message: 'OUTBOX_WATCH_INVALID',
+    },
+  );
 });
 
 test('what was delivered is forgotten after a week, and traces of failures once there are too many', (t) => {
   const warnings = t.mock.method(console, 'warn', () => {});
-  const { store, enqueue, alter } = openOutbox(t);
+  const { store, enqueue, changeDatabase } = openOutbox(t);
   for (const turnId of ['kept', 'gone', 'waiting']) enqueue({ turnId });
   for (const id of [1, 2]) store.markSynced({ id });
   const now = Date.now() + 30 * DAY_MS;
-  alter('UPDATE outbox_entries SET updated_at_ms = ?', now - 7 * DAY_MS - 1);
-  alter('UPDATE outbox_entries SET updated_at_ms = ? WHERE id = 1', now - 7 * DAY_MS);
+  changeDatabase('UPDATE outbox_entries SET updated_at_ms = ?', now - 7 * DAY_MS - 1);
+  changeDatabase('UPDATE outbox_entries SET updated_at_ms = ? WHERE id = 1', now - 7 * DAY_MS);
   const deleted = { ...OWNER, dshcConversationId: 'dshs_a' };
   store.upsertDeletionMark({ ...deleted, localDeletedAtMs: 1 });
   assert.equal(store.pruneExpiredRows({ now }), 1);
@@ -326,12 +335,12 @@ test('what was delivered is forgotten after a week, and traces of failures once 
   );
 
   for (let index = 0; index < 202; index += 1) enqueue({ turnId: `failed${index}` });
-  alter("UPDATE outbox_entries SET send_status = 'exhausted' WHERE turn_id LIKE 'failed%'");
+  changeDatabase("UPDATE outbox_entries SET send_status = 'exhausted' WHERE turn_id LIKE 'failed%'");
   enqueue({ turnId: 'next' });
   assert.equal(store.getStatusCounts(OWNER).exhausted, 200);
   assert.match(String(warnings.mock.calls[0]?.arguments[0]), /丢弃最旧 2 行/);
 
-  alter(`INSERT INTO outbox_entries (owner_scope_hash, kind, operation_id, question_enc, answer_enc, created_at_ms, updated_at_ms)
+  changeDatabase(`INSERT INTO outbox_entries (owner_scope_hash, kind, operation_id, question_enc, answer_enc, created_at_ms, updated_at_ms)
     WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4797)
     SELECT 'another', 'mirror_turn', i, x'', x'', 0, 0 FROM n`);
   assert.deepEqual(enqueue({ turnId: 'next', resultVersion: 3 }), { outcome: 'rejected_capacity', id: null });

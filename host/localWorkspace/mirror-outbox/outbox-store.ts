@@ -12,6 +12,7 @@ import {
 } from './deletion-marks.ts';
 import { enqueueTaskReceipt, enqueueTurn, removeTaskReceipts } from './enqueue.ts';
 import {
+  assignConversation,
   getRow,
   listDueRowIds,
   listDueRows,
@@ -22,7 +23,6 @@ import {
   pruneExpiredRows,
   readdressPendingRows,
   scheduleRetry,
-  takeUpConversation,
   updateConversationTarget,
 } from './queue.ts';
 import { createSchema } from './schema.ts';
@@ -50,34 +50,34 @@ export class MirrorOutboxStore extends OperationStore {
     }
   }
 
-  readonly enqueueTurn = this.method(enqueueTurn);
-  readonly enqueueTaskReceipt = this.method(enqueueTaskReceipt);
-  readonly removeTaskReceipts = this.method(removeTaskReceipts);
+  readonly enqueueTurn = this.createMethod(enqueueTurn);
+  readonly enqueueTaskReceipt = this.createMethod(enqueueTaskReceipt);
+  readonly removeTaskReceipts = this.createMethod(removeTaskReceipts);
 
-  readonly listDueRows = this.method(listDueRows);
-  readonly listDueRowIds = this.method(listDueRowIds);
-  readonly openNextRow = this.method(openNextRow);
-  readonly getRow = this.method(getRow);
-  readonly markSynced = this.method(markSynced);
-  readonly markTerminal = this.method(markTerminal);
-  readonly markConflicted = this.method(markConflicted);
-  readonly scheduleRetry = this.method(scheduleRetry);
-  readonly updateConversationTarget = this.method(updateConversationTarget);
-  readonly readdressPendingRows = this.method(readdressPendingRows);
-  readonly takeUpConversation = this.method(takeUpConversation);
-  readonly pruneExpiredRows = this.method(pruneExpiredRows);
+  readonly listDueRows = this.createMethod(listDueRows);
+  readonly listDueRowIds = this.createMethod(listDueRowIds);
+  readonly openNextRow = this.createMethod(openNextRow);
+  readonly getRow = this.createMethod(getRow);
+  readonly markSynced = this.createMethod(markSynced);
+  readonly markTerminal = this.createMethod(markTerminal);
+  readonly markConflicted = this.createMethod(markConflicted);
+  readonly scheduleRetry = this.createMethod(scheduleRetry);
+  readonly updateConversationTarget = this.createMethod(updateConversationTarget);
+  readonly readdressPendingRows = this.createMethod(readdressPendingRows);
+  readonly assignConversation = this.createMethod(assignConversation);
+  readonly pruneExpiredRows = this.createMethod(pruneExpiredRows);
 
-  readonly upsertDeletionMark = this.method(upsertDeletionMark);
-  readonly getDeletionMark = this.method(getDeletionMark);
-  readonly listDeletionMarks = this.method(listDeletionMarks);
-  readonly cancelPendingRowsByConversation = this.method(cancelPendingRowsByConversation);
-  readonly cancelPendingRowsByWorkspace = this.method(cancelPendingRowsByWorkspace);
-  readonly cancelPendingTurn = this.method(cancelPendingTurn);
+  readonly upsertDeletionMark = this.createMethod(upsertDeletionMark);
+  readonly getDeletionMark = this.createMethod(getDeletionMark);
+  readonly listDeletionMarks = this.createMethod(listDeletionMarks);
+  readonly cancelPendingRowsByConversation = this.createMethod(cancelPendingRowsByConversation);
+  readonly cancelPendingRowsByWorkspace = this.createMethod(cancelPendingRowsByWorkspace);
+  readonly cancelPendingTurn = this.createMethod(cancelPendingTurn);
 
-  readonly watchConversation = this.method(watchConversation);
-  readonly listWatchedConversations = this.method(listWatchedConversations);
-  readonly getStatusCounts = this.method(getStatusCounts);
-  readonly getObservabilityMetrics = this.method(getObservabilityMetrics);
-  readonly listTurnDigestsByConversation = this.method(listTurnDigestsByConversation);
-  readonly listTerminalRowDigests = this.method(listTerminalRowDigests);
+  readonly watchConversation = this.createMethod(watchConversation);
+  readonly listWatchedConversations = this.createMethod(listWatchedConversations);
+  readonly getStatusCounts = this.createMethod(getStatusCounts);
+  readonly getObservabilityMetrics = this.createMethod(getObservabilityMetrics);
+  readonly listTurnDigestsByConversation = this.createMethod(listTurnDigestsByConversation);
+  readonly listTerminalRowDigests = this.createMethod(listTerminalRowDigests);
 }

@@ -19,18 +19,18 @@ import {
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const PRUNABLE_RETENTION_MS = 7 * DAY_MS;
-const NOTES_RETENTION_MS = 90 * DAY_MS;
-const DEFAULT_BATCH = 5;
-const DIGEST_SHOWN = 16;
+const MARKS_RETENTION_MS = 90 * DAY_MS;
+const DEFAULT_BATCH_SIZE = 5;
+const SHOWN_DIGEST_LENGTH = 16;
 /** So long a turn that fails holds up the later ones of its conversation. */
-const HOLD_UP_MS = 60 * 60 * 1000;
+const MAX_HOLD_UP_MS = 60 * 60 * 1000;
 
 /** A time further ahead than any delay comes from a clock that has been set back since. */
-const IS_DUE = `send_status = 'pending' AND owner_scope_hash = ? AND next_retry_at_ms NOT BETWEEN ? AND ?`;
+const DUE_CONDITION = `send_status = 'pending' AND owner_scope_hash = ? AND next_retry_at_ms NOT BETWEEN ? AND ?`;
 
-function dueValues(ownerScope: string, now: number): [string, number, number] {
-  const at = Math.floor(now);
-  return [hashIdentity(ownerScope), at + 1, at + LONGEST_RETRY_DELAY_MS];
+function dueConditionValues(ownerScope: string, now: number): [string, number, number] {
+  const nowMs = Math.floor(now);
+  return [hashIdentity(ownerScope), nowMs + 1, nowMs + LONGEST_RETRY_DELAY_MS];
 }
 
 /** Pending rows whose time has come, in the order in which they were queued. */
@@ -39,14 +39,14 @@ export function listDueRows(
   { ownerScope, limit, now = Date.now() }: OwnerRequest & { readonly limit?: number; readonly now?: number },
 ): MirrorOutboxRow[] {
   const database = store.current;
-  const maximum = limit === undefined ? DEFAULT_BATCH : clampLimit(limit, 1);
+  const maxRows = limit === undefined ? DEFAULT_BATCH_SIZE : clampLimit(limit, 1);
   for (;;) {
     const rows = database.all<StoredRow>(
-      `SELECT * FROM outbox_entries WHERE ${IS_DUE} ORDER BY id LIMIT ?`,
-      ...dueValues(ownerScope, now),
-      maximum,
+      `SELECT * FROM outbox_entries WHERE ${DUE_CONDITION} ORDER BY id LIMIT ?`,
+      ...dueConditionValues(ownerScope, now),
+      maxRows,
     );
-    const readable = rows.flatMap((row) => openedOrSetAside(store, row));
+    const readable = rows.flatMap((row) => openOrMarkUnreadable(store, row));
     if (readable.length > 0 || rows.length === 0) return readable;
   }
 }
@@ -58,8 +58,8 @@ export function listDueRowIds(
 ): number[] {
   return store.current
     .all<{ id: number }>(
-      `SELECT id FROM outbox_entries WHERE ${IS_DUE} ORDER BY id`,
-      ...dueValues(ownerScope, now),
+      `SELECT id FROM outbox_entries WHERE ${DUE_CONDITION} ORDER BY id`,
+      ...dueConditionValues(ownerScope, now),
     )
     .map(({ id }) => id);
 }
@@ -75,14 +75,14 @@ export function openNextRow(store: SyncDatabase, id: number): MirrorOutboxRow | 
        WHERE earlier.send_status = 'pending' AND earlier.owner_scope_hash = next.owner_scope_hash
          AND earlier.dshc_conversation_id = next.dshc_conversation_id AND next.dshc_conversation_id <> ''
          AND earlier.server_conversation_id = next.server_conversation_id
-         AND earlier.id < next.id AND earlier.failing_ms < ${HOLD_UP_MS})`,
+         AND earlier.id < next.id AND earlier.failing_ms < ${MAX_HOLD_UP_MS})`,
     id,
   );
-  return row ? (openedOrSetAside(store, row)[0] ?? null) : null;
+  return row ? (openOrMarkUnreadable(store, row)[0] ?? null) : null;
 }
 
 /** A row whose text can't be opened any more would keep all those behind it from being sent. */
-function openedOrSetAside(store: SyncDatabase, row: StoredRow): MirrorOutboxRow[] {
+function openOrMarkUnreadable(store: SyncDatabase, row: StoredRow): MirrorOutboxRow[] {
   try {
     return [publicRow(row, store.current)];
   } catch {
@@ -162,7 +162,9 @@ export function markConflicted(
     `UPDATE outbox_entries
      SET send_status = 'conflicted', assistant_message_id = ?, last_error_code = ?, updated_at_ms = ? WHERE id = ?`,
     assistantMessageId,
-    serverDigest === '' ? 'content_conflict' : `content_conflict:${serverDigest.slice(0, DIGEST_SHOWN)}`,
+    serverDigest === ''
+      ? 'content_conflict'
+      : `content_conflict:${serverDigest.slice(0, SHOWN_DIGEST_LENGTH)}`,
     Date.now(),
     id,
   );
@@ -197,11 +199,11 @@ export function scheduleRetry(
   const nextDelayMs = neverExhausts
     ? (OUTBOX_RETRY_DELAYS_MS.find((delay) => delay > lastDelayMs) ?? LONGEST_RETRY_DELAY_MS)
     : outboxRetryDelayMs(attempts);
-  const at = Math.floor(now);
+  const nowMs = Math.floor(now);
   if (nextDelayMs === null) {
     database.run(
       `UPDATE outbox_entries SET send_status = 'exhausted', updated_at_ms = ? WHERE id = ?`,
-      at,
+      nowMs,
       id,
     );
     return { exhausted: true, nextDelayMs };
@@ -210,8 +212,8 @@ export function scheduleRetry(
     `UPDATE outbox_entries SET attempts = ?, next_retry_at_ms = ?, updated_at_ms = ?, failing_ms = failing_ms + ?
      WHERE id = ?`,
     neverExhausts ? attempts : attempts + 1,
-    at + nextDelayMs,
-    at,
+    nowMs + nextDelayMs,
+    nowMs,
     failingMs,
     id,
   );
@@ -239,7 +241,7 @@ export function updateConversationTarget(store: SyncDatabase, target: Conversati
   );
 }
 
-interface Readdressing extends OwnerRequest {
+interface ReaddressRequest extends OwnerRequest {
   readonly dshcConversationId: string;
   readonly fromServerConversationId: string;
   readonly toServerConversationId: string;
@@ -249,9 +251,9 @@ interface Readdressing extends OwnerRequest {
 }
 
 /** Gives a row the conversation that was made for it, and the waiting turns with it, or neither. */
-export function takeUpConversation(
+export function assignConversation(
   store: SyncDatabase,
-  { row, siblings }: { readonly row: ConversationTarget; readonly siblings: Readdressing },
+  { row, siblings }: { readonly row: ConversationTarget; readonly siblings: ReaddressRequest },
 ): number {
   return store.current.transaction(() => {
     updateConversationTarget(store, { ...row, markRecreated: true });
@@ -260,7 +262,7 @@ export function takeUpConversation(
 }
 
 /** Sends the waiting turns of a conversation to its new copy in the cloud, so that they make none of their own. */
-export function readdressPendingRows(store: SyncDatabase, request: Readdressing): number {
+export function readdressPendingRows(store: SyncDatabase, request: ReaddressRequest): number {
   const database = store.current;
   const conversation = textOrEmpty(request.dshcConversationId).trim();
   const target = textOrEmpty(request.toServerConversationId).trim();
@@ -291,6 +293,6 @@ export function pruneExpiredRows(
     Math.floor(now - PRUNABLE_RETENTION_MS),
   );
   for (const table of ['outbox_watch', 'outbox_deletion_marks'])
-    database.run(`DELETE FROM ${table} WHERE updated_at_ms < ?`, Math.floor(now - NOTES_RETENTION_MS));
+    database.run(`DELETE FROM ${table} WHERE updated_at_ms < ?`, Math.floor(now - MARKS_RETENTION_MS));
   return removed;
 }

@@ -1,10 +1,14 @@
 // Delivers again the report on a device task that did not get through when the task ended.
 import { isRecord } from '../../../src/services/dsh/text.ts';
-import type { Sweep } from '../cloud-sync/sync-loop.ts';
-import { type Delivery, handleRefusedToken, isStillCurrent, retryAfter } from './delivery.ts';
+import type { SweepContext } from '../cloud-sync/sync-loop.ts';
+import { type DeliveryContext, handleRefusedToken, isStillCurrent, retryAfterReply } from './delivery.ts';
 import type { MirrorOutboxRow } from './rows.ts';
 
-export async function deliverReceipt(delivery: Delivery, sweep: Sweep, row: MirrorOutboxRow): Promise<void> {
+export async function deliverReceipt(
+  delivery: DeliveryContext,
+  sweep: SweepContext,
+  row: MirrorOutboxRow,
+): Promise<void> {
   const { store, log, countSent } = delivery;
   const { id, taskId } = row;
   if (!isRecord(row.payload)) {
@@ -37,6 +41,6 @@ export async function deliverReceipt(delivery: Delivery, sweep: Sweep, row: Mirr
       store.markTerminal({ id, sendStatus: 'terminal_error', errorCode: 'RECEIPT_REJECTED' });
       return;
     default:
-      retryAfter(delivery, row, reply, 'RECEIPT_RETRYABLE');
+      retryAfterReply(delivery, row, reply, 'RECEIPT_RETRYABLE');
   }
 }

@@ -1,6 +1,6 @@
 // What the cloud's answer to a recorded turn means. Newer services name the outcome; of older ones every successful
 // answer counts as accepted.
-import { isRecord, ownValue, textForm } from '../../../src/services/dsh/text.ts';
+import { isRecord, ownValue, toText } from '../../../src/services/dsh/text.ts';
 
 const ACKS = {
   accepted: 'accepted',
@@ -26,13 +26,13 @@ export function parseRecordedTurnAck(reply: {
 }): RecordedTurnAck {
   const body = isRecord(reply.payload) ? reply.payload : {};
   const data = isRecord(body.data) ? body.data : body;
-  const assistantMessageId = textForm(data.assistant_message_id).trim();
+  const assistantMessageId = toText(data.assistant_message_id).trim();
   if (body.success === false) return { state: 'retryable_error', assistantMessageId };
 
   const state = ownValue(ACKS, data.ack);
   if (state !== undefined) {
     const serverResultVersion = numberOrNull(data.server_result_version);
-    const serverContentDigest = textForm(data.server_content_digest).trim();
+    const serverContentDigest = toText(data.server_content_digest).trim();
     return {
       state,
       mode: 'ack',

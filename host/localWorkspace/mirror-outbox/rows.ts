@@ -83,7 +83,7 @@ export interface StoredRow {
 
 /** Fails where question or answer can't be opened. */
 export function publicRow(row: StoredRow, database: SealedDatabase): MirrorOutboxRow {
-  const metadata = readJson(row.metadata_enc, database);
+  const metadata = readSealedJson(row.metadata_enc, database);
   return {
     id: row.id,
     kind: row.kind,
@@ -100,7 +100,7 @@ export function publicRow(row: StoredRow, database: SealedDatabase): MirrorOutbo
     question: database.unseal(row.question_enc),
     answer: database.unseal(row.answer_enc),
     metadata: isRecord(metadata) ? metadata : {},
-    payload: readJson(row.payload_enc, database) ?? null,
+    payload: readSealedJson(row.payload_enc, database) ?? null,
     sendStatus: row.send_status,
     attempts: row.attempts,
     nextRetryAtMs: row.next_retry_at_ms,
@@ -115,7 +115,7 @@ export function publicRow(row: StoredRow, database: SealedDatabase): MirrorOutbo
 }
 
 /** Undefined where there is nothing, or nothing that can be read. */
-function readJson(sealed: Uint8Array | null, database: SealedDatabase): unknown {
+function readSealedJson(sealed: Uint8Array | null, database: SealedDatabase): unknown {
   if (sealed === null) return undefined;
   try {
     return parseJson(database.unseal(sealed));

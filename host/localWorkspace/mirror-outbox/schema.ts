@@ -71,5 +71,5 @@ CREATE TABLE IF NOT EXISTS outbox_deletion_marks (
 `;
 
 export function createSchema(database: SealedDatabase): void {
-  database.createMissing(TABLES);
+  database.createMissingTables(TABLES);
 }

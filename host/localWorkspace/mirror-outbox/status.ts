@@ -13,10 +13,10 @@ import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import { clampLimit } from '../store/input.ts';
 import type { OwnerRequest } from '../store/records.ts';
-import { isEntryId } from './turn-entry.ts';
+import { isValidEntryId } from './turn-entry.ts';
 
-const DEFAULT_DIGESTS = 50;
-const MAX_DIGESTS = 200;
+const DEFAULT_DIGEST_LIMIT = 50;
+const MAX_DIGEST_LIMIT = 200;
 
 /** An empty task id keeps the one that the conversation had. */
 export function watchConversation(
@@ -27,7 +27,7 @@ export function watchConversation(
   const database = store.current;
   const dshcConversationId = textOrEmpty(conversation.dshcConversationId).trim();
   const serverConversationId = textOrEmpty(conversation.serverConversationId).trim();
-  if (!isEntryId(dshcConversationId) || !isEntryId(serverConversationId))
+  if (!isValidEntryId(dshcConversationId) || !isValidEntryId(serverConversationId))
     throw new Error('OUTBOX_WATCH_INVALID');
   database.run(
     `INSERT INTO outbox_watch (owner_scope_hash, dshc_conversation_id, server_conversation_id, server_workspace_id,
@@ -130,7 +130,7 @@ export function listTerminalRowDigests(
      FROM outbox_entries WHERE owner_scope_hash = ? AND send_status <> 'pending'
      ORDER BY updated_at_ms DESC, id DESC LIMIT ?`,
     hashIdentity(ownerScope),
-    clampLimit(limit, DEFAULT_DIGESTS, MAX_DIGESTS),
+    clampLimit(limit, DEFAULT_DIGEST_LIMIT, MAX_DIGEST_LIMIT),
   );
   return rows.map((row) => ({ ...row }));
 }

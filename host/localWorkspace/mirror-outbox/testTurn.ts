@@ -1,5 +1,5 @@
 // For tests: a finished turn as the page hands it over.
-export function turnEntry(given: object = {}): object {
+export function createTurnEntry(overrides: object = {}): object {
   return {
     kind: 'mirror_turn',
     turnId: 't1',
@@ -9,6 +9,6 @@ export function turnEntry(given: object = {}): object {
     dshcConversationId: 'dshs_a',
     question: '违约金过高怎么办？',
     answer: '可以请求减少到三十万元。',
-    ...given,
+    ...overrides,
   };
 }

@@ -1,16 +1,16 @@
 // Records one finished turn in its conversation's copy in the cloud. The copy is made with the first turn, and once
 // anew when it is gone; one that the user has deleted there stays deleted.
-import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { cutText, isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { Sweep } from '../cloud-sync/sync-loop.ts';
+import type { SweepContext } from '../cloud-sync/sync-loop.ts';
 import {
-  type AnsweredPost,
-  type Delivery,
+  type DeliveryContext,
   handleRefusedToken,
   isStillCurrent,
-  retryAfter,
+  type ReplyWithToken,
+  retryAfterReply,
   retryLater,
 } from './delivery.ts';
 import { parseRecordedTurnAck } from './recorded-turn-ack.ts';
@@ -21,21 +21,31 @@ export const DEFAULT_MIRROR_AGENT_ID = '00000000-0000-0000-0000-000000000001';
 const MAX_TITLE_LENGTH = 100;
 const UNTITLED = '本地对话';
 
-export async function deliverTurn(delivery: Delivery, sweep: Sweep, row: MirrorOutboxRow): Promise<void> {
-  const workspace = passGates(delivery, sweep, row);
+export async function deliverTurn(
+  delivery: DeliveryContext,
+  sweep: SweepContext,
+  row: MirrorOutboxRow,
+): Promise<void> {
+  const workspace = findWorkspaceOrSkip(delivery, sweep, row);
   if (workspace === null) return;
-  const turn: Turn = { delivery, sweep, row, workspaceId: cloudWorkspaceId(delivery, workspace, row) };
+  const turn: TurnDelivery = {
+    delivery,
+    sweep,
+    row,
+    workspaceId: resolveCloudWorkspaceId(delivery, workspace, row),
+  };
 
-  const address = followedAddress(turn);
+  const targetConversationId = resolveConversationId(turn);
   // An earlier turn may still wait to go there.
-  if (address !== row.serverConversationId && delivery.store.openNextRow(row.id) === null) return;
-  const conversationId = address || (await makeConversation(turn, ''));
+  if (targetConversationId !== row.serverConversationId && delivery.store.openNextRow(row.id) === null)
+    return;
+  const conversationId = targetConversationId || (await makeConversation(turn, ''));
   if (conversationId === null || (await recordTurn(turn, conversationId)) !== 'conversation-gone') return;
 
   const isRebuilt = delivery.store.getRow(row.id)?.recreatedAtMs !== null;
   if (isRebuilt) return endRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
   const { operationId } = row;
-  if (isCoveredByCloudDeletion(readMark(turn), row)) {
+  if (isCoveredByCloudDeletion(readDeletionMark(turn), row)) {
     endRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
     delivery.log(
       `mirror outbox row skipped (conversation deleted; rebuild denied): operation_id=${operationId}`,
@@ -48,32 +58,38 @@ export async function deliverTurn(delivery: Delivery, sweep: Sweep, row: MirrorO
     endRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
 }
 
-interface Turn {
-  readonly delivery: Delivery;
-  readonly sweep: Sweep;
+interface TurnDelivery {
+  readonly delivery: DeliveryContext;
+  readonly sweep: SweepContext;
   readonly row: MirrorOutboxRow;
   /** The conversation's workspace in the cloud; may be empty. */
   readonly workspaceId: string;
 }
 
-const addressKey = ({ sweep, row, workspaceId }: Turn, serverConversationId: string) =>
+const addressKey = ({ sweep, row, workspaceId }: TurnDelivery, serverConversationId: string) =>
   JSON.stringify([sweep.ownerScope, row.dshcConversationId, workspaceId, serverConversationId]);
 
 /** A page that hasn't heard of a new conversation yet still names what was there before, and each turn would make one. */
-function followedAddress(turn: Turn): string {
+function resolveConversationId(turn: TurnDelivery): string {
   const { delivery, row } = turn;
   const { id, dshcConversationId, serverConversationId, turnSeq } = row;
-  const made = delivery.madeConversations.get(addressKey(turn, serverConversationId));
+  const newConversationId = delivery.newConversationsByAddress.get(addressKey(turn, serverConversationId));
   // As with the turns that waited when it was made, a place in a conversation is needed.
-  if (made === undefined || dshcConversationId === '' || turnSeq === null) return serverConversationId;
-  const mark = readMark(turn);
-  if (mark?.cloudDeletedAtMs != null && mark.cloudMirrorConversationId === made) return serverConversationId;
-  delivery.store.updateConversationTarget({ id, serverConversationId: made });
-  return made;
+  if (newConversationId === undefined || dshcConversationId === '' || turnSeq === null)
+    return serverConversationId;
+  const mark = readDeletionMark(turn);
+  if (mark?.cloudDeletedAtMs != null && mark.cloudMirrorConversationId === newConversationId)
+    return serverConversationId;
+  delivery.store.updateConversationTarget({ id, serverConversationId: newConversationId });
+  return newConversationId;
 }
 
 /** The turn's workspace, or null for a turn that must not leave this PC. */
-function passGates(delivery: Delivery, { ownerScope }: Sweep, row: MirrorOutboxRow): PublicWorkspace | null {
+function findWorkspaceOrSkip(
+  delivery: DeliveryContext,
+  { ownerScope }: SweepContext,
+  row: MirrorOutboxRow,
+): PublicWorkspace | null {
   const { store, findWorkspace, log } = delivery;
   const { id, operationId, turnSeq } = row;
   const skip = (errorCode: string, reason: string, details = '') => {
@@ -99,7 +115,11 @@ function passGates(delivery: Delivery, { ownerScope }: Sweep, row: MirrorOutboxR
 }
 
 /** The cloud workspace to send to; empty where there is none. */
-function cloudWorkspaceId({ store }: Delivery, workspace: PublicWorkspace, row: MirrorOutboxRow): string {
+function resolveCloudWorkspaceId(
+  { store }: DeliveryContext,
+  workspace: PublicWorkspace,
+  row: MirrorOutboxRow,
+): string {
   const boundId = textOrEmpty(workspace.conversation_workspace_id).trim();
   if (boundId === '' || boundId === row.serverWorkspaceId) return row.serverWorkspaceId;
   const { id, serverConversationId } = row;
@@ -115,7 +135,7 @@ function isCoveredByCloudDeletion(mark: DeletionMark | null, { turnSeq }: Mirror
 }
 
 /** One that can't be read counts as none. */
-function readMark({ delivery, sweep, row }: Turn): DeletionMark | null {
+function readDeletionMark({ delivery, sweep, row }: TurnDelivery): DeletionMark | null {
   try {
     const { dshcConversationId } = row;
     return delivery.store.getDeletionMark({ ownerScope: sweep.ownerScope, dshcConversationId });
@@ -125,24 +145,26 @@ function readMark({ delivery, sweep, row }: Turn): DeletionMark | null {
 }
 
 /** Answers the new conversation's id, or null when the turn can't go on: what failed is noted already. */
-async function makeConversation(turn: Turn, previousId: string): Promise<string | null> {
+async function makeConversation(turn: TurnDelivery, previousId: string): Promise<string | null> {
   const { delivery, row } = turn;
-  const { unstoredConversations, madeConversations } = delivery;
-  const conversationId = unstoredConversations.get(row.id) ?? (await postConversation(turn));
+  const { unstoredConversationsByRow, newConversationsByAddress } = delivery;
+  const conversationId = unstoredConversationsByRow.get(row.id) ?? (await postConversation(turn));
   if (conversationId === null) return null;
   // Kept whatever has become of the turn: the next one would make another. So would each sweep while the disk is full.
-  unstoredConversations.set(row.id, conversationId);
-  takeUpConversation(turn, previousId, conversationId);
-  unstoredConversations.delete(row.id);
+  unstoredConversationsByRow.set(row.id, conversationId);
+  assignConversation(turn, previousId, conversationId);
+  unstoredConversationsByRow.delete(row.id);
   // Whoever still names what was there before that one is sent on, too.
-  for (const [key, id] of madeConversations)
-    if (id === previousId) madeConversations.set(key, conversationId);
-  madeConversations.set(addressKey(turn, previousId), conversationId);
+  for (const [key, id] of newConversationsByAddress)
+    if (id === previousId) newConversationsByAddress.set(key, conversationId);
+  newConversationsByAddress.set(addressKey(turn, previousId), conversationId);
   // While it was made, the user may have cancelled the turn, or ended the sharing.
-  return isStillCurrent(delivery, row) && passGates(delivery, turn.sweep, row) ? conversationId : null;
+  return isStillCurrent(delivery, row) && findWorkspaceOrSkip(delivery, turn.sweep, row)
+    ? conversationId
+    : null;
 }
 
-async function postConversation(turn: Turn): Promise<string | null> {
+async function postConversation(turn: TurnDelivery): Promise<string | null> {
   const { delivery, sweep, row, workspaceId } = turn;
   const reply = await delivery.post(sweep, `/bank/agents/${DEFAULT_MIRROR_AGENT_ID}/conversations`, {
     title: cutText(textOrEmpty(row.metadata.title).trim(), MAX_TITLE_LENGTH) || UNTITLED,
@@ -150,7 +172,7 @@ async function postConversation(turn: Turn): Promise<string | null> {
   });
   if (reply === null) return null;
   const data = isRecord(reply.payload?.data) ? reply.payload.data : {};
-  const conversationId = reply.ok ? textForm(data.conversation_id).trim() : '';
+  const conversationId = reply.ok ? toText(data.conversation_id).trim() : '';
   if (conversationId !== '') return conversationId;
   if (!isStillCurrent(delivery, row)) return null;
   if (reply.ok) retryLater(delivery, row, { status: 0, code: 'CREATE_RESPONSE_INVALID' });
@@ -158,13 +180,13 @@ async function postConversation(turn: Turn): Promise<string | null> {
   return null;
 }
 
-function takeUpConversation(turn: Turn, previousId: string, conversationId: string): void {
+function assignConversation(turn: TurnDelivery, previousId: string, conversationId: string): void {
   const { delivery, sweep, row, workspaceId } = turn;
   const { ownerScope } = sweep;
   const { dshcConversationId, localWorkspaceId } = row;
-  const mark = readMark(turn);
+  const mark = readDeletionMark(turn);
   const serverWorkspaceId = workspaceId || null;
-  const count = delivery.store.takeUpConversation({
+  const count = delivery.store.assignConversation({
     row: { id: row.id, serverConversationId: conversationId, serverWorkspaceId },
     siblings: {
       ownerScope,
@@ -189,25 +211,28 @@ function takeUpConversation(turn: Turn, previousId: string, conversationId: stri
   });
 }
 
-async function recordTurn(turn: Turn, conversationId: string): Promise<'conversation-gone' | 'noted'> {
+async function recordTurn(
+  turn: TurnDelivery,
+  conversationId: string,
+): Promise<'conversation-gone' | 'noted'> {
   const { delivery, sweep, row, workspaceId } = turn;
   const query = workspaceId === '' ? '' : `?conversation_workspace_id=${encodeURIComponent(workspaceId)}`;
   const path = `/bank/agents/conversations/${encodeURIComponent(conversationId)}/recorded-turns${query}`;
-  const reply = await delivery.post(sweep, path, recordedTurnBody(row));
+  const reply = await delivery.post(sweep, path, buildRecordedTurnBody(row));
   if (reply === null) return 'noted';
-  if (reply.status === 404 && textForm(reply.payload?.error_code).trim() === 'conversation_deleted') {
-    noteCloudDeletion(turn, conversationId);
+  if (reply.status === 404 && toText(reply.payload?.error_code).trim() === 'conversation_deleted') {
+    handleCloudDeletion(turn, conversationId);
     return 'noted';
   }
   if (!isStillCurrent(delivery, row)) return 'noted';
   if (reply.status === 404) return 'conversation-gone';
   if (reply.status === 410) endRow(turn, 'terminal_error', 'WORKSPACE_DELETED');
-  else if (reply.ok || reply.status === 409) noteAcknowledgement(turn, reply);
+  else if (reply.ok || reply.status === 409) handleAcknowledgement(turn, reply);
   else handleFailure(turn, reply, 'RECORD_FAILED');
   return 'noted';
 }
 
-function recordedTurnBody(row: MirrorOutboxRow): object {
+function buildRecordedTurnBody(row: MirrorOutboxRow): object {
   const { title, citations, assistantMetadata, documentArtifacts } = row.metadata;
   return {
     user_content: row.question,
@@ -223,7 +248,7 @@ function recordedTurnBody(row: MirrorOutboxRow): object {
 }
 
 /** The user has deleted the copy in the cloud, and it must not come back. */
-function noteCloudDeletion(turn: Turn, serverConversationId: string): void {
+function handleCloudDeletion(turn: TurnDelivery, serverConversationId: string): void {
   const { delivery, sweep, row } = turn;
   const { ownerScope } = sweep;
   const { dshcConversationId, localWorkspaceId, operationId } = row;
@@ -251,7 +276,7 @@ function noteCloudDeletion(turn: Turn, serverConversationId: string): void {
   });
 }
 
-function noteAcknowledgement(turn: Turn, reply: AnsweredPost): void {
+function handleAcknowledgement(turn: TurnDelivery, reply: ReplyWithToken): void {
   const { delivery, row } = turn;
   const { store, log } = delivery;
   const { id, operationId } = row;
@@ -279,18 +304,18 @@ function noteAcknowledgement(turn: Turn, reply: AnsweredPost): void {
   }
 }
 
-function handleFailure(turn: Turn, reply: AnsweredPost, code: string): void {
+function handleFailure(turn: TurnDelivery, reply: ReplyWithToken, code: string): void {
   const { delivery, row } = turn;
   const { status } = reply;
   if (status === 401 || status === 403) handleRefusedToken(delivery, row, reply, 'mirror turn');
   else if (status === 400 || status === 422) {
     endRow(turn, 'terminal_error', `HTTP_${status}`);
     delivery.log(`mirror outbox row terminal (http ${status}): operation_id=${row.operationId}`);
-  } else retryAfter(delivery, row, reply, code);
+  } else retryAfterReply(delivery, row, reply, code);
 }
 
 function endRow(
-  { delivery, row }: Turn,
+  { delivery, row }: TurnDelivery,
   sendStatus: 'terminal_skipped' | 'terminal_error',
   errorCode: string,
 ): void {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parseRecordedTurnAck } from '../mirror-outbox.ts';
-import { turnEntry } from './testTurn.ts';
+import { createTurnEntry } from './testTurn.ts';
 import { normalizeTurnEntry } from './turn-entry.ts';
 
 test('what the page may not hand over is refused with its code', () => {
@@ -21,14 +21,14 @@ test('what the page may not hand over is refused with its code', () => {
     [{ citations: ['x'.repeat(1024 * 1024)] }, 'OUTBOX_METADATA_TOO_LARGE'],
   ];
   for (const [given, message] of refused)
-    assert.throws(() => normalizeTurnEntry(turnEntry(given)), { message }, message);
+    assert.throws(() => normalizeTurnEntry(createTurnEntry(given)), { message }, message);
   assert.throws(() => normalizeTurnEntry([]), { message: 'OUTBOX_ENTRY_INVALID' });
 });
 
 test('a turn is stored under trimmed ids, with its text as it is', () => {
   const answer = `${'法'.repeat(174_762)}a\n`;
   const entry = normalizeTurnEntry(
-    turnEntry({
+    createTurnEntry({
       turnId: ' t1 ',
       operationId: ' dsh-mirror-t1',
       resultVersion: '2',
@@ -51,7 +51,7 @@ test('a turn is stored under trimmed ids, with its text as it is', () => {
     },
   );
   assert.equal(entry.answer, answer);
-  const trimmed = normalizeTurnEntry(turnEntry({ answer: answer.trim() }));
+  const trimmed = normalizeTurnEntry(createTurnEntry({ answer: answer.trim() }));
   assert.notEqual(entry.contentDigest, trimmed.contentDigest);
 });
 

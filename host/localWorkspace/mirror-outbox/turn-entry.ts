@@ -6,8 +6,8 @@ import {
   isRecord,
   isTextUpTo,
   isWholeNumber,
-  textForm,
   textOrEmpty,
+  toText,
 } from '../../../src/services/dsh/text.ts';
 import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 
@@ -71,19 +71,19 @@ export interface NormalizedTurnEntry {
 export function normalizeTurnEntry(given: unknown): NormalizedTurnEntry {
   if (!isRecord(given)) throw new Error('OUTBOX_ENTRY_INVALID');
   const entry: GivenTurn = given;
-  const stranger = Object.keys(entry).find((key) => !TURN_ENQUEUE_KEYS.includes(key));
-  if (stranger !== undefined) throw new Error(`OUTBOX_ENTRY_FIELD_REJECTED:${stranger}`);
+  const unknownKey = Object.keys(entry).find((key) => !TURN_ENQUEUE_KEYS.includes(key));
+  if (unknownKey !== undefined) throw new Error(`OUTBOX_ENTRY_FIELD_REJECTED:${unknownKey}`);
   if (entry.kind !== 'mirror_turn') throw new Error('OUTBOX_KIND_INVALID');
 
-  const turnId = textForm(entry.turnId).trim();
-  if (!isEntryId(turnId)) throw new Error('OUTBOX_TURN_ID_INVALID');
+  const turnId = toText(entry.turnId).trim();
+  if (!isValidEntryId(turnId)) throw new Error('OUTBOX_TURN_ID_INVALID');
   const operationId = buildMirrorOperationId(turnId);
-  const givenOperationId = textForm(entry.operationId).trim();
+  const givenOperationId = toText(entry.operationId).trim();
   if (givenOperationId !== '' && givenOperationId !== operationId)
     throw new Error('OUTBOX_OPERATION_ID_MISMATCH');
   const resultVersion = Number(entry.resultVersion);
   if (!RESULT_VERSIONS.includes(resultVersion)) throw new Error('OUTBOX_RESULT_VERSION_INVALID');
-  const statusKind = textForm(entry.statusKind);
+  const statusKind = toText(entry.statusKind);
   if (!TURN_STATUS_KINDS.includes(statusKind)) throw new Error('OUTBOX_STATUS_KIND_INVALID');
   const { question, answer } = entry;
   if (!isTurnText(question) || !isTurnText(answer)) throw new Error('OUTBOX_CONTENT_INVALID');
@@ -93,7 +93,7 @@ export function normalizeTurnEntry(given: unknown): NormalizedTurnEntry {
     kind: 'mirror_turn',
     turnId,
     operationId,
-    taskId: isEntryId(taskId) ? taskId : '',
+    taskId: isValidEntryId(taskId) ? taskId : '',
     resultVersion,
     statusKind,
     contentDigest: computeContentDigest(answer),
@@ -110,14 +110,14 @@ export function normalizeTurnEntry(given: unknown): NormalizedTurnEntry {
 
 /** By this id the cloud knows a turn again. */
 export function buildMirrorOperationId(turnId: unknown): string {
-  return MIRROR_OPERATION_ID_PREFIX + textForm(turnId).trim();
+  return MIRROR_OPERATION_ID_PREFIX + toText(turnId).trim();
 }
 
 export function computeContentDigest(answer: unknown): string {
-  return createHash('sha256').update(textForm(answer)).digest('hex');
+  return createHash('sha256').update(toText(answer)).digest('hex');
 }
 
-export function isEntryId(id: string): boolean {
+export function isValidEntryId(id: string): boolean {
   return id.length >= 1 && id.length <= MAX_ID_LENGTH;
 }
 
@@ -127,10 +127,10 @@ function isTurnText(text: unknown): text is string {
 
 function metadataJsonOf(entry: GivenTurn): string {
   const metadata: Record<string, unknown> = {};
-  for (const [key, hasForm] of Object.entries(TURN_METADATA)) {
+  for (const [key, isValid] of Object.entries(TURN_METADATA)) {
     const value = entry[key as keyof typeof TURN_METADATA];
     if (value === undefined) continue;
-    if (!hasForm(value)) throw new Error(`OUTBOX_METADATA_INVALID:${key}`);
+    if (!isValid(value)) throw new Error(`OUTBOX_METADATA_INVALID:${key}`);
     metadata[key] = value;
   }
   const json = JSON.stringify(metadata);

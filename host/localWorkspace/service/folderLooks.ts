@@ -7,26 +7,26 @@ import path from 'node:path';
  * Each look takes one of the few threads that serve the whole network. So all who ask for one folder share one, and the
  * folders of one disk, which may be a file server's, are looked at one after another.
  */
-export function createFolderLooks(): (folder: string) => Promise<boolean> {
-  const looks = new Map<string, Promise<boolean>>();
-  const lastOnDisk = new Map<string, Promise<boolean>>();
+export function createFolderCheck(): (folder: string) => Promise<boolean> {
+  const runningChecks = new Map<string, Promise<boolean>>();
+  const lastCheckByDisk = new Map<string, Promise<boolean>>();
   return (folder) => {
-    const known = looks.get(folder);
-    if (known) return known;
+    const runningCheck = runningChecks.get(folder);
+    if (runningCheck) return runningCheck;
     const disk = diskOf(folder);
-    const look = Promise.resolve(lastOnDisk.get(disk))
+    const check = Promise.resolve(lastCheckByDisk.get(disk))
       .then(() => access(folder))
       .then(
         () => true,
         () => false,
       )
       .finally(() => {
-        looks.delete(folder);
-        if (lastOnDisk.get(disk) === look) lastOnDisk.delete(disk);
+        runningChecks.delete(folder);
+        if (lastCheckByDisk.get(disk) === check) lastCheckByDisk.delete(disk);
       });
-    looks.set(folder, look);
-    lastOnDisk.set(disk, look);
-    return look;
+    runningChecks.set(folder, check);
+    lastCheckByDisk.set(disk, check);
+    return check;
   };
 }
 

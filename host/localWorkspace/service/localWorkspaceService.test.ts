@@ -7,9 +7,9 @@ import type {
   PublicWorkspace,
   WorkspaceCreation,
 } from '../../../src/services/dsh/workspaceRecords.ts';
-import { testToken } from '../../common/testToken.ts';
+import { createTestToken } from '../../common/testToken.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
-import { answerLooks } from '../testStore.ts';
+import { mockFolderChecks } from '../testStore.ts';
 
 test('the backend token names the owner, and a refused one changes nothing', async (t) => {
   const { ask, desktop, workspace } = startLocalWorkspace(t);
@@ -21,29 +21,29 @@ test('the backend token names the owner, and a refused one changes nothing', asy
     [{ sub: 'u3' }, 'vokt-customer:u3'],
   ];
   for (const [claims, owner] of owners) {
-    await signIn(testToken(claims));
+    await signIn(createTestToken(claims));
     assert.equal(ownerScope(), owner);
   }
-  const refused: [unknown, string][] = [
+  const refusedTokens: [unknown, string][] = [
     ['head.payload', 'authenticated token required'],
-    [`${testToken({ sub: 'u4' })}.more`, 'authenticated token required'],
+    [`${createTestToken({ sub: 'u4' })}.more`, 'authenticated token required'],
     ['head.payload.signature', 'authenticated token invalid'],
-    [testToken({ userId: '', sub: 42 }), 'authenticated customer id missing'],
-    [testToken([]), 'authenticated customer id missing'],
+    [createTestToken({ userId: '', sub: 42 }), 'authenticated customer id missing'],
+    [createTestToken([]), 'authenticated customer id missing'],
   ];
-  for (const [token, message] of refused) await assert.rejects(signIn(token), { message });
+  for (const [token, message] of refusedTokens) await assert.rejects(signIn(token), { message });
   assert.equal(ownerScope(), 'vokt-customer:u3');
   assert.equal((await ask<BootstrapState>('getBootstrapState')).ownerScope, 'vokt-customer:u3');
 });
 
 test('whoever signs in next gets nothing of the one before', async (t) => {
   const { ask, asked, desktop, signIn, workspace } = startLocalWorkspace(t);
-  const cached = () => desktop.resourceCache.read({ key: 'file:1' });
+  const readCachedFile = () => desktop.resourceCache.read({ key: 'file:1' });
   await signIn('1');
   await signIn('1');
   assert.deepEqual(asked.splice(0), [
     ['invalidate', '1'],
-    ['endDshSession', testToken({ userId: '1' })],
+    ['endDshSession', createTestToken({ userId: '1' })],
   ]);
   await desktop.resourceCache.write({ key: 'file:1', bytes: Buffer.from('卷宗') });
   const access = workspace.getDshLocalWorkspaceAccess()!;
@@ -53,16 +53,16 @@ test('whoever signs in next gets nothing of the one before', async (t) => {
   await signIn('2');
   assert.deepEqual(asked.splice(0), [
     ['invalidate', '2'],
-    ['endDshSession', testToken({ userId: '2' })],
+    ['endDshSession', createTestToken({ userId: '2' })],
   ]);
-  assert.equal(await cached(), null);
+  assert.equal(await readCachedFile(), null);
   assert.notEqual(access.activeWorkspaceId(), own!.id);
   const forged = { workspaceId: own!.id, ownerScope: 'vokt-customer:1' };
   await assert.rejects(ask('listFiles', forged), { message: 'WORKSPACE_NOT_FOUND' });
   await assert.rejects(ask('getManagementDetails', forged), { message: 'WORKSPACE_NOT_FOUND' });
 
   await signIn('1');
-  assert.notEqual(await cached(), null, 'kept while another user was signed in');
+  assert.notEqual(await readCachedFile(), null, 'kept while another user was signed in');
   asked.length = 0;
   await desktop.localWorkspace.setIdentityToken(' ');
   assert.deepEqual(asked, [
@@ -72,7 +72,7 @@ test('whoever signs in next gets nothing of the one before', async (t) => {
   assert.throws(access.ownerScope, { message: 'desktop customer identity unavailable' });
   assert.equal(access.activeWorkspaceId(), null);
   await signIn('1');
-  assert.equal(await cached(), null, 'emptied by the sign-out');
+  assert.equal(await readCachedFile(), null, 'emptied by the sign-out');
 });
 
 test('what is begun before the first sign-in belongs to it, and to no later one', async (t) => {
@@ -92,44 +92,44 @@ test('what is begun before the first sign-in belongs to it, and to no later one'
 test('a renewed token leaves the agent in the open case, whose folder may be away for a moment', async (t) => {
   const { ask, desktop, folder, signIn, workspace } = startLocalWorkspace(t);
   const renewToken = (number: number) =>
-    desktop.localWorkspace.setIdentityToken(testToken({ userId: '1', number }));
-  const open = () => workspace.getDshLocalWorkspaceAccess()?.activeWorkspaceId();
+    desktop.localWorkspace.setIdentityToken(createTestToken({ userId: '1', number }));
+  const openWorkspaceId = () => workspace.getDshLocalWorkspaceAccess()?.activeWorkspaceId();
   await signIn('1');
-  const first = open();
+  const first = openWorkspaceId();
   const rootPath = path.join(folder, '张三案');
   mkdirSync(rootPath);
   const { workspace: own } = await ask<WorkspaceCreation>('createWorkspaceAt', { name: '张三案', rootPath });
-  const openOwn = () => ask('setActiveWorkspace', { workspaceId: own.id });
-  await openOwn();
+  const reopenWorkspace = () => ask('setActiveWorkspace', { workspaceId: own.id });
+  await reopenWorkspace();
   renameSync(rootPath, `${rootPath} away`);
   await renewToken(1);
-  assert.equal(open(), own.id);
+  assert.equal(openWorkspaceId(), own.id);
 
   await desktop.localWorkspace.setIdentityToken('');
   await renewToken(2);
-  assert.equal(open(), first, 'a new sign-in looks for the folder');
+  assert.equal(openWorkspaceId(), first, 'a new sign-in looks for the folder');
   renameSync(`${rootPath} away`, rootPath);
-  await openOwn();
+  await reopenWorkspace();
   await ask('deleteWorkspace', { workspaceId: own.id });
   await renewToken(3);
-  assert.equal(open(), first, 'nobody works in a case that was taken off the list');
+  assert.equal(openWorkspaceId(), first, 'nobody works in a case that was taken off the list');
 
   // A file server that has gone answers nobody.
   await desktop.localWorkspace.setIdentityToken('');
-  answerLooks(t, () => new Promise(() => {}));
+  mockFolderChecks(t, () => new Promise(() => {}));
   void renewToken(4);
   await desktop.localWorkspace.setIdentityToken('');
-  assert.equal(open(), null);
+  assert.equal(openWorkspaceId(), null);
 });
 
 test('files that the agent wrote are announced only for a synchronised workspace', async (t) => {
-  const lines = t.mock.method(console, 'info', () => {});
+  const logLines = t.mock.method(console, 'info', () => {});
   const { ask, pushes, signIn, workspace } = startLocalWorkspace(t);
   await signIn('1');
   const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');
   const notify = () => workspace.notifyDshArtifactsWritten?.({ workspaceId, names: [' 起诉状.docx ', ' '] });
   notify();
-  assert.deepEqual(lines.mock.calls[0]?.arguments, [
+  assert.deepEqual(logLines.mock.calls[0]?.arguments, [
     '[local-workspace] dsh artifacts-written skipped (store unavailable, not found, or not shared)',
   ]);
 
@@ -145,5 +145,5 @@ test('files that the agent wrote are announced only for a synchronised workspace
     names: ['起诉状.docx'],
   };
   assert.deepEqual(pushes, [['local-workspace:artifacts-written', payload]]);
-  assert.equal(lines.mock.callCount(), 2);
+  assert.equal(logLines.mock.callCount(), 2);
 });

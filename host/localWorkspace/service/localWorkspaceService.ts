@@ -1,7 +1,7 @@
 // The one owner of everything that is stored locally for workspaces, and of the identity under which it is read and
 // written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
-import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
-import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
+import { isBlank, toText } from '../../../src/services/dsh/text.ts';
+import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { type Clock, pause, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
@@ -17,7 +17,7 @@ import type { WorkspaceRequest } from '../store/records.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
 import { requireCustomerId } from './customerId.ts';
 import { createDesktop } from './desktop.ts';
-import { createFolderLooks } from './folderLooks.ts';
+import { createFolderCheck } from './folderLooks.ts';
 import { shareScans } from './sharedScans.ts';
 import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.ts';
 import { startSync, stopSync } from './sync.ts';
@@ -28,7 +28,7 @@ const MAX_REVOCATION_WAIT_MS = 1500;
 /** How long a question waits for the scan that finds changed files. */
 const MAX_SCAN_WAIT_MS = 3000;
 /** The window has just gone, and its page still hands over what was being written in it. */
-const LAST_WRITES_MS = 300;
+const LAST_WRITES_WAIT_MS = 300;
 
 export interface LocalWorkspaceDeps {
   readonly shell: Pick<Shell, 'app' | 'dialog' | 'ipcMain' | 'safeStorage' | 'shell'>;
@@ -55,14 +55,14 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   const desktop = createDesktop(shell, mainWindow);
   /** Empty while nobody is signed in. */
   let currentOwnerScope = '';
-  let signIns = 0;
+  let signInCount = 0;
   /** Settles once it is known which workspace is active for whoever is signed in. */
   let workspaceChosen: Promise<unknown> | undefined;
-  const isFolderThere = createFolderLooks();
+  const isFolderThere = createFolderCheck();
 
-  const surroundings = { userDataDir, keyProtector, clock };
-  const { store, failure: storeInitFailure } = openWorkspaceStore(surroundings);
-  const resourceCache = openResourceCache(surroundings);
+  const storeContext = { userDataDir, keyProtector, clock };
+  const { store, failure: storeInitFailure } = openWorkspaceStore(storeContext);
+  const resourceCache = openResourceCache(storeContext);
   const sync = startSync(deps.syncParts ?? {}, {
     storeOptions: { baseDir: localAgentDir(userDataDir), keyProtector },
     workspaceStore: store,
@@ -81,7 +81,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       getDeviceId: () => sync.deviceAgent?.ensureDeviceId() || 'desktop-unassigned',
       getEnvironment: () => (shell.app.isPackaged ? 'production' : 'development'),
       isFolderThere,
-      getSignIn: () => signIns,
+      getSignIn: () => signInCount,
     });
 
   function requireStore(): LinkedWorkspaceStore {
@@ -100,7 +100,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   }
 
   /** The page looks anew at every return to it. The store itself would hold up the host until it misses the folder. */
-  async function assertFolder(request: WorkspaceRequest): Promise<void> {
+  async function assertFolderAvailable(request: WorkspaceRequest): Promise<void> {
     const isThere = await isFolderThere(requireStore().resolveWorkspaceRecordedRoot(request));
     if (!isThere) throw storeError('WORKSPACE_UNAVAILABLE');
   }
@@ -111,12 +111,12 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     const assertSignedIn = () => {
       if (requireOwnerScope() !== ownerScope) throw new Error('USER_CHANGED');
     };
-    await assertFolder(request);
+    await assertFolderAvailable(request);
     assertSignedIn();
     return requireStore().scanWorkspaceInSlices(request, assertSignedIn, interruption);
   });
 
-  function broadcastArtifactsWritten(payload: WorkspaceNews<'onArtifactsWritten'>): void {
+  function broadcastArtifactsWritten(payload: WorkspacePushPayload<'onArtifactsWritten'>): void {
     desktop.announce('onArtifactsWritten', payload, '[local-workspace] artifacts-written');
   }
 
@@ -133,7 +133,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
    * next which workspace is active, so it hears only when that is known.
    */
   async function setCurrentIdentity(token: unknown): Promise<true> {
-    const tokenText = textForm(token);
+    const tokenText = toText(token);
     if (isBlank(tokenText)) signOut();
     else signIn(tokenText);
     await workspaceChosen;
@@ -141,7 +141,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   }
 
   function signOut(): void {
-    endRuntimeIdentity();
+    resetRuntime();
     sync.deviceAgent?.stop();
     sync.outboxSender?.clearIdentity();
     sync.inboxPuller?.clearIdentity();
@@ -157,17 +157,17 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   function signIn(token: string): void {
     const customerId = requireCustomerId(token);
     const ownerScope = `vokt-customer:${customerId}`;
-    const isInCase = ownerScope === currentOwnerScope && hasOpenCase();
+    const isCaseStillOpen = ownerScope === currentOwnerScope && hasOpenCase();
     if (ownerScope !== currentOwnerScope) {
-      signIns += 1;
-      endRuntimeIdentity({ token, customerId });
+      signInCount += 1;
+      resetRuntime({ token, customerId });
     }
     currentOwnerScope = ownerScope;
     for (const component of [sync.deviceAgent, sync.outboxSender, sync.inboxPuller]) {
       component?.setIdentity({ token, ownerScope });
     }
     // The folder of an open case may be away for a moment, and the agent must not go on in another case.
-    if (!isInCase) workspaceChosen = bootstrap?.ensureBootstrapped({ ownerScope });
+    if (!isCaseStillOpen) workspaceChosen = bootstrap?.ensureBootstrapped({ ownerScope });
   }
 
   /** One that was taken off the list is no longer open. */
@@ -177,10 +177,10 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   }
 
   /** Nothing that the agent's runtime got for one user may serve the next one. */
-  function endRuntimeIdentity(next?: { readonly token: string; readonly customerId: string }): void {
+  function resetRuntime(nextUser?: { readonly token: string; readonly customerId: string }): void {
     runtimeHost.invalidateGrayscalePolicyCache();
-    runtimeHost.invalidateDshPcEffectiveConfigForIdentityChange(next?.customerId);
-    runtimeHost.endDshSession(next?.token).catch((error) => {
+    runtimeHost.invalidateDshPcEffectiveConfigForIdentityChange(nextUser?.customerId);
+    runtimeHost.endDshSession(nextUser?.token).catch((error) => {
       console.warn(`[local-workspace] the agent's session did not end cleanly: ${errorText(error)}`);
     });
   }
@@ -199,12 +199,12 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     isStoreReady: store !== null,
     tempDir: () => shell.app.getPath('temp'),
     isFolderThere,
-    assertFolder,
+    assertFolderAvailable,
     scan,
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
     /** Another number for each sign-in; null after a sign-out. What is begun before the first one belongs to it. */
-    currentSignIn: () => (currentOwnerScope === '' && signIns > 0 ? null : Math.max(signIns, 1)),
+    currentSignIn: () => (currentOwnerScope === '' && signInCount > 0 ? null : Math.max(signInCount, 1)),
     requireOwnerScope,
     requireStore,
     requireResourceCache,
@@ -243,7 +243,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       sync.deviceAgent?.stop();
       const revocation = sync.deviceAgent?.pendingRevoke;
       stopSync(sync);
-      const lastWrites = pause(LAST_WRITES_MS, clock);
+      const lastWrites = pause(LAST_WRITES_WAIT_MS, clock);
       const timeout = () => new Error('the device session is still being revoked');
       if (revocation) await withTimeLimit(revocation, MAX_REVOCATION_WAIT_MS, timeout, clock).catch(() => {});
       await lastWrites;

@@ -3,17 +3,17 @@ import { appendFileSync, existsSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, toOneLine } from '../../../src/services/dsh/text.ts';
 import type { Clock } from '../../common/clock.ts';
-import { errorText, failureText } from '../../common/errorText.ts';
+import { errorText, stackOrMessage } from '../../common/errorText.ts';
 import { sanitizeLogText } from '../../dsh/logSanitizer.ts';
 import { ResourceCacheStore } from '../../resourceCacheStore.ts';
 import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { dataKeyPath, type KeyProtector } from '../local-agent-crypto.ts';
-import { keepSystemKey } from '../systemKeyCopy.ts';
+import { backUpSystemKey } from '../systemKeyCopy.ts';
 
 /** Longer than the shell takes to write down a key that it has made at its start. */
-const SYSTEM_KEY_WRITTEN_MS = 60_000;
+const SYSTEM_KEY_WRITE_WAIT_MS = 60_000;
 
-export interface StoreSurroundings {
+export interface StoreStartupContext {
   readonly userDataDir: string;
   readonly keyProtector: KeyProtector;
   readonly clock: Clock;
@@ -34,23 +34,23 @@ export function openWorkspaceStore({
   userDataDir,
   keyProtector,
   clock,
-}: StoreSurroundings): OpenedWorkspaceStore {
+}: StoreStartupContext): OpenedWorkspaceStore {
   const baseDir = localAgentDir(userDataDir);
   const store = new LinkedWorkspaceStore({ baseDir, keyProtector, now: clock.now });
   const hadKey = existsSync(dataKeyPath(baseDir));
   try {
     store.initialize();
-    const keepKey = () => keepSystemKey(userDataDir, baseDir);
-    if (hadKey) keepKey();
-    else clock.setTimeout(keepKey, SYSTEM_KEY_WRITTEN_MS);
+    const backUpKey = () => backUpSystemKey(userDataDir, baseDir);
+    if (hadKey) backUpKey();
+    else clock.setTimeout(backUpKey, SYSTEM_KEY_WRITE_WAIT_MS);
     return { store, failure: '' };
   } catch (error) {
-    const detail = failureText(error);
+    const detail = stackOrMessage(error);
     console.error(`[local-workspace] 本地工作空间初始化失败，PC 端在线状态与本地工作空间不可用：${detail}`);
     const time = new Date(clock.now()).toISOString();
-    const record = `${time} local workspace store initialize failed: ${sanitizeLogText(detail)}\n`;
+    const logLine = `${time} local workspace store initialize failed: ${sanitizeLogText(detail)}\n`;
     try {
-      appendFileSync(path.join(userDataDir, 'startup-error.log'), record);
+      appendFileSync(path.join(userDataDir, 'startup-error.log'), logLine);
     } catch {}
     return { store: null, failure: describeStoreInitFailure(error) };
   }
@@ -65,7 +65,7 @@ export function openResourceCache({
   userDataDir,
   keyProtector,
   clock,
-}: StoreSurroundings): ResourceCacheStore | null {
+}: StoreStartupContext): ResourceCacheStore | null {
   try {
     const cache = new ResourceCacheStore({
       baseDir: path.join(userDataDir, 'resource-cache'),
@@ -76,7 +76,7 @@ export function openResourceCache({
     return cache;
   } catch (error) {
     console.error(
-      `[local-workspace] 文件缓存初始化失败，云端工作区文件的本地缓存不可用：${failureText(error)}`,
+      `[local-workspace] 文件缓存初始化失败，云端工作区文件的本地缓存不可用：${stackOrMessage(error)}`,
     );
     return null;
   }

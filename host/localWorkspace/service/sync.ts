@@ -1,7 +1,7 @@
 // Starts the parts that tie the local workspace to the user's cloud account, and connects them with each other and
 // with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
 import type { WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
-import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { SyncStoreOptions } from '../cloud-sync/sync-database.ts';
 import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
@@ -22,7 +22,7 @@ export interface RunningSync {
   readonly deviceAgent: LocalDeviceAgent | null;
 }
 
-export interface SyncSurroundings {
+export interface SyncContext {
   readonly storeOptions: SyncStoreOptions;
   /** Null when it failed to open; then this PC is no device of the cloud account. */
   readonly workspaceStore: LinkedWorkspaceStore | null;
@@ -30,74 +30,77 @@ export interface SyncSurroundings {
   readonly desktop: Pick<Desktop, 'push' | 'announce'>;
   readonly fileRelease: FileRelease;
   isFolderThere(folder: string): Promise<boolean>;
-  readonly broadcastArtifactsWritten: (notice: WorkspaceNews<'onArtifactsWritten'>) => void;
+  readonly broadcastArtifactsWritten: (notice: WorkspacePushPayload<'onArtifactsWritten'>) => void;
   now(): number;
 }
 
-export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): RunningSync {
-  const { storeOptions, findWorkspace } = around;
-  const { push, announce } = around.desktop;
-  const log = (prefix: string) => (message: string) => console.info(`${prefix} ${message}`);
-  const announces =
+export function startSync(syncParts: Partial<SyncParts>, context: SyncContext): RunningSync {
+  const { storeOptions, findWorkspace } = context;
+  const { push, announce } = context.desktop;
+  const createLog = (prefix: string) => (message: string) => console.info(`${prefix} ${message}`);
+  const createAnnouncer =
     <Push extends WorkspacePush>(listener: Push, subject: string) =>
-    (notice: WorkspaceNews<Push>) =>
+    (notice: WorkspacePushPayload<Push>) =>
       announce(listener, notice, subject);
 
   const outboxStore = openSyncStore(
-    parts.MirrorOutboxStore,
+    syncParts.MirrorOutboxStore,
     storeOptions,
     '[mirror-outbox] 外发队列初始化失败，跨重启续投不可用（本次运行回落内存语义）',
   );
-  const outboxSender = createWith(parts.MirrorOutboxSender, outboxStore, (store) => ({
+  const outboxSender = createComponent(syncParts.MirrorOutboxSender, outboxStore, (store) => ({
     store,
-    log: log('[mirror-outbox]'),
+    log: createLog('[mirror-outbox]'),
     findWorkspace,
-    onConversationRecreated: announces(
+    onConversationRecreated: createAnnouncer(
       'onMirrorConversationRecreated',
       '[mirror-outbox] conversation-recreated',
     ),
-    onConversationDeleted: announces('onMirrorConversationDeleted', '[mirror-outbox] conversation-deleted'),
+    onConversationDeleted: createAnnouncer(
+      'onMirrorConversationDeleted',
+      '[mirror-outbox] conversation-deleted',
+    ),
   }));
   outboxSender?.start();
 
   const inboxStore = openSyncStore(
-    parts.MirrorInboxStore,
+    syncParts.MirrorInboxStore,
     storeOptions,
     '[mirror-inbox] 下行缓存初始化失败，本会话下行拉取不可用',
   );
-  const inboxPuller = createWith(parts.MirrorInboxPuller, inboxStore, (store) => ({
+  const inboxPuller = createComponent(syncParts.MirrorInboxPuller, inboxStore, (store) => ({
     store,
-    log: log('[mirror-inbox]'),
+    log: createLog('[mirror-inbox]'),
     findWorkspace,
     noteDeletionMark({ ownerScope, dshcConversationId, serverConversationId }) {
       try {
         outboxStore?.upsertDeletionMark({
           ownerScope,
           dshcConversationId,
-          cloudDeletedAtMs: around.now(),
+          cloudDeletedAtMs: context.now(),
           cloudMirrorConversationId: serverConversationId,
         });
       } catch {}
     },
-    onEventsAbsorbed: announces('onMirrorInboxUpdated', '[mirror-inbox] absorbed'),
-    onConversationDeleted: announces('onMirrorInboxDeleted', '[mirror-inbox] conversation-deleted'),
+    onEventsAbsorbed: createAnnouncer('onMirrorInboxUpdated', '[mirror-inbox] absorbed'),
+    onConversationDeleted: createAnnouncer('onMirrorInboxDeleted', '[mirror-inbox] conversation-deleted'),
   }));
   inboxPuller?.start();
 
   const fileMirrorStore = openSyncStore(
-    parts.WorkspaceFileMirrorStore,
+    syncParts.WorkspaceFileMirrorStore,
     storeOptions,
     '[workspace-file-mirror] 文件镜像库初始化失败，文件身份映射/删除状态桥面不可用',
   );
 
-  const deviceAgent = createWith(parts.LocalDeviceAgent, around.workspaceStore, (store) => ({
+  const deviceAgent = createComponent(syncParts.LocalDeviceAgent, context.workspaceStore, (store) => ({
     store,
-    fileRelease: around.fileRelease,
-    isFolderThere: around.isFolderThere,
+    fileRelease: context.fileRelease,
+    isFolderThere: context.isFolderThere,
     stateDir: storeOptions.baseDir,
-    log: log('[device-agent]'),
+    log: createLog('[device-agent]'),
     onCloudAnswer: () => outboxSender?.noteCloudAnswer(),
-    onArtifactsWritten: around.broadcastArtifactsWritten,
+    onArtifactsWritten: context.broadcastArtifactsWritten,
     onTaskClaimedExecute: (task) => push('onTaskClaimedExecute', task),
     onReportDeadLetter(report) {
       try {
@@ -125,28 +128,28 @@ interface SyncStore {
 
 /** Null where the part is missing or its database fails to open. */
 function openSyncStore<Store extends SyncStore>(
-  Part: (new (options: SyncStoreOptions) => Store) | undefined,
+  StoreClass: (new (options: SyncStoreOptions) => Store) | undefined,
   options: SyncStoreOptions,
-  complaint: string,
+  errorPrefix: string,
 ): Store | null {
-  if (!Part) return null;
+  if (!StoreClass) return null;
   try {
-    const store = new Part(options);
+    const store = new StoreClass(options);
     store.initialize();
     return store;
   } catch (error) {
-    console.error(`${complaint}：${errorText(error)}`);
+    console.error(`${errorPrefix}：${errorText(error)}`);
     return null;
   }
 }
 
 /** Null where the part, or the store without which it can't work, is missing. */
-function createWith<Store, Options, Component>(
-  Part: (new (options: Options) => Component) | undefined,
+function createComponent<Store, Options, Component>(
+  ComponentClass: (new (options: Options) => Component) | undefined,
   store: Store | null,
-  optionsFor: (store: Store) => Options,
+  buildOptions: (store: Store) => Options,
 ): Component | null {
-  return Part && store ? new Part(optionsFor(store)) : null;
+  return ComponentClass && store ? new ComponentClass(buildOptions(store)) : null;
 }
 
 /** Ends the loops and closes the databases. Waits for nothing. */

@@ -10,7 +10,7 @@ test('a grant is renewed in place and matches only its owner, workspace and capa
   const { store, clock } = openTestStore(t);
   store.upsertWorkspaceApprovalGrant({ ...grant, toolName: 'web_search' });
   clock.now += 1000;
-  const renewed = {
+  const renewedRow = {
     workspace_id: workspaceId,
     capability_key: 'tool:web_search',
     tool_name: 'search2',
@@ -18,24 +18,27 @@ test('a grant is renewed in place and matches only its owner, workspace and capa
     created_at: '2026-03-01T08:00:00.000Z',
     updated_at: '2026-03-01T08:00:01.000Z',
   };
-  const renewal = { ...grant, toolName: 'search2', contentClass: 'excerpt' } as const;
-  assert.deepEqual(store.upsertWorkspaceApprovalGrant(renewal), renewed);
-  const later = { ...grant, capabilityKey: `t${'-'.repeat(127)}` };
+  const renewalRequest = { ...grant, toolName: 'search2', contentClass: 'excerpt' } as const;
+  assert.deepEqual(store.upsertWorkspaceApprovalGrant(renewalRequest), renewedRow);
+  const newerGrant = { ...grant, capabilityKey: `t${'-'.repeat(127)}` };
   clock.now += 1000;
-  assert.equal(store.upsertWorkspaceApprovalGrant({ ...later, toolName: 'x' }).content_class, 'local-only');
-  assert.deepEqual(store.listWorkspaceApprovalGrants({ ownerScope: owner })[1], renewed);
+  assert.equal(
+    store.upsertWorkspaceApprovalGrant({ ...newerGrant, toolName: 'x' }).content_class,
+    'local-only',
+  );
+  assert.deepEqual(store.listWorkspaceApprovalGrants({ ownerScope: owner })[1], renewedRow);
   assert.equal(store.listWorkspaceApprovalGrants({ ownerScope: owner, workspaceId }).length, 2);
 
-  const strangers = [
+  const unknownGrants = [
     { ...grant, ownerScope: 'vokt-customer:8' },
     { ...grant, workspaceId: `lws_${'b'.repeat(32)}` },
     { ...grant, workspaceId: 'lws_1' },
     { ...grant, capabilityKey: '' },
     { ...grant, capabilityKey: 'tool:Web_search' },
   ];
-  for (const stranger of strangers) {
-    assert.equal(store.hasWorkspaceApprovalGrant(stranger), false);
-    assert.equal(store.revokeWorkspaceApprovalGrant(stranger), false);
+  for (const unknownGrant of unknownGrants) {
+    assert.equal(store.hasWorkspaceApprovalGrant(unknownGrant), false);
+    assert.equal(store.revokeWorkspaceApprovalGrant(unknownGrant), false);
   }
   assert.equal(store.hasWorkspaceApprovalGrant(grant), true);
   assert.deepEqual(

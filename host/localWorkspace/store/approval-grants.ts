@@ -25,7 +25,7 @@ export interface GrantRequest extends WorkspaceRequest {
 }
 
 const GRANT_COLUMNS = 'workspace_id, capability_key, tool_name, content_class, created_at, updated_at';
-const OF_GRANT = 'WHERE owner_scope_hash = ? AND workspace_id = ? AND capability_key = ?';
+const WHERE_GRANT = 'WHERE owner_scope_hash = ? AND workspace_id = ? AND capability_key = ?';
 
 /** Creates the grant or renews it. */
 export function upsertWorkspaceApprovalGrant(
@@ -70,7 +70,7 @@ export function getWorkspaceApprovalGrantRow(
   const identity = grantIdentity(request);
   if (!identity) return null;
   const row = database.get<WorkspaceApprovalGrantRow>(
-    `SELECT ${GRANT_COLUMNS} FROM workspace_approval_grants ${OF_GRANT}`,
+    `SELECT ${GRANT_COLUMNS} FROM workspace_approval_grants ${WHERE_GRANT}`,
     ...identity,
   );
   return row ? { ...row } : null;
@@ -85,9 +85,9 @@ export function listWorkspaceApprovalGrants(
   { database }: StoreContext,
   { ownerScope, workspaceId }: OwnerRequest & { readonly workspaceId?: string },
 ): WorkspaceApprovalGrantRow[] {
-  const ofWorkspace = workspaceId === undefined ? '' : 'AND workspace_id = ?';
+  const workspaceCondition = workspaceId === undefined ? '' : 'AND workspace_id = ?';
   const rows = database.all<WorkspaceApprovalGrantRow>(
-    `SELECT ${GRANT_COLUMNS} FROM workspace_approval_grants WHERE owner_scope_hash = ? ${ofWorkspace}
+    `SELECT ${GRANT_COLUMNS} FROM workspace_approval_grants WHERE owner_scope_hash = ? ${workspaceCondition}
      ORDER BY updated_at DESC, id DESC`,
     hashIdentity(ownerScope),
     ...(workspaceId === undefined ? [] : [assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id')]),
@@ -99,7 +99,8 @@ export function listWorkspaceApprovalGrants(
 export function revokeWorkspaceApprovalGrant({ database }: StoreContext, request: GrantRequest): boolean {
   const identity = grantIdentity(request);
   return (
-    identity !== null && database.run(`DELETE FROM workspace_approval_grants ${OF_GRANT}`, ...identity) === 1
+    identity !== null &&
+    database.run(`DELETE FROM workspace_approval_grants ${WHERE_GRANT}`, ...identity) === 1
   );
 }
 

@@ -3,7 +3,7 @@
 // outcome into the ledger. So after a crash artifact-recovery.ts can tell how far the commit came.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import type { FileArea } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
@@ -14,7 +14,7 @@ import {
   type CandidateRequest,
   publicCandidate,
   requireCandidateRow,
-  requireProposed,
+  updateProposedOrThrow,
 } from './artifact-ledger.ts';
 import { withBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
@@ -29,7 +29,7 @@ import { indexNewFile } from './file-writes.ts';
 import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isMatch } from './input.ts';
 import { availableImportName, resolve, safeRelativePath, withSlashes } from './paths.ts';
 import { type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
-import { writeInTurn } from './target-lock.ts';
+import { writeUnderLock } from './target-lock.ts';
 
 const CONTENT_HASH_PATTERN = /^[a-f0-9]{64}$/;
 
@@ -91,7 +91,7 @@ export function suggestArtifactFileName(
   { desiredName, ...request }: WorkspaceRequest & { readonly desiredName: string },
 ): string {
   const workspace = requireWorkspace(context, request);
-  const name = path.basename(textForm(desiredName));
+  const name = path.basename(toText(desiredName));
   if (!isBareName(name)) throw storeError('FILE_NAME_INVALID');
   const isTaken =
     existsSync(resolve(workspace, name).target) || findFileByPath(context, workspace, name) !== undefined;
@@ -115,22 +115,25 @@ export async function commitArtifactCandidate(
     return { status: 'already-created', record: publicCandidate(context, candidate) };
   }
   if (candidate.status !== 'proposed') throw storeError('CANDIDATE_TERMINAL');
-  const relativePath = checkTarget(context, request, bytes.length);
+  const relativePath = validateTargetPath(context, request, bytes.length);
   const { database } = context;
-  const begun = { workspace_id: request.workspaceId, content_hash: contentHash, operation };
-  requireProposed(context, request, { ...begun, relative_path_enc: database.seal(relativePath) });
-  return writeInTurn(
+  const pendingCommit = { workspace_id: request.workspaceId, content_hash: contentHash, operation };
+  updateProposedOrThrow(context, request, {
+    ...pendingCommit,
+    relative_path_enc: database.seal(relativePath),
+  });
+  return writeUnderLock(
     context,
     () => locatePath(context, request),
     (location) => {
-      const file = placeArtifact(context, request, location, bytes);
+      const file = writeArtifact(context, request, location, bytes);
       const outcome = {
         status: 'created',
         artifact_id: request.candidateId,
         file_id: file.id,
         workspace_id: file.workspace_id,
-        display_name_enc: database.seal(textForm(request.displayName) || path.basename(location.target)),
-        media_type: textForm(request.mediaType),
+        display_name_enc: database.seal(toText(request.displayName) || path.basename(location.target)),
+        media_type: toText(request.mediaType),
         size_bytes: file.size,
         content_version: file.version,
         operation,
@@ -149,7 +152,7 @@ export async function commitArtifactCandidate(
 }
 
 /** Everything that can be refused before the ledger changes. Gives the path as it is recorded. */
-function checkTarget(context: StoreContext, request: CommitRequest, size: number): string {
+function validateTargetPath(context: StoreContext, request: CommitRequest, size: number): string {
   requireWorkspace(context, request);
   const relativePath = withSlashes(safeRelativePath(request.relativePath));
   const extension = extensionOf(relativePath);
@@ -165,17 +168,17 @@ function checkTarget(context: StoreContext, request: CommitRequest, size: number
   return relativePath;
 }
 
-function placeArtifact(
+function writeArtifact(
   context: StoreContext,
   { operation, candidateId, overwriteFileId = '', expectedVersion }: CommitRequest,
   location: FileLocation,
   bytes: Uint8Array,
 ): IndexedFile {
   const { workspace, target } = location;
-  const staging = stagingPath(target, candidateId);
-  removeFile(staging);
+  const stagingFile = stagingPath(target, candidateId);
+  removeFile(stagingFile);
   const write = (lastCheck: () => void) =>
-    writeFileAtomically(target, bytes, { temporaryName: path.basename(staging), lastCheck });
+    writeFileAtomically(target, bytes, { temporaryName: path.basename(stagingFile), lastCheck });
   if (operation === 'create') {
     write(() => {
       if (existsSync(target)) throw storeError('FILE_EXISTS');
@@ -183,16 +186,16 @@ function placeArtifact(
     return indexNewFile(context, workspace, target, { area: 'output_file' });
   }
   if (!existsSync(target)) throw storeError('FILE_NOT_FOUND');
-  const assertSeen = () => assertVersion(target, expectedVersion);
-  assertSeen();
-  withBackup(context, location, { id: overwriteFileId, area: 'my_file' }, () => write(assertSeen));
-  return indexFile(context, workspace, target, { preferredFileId: overwriteFileId, isReplaced: true });
+  const assertUnchanged = () => assertVersion(target, expectedVersion);
+  assertUnchanged();
+  withBackup(context, location, { id: overwriteFileId, area: 'my_file' }, () => write(assertUnchanged));
+  return indexFile(context, workspace, target, { preferredFileId: overwriteFileId, hasReplacedFile: true });
 }
 
 /** The file is in its place. Where the disk is too full to write that down, the next start does, as after a crash. */
-function recordOutcome(...change: Parameters<typeof requireProposed>): void {
+function recordOutcome(...args: Parameters<typeof updateProposedOrThrow>): void {
   try {
-    requireProposed(...change);
+    updateProposedOrThrow(...args);
   } catch (error) {
     if (isStoreError(error, 'CANDIDATE_STATE_CHANGED')) throw error;
     console.warn(`[local-workspace] artifact outcome write failed: ${errorText(error)}`);

@@ -1,6 +1,6 @@
 // What became of the files that the agent has presented. Each is registered once, and once decided it is never
 // proposed again, also when its presentation is replayed after a restart.
-import { isWholeNumber, textForm } from '../../../src/services/dsh/text.ts';
+import { isWholeNumber, toText } from '../../../src/services/dsh/text.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
@@ -67,7 +67,7 @@ interface EventRequest extends OwnerRequest {
   readonly presentedEventSeq: number;
 }
 
-interface Registration extends EventRequest, CandidateRequest {
+interface RegistrationRequest extends EventRequest, CandidateRequest {
   readonly presentedFileIndex: number;
   readonly sourceInstanceId: string;
   /** Where the presented file lies; it never leaves the store. */
@@ -79,7 +79,7 @@ interface Registration extends EventRequest, CandidateRequest {
 /** `existing` is true when the presented file is known as another candidate, which is then given. */
 export function registerArtifactCandidate(
   context: StoreContext,
-  request: Registration,
+  request: RegistrationRequest,
 ): { readonly record: ArtifactCandidateRecord; readonly existing: boolean } {
   const { database } = context;
   const { sessionId, turnId, presentedEventSeq, presentedFileIndex, sourceInstanceId } = request;
@@ -87,25 +87,31 @@ export function registerArtifactCandidate(
   if (!isWholeNumber(presentedEventSeq, 0)) throw storeError('PRESENTED_SEQ_INVALID');
   if (!isWholeNumber(presentedFileIndex, 0)) throw storeError('PRESENTED_INDEX_INVALID');
   if (!sessionId || !turnId || !sourceInstanceId) throw storeError('CANDIDATE_BINDING_INVALID');
-  const place = [hashIdentity(request.ownerScope), sessionId, turnId, presentedEventSeq, presentedFileIndex];
+  const presentationKey = [
+    hashIdentity(request.ownerScope),
+    sessionId,
+    turnId,
+    presentedEventSeq,
+    presentedFileIndex,
+  ];
   const now = context.timestamp();
   database.run(
     `INSERT INTO artifact_candidate_records (owner_scope_hash, session_id, turn_id, presented_event_seq,
        presented_file_index, candidate_id, source_instance_id, status, display_name_enc, sandbox_path_enc,
        presented_at, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, 'proposed', ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
-    ...place,
+    ...presentationKey,
     request.candidateId,
     sourceInstanceId,
-    database.seal(textForm(request.displayName)),
-    database.seal(textForm(request.sandboxPath)),
+    database.seal(toText(request.displayName)),
+    database.seal(toText(request.sandboxPath)),
     request.presentedAt || now,
     now,
   );
   const row = database.get<ArtifactRow>(
     `SELECT * FROM artifact_candidate_records WHERE owner_scope_hash = ? AND session_id = ? AND turn_id = ?
        AND presented_event_seq = ? AND presented_file_index = ?`,
-    ...place,
+    ...presentationKey,
   );
   if (!row) throw storeError('CANDIDATE_REGISTER_FAILED');
   return { record: publicCandidate(context, row), existing: row.candidate_id !== request.candidateId };
@@ -199,7 +205,7 @@ export function listArtifactCandidateRecords(
     .map((row) => publicCandidate(context, row));
 }
 
-type Refusal = Exclude<ArtifactCandidateStatus, 'proposed' | 'created'>;
+type StatusWithoutFile = Exclude<ArtifactCandidateStatus, 'proposed' | 'created'>;
 
 /** Ends a candidate that brings no file into a workspace. */
 export function markArtifactCandidateTerminal(
@@ -208,35 +214,35 @@ export function markArtifactCandidateTerminal(
     status,
     errorCode,
     ...request
-  }: CandidateRequest & { readonly status: Refusal; readonly errorCode?: string | null },
+  }: CandidateRequest & { readonly status: StatusWithoutFile; readonly errorCode?: string | null },
 ): true {
   if (!['rejected', 'expired', 'failed'].includes(status)) throw storeError('CANDIDATE_STATUS_INVALID');
   assertId(request.candidateId, CANDIDATE_ID_PATTERN, 'candidate id');
   const changes = { status, error_code: errorCode || null, decided_at: context.timestamp() };
-  requireProposed(context, request, changes);
+  updateProposedOrThrow(context, request, changes);
   return true;
 }
 
 /** Changes a candidate that must still be undecided. */
-export function requireProposed(...change: Parameters<typeof updateProposed>): void {
-  if (!updateProposed(...change)) throw storeError('CANDIDATE_STATE_CHANGED');
+export function updateProposedOrThrow(...args: Parameters<typeof updateIfProposed>): void {
+  if (!updateIfProposed(...args)) throw storeError('CANDIDATE_STATE_CHANGED');
 }
 
 /** Changes the candidate unless it is decided by now; then it gives false. Every decision goes through here. */
-export function updateProposed(
+export function updateIfProposed(
   { database }: StoreContext,
   { ownerScope, candidateId }: CandidateRequest,
   changes: Partial<Omit<ArtifactRow, 'id' | 'candidate_id' | 'owner_scope_hash'>>,
 ): boolean {
   const assignments = Object.keys(changes).map((column) => `${column} = ?`);
-  const changed = database.run(
+  const changedRows = database.run(
     `UPDATE artifact_candidate_records SET ${assignments.join(', ')}
      WHERE candidate_id = ? AND owner_scope_hash = ? AND status = 'proposed'`,
     ...Object.values(changes),
     candidateId,
     hashIdentity(ownerScope),
   );
-  return changed === 1;
+  return changedRows === 1;
 }
 
 /** No open question survives a restart. Gives the number of candidates that expired. */

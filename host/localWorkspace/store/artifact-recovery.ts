@@ -6,7 +6,7 @@ import path from 'node:path';
 import { removeFile } from '../../common/removal.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import { stagingPath } from './artifact-commit.ts';
-import { type ArtifactRow, updateProposed } from './artifact-ledger.ts';
+import { type ArtifactRow, updateIfProposed } from './artifact-ledger.ts';
 import type { StoreContext } from './context.ts';
 import { sanitizeErrorCode } from './errors.ts';
 import { indexFile } from './file-index.ts';
@@ -20,48 +20,48 @@ export interface ArtifactReconcileItem {
   readonly outcome: string;
 }
 
-type BegunCommit = ArtifactRow & { readonly relative_path_enc: Uint8Array };
+type PendingCommit = ArtifactRow & { readonly relative_path_enc: Uint8Array };
 
 /** To run before the open candidates expire. Trouble with one commit is reported, not thrown. */
 export function reconcileArtifactCommitStaging(
   context: StoreContext,
   { ownerScope }: OwnerRequest,
 ): ArtifactReconcileItem[] {
-  const begun = context.database.all<BegunCommit>(
+  const pendingCommits = context.database.all<PendingCommit>(
     `SELECT * FROM artifact_candidate_records
      WHERE owner_scope_hash = ? AND status = 'proposed' AND relative_path_enc IS NOT NULL ORDER BY id`,
     hashIdentity(ownerScope),
   );
-  return begun.map((row) => {
+  return pendingCommits.map((row) => {
     const candidateId = row.candidate_id;
     try {
-      return { candidateId, outcome: reconcile(context, ownerScope, row) };
+      return { candidateId, outcome: reconcileCommit(context, ownerScope, row) };
     } catch (error) {
       return { candidateId, outcome: `reconcile-error:${sanitizeErrorCode(error)}` };
     }
   });
 }
 
-function reconcile(context: StoreContext, ownerScope: string, row: BegunCommit): string {
+function reconcileCommit(context: StoreContext, ownerScope: string, row: PendingCommit): string {
   const request = { ownerScope, candidateId: row.candidate_id };
   const relativePath = context.database.unseal(row.relative_path_enc);
-  const fail = (error_code: string) =>
-    updateProposed(context, request, { status: 'failed', error_code, decided_at: context.timestamp() });
+  const markFailed = (error_code: string) =>
+    updateIfProposed(context, request, { status: 'failed', error_code, decided_at: context.timestamp() });
 
   let workspace: DecodedWorkspace;
   try {
     workspace = requireWorkspace(context, { ownerScope, workspaceId: row.workspace_id ?? '' });
   } catch {
-    fail('WORKSPACE_UNAVAILABLE');
+    markFailed('WORKSPACE_UNAVAILABLE');
     return 'failed-workspace-unavailable';
   }
   const { target } = resolve(workspace, relativePath);
-  const staging = stagingPath(target, row.candidate_id);
-  const wasStaged = existsSync(staging);
-  removeFile(staging);
+  const stagingFile = stagingPath(target, row.candidate_id);
+  const wasStaged = existsSync(stagingFile);
+  removeFile(stagingFile);
   if (!existsSync(target)) return wasStaged ? 'rolled-back-staging' : 'untouched';
-  if (!holdsContent(context, target, row)) {
-    fail('CONTENT_MISMATCH');
+  if (!hasExpectedContent(context, target, row)) {
+    markFailed('CONTENT_MISMATCH');
     return 'rolled-back-content-mismatch';
   }
   const file = indexFile(
@@ -70,7 +70,7 @@ function reconcile(context: StoreContext, ownerScope: string, row: BegunCommit):
     target,
     row.operation === 'create' ? { area: 'output_file' } : {},
   );
-  const isFinalized = updateProposed(context, request, {
+  const isFinalized = updateIfProposed(context, request, {
     status: 'created',
     file_id: file.id,
     size_bytes: file.size,
@@ -80,7 +80,11 @@ function reconcile(context: StoreContext, ownerScope: string, row: BegunCommit):
   return isFinalized ? 'finalized' : 'already-terminal';
 }
 
-function holdsContent({ limits }: StoreContext, target: string, { content_hash }: ArtifactRow): boolean {
+function hasExpectedContent(
+  { limits }: StoreContext,
+  target: string,
+  { content_hash }: ArtifactRow,
+): boolean {
   return (
     statSync(target).size <= limits.maxArtifactFileBytes &&
     hash('sha256', readFileSync(target)) === content_hash
@@ -110,17 +114,17 @@ export function cleanupArtifactSandboxOriginals(
     hashIdentity(ownerScope),
     expiredBefore,
   );
-  const removed = originals.filter((row) => isOriginalGone(context, sandboxRoot, row)).map(({ id }) => id);
+  const removedIds = originals.filter((row) => removeOriginal(context, sandboxRoot, row)).map(({ id }) => id);
   context.database.run(
     'UPDATE artifact_candidate_records SET sandbox_cleaned_at = ? WHERE id IN (SELECT value FROM json_each(?))',
     context.timestamp(),
-    JSON.stringify(removed),
+    JSON.stringify(removedIds),
   );
-  return { cleaned: removed.length, failed: originals.length - removed.length };
+  return { cleaned: removedIds.length, failed: originals.length - removedIds.length };
 }
 
 /** Removes the file if it may; true when nothing is there afterwards. */
-function isOriginalGone(
+function removeOriginal(
   { database }: StoreContext,
   sandboxRoot: string,
   { sandbox_path_enc }: Pick<ArtifactRow, 'sandbox_path_enc'>,

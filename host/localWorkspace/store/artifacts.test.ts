@@ -18,8 +18,8 @@ const HOUR_MS = 60 * 60 * 1000;
 const idOf = (number: number) => `ac_${String(number).padStart(32, '0')}`;
 
 function openWithLedger(...args: Parameters<typeof openTestWorkspace>) {
-  const opened = openTestWorkspace(...args);
-  const { store, scope, root, databasePath } = opened;
+  const testWorkspace = openTestWorkspace(...args);
+  const { store, scope, root, databasePath } = testWorkspace;
   const { ownerScope } = scope;
   const register = (number: number, fields: object = {}) =>
     store.registerArtifactCandidate({
@@ -43,13 +43,13 @@ function openWithLedger(...args: Parameters<typeof openTestWorkspace>) {
       contentHash: hash('sha256', content),
       ...fields,
     });
-  const record = (number: number) =>
+  const recordOf = (number: number) =>
     store.getArtifactCandidateRecord({ ownerScope, candidateId: idOf(number) });
-  const staging = (number: number) => path.join(root, `.hv-artifact-staging-${idOf(number)}`);
+  const stagingPathOf = (number: number) => path.join(root, `.hv-artifact-staging-${idOf(number)}`);
   /** Undoes what a commit does after the file is in its place, as if the application had ended there. */
   const forgetOutcome = (number: number) => {
     const database = new DatabaseSync(databasePath);
-    database.prepare('DELETE FROM linked_files WHERE id = ?').run(record(number)?.file_id ?? null);
+    database.prepare('DELETE FROM linked_files WHERE id = ?').run(recordOf(number)?.file_id ?? null);
     database
       .prepare(
         `UPDATE artifact_candidate_records SET status = 'proposed', artifact_id = NULL, file_id = NULL,
@@ -58,19 +58,19 @@ function openWithLedger(...args: Parameters<typeof openTestWorkspace>) {
       .run(idOf(number));
     database.close();
   };
-  return { ...opened, ownerScope, register, commit, record, staging, forgetOutcome };
+  return { ...testWorkspace, ownerScope, register, commit, recordOf, stagingPathOf, forgetOutcome };
 }
 
 test('a presented file is registered once and decided once', (t) => {
-  const { store, ownerScope, register, record } = openWithLedger(t);
-  const { record: first, existing } = register(1);
+  const { store, ownerScope, register, recordOf } = openWithLedger(t);
+  const { record: firstRecord, existing } = register(1);
   assert.equal(existing, false);
   assert.deepEqual(
-    [first.status, first.display_name, first.has_pending_commit, first.presented_at],
+    [firstRecord.status, firstRecord.display_name, firstRecord.has_pending_commit, firstRecord.presented_at],
     ['proposed', '1.txt', false, '2026-03-01T08:00:00.000Z'],
   );
-  assert.deepEqual(register(1), { record: first, existing: false });
-  assert.deepEqual(register(9, { presentedFileIndex: 1 }), { record: first, existing: true });
+  assert.deepEqual(register(1), { record: firstRecord, existing: false });
+  assert.deepEqual(register(9, { presentedFileIndex: 1 }), { record: firstRecord, existing: true });
   const cases: [object, string][] = [
     [{ candidateId: 'ac_1' }, 'candidate id invalid'],
     [{ presentedEventSeq: -1 }, 'PRESENTED_SEQ_INVALID'],
@@ -81,10 +81,10 @@ test('a presented file is registered once and decided once', (t) => {
 
   register(0);
   const event = { ownerScope, sessionId: 'dshs_1', turnId: 'dshs_1:turn:1', presentedEventSeq: 7 };
-  const order = store
+  const fileIndexes = store
     .findArtifactCandidatesForEvent(event)
     .map(({ presented_file_index }) => presented_file_index);
-  assert.deepEqual(order, [0, 1]);
+  assert.deepEqual(fileIndexes, [0, 1]);
   const mark = (candidateId: string, status: string, errorCode?: string) =>
     store.markArtifactCandidateTerminal({ ownerScope, candidateId, status: status as 'failed', errorCode });
   assert.throws(() => mark('x', 'created'), { message: 'CANDIDATE_STATUS_INVALID' });
@@ -92,25 +92,33 @@ test('a presented file is registered once and decided once', (t) => {
   assert.throws(() => mark(idOf(1), 'rejected'), { message: 'CANDIDATE_STATE_CHANGED' });
   assert.equal(store.expirePendingArtifactCandidates({ ownerScope: 'vokt-customer:8' }), 0);
   assert.equal(store.expirePendingArtifactCandidates({ ownerScope }), 1);
-  assert.deepEqual([record(0)?.status, record(1)?.error_code], ['expired', 'FILE_TOO_LARGE']);
-  const list = (statuses: string[]) =>
+  assert.deepEqual([recordOf(0)?.status, recordOf(1)?.error_code], ['expired', 'FILE_TOO_LARGE']);
+  const countWithStatuses = (statuses: string[]) =>
     store.listArtifactCandidateRecords({ ownerScope, sessionId: 'dshs_1', statuses }).length;
-  assert.deepEqual([list(['failed', 'expired', 'x']), list(['failed']), list(['x']), list([])], [2, 1, 0, 0]);
+  assert.deepEqual(
+    [
+      countWithStatuses(['failed', 'expired', 'x']),
+      countWithStatuses(['failed']),
+      countWithStatuses(['x']),
+      countWithStatuses([]),
+    ],
+    [2, 1, 0, 0],
+  );
 });
 
 test('an approved candidate becomes a file once, under the name that the user chose', async (t) => {
-  const { store, scope, root, addFile, register, commit, record } = openWithLedger(t);
+  const { store, scope, root, addFile, register, commit, recordOf } = openWithLedger(t);
   register(1);
   addFile('意见.md', 'mine');
   await assert.rejects(commit(1, '意见.md', 'new'), { message: 'FILE_EXISTS' });
   assert.deepEqual(readdirSync(root), ['意见.md']);
-  assert.equal(record(1)?.has_pending_commit, true);
+  assert.equal(recordOf(1)?.has_pending_commit, true);
   const relativePath = store.suggestArtifactFileName({ ...scope, desiredName: '意见.md' });
   assert.equal(relativePath, '意见 (2).md');
 
   const created = await commit(1, relativePath, 'new', { mediaType: 'text/markdown' });
   assert.ok(created.status === 'created');
-  assert.deepEqual(created.record, record(1));
+  assert.deepEqual(created.record, recordOf(1));
   assert.deepEqual(
     [created.record.artifact_id, created.record.display_name, created.record.media_type],
     [idOf(1), relativePath, 'text/markdown'],
@@ -152,11 +160,11 @@ test('overwriting takes the version that the user saw, and keeps the old one', a
 });
 
 test('a commit that is refused leaves the ledger as it was', async (t) => {
-  const { scope, root, register, commit, record } = openWithLedger(t, {
+  const { scope, root, register, commit, recordOf } = openWithLedger(t, {
     maxTextBytes: 4,
     maxArtifactFileBytes: 8,
   });
-  const { record: before } = register(1);
+  const { record: recordBefore } = register(1);
   const cases: [string, string, object, string][] = [
     ['a.txt', 'x', { operation: 'move' }, 'OPERATION_INVALID'],
     ['a.txt', 'x', { candidateId: 'x' }, 'candidate id invalid'],
@@ -172,22 +180,32 @@ test('a commit that is refused leaves the ledger as it was', async (t) => {
   ];
   for (const [relativePath, content, fields, message] of cases)
     await assert.rejects(commit(1, relativePath, content, fields), { message }, message);
-  assert.deepEqual(record(1), before);
+  assert.deepEqual(recordOf(1), recordBefore);
   assert.deepEqual(readdirSync(root), []);
 });
 
 test('a commit that was cut off is finished or given up at the next start', async (t) => {
-  const { store, scope, ownerScope, root, addFile, register, commit, record, staging, forgetOutcome } =
-    openWithLedger(t);
-  const missing = 'lws_'.padEnd(36, '0');
+  const {
+    store,
+    scope,
+    ownerScope,
+    root,
+    addFile,
+    register,
+    commit,
+    recordOf,
+    stagingPathOf,
+    forgetOutcome,
+  } = openWithLedger(t);
+  const missingWorkspaceId = 'lws_'.padEnd(36, '0');
   // Each candidate is committed, then taken back to where the application might have ended.
-  const stops: [string, (target: string, number: number) => void, string, string, string | null][] = [
+  const interruptions: [string, (target: string, number: number) => void, string, string, string | null][] = [
     ['after the ledger entry', (target) => rmSync(target), 'untouched', 'expired', null],
     [
       'while the content was collected',
       (target, number) => {
         rmSync(target);
-        writeFileSync(staging(number), 'ne');
+        writeFileSync(stagingPathOf(number), 'ne');
       },
       'rolled-back-staging',
       'expired',
@@ -197,7 +215,7 @@ test('a commit that was cut off is finished or given up at the next start', asyn
       'before an old file was replaced',
       (target, number) => {
         writeFileSync(target, 'old');
-        writeFileSync(staging(number), 'new');
+        writeFileSync(stagingPathOf(number), 'new');
       },
       'rolled-back-content-mismatch',
       'failed',
@@ -205,10 +223,10 @@ test('a commit that was cut off is finished or given up at the next start', asyn
     ],
     ['after the file was in its place', () => {}, 'finalized', 'created', null],
   ];
-  for (const [number] of stops.entries()) {
+  for (const [number] of interruptions.entries()) {
     register(number);
     await commit(number, `${number}.txt`, 'new');
-    stops[number][1](path.join(root, `${number}.txt`), number);
+    interruptions[number][1](path.join(root, `${number}.txt`), number);
     forgetOutcome(number);
   }
   register(8);
@@ -217,21 +235,21 @@ test('a commit that was cut off is finished or given up at the next start', asyn
   const database = new DatabaseSync(path.join(root, '..', 'local-agent', 'state.sqlite'));
   database
     .prepare('UPDATE artifact_candidate_records SET workspace_id = ? WHERE candidate_id = ?')
-    .run(missing, idOf(8));
+    .run(missingWorkspaceId, idOf(8));
   database.close();
 
   assert.deepEqual(store.reconcileArtifactCommitStaging({ ownerScope }), [
-    ...stops.map(([, , outcome], number) => ({ candidateId: idOf(number), outcome })),
+    ...interruptions.map(([, , outcome], number) => ({ candidateId: idOf(number), outcome })),
     { candidateId: idOf(8), outcome: 'failed-workspace-unavailable' },
   ]);
   store.expirePendingArtifactCandidates({ ownerScope });
-  for (const [number, [name, , , status, errorCode]] of stops.entries())
-    assert.deepEqual([record(number)?.status, record(number)?.error_code], [status, errorCode], name);
-  assert.equal(record(8)?.error_code, 'WORKSPACE_UNAVAILABLE');
+  for (const [number, [name, , , status, errorCode]] of interruptions.entries())
+    assert.deepEqual([recordOf(number)?.status, recordOf(number)?.error_code], [status, errorCode], name);
+  assert.equal(recordOf(8)?.error_code, 'WORKSPACE_UNAVAILABLE');
   assert.deepEqual(readdirSync(root).sort(), ['2.txt', '3.txt', '8.txt']);
   assert.equal(readFileSync(path.join(root, '2.txt'), 'utf8'), 'old');
-  const finished = store.findFileRowById({ ...scope, fileId: record(3)?.file_id ?? '' });
-  assert.deepEqual([finished?.name, finished?.area], ['3.txt', 'output_file']);
+  const finishedFile = store.findFileRowById({ ...scope, fileId: recordOf(3)?.file_id ?? '' });
+  assert.deepEqual([finishedFile?.name, finishedFile?.area], ['3.txt', 'output_file']);
   assert.deepEqual(store.reconcileArtifactCommitStaging({ ownerScope }), []);
 });
 
@@ -241,7 +259,7 @@ test('on a full disk a new file is taken back, and a replaced one holds', async 
   store.scanWorkspace(scope);
   const [{ id: overwriteFileId, version: expectedVersion }] = store.listFiles(scope);
   for (const number of [1, 2]) register(number);
-  const makeRoom = [
+  const undoFillings = [
     fillDatabase(databasePath, 'linked_files'),
     fillDatabase(databasePath, 'artifact_candidate_records', "NEW.status = 'created'"),
   ];
@@ -251,7 +269,7 @@ test('on a full disk a new file is taken back, and a replaced one holds', async 
   assert.deepEqual([status, record.status, record.file_id], ['created', 'created', overwriteFileId]);
   assert.deepEqual([readdirSync(root), readFileSync(path.join(root, 'a.txt'), 'utf8')], [['a.txt'], 'new']);
 
-  for (const make of makeRoom) make();
+  for (const undoFilling of undoFillings) undoFilling();
   const outcomes = store.reconcileArtifactCommitStaging({ ownerScope }).map(({ outcome }) => outcome);
   assert.deepEqual(outcomes, ['untouched', 'finalized']);
 });
@@ -278,11 +296,11 @@ test('originals of decided candidates are removed, from the sandbox only', (t) =
     store.markArtifactCandidateTerminal({ ownerScope, candidateId: idOf(number), status });
   }
   const cleanUp = () => store.cleanupArtifactSandboxOriginals({ ownerScope, sandboxRoot });
-  const left = () => originals.filter((name) => existsSync(path.join(sandboxRoot, name)));
+  const listRemaining = () => originals.filter((name) => existsSync(path.join(sandboxRoot, name)));
   clock.now += 23 * HOUR_MS;
   assert.deepEqual(cleanUp(), { cleaned: 2, failed: 2 });
-  assert.deepEqual(left(), ['open.txt', 'expired.txt', '../outside.txt', 'link/linked.txt']);
+  assert.deepEqual(listRemaining(), ['open.txt', 'expired.txt', '../outside.txt', 'link/linked.txt']);
   clock.now += 2 * HOUR_MS;
   assert.deepEqual(cleanUp(), { cleaned: 1, failed: 2 });
-  assert.deepEqual(left(), ['open.txt', '../outside.txt', 'link/linked.txt']);
+  assert.deepEqual(listRemaining(), ['open.txt', '../outside.txt', 'link/linked.txt']);
 });

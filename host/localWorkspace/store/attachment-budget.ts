@@ -18,8 +18,8 @@ export function assertRoomForAttachment(
   sessionId: string,
   incomingBytes: number,
 ): void {
-  const own = measureSessions(context).find(({ session_id }) => session_id === sessionId);
-  if ((own?.bytes ?? 0) + incomingBytes > context.limits.maxSessionAttachmentTotalBytes) {
+  const ownUsage = measureSessions(context).find(({ session_id }) => session_id === sessionId);
+  if ((ownUsage?.bytes ?? 0) + incomingBytes > context.limits.maxSessionAttachmentTotalBytes) {
     throw storeError('FILE_TOO_LARGE');
   }
 }
@@ -32,23 +32,23 @@ export function enforceSessionAttachmentBudget(
   if (!context.isOpen) return 0;
   const startedAt = context.now();
   const sessions = measureSessions(context);
-  let total = sessions.reduce((sum, { bytes }) => sum + bytes, pendingBytes);
-  let files = 0;
+  let totalBytes = sessions.reduce((sum, { bytes }) => sum + bytes, pendingBytes);
+  let fileCount = 0;
   let evictedSessions = 0;
   for (const { session_id, bytes } of sessions) {
-    if (total <= context.limits.maxSessionAttachmentTotalBytes) break;
+    if (totalBytes <= context.limits.maxSessionAttachmentTotalBytes) break;
     if (session_id === excludeSession) continue;
-    files += removeAttachmentsOf(context, session_id);
+    fileCount += removeAttachmentsOf(context, session_id);
     evictedSessions += 1;
-    total -= bytes;
+    totalBytes -= bytes;
   }
-  if (files > 0) {
+  if (fileCount > 0) {
     appendAuditEvent(context, 'session_attachment_lru_evict', {}, 'success', null, startedAt);
     console.warn(
-      `[local-workspace] session attachment budget exceeded: evicted ${files} file(s) from ${evictedSessions} session(s)`,
+      `[local-workspace] session attachment budget exceeded: evicted ${fileCount} file(s) from ${evictedSessions} session(s)`,
     );
   }
-  return files;
+  return fileCount;
 }
 
 /** In the order in which the sessions would go. */

@@ -1,6 +1,6 @@
 // The audit log: which operation ran in which workspace, and how it ended. Events hold no name, no path and no
 // text; ids of files and versions appear as hashes.
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
@@ -42,35 +42,46 @@ const WRITES_BETWEEN_PRUNES = 100;
 export function audited<T>(
   context: StoreContext,
   operation: string | ((result: Awaited<T> | null) => string),
-  describe: (result: Awaited<T> | null) => AuditContext,
+  getAuditContext: (result: Awaited<T> | null) => AuditContext,
   work: () => T,
 ): T {
   const startedAt = context.now();
-  const record = (result: Awaited<T> | null, outcome: AuditResult, errorCode: string | null) => {
+  const logOutcome = (result: Awaited<T> | null, outcome: AuditResult, errorCode: string | null) => {
     const name = typeof operation === 'string' ? operation : operation(result);
-    appendAuditEvent(context, name, describeSafely(describe, result), outcome, errorCode, startedAt);
+    appendAuditEvent(
+      context,
+      name,
+      getAuditContextSafely(getAuditContext, result),
+      outcome,
+      errorCode,
+      startedAt,
+    );
   };
-  const succeed = (result: Awaited<T>) => {
-    record(result, 'success', null);
+  const handleSuccess = (result: Awaited<T>) => {
+    logOutcome(result, 'success', null);
     return result;
   };
-  const fail = (error: unknown): never => {
+  const handleFailure = (error: unknown): never => {
     const code = sanitizeErrorCode(error);
-    record(null, CONFLICT_CODES.includes(code) ? 'conflict' : 'failed', code);
+    logOutcome(null, CONFLICT_CODES.includes(code) ? 'conflict' : 'failed', code);
     throw error;
   };
   let result: T;
   try {
     result = work();
   } catch (error) {
-    return fail(error);
+    return handleFailure(error);
   }
-  return (result instanceof Promise ? result.then(succeed, fail) : succeed(result as Awaited<T>)) as T;
+  return (
+    result instanceof Promise
+      ? result.then(handleSuccess, handleFailure)
+      : handleSuccess(result as Awaited<T>)
+  ) as T;
 }
 
-function describeSafely<T>(describe: (result: T) => AuditContext, result: T): AuditContext {
+function getAuditContextSafely<T>(getAuditContext: (result: T) => AuditContext, result: T): AuditContext {
   try {
-    return describe(result);
+    return getAuditContext(result);
   } catch {
     return {};
   }
@@ -95,7 +106,7 @@ export function appendAuditEvent(
       createLocalId('lae'),
       auditOwnerHash(ownerScope),
       operation,
-      textForm(workspaceId),
+      toText(workspaceId),
       digestOf(fileId),
       result,
       errorCode,
@@ -115,7 +126,7 @@ function auditOwnerHash(ownerScope: string | undefined): string {
 }
 
 function digestOf(value: unknown): string | null {
-  const text = textForm(value);
+  const text = toText(value);
   return text === '' ? null : hashIdentity(text);
 }
 

@@ -9,9 +9,9 @@ import { audited } from './audit-log.ts';
 import {
   type BackupRequest,
   type BackupRow,
-  dropBackup,
   removeBackups,
   requireBackup,
+  tryRemoveBackup,
   withBackup,
 } from './backups.ts';
 import type { StoreContext } from './context.ts';
@@ -23,7 +23,7 @@ import { indexNewFile } from './file-writes.ts';
 import { assertId, FILE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
 import { findFileRow, publicFileFromIndexed, requireWorkspace } from './records.ts';
-import { writeInTurn } from './target-lock.ts';
+import { writeUnderLock } from './target-lock.ts';
 
 const MAX_RESTORE_NAMES = 50;
 
@@ -43,10 +43,10 @@ export function restoreDocumentBackup(context: StoreContext, request: RestoreReq
     'document_restore_from_backup',
     () => request,
     () =>
-      writeInTurn(
+      writeUnderLock(
         context,
         () => locateBackup(context, request),
-        (location) => restore(context, request, location),
+        (location) => restoreBackup(context, request, location),
       ),
   );
 }
@@ -59,64 +59,68 @@ function locateBackup(context: StoreContext, request: RestoreRequest): BackupLoc
   // Since then the file may have been moved, or an attachment may have become one of the workspace.
   const { relative_path_enc, area } = findFileRow(context, workspace.id, fileId) ?? backup;
   const folder = path.posix.dirname(context.database.unseal(relative_path_enc));
-  const place = resolve(workspace, path.posix.join(folder, context.database.unseal(backup.name_enc)));
-  return { workspace, backup: { ...backup, area }, ...place };
+  const resolvedPath = resolve(workspace, path.posix.join(folder, context.database.unseal(backup.name_enc)));
+  return { workspace, backup: { ...backup, area }, ...resolvedPath };
 }
 
-function restore(
+function restoreBackup(
   context: StoreContext,
   { conflict, expectedVersion }: RestoreRequest,
-  { backup, ...recorded }: BackupLocation,
+  { backup, ...recordedLocation }: BackupLocation,
 ): WrittenFile {
-  const known = listKnownFiles(context, recorded.workspace.id);
-  const isRenamed = conflict === 'auto_rename' && isTaken(recorded, known);
-  const place = isRenamed ? findFreePlace(recorded, known) : recorded;
-  const { workspace } = place;
-  const occupant = filesAtPath(workspace, known, place.relative).at(0);
+  const knownFiles = listKnownFiles(context, recordedLocation.workspace.id);
+  const isRenamed = conflict === 'auto_rename' && isLocationTaken(recordedLocation, knownFiles);
+  const wantedLocation = isRenamed ? findFreeLocation(recordedLocation, knownFiles) : recordedLocation;
+  const { workspace } = wantedLocation;
+  const occupant = filesAtPath(workspace, knownFiles, wantedLocation.relative).at(0);
   // The user may have spelled the name anew since: it stays so.
-  const location = occupant ? { workspace, ...resolve(workspace, occupant.path) } : place;
+  const location = occupant ? { workspace, ...resolve(workspace, occupant.path) } : wantedLocation;
   const { target, relative } = location;
-  const seen = versionAt(target);
-  if (seen !== null && seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
-  const content = openBackup(context, backup);
-  const write = () => writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, seen) });
-  const replaced = occupant ?? { id: backup.file_id, area: backup.area };
-  if (seen === null) write();
-  else withBackup(context, location, replaced, write, backup.id);
+  const currentVersion = versionAt(target);
+  if (currentVersion !== null && currentVersion !== expectedVersion) throw storeError('VERSION_CONFLICT');
+  const content = readBackup(context, backup);
+  const write = () =>
+    writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, currentVersion) });
+  const replacedFile = occupant ?? { id: backup.file_id, area: backup.area };
+  if (currentVersion === null) write();
+  else withBackup(context, location, replacedFile, write, backup.id);
   const area = (occupant ?? backup).area;
-  const index = seen === null ? indexNewFile : indexFile;
-  const file = index(context, workspace, target, {
+  const addToIndex = currentVersion === null ? indexNewFile : indexFile;
+  const file = addToIndex(context, workspace, target, {
     area,
-    isReplaced: seen !== null,
+    hasReplacedFile: currentVersion !== null,
     // An attachment lies in the folder of its session.
     ...(area === SESSION_ATTACHMENT_AREA && { sessionId: path.posix.basename(path.posix.dirname(relative)) }),
-    ...(!isRenamed && isFree(context, backup.file_id) && { preferredFileId: backup.file_id }),
+    ...(!isRenamed && isFileIdFree(context, backup.file_id) && { preferredFileId: backup.file_id }),
   });
-  dropBackup(context, backup.id);
+  tryRemoveBackup(context, backup.id);
   return publicFileFromIndexed(file);
 }
 
-function isTaken({ target, relative }: FileLocation, known: readonly KnownFile[]): boolean {
-  return existsSync(target) || known.some((file) => file.path === relative);
+function isLocationTaken({ target, relative }: FileLocation, knownFiles: readonly KnownFile[]): boolean {
+  return existsSync(target) || knownFiles.some((file) => file.path === relative);
 }
 
-function findFreePlace({ workspace, relative }: FileLocation, known: readonly KnownFile[]): FileLocation {
+function findFreeLocation(
+  { workspace, relative }: FileLocation,
+  knownFiles: readonly KnownFile[],
+): FileLocation {
   const { dir, name, ext } = path.posix.parse(relative);
   for (let number = 1; number <= MAX_RESTORE_NAMES; number += 1) {
     const freeName = `${name}(恢复${number === 1 ? '' : number})${ext}`;
-    const place = { workspace, ...resolve(workspace, path.posix.join(dir, freeName)) };
-    if (!isTaken(place, known)) return place;
+    const location = { workspace, ...resolve(workspace, path.posix.join(dir, freeName)) };
+    if (!isLocationTaken(location, knownFiles)) return location;
   }
   throw storeError('RESTORE_CONFLICT_UNRESOLVED');
 }
 
 /** The file may have been renamed since: then its id stays with it, and this one gets another. */
-function isFree({ database }: StoreContext, fileId: string): boolean {
+function isFileIdFree({ database }: StoreContext, fileId: string): boolean {
   return database.get('SELECT 1 FROM linked_files WHERE id = ?', fileId) === undefined;
 }
 
 /** Only a backup whose bytes are there and wrong is given up; one that can't be read now may be readable later. */
-function openBackup(context: StoreContext, { id }: BackupRow): Buffer {
+function readBackup(context: StoreContext, { id }: BackupRow): Buffer {
   const sealed = readIfPresent(context.backupPath(id));
   if (!sealed) {
     removeBackups(context, 'id = ?', id);

@@ -9,8 +9,8 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** A workspace with one document, and a way to write it anew, which makes a backup. */
 async function openWithDocument(t: TestContext, options?: Partial<StoreOptions>) {
-  const opened = openTestWorkspace(t, options);
-  const { store, scope, clock, baseDir } = opened;
+  const testWorkspace = openTestWorkspace(t, options);
+  const { store, scope, clock, baseDir } = testWorkspace;
   const { file_id } = await store.createDocument({ ...scope, relativePath: 'a.txt', content: '0' });
   const file = { ...scope, fileId: file_id };
   const write = async (content: string) => {
@@ -19,8 +19,8 @@ async function openWithDocument(t: TestContext, options?: Partial<StoreOptions>)
   };
   const backups = () => store.listDocumentBackups(file);
   const backupFiles = () => readdirSync(path.join(baseDir, 'backups'));
-  const current = () => readFileSync(path.join(opened.root, 'a.txt'), 'utf8');
-  return { ...opened, file, write, backups, backupFiles, current };
+  const currentContent = () => readFileSync(path.join(testWorkspace.root, 'a.txt'), 'utf8');
+  return { ...testWorkspace, file, write, backups, backupFiles, currentContent };
 }
 
 test('the oldest backups make room, by number, size and age', async (t) => {
@@ -57,20 +57,20 @@ test('what is left of deleted files and the versions of those in use have half o
     return store.deleteDocument({ ...scope, fileId });
   };
   /** The newest first. */
-  const backedUp = () =>
+  const backupNames = () =>
     store
       .listDocumentBackups(scope)
       .map(({ name }) => path.parse(name).name)
       .join(' ');
 
-  const written = await create('written');
-  const a = await create('draft');
-  await write(a);
-  await store.renameDocument({ ...scope, fileId: a, name: 'a.txt' });
-  await remove(a);
+  const editedFileId = await create('written');
+  const deletedFileId = await create('draft');
+  await write(deletedFileId);
+  await store.renameDocument({ ...scope, fileId: deletedFileId, name: 'a.txt' });
+  await remove(deletedFileId);
   // It may come back with its earlier versions.
-  for (let saves = 0; saves < 4; saves += 1) await write(written);
-  assert.equal(backedUp(), 'written written a draft');
+  for (let saves = 0; saves < 4; saves += 1) await write(editedFileId);
+  assert.equal(backupNames(), 'written written a draft');
   // What was attached to a conversation goes with that for good.
   const session = { ...scope, sessionId: 'dshs_12345678' };
   const { id } = await store.importSessionAttachment({
@@ -80,7 +80,7 @@ test('what is left of deleted files and the versions of those in use have half o
   });
   await write(id);
   await store.removeSessionAttachment({ ...session, fileId: id });
-  assert.equal(backedUp(), 'x written a draft');
+  assert.equal(backupNames(), 'x written a draft');
   for (const [name, expected] of [
     ['b', 'b x written a'],
     ['c', 'c b written a'],
@@ -93,56 +93,56 @@ test('what is left of deleted files and the versions of those in use have half o
     ['g', 'g f e written'],
     ['h', 'h g f written'],
   ]) {
-    await (name === 'written' ? write(written) : remove(await create(name)));
-    assert.equal(backedUp(), expected);
+    await (name === 'written' ? write(editedFileId) : remove(await create(name)));
+    assert.equal(backupNames(), expected);
   }
 });
 
 test('the newest backup stands first, also where the clock was put back', async (t) => {
-  const { store, file, write, backups, current, clock } = await openWithDocument(t);
+  const { store, file, write, backups, currentContent, clock } = await openWithDocument(t);
   await write('old');
   await write('new');
   clock.now -= DAY_MS;
   await store.deleteDocument(file);
   await store.restoreDocumentBackup({ ...file, backupId: backups()[0].id });
-  assert.equal(current(), 'new');
+  assert.equal(currentContent(), 'new');
 });
 
 test('opening removes the files that have no row, once they are older than any backup', async (t) => {
   const { store, write, backups, backupFiles, baseDir, clock } = await openWithDocument(t);
   await write('1');
-  const kept = `${backups()[0].id}.enc`;
-  const days = { '.tmp-lfb_1': 8, 'lfb_2.enc': 8, 'lfb_3.enc': 6, [kept]: 8 };
-  for (const [name, age] of Object.entries(days)) {
+  const recordedFile = `${backups()[0].id}.enc`;
+  const ageByName = { '.tmp-lfb_1': 8, 'lfb_2.enc': 8, 'lfb_3.enc': 6, [recordedFile]: 8 };
+  for (const [name, age] of Object.entries(ageByName)) {
     const filePath = path.join(baseDir, 'backups', name);
     const seconds = (clock.now - age * DAY_MS) / 1000;
     writeFileSync(filePath, '', { flag: 'a' });
     utimesSync(filePath, seconds, seconds);
   }
   store.initialize();
-  assert.deepEqual(backupFiles().sort(), ['lfb_3.enc', kept].sort());
+  assert.deepEqual(backupFiles().sort(), ['lfb_3.enc', recordedFile].sort());
 });
 
 test('without a backup the document stays as it is', async (t) => {
   t.mock.method(console, 'warn', () => {});
-  const { store, file, write, current, backupFiles } = await openWithDocument(t, {
+  const { store, file, write, currentContent, backupFiles } = await openWithDocument(t, {
     maxBackupSingleBytes: 5,
   });
   await write('too long');
   await assert.rejects(write('x'), { message: 'BACKUP_FAILED' });
   await assert.rejects(store.deleteDocument(file), { message: 'BACKUP_FAILED' });
-  assert.equal(current(), 'too long');
+  assert.equal(currentContent(), 'too long');
   assert.equal(backupFiles().length, 1);
 
-  const other = await openWithDocument(t);
-  rmSync(path.join(other.baseDir, 'backups'), { recursive: true });
-  await assert.rejects(other.write('x'), { message: 'BACKUP_FAILED' });
-  assert.equal(other.current(), '0');
-  assert.deepEqual(other.backups(), []);
+  const otherWorkspace = await openWithDocument(t);
+  rmSync(path.join(otherWorkspace.baseDir, 'backups'), { recursive: true });
+  await assert.rejects(otherWorkspace.write('x'), { message: 'BACKUP_FAILED' });
+  assert.equal(otherWorkspace.currentContent(), '0');
+  assert.deepEqual(otherWorkspace.backups(), []);
 });
 
 test('a restore replaces only what the user saw, and can be undone', async (t) => {
-  const { store, file, write, backups, current } = await openWithDocument(t, { maxBackupCount: 1 });
+  const { store, file, write, backups, currentContent } = await openWithDocument(t, { maxBackupCount: 1 });
   await write('1');
   const [{ id: backupId }] = backups();
   const restore = (expectedVersion?: string) =>
@@ -150,23 +150,23 @@ test('a restore replaces only what the user saw, and can be undone', async (t) =
   await assert.rejects(restore(), { message: 'VERSION_CONFLICT' });
   await assert.rejects(restore('x'), { message: 'VERSION_CONFLICT' });
   const restored = await restore(store.findFileRowById(file)?.version);
-  assert.deepEqual([restored.id, restored.area, current()], [file.fileId, 'output_file', '0']);
+  assert.deepEqual([restored.id, restored.area, currentContent()], [file.fileId, 'output_file', '0']);
   await assert.rejects(restore(restored.version), { message: 'BACKUP_NOT_FOUND' });
   await store.restoreDocumentBackup({
     ...file,
     backupId: backups()[0].id,
     expectedVersion: restored.version,
   });
-  assert.equal(current(), '1');
+  assert.equal(currentContent(), '1');
 });
 
 test('a file that was renamed since keeps its id', async (t) => {
-  const { store, scope, file, write, backups, current } = await openWithDocument(t);
+  const { store, scope, file, write, backups, currentContent } = await openWithDocument(t);
   await write('1');
   await store.renameDocument({ ...file, name: 'b.txt' });
   const restored = await store.restoreDocumentBackup({ ...file, backupId: backups()[0].id });
   assert.notEqual(restored.id, file.fileId);
-  assert.equal(current(), '0');
+  assert.equal(currentContent(), '0');
   const names = store.listFiles({ ...scope, area: 'output_file' }).map(({ name }) => name);
   assert.deepEqual(names.sort(), ['a.txt', 'b.txt']);
 });
@@ -196,8 +196,8 @@ test('an earlier version of an attachment that was kept belongs to the case, too
   const { store, scope, addFile } = openTestWorkspace(t);
   addFile('a.txt');
   const session = { ...scope, sessionId: 'dshs_12345678' };
-  const attached = { ...session, fileName: 'a.txt', bytes: Buffer.from('0') };
-  const file = { ...session, fileId: (await store.importSessionAttachment(attached)).id };
+  const attachment = { ...session, fileName: 'a.txt', bytes: Buffer.from('0') };
+  const file = { ...session, fileId: (await store.importSessionAttachment(attachment)).id };
   await store.overwriteDocumentBytesById({ ...file, bytes: Buffer.from('1') });
   await store.moveSessionAttachmentToMyFile(file);
   const [{ id: backupId }] = store.listDocumentBackups(file);
@@ -207,13 +207,13 @@ test('an earlier version of an attachment that was kept belongs to the case, too
 });
 
 test('where the disk ignores letter case, a file stays one with its versions however it is spelled', async (t) => {
-  const { store, scope, root, file, write, backups, current } = await openWithDocument(t);
+  const { store, scope, root, file, write, backups, currentContent } = await openWithDocument(t);
   ignoreLetterCase(t, root);
   const files = () => store.listFiles({ ...scope, area: 'output_file' }).map(({ id, name }) => [id, name]);
   await write('1');
   const { version: expectedVersion } = await store.renameDocument({ ...file, name: 'A.txt' });
   await store.restoreDocumentBackup({ ...file, backupId: backups()[0].id, expectedVersion });
-  assert.equal(current(), '0');
+  assert.equal(currentContent(), '0');
   assert.deepEqual(files(), [[file.fileId, 'A.txt']]);
   assert.equal(backups().length, 1);
 
@@ -224,7 +224,7 @@ test('where the disk ignores letter case, a file stays one with its versions how
 
 test('a damaged backup is given up, one that can not be read is kept', async (t) => {
   t.mock.method(console, 'warn', () => {});
-  const { store, file, write, backups, baseDir, current } = await openWithDocument(t);
+  const { store, file, write, backups, baseDir, currentContent } = await openWithDocument(t);
   for (const content of ['1', '2', '3']) await write(content);
   const expectedVersion = store.findFileRowById(file)?.version;
   const [unreadable, damaged, missing] = backups().map(({ id }) => ({
@@ -241,7 +241,7 @@ test('a damaged backup is given up, one that can not be read is kept', async (t)
   await assert.rejects(restore(damaged.id), { message: 'BACKUP_CORRUPT' });
   await assert.rejects(restore(missing.id), { message: 'BACKUP_NOT_FOUND' });
   await assert.rejects(restore(unreadable.id), /EISDIR/);
-  assert.equal(current(), '3');
+  assert.equal(currentContent(), '3');
   assert.deepEqual(
     backups().map(({ id }) => id),
     [unreadable.id],
@@ -249,25 +249,28 @@ test('a damaged backup is given up, one that can not be read is kept', async (t)
   rmSync(unreadable.filePath, { recursive: true });
   renameSync(`${unreadable.filePath}.away`, unreadable.filePath);
   await restore(unreadable.id);
-  assert.equal(current(), '2');
+  assert.equal(currentContent(), '2');
 });
 
 test('backups are removed one by one or by age, in their own workspace', async (t) => {
   const { store, scope, root, write, backups, clock } = await openWithDocument(t);
   for (const content of ['1', '2', '3', '4']) await write(content);
   const [{ id: backupId }] = backups();
-  const foreign = { ...scope, ownerScope: 'vokt-customer:8' };
-  await assert.rejects(store.deleteDocumentBackup({ ...foreign, backupId }), {
+  const foreignScope = { ...scope, ownerScope: 'vokt-customer:8' };
+  await assert.rejects(store.deleteDocumentBackup({ ...foreignScope, backupId }), {
     message: 'WORKSPACE_NOT_FOUND',
   });
   assert.equal(await store.deleteDocumentBackup({ ...scope, backupId }), true);
   await assert.rejects(store.deleteDocumentBackup({ ...scope, backupId }), { message: 'BACKUP_NOT_FOUND' });
   clock.now += 10;
-  const removedAt = (maxAgeMs?: number | null) =>
+  const removeOlderThan = (maxAgeMs?: number | null) =>
     store.cleanupDocumentBackups({ ...scope, maxAgeMs }).removed;
-  assert.deepEqual([removedAt(), removedAt(null), removedAt('' as never), removedAt(12)], [0, 0, 0, 1]);
+  assert.deepEqual(
+    [removeOlderThan(), removeOlderThan(null), removeOlderThan('' as never), removeOlderThan(12)],
+    [0, 0, 0, 1],
+  );
   await write('5');
-  assert.equal(removedAt(-1), 3);
+  assert.equal(removeOlderThan(-1), 3);
   renameSync(root, `${root}-away`);
   assert.deepEqual(backups(), []);
   assert.throws(() => store.cleanupDocumentBackups(scope), { message: 'WORKSPACE_UNAVAILABLE' });

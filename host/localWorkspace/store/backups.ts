@@ -58,13 +58,13 @@ export function withBackup(
   try {
     change();
   } catch (error) {
-    if (!isStoreError(error, 'VERSION_CONFLICT')) dropBackup(context, backupId);
+    if (!isStoreError(error, 'VERSION_CONFLICT')) tryRemoveBackup(context, backupId);
     throw error;
   }
 }
 
 /** A backup that has done its duty. On a full disk it may stay until it expires. */
-export function dropBackup(context: StoreContext, backupId: string): void {
+export function tryRemoveBackup(context: StoreContext, backupId: string): void {
   try {
     removeBackups(context, 'id = ?', backupId);
   } catch (error) {
@@ -92,12 +92,12 @@ function createBackup(
   makeRoom(context, size, restoredBackupId);
   const id = createLocalId('lfb');
   const { database, keys } = context;
-  orBackupFailed('backup write failed', () => {
+  runBackupStep('backup write failed', () => {
     const sealed = encryptBuffer(keys.data, content);
     writeFileAtomically(context.backupPath(id), sealed, { temporaryName: `.tmp-${id}` });
   });
   try {
-    orBackupFailed('backup metadata write failed', () =>
+    runBackupStep('backup metadata write failed', () =>
       database.run(
         `INSERT INTO document_backups (id, owner_scope_hash, workspace_id, file_id, name_enc, relative_path_enc,
            version, area, size, created_at)
@@ -121,11 +121,11 @@ function createBackup(
   return id;
 }
 
-function orBackupFailed(what: string, work: () => void): void {
+function runBackupStep(warning: string, work: () => void): void {
   try {
     work();
   } catch (error) {
-    console.warn(`[local-workspace] ${what}: ${errorText(error)}`);
+    console.warn(`[local-workspace] ${warning}: ${errorText(error)}`);
     throw storeError('BACKUP_FAILED');
   }
 }
@@ -151,20 +151,20 @@ function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId
   );
   let bytesLeft = maxBackupTotalBytes - incomingBytes;
   let placesLeft = maxBackupCount - 1;
-  const evicted: string[] = [];
+  const evictedIds: string[] = [];
   for (const { id, size } of backups) {
-    if (size > bytesLeft || placesLeft < 1) evicted.push(id);
+    if (size > bytesLeft || placesLeft < 1) evictedIds.push(id);
     else {
       bytesLeft -= size;
       placesLeft -= 1;
     }
   }
-  removeBackups(context, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(evicted));
+  removeBackups(context, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(evictedIds));
 }
 
 function removeExpiredBackups(context: StoreContext, restoredBackupId = ''): void {
-  const oldest = context.timestamp(context.limits.backupRetentionMs);
-  removeBackups(context, 'created_at < ? AND id <> ?', oldest, restoredBackupId);
+  const cutoff = context.timestamp(context.limits.backupRetentionMs);
+  removeBackups(context, 'created_at < ? AND id <> ?', cutoff, restoredBackupId);
 }
 
 /** Removes the backups that meet the condition and gives their number. A row never outlives its file. */
@@ -194,12 +194,12 @@ export function removeBackupFiles(context: StoreContext, backups: readonly Pick<
  */
 export function removeStrayBackupFiles(context: StoreContext): void {
   const rows = context.database.all<Pick<BackupRow, 'id'>>('SELECT id FROM document_backups');
-  const known = new Set(rows.map(({ id }) => context.backupPath(id)));
-  const oldest = context.now() - context.limits.backupRetentionMs;
+  const recordedPaths = new Set(rows.map(({ id }) => context.backupPath(id)));
+  const cutoff = context.now() - context.limits.backupRetentionMs;
   try {
     for (const name of readdirSync(context.backupDir)) {
       const filePath = path.join(context.backupDir, name);
-      if (!known.has(filePath) && statSync(filePath).mtimeMs < oldest) unlinkSync(filePath);
+      if (!recordedPaths.has(filePath) && statSync(filePath).mtimeMs < cutoff) unlinkSync(filePath);
     }
   } catch (error) {
     console.warn(`[local-workspace] stray backup remove failed: ${errorText(error)}`);
@@ -213,7 +213,7 @@ export function listDocumentBackups(
 ): PublicBackup[] {
   const workspace = requireWorkspaceRow(context, request);
   removeExpiredBackups(context);
-  const wantedFile = fileId ? assertId(fileId, FILE_ID_PATTERN, 'file id') : null;
+  const wantedFileId = fileId ? assertId(fileId, FILE_ID_PATTERN, 'file id') : null;
   return context.database
     .all<BackupRow>(
       `SELECT id, workspace_id, file_id, name_enc, version, size, area, created_at FROM document_backups
@@ -221,7 +221,7 @@ export function listDocumentBackups(
        ORDER BY rowid DESC LIMIT ?`,
       workspace.owner_scope_hash,
       workspace.id,
-      wantedFile,
+      wantedFileId,
       clampLimit(limit, 100, 500),
     )
     .map(({ name_enc, ...backup }) => ({ ...backup, name: context.database.unseal(name_enc) }));
@@ -266,8 +266,8 @@ export function cleanupDocumentBackups(
     () => request,
     () => {
       const workspace = requireWorkspace(context, request);
-      const isGiven = typeof maxAgeMs === 'number' && !Number.isNaN(maxAgeMs);
-      const age = isGiven ? Math.max(0, maxAgeMs) : context.limits.backupRetentionMs;
+      const hasMaxAge = typeof maxAgeMs === 'number' && !Number.isNaN(maxAgeMs);
+      const age = hasMaxAge ? Math.max(0, maxAgeMs) : context.limits.backupRetentionMs;
       const removed = removeBackups(
         context,
         'owner_scope_hash = ? AND workspace_id = ? AND (created_at < ? OR ? = 0)',

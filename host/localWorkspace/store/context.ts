@@ -51,7 +51,7 @@ export class StoreContext {
   readonly targetLocks = new Map<string, Promise<unknown>>();
   auditWriteCount = 0;
   /** Whoever works with the index in several turns puts a set here; it gets the ids of files whose records change. */
-  readonly changedFiles = new Set<Set<string>>();
+  readonly changedFileIdSets = new Set<Set<string>>();
   readonly #baseDir: string;
   readonly #keyProtector: KeyProtector | null;
   #openStore: OpenStore | null = null;

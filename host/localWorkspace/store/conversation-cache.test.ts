@@ -4,61 +4,72 @@ import { test } from 'node:test';
 import { openTestStore } from '../testStore.ts';
 
 const owner = 'vokt-customer:7';
-const cloudId = '0d8f3a52-7a0f-4d6e-9a39-1f1a2b3c4d5e';
-const files = {
+const cloudWorkspaceId = '0d8f3a52-7a0f-4d6e-9a39-1f1a2b3c4d5e';
+const filesEntry = {
   ownerScope: owner,
-  conversationWorkspaceId: cloudId,
+  conversationWorkspaceId: cloudWorkspaceId,
   cacheKind: 'files',
   cacheKey: 'k:1',
 } as const;
-const messages = { ...files, cacheKind: 'messages' } as const;
+const messagesEntry = { ...filesEntry, cacheKind: 'messages' } as const;
 
 test('messages are kept only for a conversation workspace that the owner is bound to', (t) => {
   const { store, folder } = openTestStore(t);
   const workspaceId = store.createWorkspace({ ownerScope: owner, name: '', rootPath: folder }).id;
   const scope = { ownerScope: owner, workspaceId };
-  const write = (entry: typeof files | typeof messages) =>
+  const write = (entry: typeof filesEntry | typeof messagesEntry) =>
     store.writeConversationCache({ ...entry, payload: entry.cacheKind });
-  const read = () => [store.readConversationCache(files), store.readConversationCache(messages)];
-  assert.deepEqual([write(files), write(messages)], [true, false]);
-  assert.deepEqual(read(), ['files', null]);
+  const readBoth = () => [
+    store.readConversationCache(filesEntry),
+    store.readConversationCache(messagesEntry),
+  ];
+  assert.deepEqual([write(filesEntry), write(messagesEntry)], [true, false]);
+  assert.deepEqual(readBoth(), ['files', null]);
 
-  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId });
-  assert.equal(write(messages), true);
+  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudWorkspaceId });
+  assert.equal(write(messagesEntry), true);
   assert.equal(
-    write({ ...messages, conversationWorkspaceId: cloudId.toUpperCase() as typeof cloudId }),
+    write({
+      ...messagesEntry,
+      conversationWorkspaceId: cloudWorkspaceId.toUpperCase() as typeof cloudWorkspaceId,
+    }),
     false,
   );
-  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId });
-  assert.deepEqual(read(), ['files', 'messages']);
+  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudWorkspaceId });
+  assert.deepEqual(readBoth(), ['files', 'messages']);
 
   store.unlinkWorkspaceCloudBinding(scope);
-  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId });
-  assert.deepEqual(read(), [null, null]);
-  write(messages);
-  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId.replace('0', '1') });
-  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId });
-  assert.deepEqual(read(), [null, null]);
+  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudWorkspaceId });
+  assert.deepEqual(readBoth(), [null, null]);
+  write(messagesEntry);
+  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudWorkspaceId.replace('0', '1') });
+  store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudWorkspaceId });
+  assert.deepEqual(readBoth(), [null, null]);
 });
 
 test('an entry is replaced by the next write and refused when it is too large', (t) => {
   const { store } = openTestStore(t);
-  const largest = 'a'.repeat(5 * 1024 * 1024 - 2);
-  store.writeConversationCache({ ...files, payload: { a: '合同' } });
-  store.writeConversationCache({ ...files, payload: largest });
-  for (const payload of [`${largest}a`, undefined]) {
-    assert.throws(() => store.writeConversationCache({ ...files, payload }), {
+  const largestPayload = 'a'.repeat(5 * 1024 * 1024 - 2);
+  store.writeConversationCache({ ...filesEntry, payload: { a: '合同' } });
+  store.writeConversationCache({ ...filesEntry, payload: largestPayload });
+  for (const payload of [`${largestPayload}a`, undefined]) {
+    assert.throws(() => store.writeConversationCache({ ...filesEntry, payload }), {
       message: 'CONVERSATION_CACHE_TOO_LARGE',
     });
   }
-  assert.equal(store.readConversationCache(files), largest);
+  assert.equal(store.readConversationCache(filesEntry), largestPayload);
 });
 
 test('a delete clears what its fields name, and nothing of another owner', (t) => {
   const { store } = openTestStore(t);
-  const other = { ...files, conversationWorkspaceId: cloudId.replace('0', '1') };
-  const entries = [files, { ...files, cacheKey: 'k:2' }, other, { ...files, ownerScope: 'vokt-customer:8' }];
-  const { ownerScope, cacheKind, conversationWorkspaceId, cacheKey } = files;
+  const otherConversation = { ...filesEntry, conversationWorkspaceId: cloudWorkspaceId.replace('0', '1') };
+  const entries = [
+    filesEntry,
+    { ...filesEntry, cacheKey: 'k:2' },
+    otherConversation,
+    { ...filesEntry, ownerScope: 'vokt-customer:8' },
+  ];
+  const { ownerScope, cacheKind, conversationWorkspaceId, cacheKey } = filesEntry;
   const cases = [
     [{ ownerScope, cacheKind, conversationWorkspaceId, cacheKey }, [false, true, true, true]],
     [{ ownerScope, cacheKind, conversationWorkspaceId }, [false, false, true, true]],
@@ -80,7 +91,7 @@ test('a delete clears what its fields name, and nothing of another owner', (t) =
     [{ cacheKey: 'a/b' }, 'conversation cache key invalid'],
   ] as const;
   for (const [fields, message] of malformed) {
-    const request = { ...files, ...fields } as unknown as typeof files;
+    const request = { ...filesEntry, ...fields } as unknown as typeof filesEntry;
     assert.throws(() => store.deleteConversationCache(request), { message });
     assert.throws(() => store.readConversationCache(request), { message });
   }
@@ -88,10 +99,10 @@ test('a delete clears what its fields name, and nothing of another owner', (t) =
 
 test('a damaged entry reads as absent and is gone', (t) => {
   const { store, databasePath } = openTestStore(t);
-  store.writeConversationCache({ ...files, payload: 1 });
+  store.writeConversationCache({ ...filesEntry, payload: 1 });
   const database = new DatabaseSync(databasePath);
   database.exec("UPDATE conversation_cache SET payload_enc = x'00'");
-  assert.equal(store.readConversationCache(files), null);
+  assert.equal(store.readConversationCache(filesEntry), null);
   assert.equal(database.prepare('SELECT 1 FROM conversation_cache').get(), undefined);
   database.close();
 });

@@ -20,7 +20,7 @@ export interface ConversationCacheEntry extends OwnerRequest {
   readonly cacheKey: string;
 }
 
-const OF_ENTRY =
+const WHERE_ENTRY =
   'WHERE owner_scope_hash = ? AND conversation_workspace_id = ? AND cache_kind = ? AND cache_key = ?';
 
 /** A damaged entry is removed and reads as absent. */
@@ -29,14 +29,14 @@ export function readConversationCache(context: StoreContext, entry: Conversation
   if (!identity) return null;
   const { database } = context;
   const row = database.get<{ payload_enc: Uint8Array }>(
-    `SELECT payload_enc FROM conversation_cache ${OF_ENTRY}`,
+    `SELECT payload_enc FROM conversation_cache ${WHERE_ENTRY}`,
     ...identity,
   );
   if (!row) return null;
   try {
     return JSON.parse(database.unseal(row.payload_enc));
   } catch {
-    database.run(`DELETE FROM conversation_cache ${OF_ENTRY}`, ...identity);
+    database.run(`DELETE FROM conversation_cache ${WHERE_ENTRY}`, ...identity);
     return null;
   }
 }
@@ -76,14 +76,14 @@ function conversationCacheIdentity(
   assertId(conversationWorkspaceId, CONVERSATION_WORKSPACE_ID_PATTERN, 'conversation workspace id');
   assertCacheKind(cacheKind);
   assertId(cacheKey, CONVERSATION_CACHE_KEY_PATTERN, 'conversation cache key');
-  const isGranted =
+  const isAllowed =
     cacheKind === 'files' ||
     database.get(
       'SELECT 1 FROM linked_workspaces WHERE owner_scope_hash = ? AND conversation_workspace_id = ?',
       ownerHash,
       conversationWorkspaceId,
     ) !== undefined;
-  return isGranted ? [ownerHash, conversationWorkspaceId, cacheKind, cacheKey] : null;
+  return isAllowed ? [ownerHash, conversationWorkspaceId, cacheKind, cacheKey] : null;
 }
 
 function assertCacheKind(cacheKind: unknown): void {
@@ -120,7 +120,7 @@ export function deleteConversationCache(
 }
 
 /** Drops what is kept for a conversation workspace to which a workspace of the owner is no longer bound. */
-export function dropBoundConversationCache(
+export function deleteBoundConversationCache(
   { database }: StoreContext,
   workspace: { readonly owner_scope_hash: string; readonly conversation_workspace_id: string | null },
 ): void {

@@ -28,7 +28,7 @@ export function inspectFolder(folder: string): Folder {
 }
 
 /** ext4, XFS, Btrfs and F2FS, by Linux's numbers. */
-const DISKS_WITH_TRUE_BIRTHS = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010];
+const FILE_SYSTEMS_WITH_TRUE_BIRTH_TIMES = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010];
 
 /**
  * Only Linux gives the number of a deleted folder to the next one, and only its own disks never change a time of birth:
@@ -37,13 +37,17 @@ const DISKS_WITH_TRUE_BIRTHS = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010];
  */
 function birthOf(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtimeNs'>): string | null {
   if (process.platform !== 'linux' || birthtimeNs === 0n) return null;
-  if (!DISKS_WITH_TRUE_BIRTHS.includes(statfsSync(realPath).type)) return null;
-  const top = statSync('/', { bigint: true });
-  return top.birthtimeNs === top.ctimeNs ? null : String(birthtimeNs);
+  if (!FILE_SYSTEMS_WITH_TRUE_BIRTH_TIMES.includes(statfsSync(realPath).type)) return null;
+  const rootStat = statSync('/', { bigint: true });
+  return rootStat.birthtimeNs === rootStat.ctimeNs ? null : String(birthtimeNs);
 }
 
 /** Whether a file below the folder was surely made after that time. */
-export function isMadeSince(folder: string, file: Pick<BigIntStats, 'birthtimeNs'>, time: string): boolean {
+export function isCreatedAfter(
+  folder: string,
+  file: Pick<BigIntStats, 'birthtimeNs'>,
+  time: string,
+): boolean {
   const birth = birthOf(folder, file);
   return birth !== null && BigInt(birth) / 1_000_000n > BigInt(Date.parse(time));
 }
@@ -52,9 +56,9 @@ export function isMadeSince(folder: string, file: Pick<BigIntStats, 'birthtimeNs
 export function findRecordedFolder(recordedRoot: string, recorded: RecordedFolder): Folder | null {
   try {
     const folder = inspectFolder(recordedRoot);
-    const hasItsNumber =
-      folder.identity === recorded.root_identity || isRenumbered(folder, recorded.root_identity);
-    return hasItsNumber && isOfSameBirth(folder, recorded) ? folder : null;
+    const hasSameIdentity =
+      folder.identity === recorded.root_identity || isOnRenumberedDisk(folder, recorded.root_identity);
+    return hasSameIdentity && isOfSameBirth(folder, recorded) ? folder : null;
   } catch {
     return null;
   }
@@ -66,13 +70,14 @@ export function isOfSameBirth({ birth }: Pick<Folder, 'birth'>, { root_birth }: 
 }
 
 /** The part of an identity that outlasts a restart: macOS and Linux may number their disks anew with each one. */
-export function lastingPart(identity: string): string {
+export function stableIdentityPart(identity: string): string {
   return identity.slice(identity.indexOf(':'));
 }
 
 /** Asked of what lies at the recorded path. The topmost folders of all disks are alike: there only the disk tells. */
-function isRenumbered({ realPath, identity }: Folder, recorded: string): boolean {
-  if (process.platform === 'win32' || lastingPart(identity) !== lastingPart(recorded)) return false;
+function isOnRenumberedDisk({ realPath, identity }: Folder, recordedIdentity: string): boolean {
+  if (process.platform === 'win32' || stableIdentityPart(identity) !== stableIdentityPart(recordedIdentity))
+    return false;
   const { dev } = statSync(path.dirname(realPath), { bigint: true });
   return identity.startsWith(`${dev}:`);
 }
@@ -89,18 +94,18 @@ export function versionAt(target: string): string | null {
 }
 
 /** Equal for names that Windows and macOS take for one: they ignore letter case and how accents are composed. */
-export function foldedName(name: string): string {
+export function comparableName(name: string): string {
   return name.normalize().toLowerCase();
 }
 
 /** Whether one file is found under both names. */
 export function isOtherSpelling(target: string, newTarget: string): boolean {
-  if (target === newTarget || foldedName(target) !== foldedName(newTarget)) return false;
+  if (target === newTarget || comparableName(target) !== comparableName(newTarget)) return false;
   const version = versionAt(target);
   return version !== null && version === versionAt(newTarget);
 }
 
 /** Fails unless what is there is still what the caller saw, be it nothing. */
-export function assertVersion(target: string, seen: string | null | undefined): void {
-  if (versionAt(target) !== seen) throw storeError('VERSION_CONFLICT');
+export function assertVersion(target: string, expectedVersion: string | null | undefined): void {
+  if (versionAt(target) !== expectedVersion) throw storeError('VERSION_CONFLICT');
 }

@@ -2,7 +2,7 @@
 // path for the system's own programs.
 import { existsSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import type { WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { audited } from './audit-log.ts';
@@ -25,7 +25,7 @@ import { isBareName } from './file-names.ts';
 import { moveFile } from './file-writes.ts';
 import { resolve } from './paths.ts';
 import { publicFileFromIndexed, requireWorkspace, type WorkspaceRequest } from './records.ts';
-import { writeInTurn } from './target-lock.ts';
+import { writeUnderLock } from './target-lock.ts';
 
 interface ChangeRequest extends FileRequest {
   /** The version that the caller saw; without it the file is changed as it is. */
@@ -43,16 +43,16 @@ export function renameDocument(
     () => request,
     async () => {
       findRecordedFile(context, request);
-      const newName = textForm(name).trim();
+      const newName = toText(name).trim();
       const extension = extensionOf(newName);
       if (!isBareName(newName)) throw storeError('FILE_NAME_INVALID');
       if (!SUPPORTED_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
-      const find = () => {
+      const locate = () => {
         const location = locateFile(context, request);
         const newPath = path.posix.join(path.posix.dirname(location.relative), newName);
         return { ...location, newTarget: resolve(location.workspace, newPath).target };
       };
-      const file = await writeInTurn(context, find, ({ workspace, row, target, newTarget }) => {
+      const file = await writeUnderLock(context, locate, ({ workspace, row, target, newTarget }) => {
         if (request.expectedVersion) assertVersion(target, request.expectedVersion);
         if (existsSync(newTarget) && !isOtherSpelling(target, newTarget)) throw storeError('FILE_EXISTS');
         assertSize(context, extension, statSync(target).size);
@@ -70,16 +70,16 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
     'document_delete',
     () => request,
     () =>
-      writeInTurn(
+      writeUnderLock(
         context,
         () => locateFile(context, request),
         ({ row, ...location }) => {
           const { target } = location;
-          const seen = request.expectedVersion || versionAt(target);
-          assertVersion(target, seen);
+          const seenVersion = request.expectedVersion || versionAt(target);
+          assertVersion(target, seenVersion);
           withBackup(context, location, row, () => {
             // What another program has saved meanwhile is in no backup.
-            assertVersion(target, seen);
+            assertVersion(target, seenVersion);
             unlinkSync(target);
           });
           fsyncDirectory(path.dirname(target));
@@ -113,15 +113,19 @@ export function exportDocumentToPath(
 
 /** The absolute path of an indexed file, for the system's programs only. */
 export function resolveDocumentPathForSystemOpen(context: StoreContext, request: FileRequest): string {
-  return auditedOpen(context, request, () => locateFile(context, request));
+  return resolveForSystemOpen(context, request, () => locateFile(context, request));
 }
 
 /** The same for any file of the folder, indexed or not. */
 export function resolveWorkspacePathForSystemOpen(context: StoreContext, request: PathRequest): string {
-  return auditedOpen(context, request, () => locatePath(context, request, { mustExist: true }));
+  return resolveForSystemOpen(context, request, () => locatePath(context, request, { mustExist: true }));
 }
 
-function auditedOpen(context: StoreContext, request: WorkspaceRequest, locate: () => FileLocation): string {
+function resolveForSystemOpen(
+  context: StoreContext,
+  request: WorkspaceRequest,
+  locate: () => FileLocation,
+): string {
   return audited(
     context,
     'document_open_system',

@@ -10,13 +10,13 @@ test('a text is read page by page', (t) => {
   addFile('a.md', text);
   store.scanWorkspace(scope);
   const fileId = store.listFiles(scope)[0].id;
-  let read = '';
+  let allText = '';
   for (let hasMore = true; hasMore; ) {
-    const page = store.readDocumentById({ ...scope, fileId, offset: read.length });
-    read += page.content;
+    const page = store.readDocumentById({ ...scope, fileId, offset: allText.length });
+    allText += page.content;
     hasMore = page.has_more;
   }
-  assert.ok(read === text);
+  assert.ok(allText === text);
   const cases: [number | undefined, number | undefined, number, boolean][] = [
     [undefined, 0, 16_384, true],
     [-5, 40_000, 32_768, true],
@@ -24,9 +24,9 @@ test('a text is read page by page', (t) => {
     [text.length - 1, undefined, 1, false],
     [text.length + 9, undefined, 0, false],
   ];
-  for (const [offset, length, count, hasMore] of cases) {
+  for (const [offset, length, expectedLength, hasMore] of cases) {
     const page = store.readDocument({ ...scope, relativePath: 'a.md', offset, length });
-    assert.deepEqual([page.content.length, page.has_more], [count, hasMore]);
+    assert.deepEqual([page.content.length, page.has_more], [expectedLength, hasMore]);
   }
 });
 
@@ -38,8 +38,8 @@ test('each way of reading takes its kinds and sizes', (t) => {
   addFile('long.pdf', '1234567890');
   addFile('d.exe');
   mkdirSync(path.join(root, 'folder.txt'));
-  const ids = Object.fromEntries(store.listFiles(scope).map(({ name, id }) => [name, id]));
-  const outcome = (read: () => { bytes: Uint8Array } | { content: string }) => {
+  const idByName = Object.fromEntries(store.listFiles(scope).map(({ name, id }) => [name, id]));
+  const contentOrError = (read: () => { bytes: Uint8Array } | { content: string }) => {
     try {
       const result = read();
       return 'content' in result ? result.content : Buffer.from(result.bytes).toString();
@@ -47,7 +47,7 @@ test('each way of reading takes its kinds and sizes', (t) => {
       return (error as Error).message;
     }
   };
-  const byPath: [string, string, string][] = [
+  const pathCases: [string, string, string][] = [
     ['a.txt', 'a.txt', 'FORMAT_UNSUPPORTED'],
     ['b.pdf', 'FORMAT_UNSUPPORTED', 'b.pdf'],
     ['c.doc', 'FORMAT_UNSUPPORTED', 'FORMAT_UNSUPPORTED'],
@@ -57,23 +57,24 @@ test('each way of reading takes its kinds and sizes', (t) => {
     ['folder.txt', 'FILE_TOO_LARGE', 'FORMAT_UNSUPPORTED'],
     ['none.txt', 'FILE_NOT_FOUND', 'FILE_NOT_FOUND'],
   ];
-  for (const [relativePath, asText, asBytes] of byPath) {
+  for (const [relativePath, asText, asBytes] of pathCases) {
     const request = { ...scope, relativePath };
     assert.equal(
-      outcome(() => store.readDocument(request)),
+      contentOrError(() => store.readDocument(request)),
       asText,
       relativePath,
     );
     assert.equal(
-      outcome(() => store.readBinaryDocument(request)),
+      contentOrError(() => store.readBinaryDocument(request)),
       asBytes,
       relativePath,
     );
   }
-  const byId = (name: string) => outcome(() => store.readFileBytesById({ ...scope, fileId: ids[name] }));
-  assert.deepEqual(['a.txt', 'b.pdf', 'c.doc'].map(byId), ['a.txt', 'b.pdf', 'c.doc']);
-  assert.equal(byId('none.txt'), 'file id invalid');
-  assert.throws(() => store.readDocumentById({ ...scope, ownerScope: 'x', fileId: ids['a.txt'] }), {
+  const readById = (name: string) =>
+    contentOrError(() => store.readFileBytesById({ ...scope, fileId: idByName[name] }));
+  assert.deepEqual(['a.txt', 'b.pdf', 'c.doc'].map(readById), ['a.txt', 'b.pdf', 'c.doc']);
+  assert.equal(readById('none.txt'), 'file id invalid');
+  assert.throws(() => store.readDocumentById({ ...scope, ownerScope: 'x', fileId: idByName['a.txt'] }), {
     message: 'WORKSPACE_NOT_FOUND',
   });
 });

@@ -30,19 +30,19 @@ import { runInSlices } from './slices.ts';
 const DEFAULT_PAGE_LENGTH = 16_384;
 const MAX_PAGE_LENGTH = 32_768;
 
-interface PageOfText {
+interface TextRange {
   /** In UTF-16 code units, like the length. */
   readonly offset?: number;
   readonly length?: number;
 }
 
-export function readDocument(context: StoreContext, request: PathRequest & PageOfText): DocumentTextPage {
+export function readDocument(context: StoreContext, request: PathRequest & TextRange): DocumentTextPage {
   return auditedRead(context, request, () =>
     readTextPage(context, locatePath(context, request, { mustExist: true }), request),
   );
 }
 
-export function readDocumentById(context: StoreContext, request: FileRequest & PageOfText): DocumentTextPage {
+export function readDocumentById(context: StoreContext, request: FileRequest & TextRange): DocumentTextPage {
   return auditedRead(context, request, () => readTextPage(context, locateFile(context, request), request));
 }
 
@@ -92,13 +92,17 @@ function auditedRead<T>(context: StoreContext, request: WorkspaceRequest, read: 
   return audited(context, 'document_read', () => request, read);
 }
 
-function readTextPage(context: StoreContext, location: FileLocation, page: PageOfText): DocumentTextPage {
-  const { file, capability, content } = readIfCapable(location, 'can_read_text', context.limits.maxTextBytes);
+function readTextPage(context: StoreContext, location: FileLocation, range: TextRange): DocumentTextPage {
+  const { resultFields, capability, content } = readWithCapability(
+    location,
+    'can_read_text',
+    context.limits.maxTextBytes,
+  );
   const text = content.bytes.toString();
-  const offset = Math.floor(Math.max(0, Number(page.offset) || 0));
-  const end = offset + clampLimit(page.length, DEFAULT_PAGE_LENGTH, MAX_PAGE_LENGTH);
+  const offset = Math.floor(Math.max(0, Number(range.offset) || 0));
+  const end = offset + clampLimit(range.length, DEFAULT_PAGE_LENGTH, MAX_PAGE_LENGTH);
   return {
-    ...file,
+    ...resultFields,
     content: text.slice(offset, end),
     offset,
     has_more: end < text.length,
@@ -108,13 +112,13 @@ function readTextPage(context: StoreContext, location: FileLocation, page: PageO
 }
 
 function readForPreview(context: StoreContext, location: FileLocation): DocumentBinaryContent {
-  const { file, capability, content } = readIfCapable(
+  const { resultFields, capability, content } = readWithCapability(
     location,
     'can_read_binary',
     context.limits.maxFileBytes,
   );
   return {
-    ...file,
+    ...resultFields,
     bytes: content.bytes,
     mime_type: capability.mime_type,
     version: content.version,
@@ -122,14 +126,19 @@ function readForPreview(context: StoreContext, location: FileLocation): Document
   };
 }
 
-function readIfCapable(
+function readWithCapability(
   { workspace, target, relative }: FileLocation,
-  need: 'can_read_text' | 'can_read_binary',
+  requiredCapability: 'can_read_text' | 'can_read_binary',
   maxBytes: number,
 ) {
   const capability = capabilityForName(relative);
-  if (!capability[need]) throw storeError('FORMAT_UNSUPPORTED');
+  if (!capability[requiredCapability]) throw storeError('FORMAT_UNSUPPORTED');
   const content: FileContent = readContent(target, maxBytes);
-  const file = { success: true, code: 'OK', workspace_id: workspace.id, relative_path: relative } as const;
-  return { file, capability, content };
+  const resultFields = {
+    success: true,
+    code: 'OK',
+    workspace_id: workspace.id,
+    relative_path: relative,
+  } as const;
+  return { resultFields, capability, content };
 }

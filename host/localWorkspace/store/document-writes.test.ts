@@ -39,10 +39,10 @@ test('a save reads the records of its namesakes only', async (t) => {
   const { store, scope, addFile } = openTestWorkspace(t);
   for (let number = 10; number < 60; number += 1) addFile(`证据 ${number}.txt`);
   store.scanWorkspace(scope);
-  const { mock: reading } = t.mock.method(SealedDatabase.prototype, 'unseal');
+  const { mock: unsealMock } = t.mock.method(SealedDatabase.prototype, 'unseal');
   for (const relativePath of ['证据 10.txt', '证据 60.txt'])
     await store.createDocument({ ...scope, relativePath, content: '', expectedAbsent: false });
-  assert.ok(reading.callCount() < 50, `${reading.callCount()} records`);
+  assert.ok(unsealMock.callCount() < 50, `${unsealMock.callCount()} records`);
 });
 
 test('a Greek name in capitals is known again when the file is saved', async (t) => {
@@ -58,16 +58,16 @@ test('whatever is replaced or deleted can be had back', async (t) => {
   store.scanWorkspace(scope);
   const [{ id: fileId, version }] = store.listFiles(scope);
   const file = { ...scope, fileId };
-  const byPath = { ...scope, relativePath: 'a.txt' };
-  const steps = [
-    () => store.updateDocument({ ...byPath, content: 'second', expectedVersion: version }),
+  const pathRequest = { ...scope, relativePath: 'a.txt' };
+  const changes = [
+    () => store.updateDocument({ ...pathRequest, content: 'second', expectedVersion: version }),
     () => store.overwriteDocumentBytesById({ ...file, bytes: Buffer.from('third'), cloudFileExt: 'TXT' }),
-    () => store.createDocument({ ...byPath, content: 'fourth', expectedAbsent: false }),
+    () => store.createDocument({ ...pathRequest, content: 'fourth', expectedAbsent: false }),
     () => store.deleteDocument(file),
   ];
-  for (const step of steps) {
+  for (const change of changes) {
     clock.now += 1;
-    await step();
+    await change();
   }
   assert.equal(existsSync(path.join(root, 'a.txt')), false);
   assert.equal(store.findFileRowById(file), null);
@@ -112,22 +112,22 @@ test('a write that is refused changes nothing', async (t) => {
     assert.ok(file);
     return { fileId: file.id, expectedVersion: file.version };
   });
-  const text = (relativePath: string, content = 'x') =>
+  const createText = (relativePath: string, content = 'x') =>
     store.createDocument({ ...scope, relativePath, content });
-  const bytes = (relativePath: string, length: number) =>
+  const createBytes = (relativePath: string, length: number) =>
     store.createBinaryDocument({ ...scope, relativePath, bytes: new Uint8Array(length) });
   const overwrite = (content: unknown, cloudFileExt?: string) =>
     store.overwriteDocumentBytesById({ ...scope, ...a, bytes: content as Uint8Array, cloudFileExt });
   const cases: [() => Promise<unknown>, string | RegExp][] = [
-    [() => text('c.docx'), 'FORMAT_UNSUPPORTED'],
-    [() => text('c.txt', '超出限制'), 'FILE_TOO_LARGE'],
-    [() => text(''), 'PATH_OUTSIDE_WORKSPACE'],
-    [() => text('../c.txt'), 'PATH_OUTSIDE_WORKSPACE'],
-    [() => text('/tmp/c.txt'), 'PATH_OUTSIDE_WORKSPACE'],
-    [() => text('link/c.txt'), 'SYMLINK_BLOCKED'],
-    [() => text('none/c.txt'), /ENOENT/],
-    [() => text('a.txt'), 'VERSION_CONFLICT'],
-    [() => text(`${'长'.repeat(90)}.txt`), 'FILE_NAME_INVALID'],
+    [() => createText('c.docx'), 'FORMAT_UNSUPPORTED'],
+    [() => createText('c.txt', '超出限制'), 'FILE_TOO_LARGE'],
+    [() => createText(''), 'PATH_OUTSIDE_WORKSPACE'],
+    [() => createText('../c.txt'), 'PATH_OUTSIDE_WORKSPACE'],
+    [() => createText('/tmp/c.txt'), 'PATH_OUTSIDE_WORKSPACE'],
+    [() => createText('link/c.txt'), 'SYMLINK_BLOCKED'],
+    [() => createText('none/c.txt'), /ENOENT/],
+    [() => createText('a.txt'), 'VERSION_CONFLICT'],
+    [() => createText(`${'长'.repeat(90)}.txt`), 'FILE_NAME_INVALID'],
     [
       () =>
         store.createDocument({
@@ -142,9 +142,9 @@ test('a write that is refused changes nothing', async (t) => {
       () => store.createDocument({ ...scope, ownerScope: 'x', relativePath: 'c.txt', content: '' }),
       'WORKSPACE_NOT_FOUND',
     ],
-    [() => bytes('c.csv', 9), 'FILE_TOO_LARGE'],
-    [() => bytes('c.docx', 21), 'FILE_TOO_LARGE'],
-    [() => bytes('c.xls', 1), 'FORMAT_UNSUPPORTED'],
+    [() => createBytes('c.csv', 9), 'FILE_TOO_LARGE'],
+    [() => createBytes('c.docx', 21), 'FILE_TOO_LARGE'],
+    [() => createBytes('c.xls', 1), 'FORMAT_UNSUPPORTED'],
     [() => store.updateDocumentById({ ...scope, ...b, content: 'x' }), 'FORMAT_UNSUPPORTED'],
     [
       () => store.updateDocumentById({ ...scope, ...a, expectedVersion: '', content: 'x' }),
@@ -171,11 +171,11 @@ test('a write that is refused changes nothing', async (t) => {
 });
 
 /** Once a file has got a name with that end. */
-function afterRenaming(t: TestContext, end: string, work: () => void): void {
+function runAfterRenaming(t: TestContext, nameEnding: string, work: () => void): void {
   const { renameSync } = fs;
   t.mock.method(fs, 'renameSync', (from: string, to: string) => {
     renameSync(from, to);
-    if (to.endsWith(end)) work();
+    if (to.endsWith(nameEnding)) work();
   });
   syncBuiltinESMExports();
   t.after(() => {
@@ -189,7 +189,7 @@ test('what a colleague saves while a file is deleted stays', async (t) => {
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
   const [{ id: fileId, version }] = store.listFiles(scope);
-  afterRenaming(t, '.enc', () => addFile('a.txt', 'saved just now'));
+  runAfterRenaming(t, '.enc', () => addFile('a.txt', 'saved just now'));
   for (const expectedVersion of [version, undefined]) {
     addFile('a.txt', 'old');
     const deleted = store.deleteDocument({ ...scope, fileId, expectedVersion });
@@ -203,7 +203,7 @@ test('whoever saves learns of what a colleague has saved right after him', async
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
   const [{ id: fileId, version: expectedVersion }] = store.listFiles(scope);
-  afterRenaming(t, 'a.txt', () => addFile('a.txt', 'saved just now'));
+  runAfterRenaming(t, 'a.txt', () => addFile('a.txt', 'saved just now'));
   const file = { ...scope, fileId };
   const { version } = await store.updateDocumentById({ ...file, expectedVersion, content: 'own' });
   const next = store.updateDocumentById({ ...file, expectedVersion: version, content: 'own, too' });
@@ -257,10 +257,10 @@ test('where a full disk takes no more records, each change is undone or holds', 
 
   // The workspace may lie on another disk than the index.
   const makeRoom = fillDatabase(databasePath, 'linked_files');
-  const full = { message: 'database or disk is full' };
-  await assert.rejects(store.renameDocument({ ...a, name: 'c.txt' }), full);
-  await assert.rejects(store.createDocument({ ...scope, relativePath: 'c.txt', content: '' }), full);
-  await assert.rejects(store.restoreDocumentBackup({ ...deleted, backupId }), full);
+  const diskFullError = { message: 'database or disk is full' };
+  await assert.rejects(store.renameDocument({ ...a, name: 'c.txt' }), diskFullError);
+  await assert.rejects(store.createDocument({ ...scope, relativePath: 'c.txt', content: '' }), diskFullError);
+  await assert.rejects(store.restoreDocumentBackup({ ...deleted, backupId }), diskFullError);
   assert.deepEqual(readdirSync(root).sort(), ['a.txt', 'b.txt']);
 
   const { version } = await store.updateDocumentById({ ...a, content: 'new' });
@@ -298,9 +298,9 @@ test('what waits for its turn looks again before it writes', async (t) => {
     assert.match(`${(write as PromiseRejectedResult).reason}`, /FORMAT_UNSUPPORTED/);
   assert.equal(read(root, 'a.docx'), 'new');
 
-  const late = store.createDocument({ ...scope, relativePath: 'late.txt', content: '' });
+  const lateCreation = store.createDocument({ ...scope, relativePath: 'late.txt', content: '' });
   store.deleteWorkspace(scope);
-  await assert.rejects(late, { message: 'WORKSPACE_NOT_FOUND' });
+  await assert.rejects(lateCreation, { message: 'WORKSPACE_NOT_FOUND' });
   assert.deepEqual(readdirSync(root), ['a.docx']);
 });
 

@@ -1,6 +1,6 @@
 // Creates documents in a workspace and replaces their content.
 import { statSync } from 'node:fs';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import type {
   CreatedDocument,
   UpdatedDocument,
@@ -13,7 +13,7 @@ import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
-import { listNamesakes } from './file-index.ts';
+import { listSimilarlyNamedFiles } from './file-index.ts';
 import { DERIVED_BINARY_CREATE_EXTENSIONS, EDITABLE_TEXT_EXTENSIONS, extensionOf } from './file-kinds.ts';
 import {
   type FileLocation,
@@ -33,7 +33,7 @@ import {
   publicFileFromIndexed,
   requireWorkspace,
 } from './records.ts';
-import { writeInTurn } from './target-lock.ts';
+import { writeUnderLock } from './target-lock.ts';
 
 interface CreateRequest extends PathRequest {
   /** False, and nothing else, lets a file that is there be replaced. */
@@ -45,7 +45,7 @@ export function createDocument(
   context: StoreContext,
   { content, ...request }: CreateRequest & { readonly content: string },
 ): Promise<CreatedDocument> {
-  return create(context, request, EDITABLE_TEXT_EXTENSIONS, () => textBuffer(content));
+  return createFile(context, request, EDITABLE_TEXT_EXTENSIONS, () => textBuffer(content));
 }
 
 /** For what the application and the agent have made. */
@@ -53,13 +53,13 @@ export function createBinaryDocument(
   context: StoreContext,
   { bytes, ...request }: CreateRequest & { readonly bytes: Uint8Array },
 ): Promise<CreatedDocument> {
-  return create(context, request, DERIVED_BINARY_CREATE_EXTENSIONS, () => binaryBuffer(bytes));
+  return createFile(context, request, DERIVED_BINARY_CREATE_EXTENSIONS, () => binaryBuffer(bytes));
 }
 
-function create(
+function createFile(
   context: StoreContext,
   { expectedAbsent, area = 'output_file', ...request }: CreateRequest,
-  extensions: ReadonlySet<string>,
+  allowedExtensions: ReadonlySet<string>,
   readBytes: () => Buffer,
 ): Promise<CreatedDocument> {
   return audited(
@@ -69,19 +69,19 @@ function create(
     async (): Promise<CreatedDocument> => {
       requireWorkspace(context, request);
       const extension = extensionOf(safeRelativePath(request.relativePath));
-      if (!extensions.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
+      if (!allowedExtensions.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
       assertUserFileArea(area);
       const bytes = readBytes();
       assertSize(context, extension, bytes.length);
-      const file = await writeInTurn(
+      const file = await writeUnderLock(
         context,
         () => locatePath(context, request),
         (location) => {
-          const seen = versionAt(location.target);
-          if (expectedAbsent !== false || seen === null) {
+          const currentVersion = versionAt(location.target);
+          if (expectedAbsent !== false || currentVersion === null) {
             return writeNewFile(context, location, bytes, { area }, 'VERSION_CONFLICT');
           }
-          const lastCheck = () => assertVersion(location.target, seen);
+          const lastCheck = () => assertVersion(location.target, currentVersion);
           return replaceContent(context, location, bytes, { area, lastCheck });
         },
       );
@@ -100,7 +100,7 @@ function writtenDocument(file: IndexedFile): WrittenDocument {
   };
 }
 
-interface NewText {
+interface TextUpdate {
   readonly content: string;
   /** The version that the caller saw; without it nothing is written. */
   readonly expectedVersion: string;
@@ -108,27 +108,27 @@ interface NewText {
 
 export function updateDocument(
   context: StoreContext,
-  request: PathRequest & NewText,
+  request: PathRequest & TextUpdate,
 ): Promise<UpdatedDocument> {
   return audited(
     context,
     'document_replace',
     () => {
       const relativePath = withSlashes(safeRelativePath(request.relativePath));
-      const files = listNamesakes(context, request.workspaceId, relativePath);
+      const files = listSimilarlyNamedFiles(context, request.workspaceId, relativePath);
       return { ...request, fileId: files.find((file) => file.path === relativePath)?.id };
     },
     async () => {
       requireWorkspace(context, request);
-      const find = () => locatePath(context, request, { mustExist: true });
-      return replaceText(context, request, safeRelativePath(request.relativePath), find);
+      const locate = () => locatePath(context, request, { mustExist: true });
+      return replaceText(context, request, safeRelativePath(request.relativePath), locate);
     },
   );
 }
 
 export function updateDocumentById(
   context: StoreContext,
-  request: FileRequest & NewText,
+  request: FileRequest & TextUpdate,
 ): Promise<UpdatedDocument> {
   return audited(
     context,
@@ -143,23 +143,23 @@ export function updateDocumentById(
 
 async function replaceText(
   context: StoreContext,
-  { content, expectedVersion }: NewText,
+  { content, expectedVersion }: TextUpdate,
   relativePath: string,
-  find: () => FileLocation & { readonly row?: FileRow },
+  locate: () => FileLocation & { readonly row?: FileRow },
 ): Promise<UpdatedDocument> {
   const bytes = textBuffer(content);
-  const assertTakesText = (filePath: string) => {
+  const assertCanHoldText = (filePath: string) => {
     const extension = extensionOf(filePath);
     if (!EDITABLE_TEXT_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
     assertSize(context, extension, bytes.length);
   };
-  assertTakesText(relativePath);
-  const file = await writeInTurn(context, find, (location) => {
+  assertCanHoldText(relativePath);
+  const file = await writeUnderLock(context, locate, (location) => {
     // By now the file may have been renamed to one of another kind.
-    assertTakesText(location.relative);
-    const assertAsSeen = () => assertVersion(location.target, expectedVersion);
-    assertAsSeen();
-    return replaceContent(context, location, bytes, { lastCheck: assertAsSeen });
+    assertCanHoldText(location.relative);
+    const assertUnchanged = () => assertVersion(location.target, expectedVersion);
+    assertUnchanged();
+    return replaceContent(context, location, bytes, { lastCheck: assertUnchanged });
   });
   return { ...writtenDocument(file), changes: { updated: true } };
 }
@@ -178,7 +178,7 @@ export function overwriteDocumentBytesById(
     'document_cloud_overwrite',
     () => request,
     async () => {
-      const cloudExtension = textForm(cloudFileExt).toLowerCase().replace(/^\./, '');
+      const cloudExtension = toText(cloudFileExt).toLowerCase().replace(/^\./, '');
       const contentFor = (filePath: string): Buffer => {
         const extension = extensionOf(filePath);
         if (cloudExtension !== '' && `.${cloudExtension}` !== extension)
@@ -189,7 +189,7 @@ export function overwriteDocumentBytesById(
         return content;
       };
       contentFor(findRecordedFile(context, request).relativePath);
-      const file = await writeInTurn(
+      const file = await writeUnderLock(
         context,
         () => locateFile(context, request),
         (location) => {

@@ -68,7 +68,7 @@ export function isStoreError(error: unknown, code: LocalWorkspaceErrorCode): boo
 const ERROR_CODE_PATTERN = /^[A-Z][A-Z0-9_]{2,40}$/;
 
 /** The error's code, or the given one for any other failure, whose message may name a path. */
-export function sanitizeErrorCode(error: unknown, otherwise = 'INTERNAL_ERROR'): string {
+export function sanitizeErrorCode(error: unknown, fallback = 'INTERNAL_ERROR'): string {
   const message = error instanceof Error ? error.message : '';
-  return ERROR_CODE_PATTERN.test(message) ? message : otherwise;
+  return ERROR_CODE_PATTERN.test(message) ? message : fallback;
 }

@@ -18,7 +18,7 @@ interface FileState {
    * True if the file takes no room on the disk or is being fetched. A sync client may have to fetch such a file first.
    * On some disks, small files take no room either.
    */
-  readonly isAway: boolean;
+  readonly isUnfetched: boolean;
 }
 
 export interface FileContent extends FileState {
@@ -38,42 +38,43 @@ const PIECE_BYTES = 256 * 1024;
 const MAX_FETCHES = 3;
 const MAX_FETCH_MS = 60_000;
 /** By the file's number on the disk and its path: a file that has replaced an undelivered one can be read. */
-const fetches = new Map<string, Promise<void>>();
+const fetchByPath = new Map<string, Promise<void>>();
 
 export function readContent(target: string, maxBytes: number): FileContent {
-  const state = stateOf(target, maxBytes);
+  const state = readFileState(target, maxBytes);
   return { ...state, bytes: readFileSync(target) };
 }
 
 /** To be asked before the file is read: one that changes meanwhile has another version by then. */
-function stateOf(target: string, maxBytes: number): FileState {
+function readFileState(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
   const { ino, mtimeNs, birthtimeNs } = stat;
-  const isAway = (stat.size > 0n && stat.blocks === 0n) || fetches.has(`${ino} ${target}`);
-  return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isAway };
+  const isUnfetched = (stat.size > 0n && stat.blocks === 0n) || fetchByPath.has(`${ino} ${target}`);
+  return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isUnfetched };
 }
 
 /** The client fetches a file as somebody reads it. Nobody waits any more for one that takes too long, but it goes on. */
 async function fetchFile(target: string): Promise<void> {
   const key = `${statSync(target, { bigint: true }).ino} ${target}`;
-  if (!fetches.has(key)) {
-    if (fetches.size === MAX_FETCHES) throw new Error('EBUSY');
-    const fetching = finished(createReadStream(target).resume()).finally(() => fetches.delete(key));
-    const timeout = () => new Error('ETIMEDOUT');
-    fetches.set(key, withTimeLimit(fetching, MAX_FETCH_MS, timeout));
+  if (!fetchByPath.has(key)) {
+    if (fetchByPath.size === MAX_FETCHES) throw new Error('EBUSY');
+    const fetching = finished(createReadStream(target).resume()).finally(() => fetchByPath.delete(key));
+    const createTimeoutError = () => new Error('ETIMEDOUT');
+    fetchByPath.set(key, withTimeLimit(fetching, MAX_FETCH_MS, createTimeoutError));
   }
-  await fetches.get(key);
+  await fetchByPath.get(key);
 }
 
 /** Fails with a conflict where the file has changed while this waited. */
 export function* hashContent(target: string, maxBytes: number, needsText: boolean): Steps<HashedContent> {
   const failures: unknown[] = [];
-  if (stateOf(target, maxBytes).isAway) yield () => fetchFile(target).catch((error) => failures.push(error));
+  if (readFileState(target, maxBytes).isUnfetched)
+    yield () => fetchFile(target).catch((error) => failures.push(error));
   if (failures.length > 0) throw failures[0];
-  const state = stateOf(target, maxBytes);
+  const state = readFileState(target, maxBytes);
   const hash = createHash('sha256');
-  const texts: Buffer[] = [];
+  const textPieces: Buffer[] = [];
   for (let position = 0; position < state.size; ) {
     const hasWaited = position > 0 && (yield);
     if (hasWaited) assertVersion(target, state.version);
@@ -81,10 +82,10 @@ export function* hashContent(target: string, maxBytes: number, needsText: boolea
     // Cut off since its size was asked for.
     if (piece.length === 0) break;
     hash.update(piece);
-    if (needsText) texts.push(piece);
+    if (needsText) textPieces.push(piece);
     position += piece.length;
   }
-  return { ...state, hash: hash.digest('hex'), text: Buffer.concat(texts).toString() };
+  return { ...state, hash: hash.digest('hex'), text: Buffer.concat(textPieces).toString() };
 }
 
 /** On Windows nobody can replace or delete a file that is open, so it is opened for each piece anew. */

@@ -8,7 +8,7 @@ import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 import type { StoreContext } from './context.ts';
-import { foldedName, isOtherSpelling } from './disk-identity.ts';
+import { comparableName, isOtherSpelling } from './disk-identity.ts';
 import { type HashedContent, hashContent } from './file-content.ts';
 import { capabilityForName, extensionOf, maxBytesFor } from './file-kinds.ts';
 import { resolve, toRelative, type WorkspaceRoot } from './paths.ts';
@@ -19,11 +19,11 @@ import {
   type IndexedFile,
   removeIndexedFile,
 } from './records.ts';
-import { runAtOnce, type Steps } from './slices.ts';
+import { runWithoutPauses, type Steps } from './slices.ts';
 
 const MAX_SUMMARY_LENGTH = 800;
 /** What a hit in each field adds to a file's score. */
-const WEIGHTS = { filename: 12, document_type: 4, summary: 2 };
+const FIELD_WEIGHTS = { filename: 12, document_type: 4, summary: 2 };
 
 /** What tells whether a recorded file is still the same. */
 export interface KnownFile
@@ -31,46 +31,51 @@ export interface KnownFile
   readonly path: string;
 }
 
-const KNOWN_COLUMNS = 'file.id, relative_path_enc, content_hash, version, area, file.updated_at, session_id';
+const KNOWN_FILE_COLUMNS =
+  'file.id, relative_path_enc, content_hash, version, area, file.updated_at, session_id';
 
 export function listKnownFiles(context: StoreContext, workspaceId: string): KnownFile[] {
-  return [...knownFiles(context, workspaceId)];
+  return [...iterateKnownFiles(context, workspaceId)];
 }
 
 /** All as they are now, or those of one area. Their paths are unsealed one by one, which takes most of the time. */
-export function* knownFiles(
+export function* iterateKnownFiles(
   { database }: StoreContext,
   workspaceId: string,
   area: FileArea | null = null,
 ): Generator<KnownFile> {
-  const sql = `SELECT ${KNOWN_COLUMNS} FROM linked_files AS file
+  const sql = `SELECT ${KNOWN_FILE_COLUMNS} FROM linked_files AS file
 WHERE workspace_id = ? AND area = IFNULL(?, area) ORDER BY rowid`;
-  for (const row of database.all<FileRow>(sql, workspaceId, area)) yield withPath(database, row);
+  for (const row of database.all<FileRow>(sql, workspaceId, area)) yield addPath(database, row);
 }
 
-const withPath = (database: SealedDatabase, row: FileRow): KnownFile =>
+const addPath = (database: SealedDatabase, row: FileRow): KnownFile =>
   Object.assign(row, { path: database.unseal(row.relative_path_enc) });
 
 /** CROSS JOIN makes the engine begin with the files that have the word, and of the words with the rarest one. */
-const NAMESAKES_SQL = `
-SELECT ${KNOWN_COLUMNS} FROM linked_index_tokens AS hit CROSS JOIN linked_files AS file ON file.id = hit.file_id
+const SIMILAR_NAMES_SQL = `
+SELECT ${KNOWN_FILE_COLUMNS} FROM linked_index_tokens AS hit CROSS JOIN linked_files AS file ON file.id = hit.file_id
 WHERE hit.field_type = 'filename' AND file.workspace_id = ? AND hit.token = (
   SELECT word.value FROM json_each(?) AS word LEFT JOIN linked_index_tokens AS other ON other.token = word.value
   GROUP BY word.key ORDER BY COUNT(other.token) LIMIT 1
 ) ORDER BY file.rowid`;
 
 /** Some files of the workspace, among them all that can lie at the path: they share the words of its name. */
-export function listNamesakes(context: StoreContext, workspaceId: string, relativePath: string): KnownFile[] {
+export function listSimilarlyNamedFiles(
+  context: StoreContext,
+  workspaceId: string,
+  relativePath: string,
+): KnownFile[] {
   const { database, keys } = context;
   const { base, ext } = path.posix.parse(relativePath);
   // As they were recorded: a Greek Σ has another small letter at the end of a text than before an extension.
-  const commonWords = normalizeSearchTokens(ext);
-  const words = normalizeSearchTokens(base).filter((word) => !commonWords.includes(word));
+  const extensionWords = normalizeSearchTokens(ext);
+  const words = normalizeSearchTokens(base).filter((word) => !extensionWords.includes(word));
   if (words.length === 0) return listKnownFiles(context, workspaceId);
   const tokens = words.map((word) => hmacToken(keys.index, word));
   return database
-    .all<FileRow>(NAMESAKES_SQL, workspaceId, JSON.stringify(tokens))
-    .map((row) => withPath(database, row));
+    .all<FileRow>(SIMILAR_NAMES_SQL, workspaceId, JSON.stringify(tokens))
+    .map((row) => addPath(database, row));
 }
 
 export function findFileByPath(
@@ -78,21 +83,26 @@ export function findFileByPath(
   workspace: DecodedWorkspace,
   relativePath: string,
 ): KnownFile | undefined {
-  return filesAtPath(workspace, listNamesakes(context, workspace.id, relativePath), relativePath)[0];
+  return filesAtPath(
+    workspace,
+    listSimilarlyNamedFiles(context, workspace.id, relativePath),
+    relativePath,
+  )[0];
 }
 
 /** Those that hold the path, or else hold it in another spelling where the disk takes both for one. */
 export function filesAtPath(
   { root }: WorkspaceRoot,
-  known: readonly KnownFile[],
+  files: readonly KnownFile[],
   relativePath: string,
 ): KnownFile[] {
-  const exact = known.filter((file) => file.path === relativePath);
-  if (exact.length > 0) return exact;
-  const folded = foldedName(relativePath);
+  const exactMatches = files.filter((file) => file.path === relativePath);
+  if (exactMatches.length > 0) return exactMatches;
+  const comparablePath = comparableName(relativePath);
   const target = path.join(root, relativePath);
-  return known.filter(
-    (file) => foldedName(file.path) === folded && isOtherSpelling(path.join(root, file.path), target),
+  return files.filter(
+    (file) =>
+      comparableName(file.path) === comparablePath && isOtherSpelling(path.join(root, file.path), target),
   );
 }
 
@@ -104,7 +114,7 @@ export interface IndexOptions {
   /** The chat session to which the file is attached; null unties it, absent keeps the tie. */
   readonly sessionId?: string | null;
   /** The file has replaced another one and stays, whether or not there is room for its record. */
-  readonly isReplaced?: boolean;
+  readonly hasReplacedFile?: boolean;
 }
 
 /** Records the file as it is on the disk now. Every write ends with it. */
@@ -115,26 +125,30 @@ export function indexFile(
   options: IndexOptions = {},
 ): IndexedFile {
   const relativePath = toRelative(workspace, target);
-  const content = runAtOnce(readForIndex(context, workspace, relativePath));
-  const atPath = filesAtPath(workspace, listNamesakes(context, workspace.id, relativePath), relativePath);
-  const preferred = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
-  const existing = preferred ? withPath(context.database, preferred) : atPath[0];
+  const content = runWithoutPauses(readForIndex(context, workspace, relativePath));
+  const atPath = filesAtPath(
+    workspace,
+    listSimilarlyNamedFiles(context, workspace.id, relativePath),
+    relativePath,
+  );
+  const preferredRow = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
+  const existing = preferredRow ? addPath(context.database, preferredRow) : atPath[0];
   const record = { workspaceId: workspace.id, relativePath, content, atPath, existing };
   const save = () => context.database.transaction(() => recordFile(context, record, options));
-  if (!options.isReplaced) return save();
-  return orWithNextScan(save) ?? { ...describeFile(record, options), unchanged: false };
+  if (!options.hasReplacedFile) return save();
+  return saveOrLeaveToNextScan(save) ?? { ...describeFile(record, options), unchanged: false };
 }
 
 /** The file itself is gone already. */
 export function forgetRemovedFile(context: StoreContext, fileId: string): void {
-  orWithNextScan(() => context.database.transaction(() => removeIndexedFile(context, fileId)));
+  saveOrLeaveToNextScan(() => context.database.transaction(() => removeIndexedFile(context, fileId)));
 }
 
 /**
  * For a change that is done and can't be undone. On a nearly full disk the index may not take it: then it holds all the
  * same, and the next scan records it.
  */
-function orWithNextScan<Result>(save: () => Result): Result | undefined {
+function saveOrLeaveToNextScan<Result>(save: () => Result): Result | undefined {
   try {
     return save();
   } catch (error) {
@@ -153,7 +167,7 @@ export function* readForIndex(
   return yield* hashContent(target, maxBytes, capabilityForName(relativePath).can_read_text);
 }
 
-export interface FileRecord {
+export interface FileToRecord {
   readonly workspaceId: string;
   readonly relativePath: string;
   readonly content: HashedContent;
@@ -166,7 +180,7 @@ export interface FileRecord {
 /** To be called within a transaction. */
 export function recordFile(
   context: StoreContext,
-  record: FileRecord,
+  record: FileToRecord,
   options: IndexOptions = {},
 ): IndexedFile {
   const { content, existing, atPath } = record;
@@ -177,7 +191,7 @@ export function recordFile(
     existing.content_hash === file.content_hash &&
     existing.area === file.area &&
     existing.session_id === file.session_id;
-  if (!unchanged) saveFile(context, file, content);
+  if (!unchanged) saveIndexRow(context, file, content);
   else if (existing.version !== file.version) refreshVersion(context, file, content);
   return { ...file, unchanged };
 }
@@ -185,7 +199,7 @@ export function recordFile(
 type FileDescription = Omit<IndexedFile, 'unchanged'>;
 
 function describeFile(
-  { workspaceId, relativePath, content, existing }: FileRecord,
+  { workspaceId, relativePath, content, existing }: FileToRecord,
   { area, preferredFileId, sessionId }: IndexOptions,
 ): FileDescription {
   return {
@@ -215,7 +229,7 @@ function refreshVersion(
   );
 }
 
-function saveFile(context: StoreContext, file: FileDescription, { text, mtimeNs }: HashedContent): void {
+function saveIndexRow(context: StoreContext, file: FileDescription, { text, mtimeNs }: HashedContent): void {
   const { database, keys } = context;
   const name = path.posix.basename(file.relative_path);
   const isText = capabilityForName(name).can_read_text;
@@ -239,15 +253,15 @@ function saveFile(context: StoreContext, file: FileDescription, { text, mtimeNs 
     context.timestamp(),
     file.session_id ?? null,
   );
-  const texts = { filename: name, summary, document_type: path.extname(name).slice(1) };
+  const textByField = { filename: name, summary, document_type: path.extname(name).slice(1) };
   for (const field of ['filename', 'summary', 'document_type'] as const) {
-    for (const word of normalizeSearchTokens(texts[field])) {
+    for (const word of normalizeSearchTokens(textByField[field])) {
       database.run(
         'INSERT INTO linked_index_tokens (token, file_id, field_type, weight) VALUES (?, ?, ?, ?)',
         hmacToken(keys.index, word),
         file.id,
         field,
-        WEIGHTS[field],
+        FIELD_WEIGHTS[field],
       );
     }
   }

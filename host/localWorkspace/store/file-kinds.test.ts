@@ -21,13 +21,13 @@ test('the name alone tells what can be done with a file', () => {
     ['README', '', 'unsupported'],
     ['案卷/.bashrc', '', 'unsupported'],
   ];
-  for (const [name, extension, preview, ...offered] of cases) {
+  for (const [name, extension, preview, ...expectedFlags] of cases) {
     const capability = capabilityForName(name);
     assert.equal(capability.file_ext, extension);
     assert.equal(capability.preview_kind, preview, name);
     assert.deepEqual(
       flags.filter((flag) => capability[flag]),
-      offered,
+      expectedFlags,
       name,
     );
   }

@@ -9,21 +9,21 @@ interface FileKind {
   readonly mimeType: string;
   readonly preview: PreviewKind;
   /** How the file is read for the page: as pages of text, as bytes, or not at all. */
-  readonly reads: 'text' | 'bytes' | 'nothing';
+  readonly readAs: 'text' | 'bytes' | 'nothing';
   /** What else the page offers: editing, and opening with the system's application. */
-  readonly offers: readonly ('edit' | 'system')[];
+  readonly actions: readonly ('edit' | 'system')[];
 }
 
-const OFFICE = 'application/vnd.openxmlformats-officedocument';
-const UNKNOWN_TYPE = 'application/octet-stream';
-const CODE =
+const OFFICE_MIME_PREFIX = 'application/vnd.openxmlformats-officedocument';
+const UNKNOWN_MIME_TYPE = 'application/octet-stream';
+const CODE_EXTENSIONS =
   '.py .js .ts .jsx .tsx .java .go .rs .c .cpp .h .hpp .cs .rb .php .swift .kt .scala .sh .bash .ps1 .sql';
 
-type KindRow = readonly [string, string, PreviewKind, FileKind['reads'], ...FileKind['offers']];
-const FOR_OTHER_PROGRAMS = [UNKNOWN_TYPE, 'unsupported', 'nothing', 'system'] as const;
+type KindRow = readonly [string, string, PreviewKind, FileKind['readAs'], ...FileKind['actions']];
+const FOR_OTHER_PROGRAMS = [UNKNOWN_MIME_TYPE, 'unsupported', 'nothing', 'system'] as const;
 
 /** In the order in which the import dialog names them. */
-const USUAL_ROWS: readonly KindRow[] = [
+const IMPORT_DIALOG_ROWS: readonly KindRow[] = [
   ['.txt', 'text/plain;charset=utf-8', 'plaintext', 'text', 'edit'],
   ['.md .markdown', 'text/markdown;charset=utf-8', 'markdown', 'text', 'edit'],
   ['.html .htm', 'text/html;charset=utf-8', 'html', 'text'],
@@ -31,15 +31,15 @@ const USUAL_ROWS: readonly KindRow[] = [
   ['.xml', 'application/xml;charset=utf-8', 'plaintext', 'text'],
   ['.yaml .yml', 'text/yaml;charset=utf-8', 'plaintext', 'text'],
   ['.rtf', ...FOR_OTHER_PROGRAMS],
-  ['.docx', `${OFFICE}.wordprocessingml.document`, 'docx', 'bytes', 'edit'],
+  ['.docx', `${OFFICE_MIME_PREFIX}.wordprocessingml.document`, 'docx', 'bytes', 'edit'],
   ['.doc .odt', ...FOR_OTHER_PROGRAMS],
   ['.pdf', 'application/pdf', 'pdf', 'bytes'],
-  ['.xlsx', `${OFFICE}.spreadsheetml.sheet`, 'sheet', 'bytes', 'edit'],
+  ['.xlsx', `${OFFICE_MIME_PREFIX}.spreadsheetml.sheet`, 'sheet', 'bytes', 'edit'],
   ['.xls', 'application/vnd.ms-excel', 'sheet', 'bytes', 'system'],
   ['.xlsm', ...FOR_OTHER_PROGRAMS],
   ['.csv', 'text/csv;charset=utf-8', 'sheet', 'text', 'edit'],
   ['.ods', ...FOR_OTHER_PROGRAMS],
-  ['.pptx', `${OFFICE}.presentationml.presentation`, 'pptx', 'bytes', 'system'],
+  ['.pptx', `${OFFICE_MIME_PREFIX}.presentationml.presentation`, 'pptx', 'bytes', 'system'],
   ['.ppt .odp', ...FOR_OTHER_PROGRAMS],
   ['.png', 'image/png', 'image', 'bytes'],
   ['.jpg .jpeg .jfif', 'image/jpeg', 'image', 'bytes'],
@@ -49,29 +49,29 @@ const USUAL_ROWS: readonly KindRow[] = [
   ['.tif .tiff', 'image/tiff', 'image', 'bytes'],
 ];
 const FURTHER_ROWS: readonly KindRow[] = [
-  [CODE, 'text/plain;charset=utf-8', 'plaintext', 'text'],
+  [CODE_EXTENSIONS, 'text/plain;charset=utf-8', 'plaintext', 'text'],
   ['.tsv', 'text/tab-separated-values;charset=utf-8', 'sheet', 'text'],
   ['.zip', 'application/zip', 'unsupported', 'nothing', 'system'],
 ];
 
-const kindsIn = (rows: readonly KindRow[]): ReadonlyMap<string, FileKind> =>
+const mapByExtension = (rows: readonly KindRow[]): ReadonlyMap<string, FileKind> =>
   new Map(
-    rows.flatMap(([extensions, mimeType, preview, reads, ...offers]) =>
-      extensions.split(' ').map((extension) => [extension, { mimeType, preview, reads, offers }] as const),
+    rows.flatMap(([extensions, mimeType, preview, readAs, ...actions]) =>
+      extensions.split(' ').map((extension) => [extension, { mimeType, preview, readAs, actions }] as const),
     ),
   );
 
-const KINDS = kindsIn([...USUAL_ROWS, ...FURTHER_ROWS]);
+const KIND_BY_EXTENSION = mapByExtension([...IMPORT_DIALOG_ROWS, ...FURTHER_ROWS]);
 
 /** What the import dialog shows, without dots; the store takes more. */
 export const SUPPORTED_IMPORT_EXTENSIONS: readonly string[] = Array.from(
-  kindsIn(USUAL_ROWS).keys(),
+  mapByExtension(IMPORT_DIALOG_ROWS).keys(),
   (extension) => extension.slice(1),
 );
 /** What the store imports, indexes, lists and exports. */
-export const SUPPORTED_EXTENSIONS: ReadonlySet<string> = new Set(KINDS.keys());
+export const SUPPORTED_EXTENSIONS: ReadonlySet<string> = new Set(KIND_BY_EXTENSION.keys());
 /** Supported files that the system may run when it opens them. */
-export const CODE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(CODE.split(' '));
+export const CODE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(CODE_EXTENSIONS.split(' '));
 /** What is created and replaced as text. */
 export const EDITABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(['.txt', '.md', '.markdown']);
 /** What is created from bytes, by the application and by the agent. */
@@ -89,9 +89,9 @@ export const MIME_IMPORT_EXTENSIONS: ReadonlyMap<string, string> = new Map(
     'image/gif': '.gif',
     'image/tiff': '.tif',
     'application/pdf': '.pdf',
-    [`${OFFICE}.wordprocessingml.document`]: '.docx',
-    [`${OFFICE}.spreadsheetml.sheet`]: '.xlsx',
-    [`${OFFICE}.presentationml.presentation`]: '.pptx',
+    [`${OFFICE_MIME_PREFIX}.wordprocessingml.document`]: '.docx',
+    [`${OFFICE_MIME_PREFIX}.spreadsheetml.sheet`]: '.xlsx',
+    [`${OFFICE_MIME_PREFIX}.presentationml.presentation`]: '.pptx',
     'text/plain': '.txt',
     'text/markdown': '.md',
     'text/csv': '.csv',
@@ -120,22 +120,22 @@ export function isDocumentName(name: string): boolean {
 }
 
 export function mimeForExtension(extension: string): string {
-  return KINDS.get(extension)?.mimeType ?? UNKNOWN_TYPE;
+  return KIND_BY_EXTENSION.get(extension)?.mimeType ?? UNKNOWN_MIME_TYPE;
 }
 
 export function capabilityForName(name: string): FileCapability {
   const extension = extensionOf(name);
-  const kind = KINDS.get(extension);
-  const canEdit = kind?.offers.includes('edit') ?? false;
+  const kind = KIND_BY_EXTENSION.get(extension);
+  const canEdit = kind?.actions.includes('edit') ?? false;
   return {
     file_ext: extension.slice(1),
     mime_type: mimeForExtension(extension),
     preview_kind: kind?.preview ?? 'unsupported',
-    can_preview: kind !== undefined && kind.reads !== 'nothing',
-    can_read_text: kind?.reads === 'text',
-    can_read_binary: kind?.reads === 'bytes',
+    can_preview: kind !== undefined && kind.readAs !== 'nothing',
+    can_read_text: kind?.readAs === 'text',
+    can_read_binary: kind?.readAs === 'bytes',
     can_edit_directly: canEdit,
-    can_open_system: kind?.offers.includes('system') ?? false,
+    can_open_system: kind?.actions.includes('system') ?? false,
     can_export: kind !== undefined,
     readonly: !canEdit,
     reason: kind ? '' : 'FORMAT_UNSUPPORTED',
@@ -144,5 +144,5 @@ export function capabilityForName(name: string): FileCapability {
 
 /** Largest size of a file with this extension. */
 export function maxBytesFor(extension: string, limits: StoreLimits): number {
-  return KINDS.get(extension)?.reads === 'text' ? limits.maxTextBytes : limits.maxFileBytes;
+  return KIND_BY_EXTENSION.get(extension)?.readAs === 'text' ? limits.maxTextBytes : limits.maxFileBytes;
 }

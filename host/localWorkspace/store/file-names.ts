@@ -10,7 +10,7 @@ export function isBareName(name: string): boolean {
  * The name itself or, where Windows can't keep it, the nearest one that it can. Files from the cloud and from macOS come
  * with such names. The host could write some of them on Windows, but no other program could open the file.
  */
-export function keepableName(name: string, platform = process.platform): string {
+export function toValidFileName(name: string, platform = process.platform): string {
   if (platform !== 'win32') return name;
   return name.replace(/[<>:"|?*\x00-\x1f]/g, '_').replace(/^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i, '$1_');
 }
@@ -25,7 +25,8 @@ export function* numberedNames(relativePath: string): Generator<string> {
 }
 
 /** Whether a file has the wanted name, or has got a number because that was taken. */
-export const isNameOf = (found: string, wanted: string): boolean => wantedNamesOf(found).includes(wanted);
+export const hasWantedName = (found: string, wanted: string): boolean =>
+  wantedNamesOf(found).includes(wanted);
 
 /** The names that may have been wanted for a file. */
 export function wantedNamesOf(found: string): readonly string[] {

@@ -74,8 +74,12 @@ export function replaceContent(
   withBackup(context, location, { id, area: file?.area ?? 'my_file' }, () =>
     writeFileAtomically(target, bytes, { lastCheck }),
   );
-  const found = indexFile(context, workspace, target, { area, preferredFileId: id, isReplaced: true });
-  const written = hash('sha256', bytes);
+  const indexedFile = indexFile(context, workspace, target, {
+    area,
+    preferredFileId: id,
+    hasReplacedFile: true,
+  });
+  const writtenHash = hash('sha256', bytes);
   // Another program may have written there since. Its version would let the caller replace what he hasn't seen.
-  return found.content_hash === written ? found : { ...found, version: written };
+  return indexedFile.content_hash === writtenHash ? indexedFile : { ...indexedFile, version: writtenHash };
 }

@@ -8,7 +8,7 @@ export type FolderEntry = Pick<Dirent, 'name' | 'isFile' | 'isDirectory' | 'isSy
  * The entry as what it is. On Windows, folders list as links whatever OneDrive or a file server keeps in a form of its
  * own; only the entry itself tells the two apart.
  */
-export function exactEntry(folder: string, entry: FolderEntry): FolderEntry {
+export function fixEntryType(folder: string, entry: FolderEntry): FolderEntry {
   if (!entry.isSymbolicLink()) return entry;
   try {
     return Object.assign(lstatSync(path.join(folder, entry.name)), { name: entry.name });

@@ -6,7 +6,7 @@ import { openTestWorkspace } from '../testStore.ts';
 
 test('imported bytes get a name whose kind is supported', async (t) => {
   const { store, scope, root } = openTestWorkspace(t, { maxTextBytes: 3 });
-  const outcome = async (fileName: string, mimeType?: string, size = 1) => {
+  const nameOrError = async (fileName: string, mimeType?: string, size = 1) => {
     // As a page gets it from a dropped file.
     const bytes = new ArrayBuffer(size) as unknown as Uint8Array;
     return store.importFileFromBytes({ ...scope, fileName, bytes, mimeType }).then(
@@ -27,24 +27,24 @@ test('imported bytes get a name whose kind is supported', async (t) => {
     ['a.txt', undefined, 'FILE_EXISTS'],
   ];
   for (const [fileName, mimeType, expected] of cases)
-    assert.equal(await outcome(fileName, mimeType), expected, fileName);
-  assert.equal(await outcome('long', 'text/plain', 4), 'FILE_TOO_LARGE');
-  assert.equal(await outcome('long', 'application/pdf', 4), 'long.pdf');
+    assert.equal(await nameOrError(fileName, mimeType), expected, fileName);
+  assert.equal(await nameOrError('long', 'text/plain', 4), 'FILE_TOO_LARGE');
+  assert.equal(await nameOrError('long', 'application/pdf', 4), 'long.pdf');
   assert.equal(readdirSync(root).length, 4);
 });
 
 test('a file on the disk is copied, under a free name if the user wants both', async (t) => {
   const { store, scope, root, folder } = openTestWorkspace(t, { maxTextBytes: 7 });
-  const outside = (name: string, content = 'content') => {
+  const addOutsideFile = (name: string, content = 'content') => {
     writeFileSync(path.join(folder, name), content);
     return path.join(folder, name);
   };
-  const sourcePath = outside('合同.txt');
-  const rename = { ...scope, sourcePath, conflictAction: 'rename' as const };
-  const names = [await store.importFileFromPath({ ...scope, sourcePath })];
-  for (let copy = 2; copy <= 3; copy += 1) names.push(await store.importFileFromPath(rename));
+  const sourcePath = addOutsideFile('合同.txt');
+  const renameRequest = { ...scope, sourcePath, conflictAction: 'rename' as const };
+  const importedFiles = [await store.importFileFromPath({ ...scope, sourcePath })];
+  for (let copy = 2; copy <= 3; copy += 1) importedFiles.push(await store.importFileFromPath(renameRequest));
   assert.deepEqual(
-    names.map(({ name, area }) => [name, area]),
+    importedFiles.map(({ name, area }) => [name, area]),
     [
       ['合同.txt', 'my_file'],
       ['合同 (2).txt', 'my_file'],
@@ -60,8 +60,8 @@ test('a file on the disk is copied, under a free name if the user wants both', a
     [path.join(folder, 'link.txt'), 'SYMLINK_BLOCKED'],
     [path.join(folder, 'folder.txt'), 'FILE_NOT_FOUND'],
     [path.join(folder, 'none.txt'), /ENOENT/],
-    [outside('a.exe'), 'FORMAT_UNSUPPORTED'],
-    [outside('long.txt', 'too long'), 'FILE_TOO_LARGE'],
+    [addOutsideFile('a.exe'), 'FORMAT_UNSUPPORTED'],
+    [addOutsideFile('long.txt', 'too long'), 'FILE_TOO_LARGE'],
   ];
   for (const [refusedPath, message] of refused)
     await assert.rejects(store.importFileFromPath({ ...scope, sourcePath: refusedPath }), { message });

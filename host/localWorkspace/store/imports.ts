@@ -2,7 +2,7 @@
 // comes in is checked and read whole before anything is written for it.
 import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import type { UserFileArea, WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
@@ -10,7 +10,7 @@ import { storeError } from './errors.ts';
 import { assertSize, readContent } from './file-content.ts';
 import { extensionOf, MIME_IMPORT_EXTENSIONS, maxBytesFor, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import { locatePath } from './file-location.ts';
-import { isBareName, keepableName } from './file-names.ts';
+import { isBareName, toValidFileName } from './file-names.ts';
 import { writeNewFile } from './file-writes.ts';
 import { binaryBuffer } from './input.ts';
 import { availableImportName, resolve, type WorkspaceRoot } from './paths.ts';
@@ -20,10 +20,10 @@ import {
   requireWorkspace,
   type WorkspaceRequest,
 } from './records.ts';
-import { writeInTurn } from './target-lock.ts';
+import { writeUnderLock } from './target-lock.ts';
 
 /** A file that may come in, under the name that it will have unless that is taken. */
-export interface Incoming {
+export interface IncomingFile {
   readonly name: string;
   readonly bytes: Buffer;
 }
@@ -52,13 +52,13 @@ export function importFileFromBytes(
   context: StoreContext,
   { fileName, bytes, mimeType, ...request }: ImportRequest & BytesSource,
 ): Promise<WrittenFile> {
-  return importFile(context, request, () => nameBytes(context, { fileName, bytes, mimeType }));
+  return importFile(context, request, () => prepareBytes(context, { fileName, bytes, mimeType }));
 }
 
 function importFile(
   context: StoreContext,
   { conflictAction, area = 'my_file', ...request }: ImportRequest,
-  receive: () => Incoming,
+  readIncoming: () => IncomingFile,
 ): Promise<WrittenFile> {
   return audited(
     context,
@@ -67,9 +67,9 @@ function importFile(
     async () => {
       const workspace = requireWorkspace(context, request);
       assertUserFileArea(area);
-      const { name, bytes } = receive();
-      const relativePath = conflictAction === 'rename' ? freeName(workspace, name) : name;
-      const file = await writeInTurn(
+      const { name, bytes } = readIncoming();
+      const relativePath = conflictAction === 'rename' ? findFreeName(workspace, name) : name;
+      const file = await writeUnderLock(
         context,
         () => locatePath(context, { ...request, relativePath }),
         (location) => writeNewFile(context, location, bytes, { area }),
@@ -80,14 +80,14 @@ function importFile(
 }
 
 /** The first free form of the name. */
-export function freeName(workspace: WorkspaceRoot, relativePath: string): string {
+export function findFreeName(workspace: WorkspaceRoot, relativePath: string): string {
   const isTaken = existsSync(resolve(workspace, relativePath).target);
   return isTaken ? availableImportName(workspace, relativePath) : relativePath;
 }
 
 /** Reads a file from anywhere on the disk, though not through a link of its own. */
-export function readSourceFile(context: StoreContext, sourcePath: string | undefined): Incoming {
-  const givenPath = path.resolve(textForm(sourcePath));
+export function readSourceFile(context: StoreContext, sourcePath: string | undefined): IncomingFile {
+  const givenPath = path.resolve(toText(sourcePath));
   if (lstatSync(givenPath).isSymbolicLink()) throw storeError('SYMLINK_BLOCKED');
   const realPath = realpathSync(givenPath);
   if (!statSync(realPath).isFile()) throw storeError('FILE_NOT_FOUND');
@@ -97,22 +97,25 @@ export function readSourceFile(context: StoreContext, sourcePath: string | undef
   return { name: path.basename(realPath), bytes };
 }
 
-export function nameBytes(context: StoreContext, { fileName, bytes, mimeType }: BytesSource): Incoming {
-  const name = importedName(fileName);
-  const added = SUPPORTED_EXTENSIONS.has(extensionOf(name)) ? '' : extensionForMimeType(mimeType);
+export function prepareBytes(
+  context: StoreContext,
+  { fileName, bytes, mimeType }: BytesSource,
+): IncomingFile {
+  const name = cleanImportName(fileName);
+  const addedExtension = SUPPORTED_EXTENSIONS.has(extensionOf(name)) ? '' : extensionForMimeType(mimeType);
   const content = binaryBuffer(bytes);
-  assertSize(context, extensionOf(name + added), content.length);
-  return { name: name + added, bytes: content };
+  assertSize(context, extensionOf(name + addedExtension), content.length);
+  return { name: name + addedExtension, bytes: content };
 }
 
-export function importedName(fileName: unknown): string {
-  const name = textForm(fileName).trim();
+export function cleanImportName(fileName: unknown): string {
+  const name = toText(fileName).trim();
   if (!isBareName(name)) throw storeError('FILE_NAME_INVALID');
-  return keepableName(name);
+  return toValidFileName(name);
 }
 
 function extensionForMimeType(mimeType: unknown): string {
-  const type = textForm(mimeType).split(';')[0].trim().toLowerCase();
+  const type = toText(mimeType).split(';')[0].trim().toLowerCase();
   const extension = MIME_IMPORT_EXTENSIONS.get(type);
   if (!extension) throw storeError('FORMAT_UNSUPPORTED');
   return extension;

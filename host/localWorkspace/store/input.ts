@@ -38,6 +38,6 @@ export function binaryBuffer(value: unknown): Buffer {
 }
 
 /** A caller's limit: 0 or what is no number gives the default; then whole and between 1 and the maximum. */
-export function clampLimit(value: unknown, byDefault: number, maximum = Number.POSITIVE_INFINITY): number {
-  return Math.floor(Math.min(Math.max(Number(value) || byDefault, 1), maximum));
+export function clampLimit(value: unknown, defaultValue: number, maximum = Number.POSITIVE_INFINITY): number {
+  return Math.floor(Math.min(Math.max(Number(value) || defaultValue, 1), maximum));
 }

@@ -8,36 +8,39 @@ import { fileURLToPath } from 'node:url';
 import { openTestWorkspace } from '../testStore.ts';
 import { contentOf } from './testKilledWriter.ts';
 
-const WRITER = fileURLToPath(new URL('testKilledWriter.ts', import.meta.url));
+const WRITER_SCRIPT = fileURLToPath(new URL('testKilledWriter.ts', import.meta.url));
 const KILLS_PER_STORE = 5;
 
 test('a writer that is killed loses nothing that it reported', async (t) => {
-  await Promise.all([0, 1, 2, 3].map((lane) => killAndLook(t, lane * KILLS_PER_STORE)));
+  await Promise.all([0, 1, 2, 3].map((storeNumber) => killAndCheck(t, storeNumber * KILLS_PER_STORE)));
 });
 
-async function killAndLook(t: TestContext, firstDelayMs: number): Promise<void> {
+async function killAndCheck(t: TestContext, firstDelayMs: number): Promise<void> {
   const { store, scope, root, baseDir } = openTestWorkspace(t, { now: Date.now });
   const created = await store.createDocument({ ...scope, relativePath: 'a.txt', content: contentOf(0) });
   const file = { ...scope, fileId: created.file_id };
-  let saved = 0;
+  let lastSaved = 0;
   for (let kill = 0; kill < KILLS_PER_STORE; kill += 1) {
     store.close();
-    const args = [WRITER, baseDir, file.workspaceId, file.fileId, String(saved + 1)];
+    const args = [WRITER_SCRIPT, baseDir, file.workspaceId, file.fileId, String(lastSaved + 1)];
     const writer = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
-    let report = '';
+    let output = '';
     writer.stdout.setEncoding('utf8').on('data', (text) => {
-      report += text;
+      output += text;
     });
     await once(writer.stdout, 'data');
     // Meets another moment of the write each time.
     setTimeout(() => writer.kill('SIGKILL'), (firstDelayMs + kill) % 13);
     await once(writer, 'close');
-    const reported = Number(report.trim().split('\n').at(-1));
+    const lastReported = Number(output.trim().split('\n').at(-1));
 
     const content = readFileSync(path.join(root, 'a.txt'), 'utf8');
-    saved = Number.parseInt(content, 10);
-    assert.ok(saved === reported || saved === reported + 1, `${saved} is there, ${reported} was reported`);
-    assert.ok(content === contentOf(saved), 'the file is whole');
+    lastSaved = Number.parseInt(content, 10);
+    assert.ok(
+      lastSaved === lastReported || lastSaved === lastReported + 1,
+      `${lastSaved} is there, ${lastReported} was reported`,
+    );
+    assert.ok(content === contentOf(lastSaved), 'the file is whole');
     store.initialize();
     const backups = store.listDocumentBackups(file);
     assert.ok(backups.length > 0);

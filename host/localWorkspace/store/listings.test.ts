@@ -3,7 +3,7 @@ import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
-import { exactEntry } from './folder-entries.ts';
+import { fixEntryType } from './folder-entries.ts';
 
 test('the folder tree shows what users work with, folders first', (t) => {
   const { store, scope, root, clock, addFile } = openTestWorkspace(t);
@@ -20,8 +20,8 @@ test('the folder tree shows what users work with, folders first', (t) => {
       ['张.txt', false],
     ],
   );
-  const inner = store.listWorkspaceTreeLevel({ ...scope, relativePath: '案卷' });
-  assert.deepEqual(inner, {
+  const subfolderLevel = store.listWorkspaceTreeLevel({ ...scope, relativePath: '案卷' });
+  assert.deepEqual(subfolderLevel, {
     success: true,
     code: 'OK',
     workspace_id: scope.workspaceId,
@@ -71,12 +71,12 @@ test('entries are told apart, and links are not followed', (t) => {
   addFile('案卷/a.pdf');
   symlinkSync('/', path.join(root, '案卷', 'link'));
   const entries = store.listEntries({ ...scope, relativeDir: '案卷' });
-  const byName = Object.fromEntries(entries.map((entry) => [entry.name, entry]));
-  assert.deepEqual(byName['link'], { name: 'link', relative_path: '案卷/link', kind: 'blocked_link' });
-  assert.equal(byName['a.pdf'].kind, 'file');
-  assert.equal(byName['a.pdf'].capability?.preview_kind, 'pdf');
+  const entryByName = Object.fromEntries(entries.map((entry) => [entry.name, entry]));
+  assert.deepEqual(entryByName['link'], { name: 'link', relative_path: '案卷/link', kind: 'blocked_link' });
+  assert.equal(entryByName['a.pdf'].kind, 'file');
+  assert.equal(entryByName['a.pdf'].capability?.preview_kind, 'pdf');
   assert.equal(
-    byName['a.pdf'].version,
+    entryByName['a.pdf'].version,
     store.readBinaryDocument({ ...scope, relativePath: '案卷/a.pdf' }).version,
   );
 });
@@ -85,12 +85,12 @@ test('what Windows lists as a link for being kept by OneDrive is the file or fol
   const { root, addFile } = openTestWorkspace(t);
   addFile('案卷/a.pdf');
   symlinkSync(path.join(root, '案卷'), path.join(root, 'link'));
-  const kindOf = (folder: string, name: string) => {
-    const listed = { name, isFile: () => false, isDirectory: () => false, isSymbolicLink: () => true };
-    const entry = exactEntry(folder, listed);
+  const describeEntry = (folder: string, name: string) => {
+    const listedEntry = { name, isFile: () => false, isDirectory: () => false, isSymbolicLink: () => true };
+    const entry = fixEntryType(folder, listedEntry);
     return [entry.name, entry.isFile(), entry.isDirectory(), entry.isSymbolicLink()];
   };
-  assert.deepEqual(kindOf(path.join(root, '案卷'), 'a.pdf'), ['a.pdf', true, false, false]);
-  assert.deepEqual(kindOf(root, '案卷'), ['案卷', false, true, false]);
-  assert.deepEqual(kindOf(root, 'link'), ['link', false, false, true]);
+  assert.deepEqual(describeEntry(path.join(root, '案卷'), 'a.pdf'), ['a.pdf', true, false, false]);
+  assert.deepEqual(describeEntry(root, '案卷'), ['案卷', false, true, false]);
+  assert.deepEqual(describeEntry(root, 'link'), ['link', false, false, true]);
 });

@@ -15,7 +15,7 @@ import { versionForStat } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { capabilityForName, isDocumentName } from './file-kinds.ts';
 import { type FileLocation, type FileRequest, locatePath } from './file-location.ts';
-import { exactEntry, type FolderEntry } from './folder-entries.ts';
+import { type FolderEntry, fixEntryType } from './folder-entries.ts';
 import { clampLimit } from './input.ts';
 import { isCaseEntry } from './paths.ts';
 import {
@@ -32,7 +32,7 @@ import {
 export const MAX_LISTED_FILES = 500;
 const MAX_TREE_ENTRIES = 500;
 const TREE_HIDDEN_DIRECTORIES = [SESSION_ATTACHMENT_DIR_NAME, 'cloud-artifacts'];
-const BY_NAME = new Intl.Collator('zh-Hans-CN');
+const NAME_COLLATOR = new Intl.Collator('zh-Hans-CN');
 
 export interface WorkspaceEntry {
   readonly name: string;
@@ -50,15 +50,15 @@ export function listEntries(
   { relativeDir = '', limit, ...request }: WorkspaceRequest & { relativeDir?: string; limit?: number },
 ): WorkspaceEntry[] {
   const folder = locateFolder(context, request, relativeDir);
-  const maximum = clampLimit(limit, 100, MAX_LISTED_FILES);
-  return entriesOf(folder.target)
-    .take(maximum)
+  const maxEntries = clampLimit(limit, 100, MAX_LISTED_FILES);
+  return readEntries(folder.target)
+    .take(maxEntries)
     .map((entry): WorkspaceEntry => {
-      const name = { name: entry.name, relative_path: path.posix.join(folder.relative, entry.name) };
-      if (entry.isSymbolicLink()) return { ...name, kind: 'blocked_link' };
+      const nameAndPath = { name: entry.name, relative_path: path.posix.join(folder.relative, entry.name) };
+      if (entry.isSymbolicLink()) return { ...nameAndPath, kind: 'blocked_link' };
       const stat = lstatSync(path.join(folder.target, entry.name), { bigint: true });
       return {
-        ...name,
+        ...nameAndPath,
         kind: entry.isDirectory() ? 'directory' : 'file',
         size: Number(stat.size),
         version: versionForStat(stat),
@@ -79,11 +79,11 @@ export function listWorkspaceTreeLevel(
     () => request,
     () => {
       const folder = locateFolder(context, request, relativePath);
-      const shown = entriesOf(folder.target)
+      const shownEntries = readEntries(folder.target)
         .filter((entry) => isShownInTree(entry) && isCaseEntry(path.posix.join(folder.relative, entry.name)))
         .take(MAX_TREE_ENTRIES + 1)
         .toArray();
-      const entries = shown.slice(0, MAX_TREE_ENTRIES).map((entry) => ({
+      const entries = shownEntries.slice(0, MAX_TREE_ENTRIES).map((entry) => ({
         name: entry.name,
         path: path.posix.join(folder.relative, entry.name),
         is_directory: entry.isDirectory(),
@@ -95,9 +95,9 @@ export function listWorkspaceTreeLevel(
         workspace_id: folder.workspace.id,
         relative_path: folder.relative,
         entries: entries.sort(
-          (a, b) => Number(b.is_directory) - Number(a.is_directory) || BY_NAME.compare(a.name, b.name),
+          (a, b) => Number(b.is_directory) - Number(a.is_directory) || NAME_COLLATOR.compare(a.name, b.name),
         ),
-        truncated: shown.length > MAX_TREE_ENTRIES,
+        truncated: shownEntries.length > MAX_TREE_ENTRIES,
       };
     },
   );
@@ -125,11 +125,11 @@ function locateFolder(context: StoreContext, request: WorkspaceRequest, relative
 }
 
 /** Reads no more of a large folder than is asked for. */
-function* entriesOf(folder: string): Generator<FolderEntry, void> {
+function* readEntries(folder: string): Generator<FolderEntry, void> {
   const directory = opendirSync(folder);
   try {
     for (let entry = directory.readSync(); entry; entry = directory.readSync())
-      yield exactEntry(folder, entry);
+      yield fixEntryType(folder, entry);
   } finally {
     directory.closeSync();
   }

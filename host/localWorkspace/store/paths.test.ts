@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../../common/testFolder.ts';
 import { availableImportName, isConfined, resolve, safeRelativePath, toRelative } from './paths.ts';
 
-const outside = { message: 'PATH_OUTSIDE_WORKSPACE' };
+const outsideError = { message: 'PATH_OUTSIDE_WORKSPACE' };
 
 test('doubtful forms of a path are refused', () => {
   const refused = [
@@ -13,7 +13,7 @@ test('doubtful forms of a path are refused', () => {
     ...['a//b', 'a/./b', 'a/../b', '../b', 'a/', 'a\\..\\b'],
     undefined,
   ];
-  for (const value of refused) assert.throws(() => safeRelativePath(value), outside, String(value));
+  for (const value of refused) assert.throws(() => safeRelativePath(value), outsideError, String(value));
   assert.equal(safeRelativePath('案卷/起诉状.docx'), path.join('案卷', '起诉状.docx'));
   assert.equal(safeRelativePath('案卷\\起诉状.docx'), path.join('案卷', '起诉状.docx'));
   for (const root of ['', '.']) assert.equal(safeRelativePath(root, { allowRoot: true }), '');
@@ -57,7 +57,7 @@ test('no path leads out of the workspace, and links inside it are refused', (t) 
 
   assert.equal(toRelative(workspace, path.join(root, '案卷', 'a.txt')), '案卷/a.txt');
   for (const target of [root, path.join(folder, 'secret.txt')]) {
-    assert.throws(() => toRelative(workspace, target), outside);
+    assert.throws(() => toRelative(workspace, target), outsideError);
   }
   assert.equal(isConfined(root, path.join(root, 'inner', 'a.txt')), true);
   for (const target of [root, path.join(root, 'outer', 'secret.txt'), path.join(folder, 'secret.txt')]) {

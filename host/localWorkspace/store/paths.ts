@@ -2,9 +2,9 @@
 // form nor through a link.
 import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import { storeError } from './errors.ts';
-import { keepableName, numberedNames } from './file-names.ts';
+import { numberedNames, toValidFileName } from './file-names.ts';
 
 export interface PathOptions {
   /** Whether the empty text and "." may stand for the workspace's folder itself. */
@@ -30,7 +30,7 @@ export function safeRelativePath(
   value: unknown,
   { allowRoot = false }: Pick<PathOptions, 'allowRoot'> = {},
 ): string {
-  const text = textForm(value);
+  const text = toText(value);
   if (allowRoot && (text === '' || text === '.')) return '';
   const segments = text.split(/[\\/]/);
   if (
@@ -46,12 +46,13 @@ export function safeRelativePath(
 }
 
 /** In these systems and file servers keep what was deleted from a whole disk or a shared folder, whosever it was. */
-const SYSTEM_FOLDER = /^(?:\$recycle\.bin|system volume information|\.trashes|\.trash-\d+|[#@.]recycle)$/i;
+const SYSTEM_FOLDER_PATTERN =
+  /^(?:\$recycle\.bin|system volume information|\.trashes|\.trash-\d+|[#@.]recycle)$/i;
 
 /** Whether an entry of the workspace's folder is one of the case. */
 export function isCaseEntry(relativePath: string): boolean {
-  const [top] = relativePath.split('/', 1);
-  return isNameable(relativePath) && !SYSTEM_FOLDER.test(top);
+  const [topFolder] = relativePath.split('/', 1);
+  return isSafePath(relativePath) && !SYSTEM_FOLDER_PATTERN.test(topFolder);
 }
 
 /** Sync clients put what was deleted into such folders, and users don't see them. */
@@ -60,7 +61,7 @@ export function isInHiddenFolder(relativePath: string): boolean {
 }
 
 /** The paths of some entries are refused, and a backslash in a name reads as a folder, so another file would answer. */
-function isNameable(relativePath: string): boolean {
+function isSafePath(relativePath: string): boolean {
   try {
     const relative = safeRelativePath(relativePath);
     return !leadsOutside(relative) && withSlashes(relative) === relativePath;
@@ -81,24 +82,24 @@ export function resolve(
   const exists = existsWithoutLinks(root, relative);
   if (mustExist && !exists) throw storeError('FILE_NOT_FOUND');
   const name = path.basename(target);
-  if (!exists && keepableName(name) !== name) throw storeError('FILE_NAME_INVALID');
+  if (!exists && toValidFileName(name) !== name) throw storeError('FILE_NAME_INVALID');
   const realPath = realpathSync(exists ? target : path.dirname(target));
   if (leadsOutside(path.relative(root, realPath))) throw storeError('PATH_OUTSIDE_WORKSPACE');
   return { target, relative: withSlashes(relative) };
 }
 
 function existsWithoutLinks(root: string, relative: string): boolean {
-  let current = root;
+  let currentPath = root;
   for (const segment of relative === '' ? [] : relative.split(path.sep)) {
-    current = path.join(current, segment);
-    const entry = entryAt(current);
+    currentPath = path.join(currentPath, segment);
+    const entry = entryAt(currentPath);
     if (!entry) return false;
     if (entry.isSymbolicLink()) {
-      if (existsSync(current)) throw storeError('SYMLINK_BLOCKED');
+      if (existsSync(currentPath)) throw storeError('SYMLINK_BLOCKED');
       return false;
     }
     // Nothing lies below a file: asking for it would be an error of the file system.
-    if (!entry.isDirectory()) return current === path.join(root, relative);
+    if (!entry.isDirectory()) return currentPath === path.join(root, relative);
   }
   return true;
 }

@@ -140,9 +140,9 @@ export function publicWorkspace(workspace: DecodedWorkspace): PublicWorkspace {
 }
 
 export function assertUserFileArea(area: unknown): UserFileArea {
-  const known = USER_FILE_AREAS.find((userArea) => userArea === area);
-  if (!known) throw storeError('FILE_AREA_INVALID');
-  return known;
+  const validArea = USER_FILE_AREAS.find((userArea) => userArea === area);
+  if (!validArea) throw storeError('FILE_AREA_INVALID');
+  return validArea;
 }
 
 /** An indexed file of the workspace, in any area. */
@@ -199,8 +199,8 @@ export function publicFileFromIndexed(file: IndexedFile): WrittenFile {
 }
 
 /** Forgets the file; what lies on the disk is the caller's business. */
-export function removeIndexedFile({ database, changedFiles }: StoreContext, fileId: string): void {
-  for (const ids of changedFiles) ids.add(fileId);
+export function removeIndexedFile({ database, changedFileIdSets }: StoreContext, fileId: string): void {
+  for (const ids of changedFileIdSets) ids.add(fileId);
   database.run('DELETE FROM linked_index_tokens WHERE file_id = ?', fileId);
   database.run('DELETE FROM linked_files WHERE id = ?', fileId);
 }

@@ -153,7 +153,7 @@ CREATE INDEX IF NOT EXISTS idx_workspace_approval_grants_workspace
 `;
 
 // An early version had no such index: where an owner has several defaults, the oldest stays.
-const ONE_DEFAULT = `
+const ENFORCE_ONE_DEFAULT = `
 UPDATE linked_workspaces SET is_default = 0
 WHERE is_default = 1 AND EXISTS (
   SELECT 1 FROM linked_workspaces AS older
@@ -165,6 +165,6 @@ CREATE UNIQUE INDEX IF NOT EXISTS idx_linked_workspaces_default
 `;
 
 export function createSchema(database: SealedDatabase): void {
-  database.createMissing(TABLES);
-  database.exec(ONE_DEFAULT);
+  database.createMissingTables(TABLES);
+  database.exec(ENFORCE_ONE_DEFAULT);
 }

@@ -5,7 +5,7 @@ import { type PublicFile, SESSION_ATTACHMENT_AREA } from '../../../src/services/
 import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { findFileByPath, type KnownFile, knownFiles } from './file-index.ts';
+import { findFileByPath, iterateKnownFiles, type KnownFile } from './file-index.ts';
 import type { PathRequest } from './file-location.ts';
 import { clampLimit } from './input.ts';
 import { safeRelativePath, withSlashes } from './paths.ts';
@@ -70,7 +70,7 @@ export async function findFilesByName(
   },
 ): Promise<PublicFile[]> {
   const { id } = requireWorkspaceRow(context, request);
-  const found = await runInSlices(filesNamed(context, id, isWanted, area), () => {});
+  const found = await runInSlices(selectWantedFiles(context, id, isWanted, area), () => {});
   return found
     .sort((one, other) => other.updated_at.localeCompare(one.updated_at))
     .slice(0, limit)
@@ -78,18 +78,19 @@ export async function findFilesByName(
     .map((row) => publicFile(context, row));
 }
 
-function* filesNamed(
+function* selectWantedFiles(
   context: StoreContext,
   workspaceId: string,
   isWanted: (file: ListedFile) => boolean,
   wantedArea?: PublicFile['area'],
 ): Steps<KnownFile[]> {
   const found: KnownFile[] = [];
-  for (const file of knownFiles(context, workspaceId, wantedArea)) {
+  for (const file of iterateKnownFiles(context, workspaceId, wantedArea)) {
     yield;
     if (file.area === SESSION_ATTACHMENT_AREA) continue;
-    const { id, path: place, area } = file;
-    if (isWanted({ id, name: path.posix.basename(place), relative_path: place, area })) found.push(file);
+    const { id, path: filePath, area } = file;
+    if (isWanted({ id, name: path.posix.basename(filePath), relative_path: filePath, area }))
+      found.push(file);
   }
   return found;
 }
@@ -108,11 +109,11 @@ export interface DocumentSummary {
 export function summarizeDocument(context: StoreContext, request: PathRequest): DocumentSummary {
   const workspace = requireWorkspace(context, request);
   const relativePath = withSlashes(safeRelativePath(request.relativePath));
-  const known = findFileByPath(context, workspace, relativePath);
-  if (!known) throw storeError('FILE_NOT_INDEXED');
+  const knownFile = findFileByPath(context, workspace, relativePath);
+  if (!knownFile) throw storeError('FILE_NOT_INDEXED');
   const { summary, version, summary_provider } = publicFile(
     context,
-    requireFile(context, workspace.id, known.id),
+    requireFile(context, workspace.id, knownFile.id),
   );
   return {
     success: true,

@@ -12,50 +12,58 @@ test('a workspace answers with its own files, attachments and backups only', asy
   const otherRoot = path.join(folder, 'other');
   mkdirSync(otherRoot);
   const { ownerScope } = scope;
-  const other = {
+  const otherScope = {
     ownerScope,
     workspaceId: store.createWorkspace({ ownerScope, name: '', rootPath: otherRoot }).id,
   };
-  const fill = async (place: typeof scope, content: string) => {
-    const { file_id: fileId } = await store.createDocument({ ...place, relativePath: '合同.txt', content });
+  const addDocuments = async (workspace: typeof scope, content: string) => {
+    const { file_id: fileId } = await store.createDocument({
+      ...workspace,
+      relativePath: '合同.txt',
+      content,
+    });
     clock.now += 1;
-    await store.overwriteDocumentBytesById({ ...place, fileId, bytes: Buffer.from(`${content}, changed`) });
+    await store.overwriteDocumentBytesById({
+      ...workspace,
+      fileId,
+      bytes: Buffer.from(`${content}, changed`),
+    });
     await store.importSessionAttachment({
-      ...place,
+      ...workspace,
       sessionId,
       fileName: '证据.txt',
       bytes: Buffer.from(content),
     });
-    return { ...place, fileId, backupId: store.listDocumentBackups(place)[0].id };
+    return { ...workspace, fileId, backupId: store.listDocumentBackups(workspace)[0].id };
   };
-  const seen = (place: typeof scope) => ({
-    files: store.listFiles({ ...place, area: 'output_file' }),
-    found: store.findFiles({ ...place, query: '合同' }),
-    attachments: store.listSessionAttachments({ ...place, sessionId }),
-    backups: store.listDocumentBackups(place),
-    count: store.countWorkspaceFiles(place),
+  const listContents = (workspace: typeof scope) => ({
+    files: store.listFiles({ ...workspace, area: 'output_file' }),
+    found: store.findFiles({ ...workspace, query: '合同' }),
+    attachments: store.listSessionAttachments({ ...workspace, sessionId }),
+    backups: store.listDocumentBackups(workspace),
+    count: store.countWorkspaceFiles(workspace),
   });
-  const own = await fill(scope, 'first client');
-  const before = seen(scope);
-  const foreign = await fill(other, 'second client');
-  assert.deepEqual(seen(scope), before);
-  for (const rows of [before.files, before.found, before.attachments, before.backups])
+  const ownDocument = await addDocuments(scope, 'first client');
+  const ownBefore = listContents(scope);
+  const foreignDocument = await addDocuments(otherScope, 'second client');
+  assert.deepEqual(listContents(scope), ownBefore);
+  for (const rows of [ownBefore.files, ownBefore.found, ownBefore.attachments, ownBefore.backups])
     assert.deepEqual(
       rows.map(({ workspace_id }) => workspace_id),
       [scope.workspaceId],
     );
 
-  const { fileId, backupId } = foreign;
+  const { fileId, backupId } = foreignDocument;
   assert.equal(store.findFileRowById({ ...scope, fileId }), null);
   await assert.rejects(store.deleteDocument({ ...scope, fileId }), { message: 'FILE_NOT_FOUND' });
   await assert.rejects(store.deleteDocumentBackup({ ...scope, backupId }), { message: 'BACKUP_NOT_FOUND' });
   await assert.rejects(store.restoreDocumentBackup({ ...scope, fileId, backupId }), {
     message: 'BACKUP_NOT_FOUND',
   });
-  const beside = seen(other);
+  const otherBefore = listContents(otherScope);
   store.cleanupDocumentBackups({ ...scope, maxAgeMs: 0 });
-  await store.deleteDocument(own);
-  assert.deepEqual(seen(other), beside);
+  await store.deleteDocument(ownDocument);
+  assert.deepEqual(listContents(otherScope), otherBefore);
   assert.equal(readFileSync(path.join(otherRoot, '合同.txt'), 'utf8'), 'second client, changed');
 
   store.createWorkspace({ ownerScope: 'vokt-customer:8', name: '', rootPath: otherRoot });

@@ -7,8 +7,8 @@ import { openTestWorkspace } from '../testStore.ts';
 const ATTACHMENTS = 'hollarvine-session-attachments';
 
 function openWithSessions(...args: Parameters<typeof openTestWorkspace>) {
-  const opened = openTestWorkspace(...args);
-  const { store, scope, clock, root } = opened;
+  const testWorkspace = openTestWorkspace(...args);
+  const { store, scope, clock, root } = testWorkspace;
   const sessionOf = (letter: string) => ({ ...scope, sessionId: `dshs_${letter.repeat(8)}` });
   const attach = (letter: string, fileName: string, size = 1) => {
     clock.now += 1;
@@ -18,20 +18,21 @@ function openWithSessions(...args: Parameters<typeof openTestWorkspace>) {
       bytes: Buffer.alloc(size, letter),
     });
   };
-  const names = (letter: string) => store.listSessionAttachments(sessionOf(letter)).map(({ name }) => name);
-  const left = () => readdirSync(root, { recursive: true }).sort();
-  return { ...opened, sessionOf, attach, names, left };
+  const attachmentNames = (letter: string) =>
+    store.listSessionAttachments(sessionOf(letter)).map(({ name }) => name);
+  const listRemaining = () => readdirSync(root, { recursive: true }).sort();
+  return { ...testWorkspace, sessionOf, attach, attachmentNames, listRemaining };
 }
 
 test('an attachment is seen by its session only, until it becomes a file of the user', async (t) => {
-  const { store, scope, attach, names, sessionOf, left } = openWithSessions(t);
+  const { store, scope, attach, attachmentNames, sessionOf, listRemaining } = openWithSessions(t);
   const pasted = await Promise.all([attach('a', 'image.png'), attach('a', 'image.png')]);
   assert.deepEqual(
     pasted.map(({ name }) => name),
     ['image.png', 'image (2).png'],
   );
-  assert.deepEqual(names('a'), ['image (2).png', 'image.png']);
-  assert.deepEqual(names('b'), []);
+  assert.deepEqual(attachmentNames('a'), ['image (2).png', 'image.png']);
+  assert.deepEqual(attachmentNames('b'), []);
   const [{ id: fileId, session_id }, second] = pasted;
   assert.equal(session_id, 'dshs_aaaaaaaa');
   assert.equal(store.findFileRowById({ ...scope, fileId })?.area, 'session_attachment');
@@ -45,20 +46,22 @@ test('an attachment is seen by its session only, until it becomes a file of the 
   assert.deepEqual([moved.id, moved.name, moved.area], [fileId, 'image (2).png', 'my_file']);
   assert.equal('session_id' in moved, false);
   assert.equal(await store.removeSessionAttachment({ ...sessionOf('a'), fileId: second.id }), true);
-  assert.deepEqual(left(), ['image (2).png', 'image.png']);
-  assert.deepEqual(names('a'), []);
+  assert.deepEqual(listRemaining(), ['image (2).png', 'image.png']);
+  assert.deepEqual(attachmentNames('a'), []);
 });
 
 test('sessions that were longest without a new file make room, whole', async (t) => {
   const warnings = t.mock.method(console, 'warn', () => {}).mock;
-  const { store, attach, names, left } = openWithSessions(t, { maxSessionAttachmentTotalBytes: 10 });
+  const { store, attach, attachmentNames, listRemaining } = openWithSessions(t, {
+    maxSessionAttachmentTotalBytes: 10,
+  });
   await attach('a', '1.txt', 2);
   await attach('b', '1.txt', 3);
   await attach('a', '2.txt', 2);
   await attach('c', '1.txt', 3);
   assert.equal(warnings.callCount(), 0);
   await attach('d', '1.txt', 1);
-  assert.deepEqual(['a', 'b', 'c', 'd'].map(names), [['2.txt', '1.txt'], [], ['1.txt'], ['1.txt']]);
+  assert.deepEqual(['a', 'b', 'c', 'd'].map(attachmentNames), [['2.txt', '1.txt'], [], ['1.txt'], ['1.txt']]);
   assert.deepEqual(warnings.calls[0].arguments, [
     '[local-workspace] session attachment budget exceeded: evicted 1 file(s) from 1 session(s)',
   ]);
@@ -73,17 +76,17 @@ test('sessions that were longest without a new file make room, whole', async (t)
       attach(letter, fileName, size),
       /FILE_TOO_LARGE|FORMAT_UNSUPPORTED|FILE_NAME_INVALID/,
     );
-  assert.deepEqual(['a', 'c', 'd'].map(names), [['2.txt', '1.txt'], ['1.txt'], ['1.txt']]);
+  assert.deepEqual(['a', 'c', 'd'].map(attachmentNames), [['2.txt', '1.txt'], ['1.txt'], ['1.txt']]);
   await attach('a', '3.txt', 4);
-  assert.deepEqual(['a', 'c', 'd'].map(names), [['3.txt', '2.txt', '1.txt'], [], ['1.txt']]);
+  assert.deepEqual(['a', 'c', 'd'].map(attachmentNames), [['3.txt', '2.txt', '1.txt'], [], ['1.txt']]);
   assert.equal(store.enforceSessionAttachmentBudget({ pendingBytes: 10 }), 4);
-  assert.deepEqual(left(), []);
+  assert.deepEqual(listRemaining(), []);
 });
 
 test('opening the store brings the attachments down to a smaller budget', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const limits = { maxSessionAttachmentTotalBytes: 4 };
-  const { store, attach, names } = openWithSessions(t, limits);
+  const { store, attach, attachmentNames } = openWithSessions(t, limits);
   await attach('a', '1.txt', 2);
   const { id: fileId, workspace_id: workspaceId } = await attach('b', '1.txt', 2);
   await store.overwriteDocumentBytesById({
@@ -93,11 +96,11 @@ test('opening the store brings the attachments down to a smaller budget', async 
     bytes: Buffer.alloc(3),
   });
   store.initialize();
-  assert.deepEqual(['a', 'b'].map(names), [[], ['1.txt']]);
+  assert.deepEqual(['a', 'b'].map(attachmentNames), [[], ['1.txt']]);
 });
 
 test('attachments go with their session, also where the disk has changed', async (t) => {
-  const { store, root, attach, sessionOf, names, left } = openWithSessions(t);
+  const { store, root, attach, sessionOf, attachmentNames, listRemaining } = openWithSessions(t);
   const { id: fileId } = await attach('a', '1.txt');
   await attach('a', '2.txt');
   rmSync(path.join(root, ATTACHMENTS), { recursive: true });
@@ -107,13 +110,13 @@ test('attachments go with their session, also where the disk has changed', async
     removed: 0,
   });
   assert.deepEqual(store.cleanupSessionAttachments({ ownerScope, sessionId }), { removed: 1 });
-  assert.deepEqual(names('a'), []);
+  assert.deepEqual(attachmentNames('a'), []);
 
   await attach('a', '1.txt');
   renameSync(root, `${root}-away`);
   assert.deepEqual(store.cleanupSessionAttachments({ ownerScope, sessionId }), { removed: 1 });
   renameSync(`${root}-away`, root);
-  assert.equal(left().length, 3);
+  assert.equal(listRemaining().length, 3);
   assert.throws(() => store.cleanupSessionAttachments({ ownerScope, sessionId: 'dshs_a-b-c-d-e' }), {
     message: 'ATTACHMENT_SESSION_ID_INVALID',
   });
@@ -121,19 +124,19 @@ test('attachments go with their session, also where the disk has changed', async
 
 test('nothing is written or removed through a link', async (t) => {
   const { store, root, folder, attach, sessionOf } = openWithSessions(t);
-  const outside = path.join(folder, 'outside');
-  mkdirSync(path.join(outside, 'dshs_aaaaaaaa'), { recursive: true });
-  writeFileSync(path.join(outside, 'dshs_aaaaaaaa', '1.txt'), '');
+  const outsideFolder = path.join(folder, 'outside');
+  mkdirSync(path.join(outsideFolder, 'dshs_aaaaaaaa'), { recursive: true });
+  writeFileSync(path.join(outsideFolder, 'dshs_aaaaaaaa', '1.txt'), '');
   const { id: fileId } = await attach('a', '1.txt');
   renameSync(path.join(root, ATTACHMENTS), path.join(root, 'away'));
-  symlinkSync(outside, path.join(root, ATTACHMENTS));
+  symlinkSync(outsideFolder, path.join(root, ATTACHMENTS));
   await assert.rejects(attach('b', '1.txt'), { message: 'SYMLINK_BLOCKED' });
   await assert.rejects(store.removeSessionAttachment({ ...sessionOf('a'), fileId }), {
     message: 'SYMLINK_BLOCKED',
   });
   assert.deepEqual(store.cleanupSessionAttachments(sessionOf('a')), { removed: 1 });
-  assert.ok(existsSync(path.join(outside, 'dshs_aaaaaaaa', '1.txt')));
-  assert.deepEqual(readdirSync(outside), ['dshs_aaaaaaaa']);
+  assert.ok(existsSync(path.join(outsideFolder, 'dshs_aaaaaaaa', '1.txt')));
+  assert.deepEqual(readdirSync(outsideFolder), ['dshs_aaaaaaaa']);
 });
 
 test('an attached file on the disk keeps its own kind', async (t) => {

@@ -2,7 +2,7 @@
 // their session only, and go with it, unless the user makes them files of the workspace.
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { toText } from '../../../src/services/dsh/text.ts';
 import {
   type PublicFile,
   SESSION_ATTACHMENT_AREA,
@@ -24,10 +24,10 @@ import { type FileRequest, locatePath } from './file-location.ts';
 import { moveFile, writeNewFile } from './file-writes.ts';
 import {
   type BytesSource,
-  freeName,
-  type Incoming,
-  importedName,
-  nameBytes,
+  cleanImportName,
+  findFreeName,
+  type IncomingFile,
+  prepareBytes,
   readSourceFile,
 } from './imports.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN, assertId, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
@@ -43,7 +43,7 @@ import {
   requireWorkspaceRow,
   type WorkspaceRequest,
 } from './records.ts';
-import { writeInTurn } from './target-lock.ts';
+import { writeUnderLock } from './target-lock.ts';
 
 const MAX_LISTED = 500;
 
@@ -71,19 +71,22 @@ export function importSessionAttachment(
     (file) => ({ ...request, fileId: file?.id }),
     async () => {
       requireWorkspace(context, request);
-      const session = assertAttachmentSessionId(sessionId);
+      const checkedSessionId = assertAttachmentSessionId(sessionId);
       const { name, bytes } = receiveAttachment(context, source);
       const findFolder = () => locatePath(context, { ...request, relativePath: SESSION_ATTACHMENT_DIR_NAME });
-      const file = await writeInTurn(context, findFolder, ({ workspace, target, relative }) => {
-        assertRoomForAttachment(context, session, bytes.length);
-        const sessionDir = path.join(target, session);
+      const file = await writeUnderLock(context, findFolder, ({ workspace, target, relative }) => {
+        assertRoomForAttachment(context, checkedSessionId, bytes.length);
+        const sessionDir = path.join(target, checkedSessionId);
         mkdirSync(sessionDir, { recursive: true, mode: 0o700 });
         try {
-          const relativePath = freeName(workspace, path.posix.join(relative, session, name));
+          const relativePath = findFreeName(workspace, path.posix.join(relative, checkedSessionId, name));
           const location = { workspace, ...resolve(workspace, relativePath) };
           // Only now: a name that the disk refuses must not have cost other sessions their files.
-          enforceSessionAttachmentBudget(context, { excludeSession: session, pendingBytes: bytes.length });
-          const options = { area: SESSION_ATTACHMENT_AREA, sessionId: session } as const;
+          enforceSessionAttachmentBudget(context, {
+            excludeSession: checkedSessionId,
+            pendingBytes: bytes.length,
+          });
+          const options = { area: SESSION_ATTACHMENT_AREA, sessionId: checkedSessionId } as const;
           return writeNewFile(context, location, bytes, options);
         } finally {
           // Does nothing unless the attachment was refused.
@@ -95,9 +98,9 @@ export function importSessionAttachment(
   );
 }
 
-function receiveAttachment(context: StoreContext, { bytes, ...source }: AttachmentSource): Incoming {
-  if (bytes !== undefined && bytes !== null) return nameBytes(context, { ...source, bytes });
-  const name = importedName(source.fileName);
+function receiveAttachment(context: StoreContext, { bytes, ...source }: AttachmentSource): IncomingFile {
+  if (bytes !== undefined && bytes !== null) return prepareBytes(context, { ...source, bytes });
+  const name = cleanImportName(source.fileName);
   if (!SUPPORTED_EXTENSIONS.has(extensionOf(name))) throw storeError('FORMAT_UNSUPPORTED');
   const file = readSourceFile(context, source.sourcePath);
   const extension = extensionOf(file.name);
@@ -105,7 +108,7 @@ function receiveAttachment(context: StoreContext, { bytes, ...source }: Attachme
 }
 
 function assertAttachmentSessionId(value: unknown): string {
-  const sessionId = textForm(value).trim();
+  const sessionId = toText(value).trim();
   if (!isMatch(sessionId, ATTACHMENT_SESSION_ID_PATTERN)) throw storeError('ATTACHMENT_SESSION_ID_INVALID');
   return sessionId;
 }
@@ -132,7 +135,7 @@ export function removeSessionAttachment(context: StoreContext, request: Attachme
     'document_delete',
     () => request,
     () =>
-      writeInTurn(
+      writeUnderLock(
         context,
         () => findAttachment(context, request),
         ({ workspace, row, relativePath, target }) => {
@@ -158,12 +161,12 @@ export function moveSessionAttachmentToMyFile(
     'document_import',
     (file) => ({ ...request, fileId: file?.id }),
     () =>
-      writeInTurn(
+      writeUnderLock(
         context,
         () => findAttachment(context, request),
         ({ workspace, row, relativePath }) => {
           const { target } = resolve(workspace, relativePath, { mustExist: true });
-          const newTarget = resolve(workspace, freeName(workspace, path.basename(target))).target;
+          const newTarget = resolve(workspace, findFreeName(workspace, path.basename(target))).target;
           const options = { area: 'my_file', preferredFileId: row.id, sessionId: null } as const;
           const file = moveFile(context, workspace, [target, newTarget], options);
           pruneEmptyAttachmentDirs(path.dirname(target));
@@ -189,6 +192,6 @@ export function cleanupSessionAttachments(
   context: StoreContext,
   { ownerScope, sessionId }: OwnerRequest & { readonly sessionId: string },
 ): { readonly removed: number } {
-  const session = assertAttachmentSessionId(sessionId);
-  return { removed: removeAttachmentsOf(context, session, hashIdentity(ownerScope)) };
+  const checkedSessionId = assertAttachmentSessionId(sessionId);
+  return { removed: removeAttachmentsOf(context, checkedSessionId, hashIdentity(ownerScope)) };
 }

@@ -1,16 +1,16 @@
 // Long work in small steps: all at once for callers that need the result in the same call, or in slices, between which
 // everything else takes its turn.
-import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import { setImmediate as waitForEventLoop } from 'node:timers/promises';
 
 const SLICE_MS = 30;
 
 /** Takes long, and never fails. */
-export type Errand = () => Promise<unknown>;
+export type AsyncTask = () => Promise<unknown>;
 
 /** Wherever it yields it can wait, for an errand if it names one, and hears whether it has. */
-export type Steps<Result> = Generator<Errand | undefined, Result, boolean>;
+export type Steps<Result> = Generator<AsyncTask | undefined, Result, boolean>;
 
-export function runAtOnce<Result>(steps: Steps<Result>): Result {
+export function runWithoutPauses<Result>(steps: Steps<Result>): Result {
   for (;;) {
     const step = steps.next(false);
     if (step.done) return step.value;
@@ -34,7 +34,7 @@ export async function runInSlices<Result>(
     hasWaited = step.value !== undefined || performance.now() - sliceStart >= SLICE_MS;
     if (!hasWaited) continue;
     try {
-      await (step.value ? Promise.race([interruption, step.value()]) : nextTurnOfLoop());
+      await (step.value ? Promise.race([interruption, step.value()]) : waitForEventLoop());
       check();
     } catch (error) {
       steps.throw(error);

@@ -2,7 +2,7 @@
 import type { StoreContext } from './context.ts';
 
 /** No promise: what runs under a lock must do all its work at once. */
-type AtOnce<T> = T extends PromiseLike<unknown> ? never : T;
+type NotPromise<T> = T extends PromiseLike<unknown> ? never : T;
 
 /**
  * Waits for the earlier writes to the same absolute path, then runs the operation. An operation must do all its
@@ -11,7 +11,7 @@ type AtOnce<T> = T extends PromiseLike<unknown> ? never : T;
 export function withTargetLock<T>(
   { targetLocks }: StoreContext,
   target: string,
-  operation: () => AtOnce<T>,
+  operation: () => NotPromise<T>,
 ): Promise<T> {
   const result = Promise.resolve(targetLocks.get(target)).then<T>(operation);
   const settled = result.then(
@@ -29,14 +29,14 @@ export function withTargetLock<T>(
  * Finds the place to write to, waits for its turn there and finds the place again: meanwhile the workspace may have
  * been deleted or the file renamed. What the search refuses is refused both times.
  */
-export async function writeInTurn<Place extends { readonly target: string }, T>(
+export async function writeUnderLock<FoundLocation extends { readonly target: string }, T>(
   context: StoreContext,
-  find: () => Place,
-  write: (place: Place) => AtOnce<T>,
+  locate: () => FoundLocation,
+  write: (location: FoundLocation) => NotPromise<T>,
 ): Promise<T> {
-  return withTargetLock<T>(context, find().target, () => {
+  return withTargetLock<T>(context, locate().target, () => {
     // Saved later, what a scan has gathered would come between the change of a file and its record.
     context.database.gathered.saveBeforeOthers();
-    return write(find());
+    return write(locate());
   });
 }

@@ -19,7 +19,7 @@ import {
   findRecordedFolder,
   inspectFolder,
   isOfSameBirth,
-  lastingPart,
+  stableIdentityPart,
 } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertId, WORKSPACE_ID_PATTERN } from './input.ts';
@@ -37,14 +37,14 @@ import {
   updateWorkspaceRow,
 } from './workspace-registry.ts';
 
-const UNNAMED = '本地工作空间';
+const DEFAULT_NAME = '本地工作空间';
 
-export interface LinkRequest extends OwnerRequest {
+export interface LinkFolderRequest extends OwnerRequest {
   readonly name: string;
   readonly rootPath: string;
 }
 
-export interface CreateRequest extends LinkRequest {
+export interface CreateWorkspaceRequest extends LinkFolderRequest {
   readonly type?: WorkspaceType;
   readonly source?: WorkspaceSource;
   readonly isDefault?: boolean;
@@ -52,7 +52,10 @@ export interface CreateRequest extends LinkRequest {
   readonly workspaceId?: string;
 }
 
-export function createLocalWorkspace(context: StoreContext, request: CreateRequest): WorkspaceCreation {
+export function createLocalWorkspace(
+  context: StoreContext,
+  request: CreateWorkspaceRequest,
+): WorkspaceCreation {
   return audited(
     context,
     (creation) => (creation?.restored ? 'workspace_restore' : 'workspace_create'),
@@ -64,39 +67,43 @@ export function createLocalWorkspace(context: StoreContext, request: CreateReque
 /** Links a folder that the user chose. */
 export function createOrRestoreWorkspace(
   context: StoreContext,
-  { ownerScope, name, rootPath }: LinkRequest,
+  { ownerScope, name, rootPath }: LinkFolderRequest,
 ): WorkspaceCreation {
   return createLocalWorkspace(context, { ownerScope, name, rootPath });
 }
 
-export function createWorkspace(context: StoreContext, request: LinkRequest): PublicWorkspace {
+export function createWorkspace(context: StoreContext, request: LinkFolderRequest): PublicWorkspace {
   return createOrRestoreWorkspace(context, request).workspace;
 }
 
-function createLocalWorkspaceChecked(context: StoreContext, request: CreateRequest): WorkspaceCreation {
+function createLocalWorkspaceChecked(
+  context: StoreContext,
+  request: CreateWorkspaceRequest,
+): WorkspaceCreation {
   const { ownerScope, type = 'user-local', source = 'user', isDefault = false } = request;
   if (!WORKSPACE_TYPES.includes(type)) throw storeError('WORKSPACE_TYPE_INVALID');
   if (!WORKSPACE_SOURCES.includes(source)) throw storeError('WORKSPACE_SOURCE_INVALID');
-  const presentDefault = isDefault ? findDefaultWorkspace(context, { ownerScope }) : null;
-  if (presentDefault) return { workspace: presentDefault, restored: true };
+  const existingDefault = isDefault ? findDefaultWorkspace(context, { ownerScope }) : null;
+  if (existingDefault) return { workspace: existingDefault, restored: true };
 
   const rootPath = path.resolve(request.rootPath);
   if (type === 'managed-local') createManagedFolder(rootPath, request.workspaceId);
   const folder = inspectFolder(rootPath);
-  const present = findRowByFolder(context, ownerScope, folder);
-  if (present) {
-    followMovedFolder(context, present, folder);
-    return { workspace: readWorkspace(context, { ownerScope, workspaceId: present.id }), restored: true };
+  const existingRow = findRowByFolder(context, ownerScope, folder);
+  if (existingRow) {
+    updateMovedPath(context, existingRow, folder);
+    return { workspace: readWorkspace(context, { ownerScope, workspaceId: existingRow.id }), restored: true };
   }
   try {
-    const marks = { type, source, is_default: Number(isDefault) };
-    const workspaceId = insertWorkspace(context, request, marks, folder);
+    const columns = { type, source, is_default: Number(isDefault) };
+    const workspaceId = insertWorkspace(context, request, columns, folder);
     return { workspace: readWorkspace(context, { ownerScope, workspaceId }), restored: false };
   } catch (error) {
     // The owner's default may have appeared meanwhile; the database lets only one in.
-    const winner = isDefault && isUniqueFailure(error) ? findDefaultWorkspace(context, { ownerScope }) : null;
-    if (!winner) throw error;
-    return { workspace: winner, restored: true };
+    const otherDefault =
+      isDefault && isUniqueViolation(error) ? findDefaultWorkspace(context, { ownerScope }) : null;
+    if (!otherDefault) throw error;
+    return { workspace: otherDefault, restored: true };
   }
 }
 
@@ -104,11 +111,11 @@ function createManagedFolder(rootPath: string, workspaceId: unknown): void {
   if (path.basename(rootPath) !== assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id')) {
     throw storeError('WORKSPACE_ROOT_MISMATCH');
   }
-  makeFolder(rootPath);
+  createFolderIfMissing(rootPath);
 }
 
 /** Leaves what is there to `inspectFolder`, which refuses a file by its code. */
-function makeFolder(folder: string): void {
+function createFolderIfMissing(folder: string): void {
   if (!existsSync(folder)) mkdirSync(folder, { recursive: true, mode: 0o700 });
 }
 
@@ -121,22 +128,22 @@ function findRowByFolder(
   const rows = database.all<WorkspaceRow>(
     "SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? AND root_identity LIKE '%' || ? ORDER BY created_at",
     hashIdentity(ownerScope),
-    lastingPart(identity),
+    stableIdentityPart(identity),
   );
-  const isThere = (row: WorkspaceRow) =>
+  const isAtRecordedPath = (row: WorkspaceRow) =>
     findRecordedFolder(database.unseal(row.root_enc), row)?.realPath === realPath;
-  const isMoved = (row: WorkspaceRow) =>
-    row.root_identity === identity && isOfSameBirth(folder, row) && !isYounger(folder, row);
-  return rows.find(isThere) ?? rows.find(isMoved);
+  const isSameFolderMoved = (row: WorkspaceRow) =>
+    row.root_identity === identity && isOfSameBirth(folder, row) && !isFolderNewerThanRow(folder, row);
+  return rows.find(isAtRecordedPath) ?? rows.find(isSameFolderMoved);
 }
 
 /** Asked of the rows of earlier versions, which don't tell when the folder was made. */
-function isYounger({ birth }: Folder, { root_birth, created_at }: WorkspaceRow): boolean {
+function isFolderNewerThanRow({ birth }: Folder, { root_birth, created_at }: WorkspaceRow): boolean {
   return birth !== null && root_birth === null && BigInt(birth) / 1_000_000n > Date.parse(created_at);
 }
 
 /** A folder that the user moved and then chose again is from now on found at its new place. */
-function followMovedFolder(context: StoreContext, row: WorkspaceRow, { realPath }: Folder): void {
+function updateMovedPath(context: StoreContext, row: WorkspaceRow, { realPath }: Folder): void {
   const { database } = context;
   const isMoved = findRecordedFolder(database.unseal(row.root_enc), row) === null;
   if (row.type === 'user-local' && isMoved) {
@@ -146,7 +153,7 @@ function followMovedFolder(context: StoreContext, row: WorkspaceRow, { realPath 
 
 function insertWorkspace(
   context: StoreContext,
-  { ownerScope, name, workspaceId = createLocalId('lws') }: CreateRequest,
+  { ownerScope, name, workspaceId = createLocalId('lws') }: CreateWorkspaceRequest,
   { type, source, is_default }: Pick<WorkspaceRow, 'type' | 'source' | 'is_default'>,
   { realPath, identity, birth }: Folder,
 ): string {
@@ -159,7 +166,7 @@ function insertWorkspace(
      VALUES (?, ?, ?, ?, ?, ?, 'available', ?, ?, ?, ?, ?, ?)`,
     id,
     hashIdentity(ownerScope),
-    database.seal(displayName(name) || UNNAMED),
+    database.seal(displayName(name) || DEFAULT_NAME),
     database.seal(realPath),
     database.seal(path.basename(realPath)),
     identity,
@@ -173,7 +180,7 @@ function insertWorkspace(
   return id;
 }
 
-function isUniqueFailure(error: unknown): boolean {
+function isUniqueViolation(error: unknown): boolean {
   return error instanceof Error && error.message.startsWith('UNIQUE constraint failed');
 }
 
@@ -189,7 +196,7 @@ export function restoreManagedWorkspaceRoot(
 ): PublicWorkspace {
   const row = requireWorkspaceRow(context, request);
   if (row.type !== 'managed-local') throw storeError('WORKSPACE_TYPE_INVALID');
-  remakeFolder(context, row, rootPath);
+  recreateFolder(context, row, rootPath);
   return readWorkspace(context, request);
 }
 
@@ -203,23 +210,23 @@ export function reinitializeWorkspaceDirectory(
 ): PublicWorkspace {
   return context.database.transaction(() => {
     const row = requireWorkspaceRow(context, request);
-    const isGiven = rootPath !== undefined;
-    if (!WORKSPACE_TYPES.includes(row.type) || (isGiven && row.type !== 'user-local'))
+    const hasNewPath = rootPath !== undefined;
+    if (!WORKSPACE_TYPES.includes(row.type) || (hasNewPath && row.type !== 'user-local'))
       throw storeError('WORKSPACE_TYPE_INVALID');
     // None is made there: its disk may have gone since the user chose it.
-    if (isGiven && !(path.isAbsolute(rootPath) && existsSync(rootPath)))
+    if (hasNewPath && !(path.isAbsolute(rootPath) && existsSync(rootPath)))
       throw storeError('WORKSPACE_UNAVAILABLE');
-    const folder = remakeFolder(context, row, rootPath);
+    const folder = recreateFolder(context, row, rootPath);
     if (readdirSync(folder).length === 0) removeWorkspaceIndex(context, row.id);
     return readWorkspace(context, request);
   });
 }
 
 /** Gives the folder's real path. */
-function remakeFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): string {
+function recreateFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): string {
   const { database } = context;
   const rootPath = newPath ?? database.unseal(row.root_enc);
-  makeFolder(rootPath);
+  createFolderIfMissing(rootPath);
   const { realPath, identity, birth } = inspectFolder(rootPath);
   updateWorkspaceRow(context, row, {
     root_enc: database.seal(realPath),

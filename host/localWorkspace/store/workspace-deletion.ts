@@ -9,8 +9,8 @@ import {
 } from './attachment-files.ts';
 import { removeBackupFiles } from './backups.ts';
 import type { StoreContext } from './context.ts';
-import { dropBoundConversationCache } from './conversation-cache.ts';
-import { isOfSameBirth, lastingPart } from './disk-identity.ts';
+import { deleteBoundConversationCache } from './conversation-cache.ts';
+import { isOfSameBirth, stableIdentityPart } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import {
   type DecodedWorkspace,
@@ -32,7 +32,7 @@ export function deleteWorkspace(context: StoreContext, request: WorkspaceRequest
   );
   const backups = database.transaction(() => {
     removeWorkspaceIndex(context, workspace.id);
-    dropBoundConversationCache(context, workspace);
+    deleteBoundConversationCache(context, workspace);
     database.run('DELETE FROM linked_workspaces WHERE id = ?', workspace.id);
     return database.all<{ id: string }>(
       'DELETE FROM document_backups WHERE workspace_id = ? RETURNING id',
@@ -40,7 +40,7 @@ export function deleteWorkspace(context: StoreContext, request: WorkspaceRequest
     );
   });
   removeBackupFiles(context, backups);
-  quietly(() => removeAttachments(context, workspace, attachments));
+  ignoreErrors(() => removeAttachments(context, workspace, attachments));
 }
 
 export function removeWorkspaceIndex({ database }: StoreContext, workspaceId: string): void {
@@ -57,16 +57,16 @@ function removeAttachments(
   { root, root_identity, root_birth: birth }: DecodedWorkspace,
   attachments: readonly { readonly relative_path_enc: Uint8Array }[],
 ): void {
-  const sameNumber = database.all<WorkspaceRow>(
+  const rowsWithSameNumber = database.all<WorkspaceRow>(
     "SELECT * FROM linked_workspaces WHERE root_identity LIKE '%' || ?",
-    lastingPart(root_identity),
+    stableIdentityPart(root_identity),
   );
-  if (!sameNumber.some((row) => isOfSameBirth({ birth }, row))) {
+  if (!rowsWithSameNumber.some((row) => isOfSameBirth({ birth }, row))) {
     removeTree(path.join(root, SESSION_ATTACHMENT_DIR_NAME));
     return;
   }
   for (const { relative_path_enc } of attachments) {
-    quietly(() => {
+    ignoreErrors(() => {
       const relativePath = database.unseal(relative_path_enc);
       removeAttachmentFile(root, relativePath);
       pruneEmptyAttachmentDirs(path.join(root, path.dirname(relativePath)));
@@ -75,7 +75,7 @@ function removeAttachments(
 }
 
 /** What can't be removed any more must not make the finished deletion look like a failure. */
-function quietly(removal: () => void): void {
+function ignoreErrors(removal: () => void): void {
   try {
     removal();
   } catch {}

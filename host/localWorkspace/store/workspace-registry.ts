@@ -1,12 +1,12 @@
 // Each owner's list of workspaces: finding them, telling whether their folders are still there, and changing
 // what is recorded about them.
-import { cutText, textForm } from '../../../src/services/dsh/text.ts';
+import { cutText, toText } from '../../../src/services/dsh/text.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealed-database.ts';
 import { appendAuditEvent } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
-import { dropBoundConversationCache } from './conversation-cache.ts';
+import { deleteBoundConversationCache } from './conversation-cache.ts';
 import { findRecordedFolder } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertId, CONVERSATION_WORKSPACE_ID_PATTERN, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
@@ -55,16 +55,16 @@ export function listWorkspaces(context: StoreContext, { ownerScope }: OwnerReque
 export function isWorkspaceRootAvailable(context: StoreContext, request: WorkspaceRequest): boolean {
   const row = findWorkspaceRow(context, request);
   if (!row) return false;
-  const root = recordedRoot(context, row);
+  const root = readRecordedRoot(context, row);
   return root !== '' && findRecordedFolder(root, row) !== null;
 }
 
 /** The recorded path of the folder, reachable or not; empty when it can't be read. */
 export function resolveWorkspaceRecordedRoot(context: StoreContext, request: WorkspaceRequest): string {
-  return recordedRoot(context, requireWorkspaceRow(context, request));
+  return readRecordedRoot(context, requireWorkspaceRow(context, request));
 }
 
-function recordedRoot({ database }: StoreContext, row: WorkspaceRow): string {
+function readRecordedRoot({ database }: StoreContext, row: WorkspaceRow): string {
   try {
     return database.unseal(row.root_enc);
   } catch {
@@ -147,7 +147,7 @@ export function markWorkspaceAvailable(context: StoreContext, request: Workspace
 
 /** The form in which a workspace's name is kept; empty when nothing is left of it. */
 export function displayName(name: unknown): string {
-  return cutText(textForm(name).trim(), MAX_NAME_LENGTH);
+  return cutText(toText(name).trim(), MAX_NAME_LENGTH);
 }
 
 export function renameWorkspace(
@@ -181,7 +181,7 @@ export function setConversationWorkspaceId(
   assertId(request.workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
   assertId(conversationWorkspaceId, CONVERSATION_WORKSPACE_ID_PATTERN, 'conversation workspace id');
   const row = requireWorkspaceRow(context, request);
-  if (row.conversation_workspace_id !== conversationWorkspaceId) dropBoundConversationCache(context, row);
+  if (row.conversation_workspace_id !== conversationWorkspaceId) deleteBoundConversationCache(context, row);
   updateWorkspaceRow(context, row, { conversation_workspace_id: conversationWorkspaceId });
   return readWorkspace(context, request);
 }
@@ -193,7 +193,7 @@ export function unlinkWorkspaceCloudBinding(
 ): PublicWorkspace {
   return context.database.transaction(() => {
     const row = requireWorkspaceRow(context, request);
-    dropBoundConversationCache(context, row);
+    deleteBoundConversationCache(context, row);
     updateWorkspaceRow(context, row, { conversation_workspace_id: null, shared: 0 });
     return readWorkspace(context, request);
   });

@@ -30,17 +30,17 @@ test('a scan follows what other programs did, and keeps the ids of what stayed',
   ])
     addFile(name);
   symlinkSync(folder, path.join(root, 'link'));
-  const paths = () => new Map(store.listFiles(scope).map((file) => [file.relative_path, file.id]));
+  const idsByPath = () => new Map(store.listFiles(scope).map((file) => [file.relative_path, file.id]));
 
   assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 3, parsed: 3, unchanged: 0 });
-  const before = paths();
+  const before = idsByPath();
   assert.deepEqual([...before.keys()].sort(), documents.sort());
 
   addFile('a.txt', 'changed');
   rmSync(path.join(root, '.hidden'), { recursive: true });
   assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 2, parsed: 1, unchanged: 1 });
   const { '.hidden/c.md': _, ...stayed } = Object.fromEntries(before);
-  assert.deepEqual(Object.fromEntries(paths()), stayed);
+  assert.deepEqual(Object.fromEntries(idsByPath()), stayed);
 });
 
 test('names that would lead to another file or to none stay out', (t) => {
@@ -70,9 +70,11 @@ test('what a kill during a save has left goes after a day, and nothing else', (t
   addFile('.a.txt');
   store.scanWorkspace({ ...scope, limit: 1 });
   store.scanWorkspace(scope);
-  const left = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const leftFiles = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
   assert.deepEqual(
-    left.map(({ name }) => name).sort(),
+    leftFiles.map(({ name }) => name).sort(),
     [...kept, `.hollarvine-${uuid}.tmp`, '.a.txt'].sort(),
   );
 });
@@ -86,11 +88,11 @@ test('only files with a new version are read again, not those that the applicati
   await store.updateDocument({ ...document, content: 'new text', expectedVersion: version });
   await store.importFileFromBytes({ ...scope, fileName: 'imported.txt', bytes: Buffer.from('text') });
 
-  const read: string[] = [];
+  const openedFiles: string[] = [];
   const { openSync } = fs;
-  t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
-    read.push(path.relative(root, `${given[0]}`));
-    return openSync(...given);
+  t.mock.method(fs, 'openSync', (...openArguments: Parameters<typeof openSync>) => {
+    openedFiles.push(path.relative(root, `${openArguments[0]}`));
+    return openSync(...openArguments);
   });
   syncBuiltinESMExports();
   t.after(() => {
@@ -98,18 +100,18 @@ test('only files with a new version are read again, not those that the applicati
     syncBuiltinESMExports();
   });
   assert.equal(store.scanWorkspace(scope).unchanged, 3);
-  assert.deepEqual(read, []);
+  assert.deepEqual(openedFiles, []);
 
-  const old = () => store.listFiles(scope).find(({ name }) => name === 'old.txt');
-  const before = old();
+  const findOldFile = () => store.listFiles(scope).find(({ name }) => name === 'old.txt');
+  const before = findOldFile();
   clock.now += 1000;
   addFile('old.txt', 'old.txt', 500);
-  read.length = 0;
+  openedFiles.length = 0;
   assert.equal(store.scanWorkspace(scope).unchanged, 3);
-  assert.deepEqual(read, ['old.txt']);
+  assert.deepEqual(openedFiles, ['old.txt']);
   const touched = store.readDocument({ ...scope, relativePath: 'old.txt' });
   assert.notEqual(touched.version, before?.version);
-  assert.deepEqual(old(), { ...before, version: touched.version });
+  assert.deepEqual(findOldFile(), { ...before, version: touched.version });
 });
 
 test('one bad file costs only itself', (t) => {
@@ -165,22 +167,22 @@ test('a renamed file takes the place of a forgotten one', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const name of ['a.txt', 'b.txt']) addFile(name);
   store.scanWorkspace(scope);
-  const b = store.listFiles(scope).find(({ name }) => name === 'b.txt');
-  assert.ok(b);
+  const renamedFile = store.listFiles(scope).find(({ name }) => name === 'b.txt');
+  assert.ok(renamedFile);
   rmSync(path.join(root, 'a.txt'));
-  await store.renameDocument({ ...scope, fileId: b.id, name: 'a.txt' });
+  await store.renameDocument({ ...scope, fileId: renamedFile.id, name: 'a.txt' });
   assert.deepEqual(
     store.listFiles(scope).map(({ id, name }) => [id, name]),
-    [[b.id, 'a.txt']],
+    [[renamedFile.id, 'a.txt']],
   );
 });
 
 test('a file keeps its id wherever another program moves it, and no other file takes that', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t, { now: Date.now });
-  const at = (name: string) => path.join(root, name);
+  const pathOf = (name: string) => path.join(root, name);
   const move = (from: string, to: string) => {
-    mkdirSync(path.dirname(at(to)), { recursive: true });
-    renameSync(at(from), at(to));
+    mkdirSync(path.dirname(pathOf(to)), { recursive: true });
+    renameSync(pathOf(from), pathOf(to));
   };
   // By the files' names: what happens to each, and where it is found by its id afterwards.
   const cases: Record<string, [happen: () => unknown, found: string | undefined]> = {
@@ -191,7 +193,7 @@ test('a file keeps its id wherever another program moves it, and no other file t
     '同文1.txt': [() => move('同文1.txt', '卷/同文2.txt'), '卷/同文2.txt'],
     '同文2.txt': [() => move('同文2.txt', '卷/同文1.txt'), '卷/同文1.txt'],
     // One file under two names.
-    '留下.txt': [() => linkSync(at('留下.txt'), at('又一个.txt')), '留下.txt'],
+    '留下.txt': [() => linkSync(pathOf('留下.txt'), pathOf('又一个.txt')), '留下.txt'],
     // As editors save.
     '保存.txt': [() => move(path.basename(addFile('保存.new.txt')), '保存.txt'), '保存.txt'],
     '又改又移.txt': [
@@ -207,7 +209,7 @@ test('a file keeps its id wherever another program moves it, and no other file t
   addFile('删了.txt', 'given');
   store.scanWorkspace(scope);
   const before = store.listFiles(scope);
-  for (const [happen] of Object.values(cases)) happen();
+  for (const [change] of Object.values(cases)) change();
   store.scanWorkspace(scope);
   const found = before.map((file) => [
     file.relative_path,
@@ -245,7 +247,7 @@ test('a copy of a template is no moved file, though it got the number of a delet
 async function scanWithWaits(
   t: TestContext,
   { store, scope }: ReturnType<typeof openTestWorkspace>,
-  during: (wait: number) => unknown,
+  onWait: (wait: number) => unknown,
 ): Promise<number> {
   let now = 0;
   let waits = 0;
@@ -255,7 +257,7 @@ async function scanWithWaits(
   });
   const scan = store.scanWorkspaceInSlices(scope, () => {
     waits += 1;
-    during(waits);
+    onWait(waits);
   });
   await scan.finally(() => clock.mock.restore());
   return waits;
@@ -263,7 +265,7 @@ async function scanWithWaits(
 
 test('whatever happens while a scan waits, no file is lost or doubled', async (t) => {
   const sessionId = 'dshs_12345678';
-  const open = async () => {
+  const openScannedWorkspace = async () => {
     const opened = openTestWorkspace(t);
     for (const name of ['a.txt', 'b.txt', '卷/c.txt', '卷/d.txt', 'gone.txt']) opened.addFile(name);
     const attachment = { fileName: 'attached.txt', bytes: Buffer.from('x') };
@@ -275,11 +277,11 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
     const files = () => opened.store.listFiles(opened.scope).map((file) => [file.relative_path, file.id]);
     return { ...opened, files };
   };
-  const waits = await scanWithWaits(t, await open(), () => {});
+  const waits = await scanWithWaits(t, await openScannedWorkspace(), () => {});
   assert.ok(waits > 20);
 
   for (let moment = 1; moment <= waits; moment += 1) {
-    const opened = await open();
+    const opened = await openScannedWorkspace();
     const { store, scope, files } = opened;
     const { 'a.txt': a, 'b.txt': b, '卷/c.txt': c, '卷/d.txt': d } = Object.fromEntries(files());
     const changes: Promise<unknown>[] = [];
@@ -330,23 +332,23 @@ test('files that a sync client has yet to fetch hold up nothing, and none that f
   for (const name of ['new.txt', 'small.txt', 'lost.txt', 'here.txt']) addFile(name, 'text');
   addFile('slow.txt', 'a longer text');
 
-  const asked = Promise.withResolvers<void>();
-  const arrival = Promise.withResolvers<void>();
+  const slowFileRequested = Promise.withResolvers<void>();
+  const slowFileArrival = Promise.withResolvers<void>();
   const fetched = ['here.txt'];
   async function* fetchFile(name: string) {
     if (name === 'lost.txt') throw new Error('EIO');
     if (name === 'slow.txt') {
-      asked.resolve();
-      await arrival.promise;
+      slowFileRequested.resolve();
+      await slowFileArrival.promise;
     }
     fetched.push(name);
     yield '';
   }
   const { openSync, statSync } = fs;
   t.mock.method(fs, 'createReadStream', (target: string) => Readable.from(fetchFile(path.basename(target))));
-  t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
-    assert.ok(fetched.includes(path.basename(`${given[0]}`)), `${given[0]}`);
-    return openSync(...given);
+  t.mock.method(fs, 'openSync', (...openArguments: Parameters<typeof openSync>) => {
+    assert.ok(fetched.includes(path.basename(`${openArguments[0]}`)), `${openArguments[0]}`);
+    return openSync(...openArguments);
   });
   // What takes no room differs from disk to disk.
   t.mock.method(fs, 'statSync', (target: string) =>
@@ -362,13 +364,13 @@ test('files that a sync client has yet to fetch hold up nothing, and none that f
   const scan = () => store.scanWorkspaceInSlices(scope, () => {});
   const names = () => store.listFiles(scope).map(({ name }) => name);
   const first = scan();
-  await Promise.race([asked.promise, first]);
+  await Promise.race([slowFileRequested.promise, first]);
   assert.ok(names().includes('here.txt') && names().includes('small.txt'));
   t.mock.timers.tick(60_000);
   await assert.rejects(first);
   assert.deepEqual(names().sort(), ['here.txt', 'lost.txt', 'new.txt', 'small.txt']);
   await assert.rejects(scan());
-  arrival.resolve();
+  slowFileArrival.resolve();
   await new Promise(setImmediate);
   await assert.rejects(scan(), { message: 'EIO' });
   assert.ok(names().includes('slow.txt'));
@@ -386,10 +388,10 @@ test('what a scan has found is on disk before its id is told or a file changes',
   t.after(() => disk.close());
   const isAllOnDisk = () =>
     disk.prepare('SELECT id FROM linked_files').all().length === store.countWorkspaceFiles(scope);
-  const moments: boolean[] = [];
+  const savedAtMoments: boolean[] = [];
   const { renameSync } = fs;
   t.mock.method(fs, 'renameSync', (from: string, to: string) => {
-    moments.push(isAllOnDisk());
+    savedAtMoments.push(isAllOnDisk());
     renameSync(from, to);
   });
   syncBuiltinESMExports();
@@ -401,36 +403,36 @@ test('what a scan has found is on disk before its id is told or a file changes',
   let renamed: Promise<unknown> | undefined;
   await scanWithWaits(t, opened, () => {
     if (isAllOnDisk()) return;
-    if (moments.length > 0) renamed ??= store.renameDocument({ ...scope, fileId, name: 'z.txt' });
+    if (savedAtMoments.length > 0) renamed ??= store.renameDocument({ ...scope, fileId, name: 'z.txt' });
     else {
       store.listFiles(scope);
-      moments.push(isAllOnDisk());
+      savedAtMoments.push(isAllOnDisk());
     }
   });
   await renamed;
-  assert.deepEqual(moments, [true, true]);
+  assert.deepEqual(savedAtMoments, [true, true]);
 });
 
 test('a large file is read in pieces, which are always of one content', async (t) => {
   const opened = openTestWorkspace(t);
   const { store, scope, addFile } = opened;
-  const contentOf = (word: string) => `${word}${' '.repeat(1_000_000)}${word}`;
-  const recorded = () => store.listFiles(scope)[0]?.content_hash;
+  const createContent = (word: string) => `${word}${' '.repeat(1_000_000)}${word}`;
+  const readRecordedHash = () => store.listFiles(scope)[0]?.content_hash;
   addFile('a.txt', '');
   const waitsForEmpty = await scanWithWaits(t, opened, () => {});
-  const before = contentOf('1');
+  const before = createContent('1');
   addFile('a.txt', before);
   const waits = await scanWithWaits(t, opened, () => {});
   assert.ok(waits >= waitsForEmpty + 3);
 
-  const [old, changed] = [contentOf('2'), contentOf('3')];
+  const [old, changed] = [createContent('2'), createContent('3')];
   for (let moment = 1; moment <= waits; moment += 1) {
     addFile('a.txt', old, 2000);
     await scanWithWaits(t, opened, (wait) => wait === moment && addFile('a.txt', changed, 1000));
     const possible = [before, old, changed].map((content) => hash('sha256', content));
-    assert.ok(possible.includes(recorded()), `after wait ${moment}`);
+    assert.ok(possible.includes(readRecordedHash()), `after wait ${moment}`);
     store.scanWorkspace(scope);
-    assert.equal(recorded(), hash('sha256', changed));
+    assert.equal(readRecordedHash(), hash('sha256', changed));
   }
 });
 

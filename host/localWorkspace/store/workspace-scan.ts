@@ -5,17 +5,17 @@ import {
   SESSION_ATTACHMENT_AREA,
   type WorkspaceScanSummary,
 } from '../../../src/services/dsh/workspaceRecords.ts';
-import { isTemporaryName } from '../atomic-write.ts';
+import { isTemporaryFileName } from '../atomic-write.ts';
 import type { GatheredChanges } from '../gathered-changes.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
-import { foldedName, isMadeSince, versionAt } from './disk-identity.ts';
+import { comparableName, isCreatedAfter, versionAt } from './disk-identity.ts';
 import { isStoreError } from './errors.ts';
 import type { HashedContent } from './file-content.ts';
-import { filesAtPath, type KnownFile, knownFiles, readForIndex, recordFile } from './file-index.ts';
+import { filesAtPath, iterateKnownFiles, type KnownFile, readForIndex, recordFile } from './file-index.ts';
 import { isDocumentName } from './file-kinds.ts';
-import { exactEntry, type FolderEntry } from './folder-entries.ts';
+import { type FolderEntry, fixEntryType } from './folder-entries.ts';
 import { IndexFollower } from './index-follower.ts';
 import { clampLimit } from './input.ts';
 import { isCaseEntry, isConfined, isInHiddenFolder } from './paths.ts';
@@ -25,7 +25,7 @@ import {
   requireWorkspace,
   type WorkspaceRequest,
 } from './records.ts';
-import { type Errand, runAtOnce, runInSlices, type Steps } from './slices.ts';
+import { type AsyncTask, runInSlices, runWithoutPauses, type Steps } from './slices.ts';
 
 const DEFAULT_SCAN_LIMIT = 1000;
 /** Each commit writes most of the word index anew, wherever in it the words of these files stand. */
@@ -43,7 +43,7 @@ export function scanWorkspace(context: StoreContext, request: ScanRequest): Work
     context,
     'workspace_scan',
     () => request,
-    () => runAtOnce(scanSteps(context, request)),
+    () => runWithoutPauses(scanSteps(context, request)),
   );
 }
 
@@ -67,13 +67,16 @@ export function scanWorkspaceInSlices(
 
 function* scanSteps(context: StoreContext, request: ScanRequest): Steps<WorkspaceScanSummary> {
   const { gathered } = context.database;
-  const { lastLoss } = gathered;
+  const { lastLossError: previousLossError } = gathered;
   const workspace = requireWorkspace(context, request);
   const follower = new IndexFollower(context, request, workspace.root);
   try {
-    const summary = yield* scanFolder({ context, workspace, follower, away: new Map() }, request.limit);
-    yield* save(gathered, follower);
-    if (gathered.lastLoss !== lastLoss) throw gathered.lastLoss;
+    const summary = yield* scanFolder(
+      { context, workspace, follower, unfetchedSizes: new Map() },
+      request.limit,
+    );
+    yield* saveChanges(gathered, follower);
+    if (gathered.lastLossError !== previousLossError) throw gathered.lastLossError;
     return summary;
   } finally {
     follower.end();
@@ -81,58 +84,62 @@ function* scanSteps(context: StoreContext, request: ScanRequest): Steps<Workspac
   }
 }
 
-interface Scan {
+interface ScanContext {
   readonly context: StoreContext;
   readonly workspace: DecodedWorkspace;
   readonly follower: IndexFollower;
   /** Files that have to be fetched, with their sizes. They come last, since each may take long. */
-  readonly away: Map<string, number>;
+  readonly unfetchedSizes: Map<string, number>;
 }
 
-function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScanSummary> {
+function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<WorkspaceScanSummary> {
   const { context, workspace, follower } = scan;
   const known: KnownFile[] = [];
-  for (const file of knownFiles(context, workspace.id)) {
+  for (const file of iterateKnownFiles(context, workspace.id)) {
     known.push(file);
     yield* follower.pause();
   }
   const failures: unknown[] = [];
   const fileLimit = clampLimit(limit, DEFAULT_SCAN_LIMIT);
-  const seenFirst = yield* findFiles(scan, known, fileLimit, failures);
+  const firstPaths = yield* findFiles(scan, known, fileLimit, failures);
   // Attachments are only forgotten with their sessions.
-  const isMissing = (file: KnownFile) => file.area !== SESSION_ATTACHMENT_AREA && !seenFirst.has(file.path);
+  const isMissing = (file: KnownFile) => file.area !== SESSION_ATTACHMENT_AREA && !firstPaths.has(file.path);
   // It may just have been moved into a folder that had been read already.
-  const paths = known.some(isMissing) ? yield* findFiles(scan, known, fileLimit, failures) : seenFirst;
-  const sawAll = () => paths.size < fileLimit && failures.length === 0;
+  const paths = known.some(isMissing) ? yield* findFiles(scan, known, fileLimit, failures) : firstPaths;
+  const hasSeenAll = () => paths.size < fileLimit && failures.length === 0;
 
-  const rowsAt = findRows(workspace, known, paths);
-  const kept = new Set<KnownFile>();
-  const takeMoved = findMoved(scan, known, kept);
+  const findRowsAt = createRowFinder(workspace, known, paths);
+  const keptRows = new Set<KnownFile>();
+  const takeMovedRow = createMovedRowFinder(scan, known, keptRows);
   let parsed = 0;
-  for (const relativePath of awayLast(paths, scan.away)) {
+  for (const relativePath of orderUnfetchedLast(paths, scan.unfetchedSizes)) {
     yield* follower.pause();
-    const atPath = rowsAt(relativePath);
-    for (const file of atPath) kept.add(file);
-    if (!(yield* indexFound(scan, relativePath, atPath, takeMoved, failures))) continue;
+    const atPath = findRowsAt(relativePath);
+    for (const file of atPath) keptRows.add(file);
+    if (!(yield* indexFile(scan, relativePath, atPath, takeMovedRow, failures))) continue;
     parsed += 1;
-    if (parsed % FILES_PER_COMMIT === 0) yield* save(context.database.gathered, follower);
+    if (parsed % FILES_PER_COMMIT === 0) yield* saveChanges(context.database.gathered, follower);
   }
-  yield* forget(
+  yield* removeVanishedFiles(
     scan,
-    known.filter((file) => isMissing(file) && !kept.has(file)),
-    (file) => sawAll() || !isCaseEntry(file.path) || isGone(path.join(workspace.root, file.path)),
+    known.filter((file) => isMissing(file) && !keptRows.has(file)),
+    (file) => hasSeenAll() || !isCaseEntry(file.path) || isGone(path.join(workspace.root, file.path)),
   );
   if (failures.length > 0) throw failures[0];
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
 }
 
 /** Of those that are away, the smallest first: on some disks they are here all the same. */
-function* awayLast(paths: Iterable<string>, away: ReadonlyMap<string, number>): Generator<string> {
+function* orderUnfetchedLast(
+  paths: Iterable<string>,
+  unfetchedSizes: ReadonlyMap<string, number>,
+): Generator<string> {
   yield* paths;
-  for (const [relativePath] of [...away].sort(([, one], [, another]) => one - another)) yield relativePath;
+  for (const [relativePath] of [...unfetchedSizes].sort(([, one], [, another]) => one - another))
+    yield relativePath;
 }
 
-function* save(gathered: GatheredChanges, follower: IndexFollower): Steps<void> {
+function* saveChanges(gathered: GatheredChanges, follower: IndexFollower): Steps<void> {
   gathered.save();
   yield* follower.pause();
   gathered.emptyLog();
@@ -140,7 +147,7 @@ function* save(gathered: GatheredChanges, follower: IndexFollower): Steps<void> 
 
 /** The paths of the files that can be indexed. What cut-off saves have left beside them goes. */
 function* findFiles(
-  { context, workspace, follower }: Scan,
+  { context, workspace, follower }: ScanContext,
   known: readonly KnownFile[],
   limit: number,
   failures: unknown[],
@@ -149,7 +156,7 @@ function* findFiles(
   // A scan that stops at its limit still looks for leftovers wherever something may have been saved.
   const folders = new Set(known.map((file) => path.posix.dirname(file.path)));
   const paths = new Set<string>();
-  for (const relativePath of entriesBelow(workspace.root, '.', folders, failures)) {
+  for (const relativePath of listEntriesBelow(workspace.root, '.', folders, failures)) {
     yield* follower.pause();
     if (relativePath === null) continue;
     // The attachment folder also holds what was left behind by an import that was cut off.
@@ -169,7 +176,7 @@ function* findFiles(
  * The files that can be indexed, each folder's where it is met, and null for every other entry: there may be many. Links
  * are not followed.
  */
-function* entriesBelow(
+function* listEntriesBelow(
   root: string,
   folder: string,
   folders: Set<string>,
@@ -186,7 +193,7 @@ function* entriesBelow(
   }
   for (const listed of entries) {
     yield null;
-    const entry = exactEntry(target, listed);
+    const entry = fixEntryType(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
     if (!isCaseEntry(relativePath)) continue;
     // On Linux old archives leave names in other encodings: as text they lead nowhere.
@@ -194,51 +201,51 @@ function* entriesBelow(
     if (entry.isDirectory()) {
       // Another workspace may lie within this one: its chats' attachments are no business of this one.
       if (folder !== '.' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
-      yield* entriesBelow(root, relativePath, folders, failures);
+      yield* listEntriesBelow(root, relativePath, folders, failures);
     } else if (entry.isFile() && isDocumentName(entry.name)) yield relativePath;
   }
 }
 
 /** Gives the rows that a path has so far. A row whose own path is there belongs to that file alone. */
-function findRows(
+function createRowFinder(
   workspace: DecodedWorkspace,
   known: readonly KnownFile[],
   paths: ReadonlySet<string>,
 ): (relativePath: string) => readonly KnownFile[] {
-  const alike = Map.groupBy(known, (file) => foldedName(file.path));
+  const rowsByComparableName = Map.groupBy(known, (file) => comparableName(file.path));
   return (relativePath) => {
-    const rows = alike.get(foldedName(relativePath)) ?? [];
-    const free = rows.filter((file) => file.path === relativePath || !paths.has(file.path));
-    return filesAtPath(workspace, free, relativePath);
+    const rows = rowsByComparableName.get(comparableName(relativePath)) ?? [];
+    const usableRows = rows.filter((file) => file.path === relativePath || !paths.has(file.path));
+    return filesAtPath(workspace, usableRows, relativePath);
   };
 }
 
-type TakeMoved = (relativePath: string, content: HashedContent) => KnownFile | undefined;
+type TakeMovedRow = (relativePath: string, content: HashedContent) => KnownFile | undefined;
 
 /**
  * Gives the row of the file that another program has moved to the path; it is kept then. The version alone doesn't tell:
  * Linux gives the number of a deleted file to the next one, and two copies of a template share the rest.
  */
-function findMoved(
-  { workspace, follower }: Scan,
+function createMovedRowFinder(
+  { workspace, follower }: ScanContext,
   known: readonly KnownFile[],
-  kept: Set<KnownFile>,
-): TakeMoved {
-  const alike = Map.groupBy(known, (file) => file.version);
+  keptRows: Set<KnownFile>,
+): TakeMovedRow {
+  const rowsByVersion = Map.groupBy(known, (file) => file.version);
   return (relativePath, content) => {
     if (isInHiddenFolder(relativePath)) return undefined;
-    const rows = alike.get(content.version) ?? [];
+    const rows = rowsByVersion.get(content.version) ?? [];
     const index = rows.findIndex(
       (file) =>
         file.content_hash === content.hash &&
-        !isMadeSince(workspace.root, content, file.updated_at) &&
+        !isCreatedAfter(workspace.root, content, file.updated_at) &&
         file.area !== SESSION_ATTACHMENT_AREA &&
         !follower.isChanged(file) &&
         isGone(path.join(workspace.root, file.path)),
     );
     // Another name of the same file needs a row of its own.
     const [moved] = index < 0 ? [] : rows.splice(index, 1);
-    if (moved) kept.add(moved);
+    if (moved) keptRows.add(moved);
     return moved;
   };
 }
@@ -246,7 +253,7 @@ function findMoved(
 /** Removes what saves that were cut off by a kill have left: it holds the text of documents. */
 function removeLeftovers(context: StoreContext, root: string, folder: string): void {
   try {
-    for (const name of readdirSync(path.join(root, folder)).filter(isTemporaryName)) {
+    for (const name of readdirSync(path.join(root, folder)).filter(isTemporaryFileName)) {
       const target = path.join(root, folder, name);
       const stat = lstatSync(target);
       const isOld = stat.mtimeMs <= context.now() - LEFTOVER_AGE_MS;
@@ -256,41 +263,41 @@ function removeLeftovers(context: StoreContext, root: string, folder: string): v
 }
 
 /** True for a file that is new or has changed. */
-function* indexFound(
-  scan: Scan,
+function* indexFile(
+  scan: ScanContext,
   relativePath: string,
   atPath: readonly KnownFile[],
-  takeMoved: TakeMoved,
+  takeMovedRow: TakeMovedRow,
   failures: unknown[],
 ): Steps<boolean> {
   const { context, workspace, follower } = scan;
-  const isOthers = () =>
+  const isChangedByOthers = () =>
     follower.isChangedPath(relativePath) || atPath.some((file) => follower.isChanged(file));
-  if (isOthers()) return false;
-  const content = yield* readFound(scan, relativePath, atPath, failures);
-  if (content === null || isOthers()) return false;
-  const existing = atPath[0] ?? takeMoved(relativePath, content);
+  if (isChangedByOthers()) return false;
+  const content = yield* readChangedFile(scan, relativePath, atPath, failures);
+  if (content === null || isChangedByOthers()) return false;
+  const existing = atPath[0] ?? takeMovedRow(relativePath, content);
   const record = { workspaceId: workspace.id, relativePath, content, existing, atPath };
   return !context.database.gathered.add(() => recordFile(context, record)).unchanged;
 }
 
 /** Null for a file that is recorded as it is, or can't be read. */
-function* readFound(
-  { context, workspace, follower, away }: Scan,
+function* readChangedFile(
+  { context, workspace, follower, unfetchedSizes }: ScanContext,
   relativePath: string,
   atPath: readonly KnownFile[],
   failures: unknown[],
 ): Steps<HashedContent | null> {
   const reading = readUnlessRecorded(context, workspace, relativePath, atPath);
-  let errand: Errand | undefined;
-  for (let hasWaited = false; ; hasWaited = yield* follower.pause(errand)) {
+  let task: AsyncTask | undefined;
+  for (let hasWaited = false; ; hasWaited = yield* follower.pause(task)) {
     // What the file throws costs only itself; what the pause throws ends the scan.
     try {
       const step = reading.next(hasWaited);
       if (step.done) return step.value;
-      errand = step.value;
-      if (!errand || away.has(relativePath)) continue;
-      away.set(relativePath, lstatSync(path.join(workspace.root, relativePath)).size);
+      task = step.value;
+      if (!task || unfetchedSizes.has(relativePath)) continue;
+      unfetchedSizes.set(relativePath, lstatSync(path.join(workspace.root, relativePath)).size);
       return null;
     } catch (error) {
       // Somebody is writing it: a later scan reads what it becomes.
@@ -311,8 +318,8 @@ function* readUnlessRecorded(
   return yield* readForIndex(context, workspace, relativePath);
 }
 
-function* forget(
-  { context, follower }: Scan,
+function* removeVanishedFiles(
+  { context, follower }: ScanContext,
   files: readonly KnownFile[],
   hasVanished: (file: KnownFile) => boolean,
 ): Steps<void> {
@@ -322,7 +329,7 @@ function* forget(
     if (hasVanished(file)) vanished.push(file);
   }
   // Where the whole folder went away meanwhile, every file seems to be gone.
-  follower.assertFolder();
+  follower.assertSameFolder();
   for (const file of vanished) {
     if (!follower.isChanged(file)) context.database.gathered.add(() => removeIndexedFile(context, file.id));
     yield* follower.pause();

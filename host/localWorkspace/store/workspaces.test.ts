@@ -16,7 +16,7 @@ import { type TestContext, test } from 'node:test';
 import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { createLocalId, encryptField, openDataKey } from '../local-agent-crypto.ts';
 import { openTestStore, testKeyProtector } from '../testStore.ts';
-import type { CreateRequest } from './workspace-creation.ts';
+import type { CreateWorkspaceRequest } from './workspace-creation.ts';
 
 const owner = 'vokt-customer:7';
 const other = 'vokt-customer:8';
@@ -25,9 +25,9 @@ const cloudId = '0d8f3a52-7a0f-4d6e-9a39-1f1a2b3c4d5e';
 type TestStore = ReturnType<typeof openTestStore>;
 
 function makeFolder({ folder }: TestStore, ...names: string[]): string {
-  const made = path.join(folder, ...names);
-  mkdirSync(made, { recursive: true });
-  return made;
+  const createdFolder = path.join(folder, ...names);
+  mkdirSync(createdFolder, { recursive: true });
+  return createdFolder;
 }
 
 /** Puts a file into the workspace's folder and its index, as an import would. */
@@ -137,13 +137,13 @@ const isLinux = process.platform === 'linux';
 /** Types of disks, by Linux's numbers. */
 const [ext4, smb] = [0xef53, 0xfe534d42];
 
-/** Lets all folders lie on a disk of the type, which tells other times of birth where `toldBirth` is given. */
-function mockDisk(t: TestContext, type: number, toldBirth?: (stat: fs.BigIntStats) => bigint): void {
+/** Lets all folders lie on a disk of the type, which tells other times of birth where `readBirthTime` is given. */
+function mockDisk(t: TestContext, type: number, readBirthTime?: (stat: fs.BigIntStats) => bigint): void {
   const { statSync } = fs;
   t.mock.method(fs, 'statfsSync', () => ({ type }));
   t.mock.method(fs, 'statSync', (...given: Parameters<typeof statSync>) => {
     const stat = statSync(...given) as fs.BigIntStats | undefined;
-    return stat && toldBirth ? Object.assign(stat, { birthtimeNs: toldBirth(stat) }) : stat;
+    return stat && readBirthTime ? Object.assign(stat, { birthtimeNs: readBirthTime(stat) }) : stat;
   });
   syncBuiltinESMExports();
   t.after(() => {
@@ -163,16 +163,16 @@ test('a new folder is a new workspace, though it got the number of a deleted one
   rmSync(request.rootPath, { recursive: true });
   const rootPath = makeFolder(opened, '2026', '乙');
   const { dev, ino } = statSync(rootPath);
-  const link = () => store.createOrRestoreWorkspace({ ...request, name: '乙', rootPath });
+  const linkFolder = () => store.createOrRestoreWorkspace({ ...request, name: '乙', rootPath });
   changeRows(opened, `root_identity = '${dev}:${ino}', root_birth = '1'`);
-  assert.equal(link().restored, false);
+  assert.equal(linkFolder().restored, false);
   const attachments = makeFolder(opened, '2026', '乙', 'hollarvine-session-attachments');
-  store.deleteWorkspace({ ownerScope: owner, workspaceId: link().workspace.id });
+  store.deleteWorkspace({ ownerScope: owner, workspaceId: linkFolder().workspace.id });
   assert.equal(existsSync(attachments), false);
 
   // A row of an earlier version tells only when it was made itself.
   changeRows(opened, "root_birth = NULL, created_at = '2001-01-01T00:00:00.000Z'");
-  assert.equal(link().restored, false);
+  assert.equal(linkFolder().restored, false);
 
   // It learns the rest with its first use; from then on another folder at the same place is told apart too.
   const scope = { ownerScope: owner, workspaceId };
@@ -188,9 +188,9 @@ test('a folder stays its workspace where the disk tells no true times of birth',
     ['the last change', ext4, ({ ctimeNs }) => ctimeNs],
     ['a guess', smb, () => process.hrtime.bigint()],
   ];
-  for (const [name, type, toldBirth] of disks) {
+  for (const [name, type, readBirthTime] of disks) {
     await t.test(name, (t) => {
-      mockDisk(t, type, toldBirth);
+      mockDisk(t, type, readBirthTime);
       const opened = openTestStore(t);
       const { store } = opened;
       const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, 'old') };
@@ -225,7 +225,7 @@ test('a workspace that can not be created leaves no row', (t) => {
   const managed = createLocalId('lws');
   const managedRoot = path.join(folder, managed);
   writeFileSync(managedRoot, '');
-  const cases: [Partial<Record<keyof CreateRequest, unknown>>, string][] = [
+  const cases: [Partial<Record<keyof CreateWorkspaceRequest, unknown>>, string][] = [
     [{ type: 'remote', source: 'nobody' }, 'WORKSPACE_TYPE_INVALID'],
     [{ source: 'nobody' }, 'WORKSPACE_SOURCE_INVALID'],
     [{ rootPath: path.join(folder, 'a.txt') }, 'WORKSPACE_UNAVAILABLE'],
@@ -235,14 +235,16 @@ test('a workspace that can not be created leaves no row', (t) => {
     [{ workspaceId: 'lws_1' }, 'workspace id invalid'],
   ];
   for (const [fields, message] of cases) {
-    const request = { ownerScope: owner, name: '', rootPath: folder, ...fields } as CreateRequest;
+    const request = { ownerScope: owner, name: '', rootPath: folder, ...fields } as CreateWorkspaceRequest;
     assert.throws(() => store.createLocalWorkspace(request), { message });
   }
   assert.deepEqual(store.listWorkspaces({ ownerScope: owner }), []);
 });
 
 /** What the application asks for when it makes the owner's default workspace. */
-function defaultRequest({ folder }: Pick<TestStore, 'folder'>): CreateRequest & { workspaceId: string } {
+function createDefaultRequest({
+  folder,
+}: Pick<TestStore, 'folder'>): CreateWorkspaceRequest & { workspaceId: string } {
   const workspaceId = createLocalId('lws');
   return {
     ownerScope: owner,
@@ -258,11 +260,11 @@ function defaultRequest({ folder }: Pick<TestStore, 'folder'>): CreateRequest & 
 test('an owner has one default workspace, which stays', (t) => {
   const opened = openTestStore(t);
   const { store } = opened;
-  const request = defaultRequest(opened);
+  const request = createDefaultRequest(opened);
   const { workspace } = store.createLocalWorkspace(request);
   assert.equal(workspace.id, request.workspaceId);
   assert.deepEqual(readdirSync(path.dirname(request.rootPath)), [workspace.id]);
-  assert.deepEqual(store.createLocalWorkspace(defaultRequest(opened)), { workspace, restored: true });
+  assert.deepEqual(store.createLocalWorkspace(createDefaultRequest(opened)), { workspace, restored: true });
   assert.deepEqual(store.findDefaultWorkspace({ ownerScope: owner }), workspace);
   assert.equal(store.findDefaultWorkspace({ ownerScope: other }), null);
   assert.throws(() => store.deleteWorkspace({ ownerScope: owner, workspaceId: workspace.id }), {
@@ -271,23 +273,23 @@ test('an owner has one default workspace, which stays', (t) => {
 });
 
 test('of two defaults made at once the first one written wins', (t) => {
-  const atClockReadings: (() => unknown)[] = [];
+  const clockCallbacks: (() => unknown)[] = [];
   const opened = openTestStore(t, {
     now: () => {
-      atClockReadings.shift()?.();
+      clockCallbacks.shift()?.();
       return 0;
     },
   });
   const rival = new LinkedWorkspaceStore({ baseDir: opened.baseDir, keyProtector: testKeyProtector });
   rival.initialize();
   t.after(() => rival.close());
-  const rivalRequest = defaultRequest(opened);
+  const rivalRequest = createDefaultRequest(opened);
   // The clock is read when the creation starts and again right before its row is written.
-  atClockReadings.push(
+  clockCallbacks.push(
     () => {},
     () => rival.createLocalWorkspace(rivalRequest),
   );
-  const { workspace, restored } = opened.store.createLocalWorkspace(defaultRequest(opened));
+  const { workspace, restored } = opened.store.createLocalWorkspace(createDefaultRequest(opened));
   assert.deepEqual([workspace.id, restored], [rivalRequest.workspaceId, true]);
   assert.equal(opened.store.listWorkspaces({ ownerScope: owner }).length, 1);
 });
@@ -320,21 +322,21 @@ test('another folder under the same path is not the workspace until the user say
 
   // The same files on another disk: what is known of them holds, such as to which chat they were attached.
   addFile(opened, workspaceId, rootPath, 'a.txt');
-  const elsewhere = path.join(folder, '另一个磁盘');
-  for (const gone of ['.', '', '5', elsewhere])
-    assert.throws(() => store.reinitializeWorkspaceDirectory({ ...scope, rootPath: gone }), {
+  const movedFolder = path.join(folder, '另一个磁盘');
+  for (const unusablePath of ['.', '', '5', movedFolder])
+    assert.throws(() => store.reinitializeWorkspaceDirectory({ ...scope, rootPath: unusablePath }), {
       message: 'WORKSPACE_UNAVAILABLE',
     });
-  assert.deepEqual([store.resolveWorkspaceRecordedRoot(scope), existsSync(elsewhere)], [rootPath, false]);
-  renameSync(rootPath, elsewhere);
-  store.reinitializeWorkspaceDirectory({ ...scope, rootPath: elsewhere });
+  assert.deepEqual([store.resolveWorkspaceRecordedRoot(scope), existsSync(movedFolder)], [rootPath, false]);
+  renameSync(rootPath, movedFolder);
+  store.reinitializeWorkspaceDirectory({ ...scope, rootPath: movedFolder });
   assert.deepEqual(
     [store.resolveWorkspaceRecordedRoot(scope), countRows(opened, 'linked_files')],
-    [elsewhere, 1],
+    [movedFolder, 1],
   );
-  const managed = defaultRequest(opened);
+  const managed = createDefaultRequest(opened);
   store.createLocalWorkspace(managed);
-  assert.throws(() => store.reinitializeWorkspaceDirectory({ ...managed, rootPath: elsewhere }), {
+  assert.throws(() => store.reinitializeWorkspaceDirectory({ ...managed, rootPath: movedFolder }), {
     message: 'WORKSPACE_TYPE_INVALID',
   });
 });
@@ -342,7 +344,7 @@ test('another folder under the same path is not the workspace until the user say
 test('the missing folder of a managed workspace is made again under its id', (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;
-  const request = defaultRequest(opened);
+  const request = createDefaultRequest(opened);
   store.createLocalWorkspace(request);
   renameSync(request.rootPath, path.join(folder, 'away'));
   assert.equal(store.isWorkspaceRootAvailable(request), false);
@@ -358,16 +360,16 @@ test('changes are recorded and move the workspace to the top of the list', (t) =
     return store.createWorkspace({ ownerScope: owner, name, rootPath: makeFolder(opened, name) }).id;
   }) as [string, string];
   const scope = { ownerScope: owner, workspaceId: first };
-  const order = () => store.listWorkspaces({ ownerScope: owner }).map(({ id }) => id);
-  const runtime = { ownerScope: owner, deviceId: 'd', environment: 'production' };
-  store.setLastActiveWorkspaceId({ ...runtime, workspaceId: first });
-  assert.deepEqual(order(), [second, first]);
-  assert.equal(store.getLastActiveWorkspaceId(runtime), first);
-  assert.equal(store.getLastActiveWorkspaceId({ ...runtime, environment: 'development' }), '');
+  const listIds = () => store.listWorkspaces({ ownerScope: owner }).map(({ id }) => id);
+  const runtimeScope = { ownerScope: owner, deviceId: 'd', environment: 'production' };
+  store.setLastActiveWorkspaceId({ ...runtimeScope, workspaceId: first });
+  assert.deepEqual(listIds(), [second, first]);
+  assert.equal(store.getLastActiveWorkspaceId(runtimeScope), first);
+  assert.equal(store.getLastActiveWorkspaceId({ ...runtimeScope, environment: 'development' }), '');
 
   clock.now += 1;
   store.renameWorkspace({ ...scope, name: `  ${'名'.repeat(300)}` });
-  assert.deepEqual(order(), [first, second]);
+  assert.deepEqual(listIds(), [first, second]);
   assert.equal(store.findWorkspaceById(scope)?.name, '名'.repeat(255));
   assert.equal(store.setWorkspaceShared({ ...scope, shared: true }).shared, true);
   const bound = store.setConversationWorkspaceId({
@@ -427,11 +429,11 @@ test('deleting a workspace leaves the user their files', (t) => {
     return { ownerScope, workspaceId: id };
   }) as [{ ownerScope: string; workspaceId: string }, { ownerScope: string; workspaceId: string }];
   addFile(opened, mine.workspaceId, rootPath, '起诉状.txt');
-  const left = () => readdirSync(rootPath, { recursive: true }).sort();
+  const listLeftFiles = () => readdirSync(rootPath, { recursive: true }).sort();
   const tables = ['linked_workspaces', 'linked_files', 'linked_index_tokens', 'document_backups'];
 
   store.deleteWorkspace(mine);
-  assert.deepEqual(left(), [
+  assert.deepEqual(listLeftFiles(), [
     'hollarvine-session-attachments',
     path.join('hollarvine-session-attachments', 'dshs_8'),
     path.join('hollarvine-session-attachments', 'dshs_8', 'a.txt'),
@@ -444,7 +446,7 @@ test('deleting a workspace leaves the user their files', (t) => {
   assert.equal(readdirSync(path.join(baseDir, 'backups')).length, 1);
 
   store.deleteWorkspace(theirs);
-  assert.deepEqual(left(), ['起诉状.txt']);
+  assert.deepEqual(listLeftFiles(), ['起诉状.txt']);
   assert.deepEqual(
     tables.map((table) => countRows(opened, table)),
     [0, 0, 0, 0],

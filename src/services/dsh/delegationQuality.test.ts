@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { validateCloudDelegateTerminal } from './delegationQuality.ts';
 import { WORKFLOW_RETRY_EXHAUSTED_GUIDANCE, workflowRetryExhaustedNotices } from './workflowRisk.ts';
 
-const file = (artifactId: unknown, artifactType: unknown) => ({ artifactId, artifactType });
+const artifact = (artifactId: unknown, artifactType: unknown) => ({ artifactId, artifactType });
 
 /** What the cloud says, then the status that the model gets and why. */
 type Case = [
@@ -27,7 +27,7 @@ const cases: Case[] = [
   [
     'completed',
     '见附件',
-    [file('  ', 'docx')],
+    [artifact('  ', 'docx')],
     'legal.document.write',
     'partial',
     ['artifact-reference-unreachable', 'artifact-count-below-expected'],
@@ -35,19 +35,26 @@ const cases: Case[] = [
   [
     'completed',
     '见附件',
-    [file('1', 'DOCX '), file('2', 'xlsx'), file('3', 'pdf')],
+    [artifact('1', 'DOCX '), artifact('2', 'xlsx'), artifact('3', 'pdf')],
     'legal.contract.review',
     'partial',
     ['artifact-type-mismatch'],
   ],
-  ['completed', '见附件', [file('1', 'docx'), file('2', 'zip')], 'legal.contract.review', 'completed', []],
-  ['completed', '', [file('1', 'pptx')], 'constructor', 'completed', []],
+  [
+    'completed',
+    '见附件',
+    [artifact('1', 'docx'), artifact('2', 'zip')],
+    'legal.contract.review',
+    'completed',
+    [],
+  ],
+  ['completed', '', [artifact('1', 'pptx')], 'constructor', 'completed', []],
   ['completed', '答复', 'none', undefined, 'completed', []],
   ['completed', '答复', [null, []], 'legal.law.search', 'partial', ['artifact-reference-unreachable']],
-  ['partial', '', [file('', '')], 'legal.law.search', 'partial', []],
+  ['partial', '', [artifact('', '')], 'legal.law.search', 'partial', []],
   ['partial', 3, [null], 'legal.law.search', 'failed', ['partial-without-result']],
-  ['unsupported', '', [file('1', 'pdf')], '', 'failed', ['unsupported-without-reason']],
-  ['needs_input', ' ', [file('1', 'pdf')], '', 'failed', ['needs-input-without-guidance']],
+  ['unsupported', '', [artifact('1', 'pdf')], '', 'failed', ['unsupported-without-reason']],
+  ['needs_input', ' ', [artifact('1', 'pdf')], '', 'failed', ['needs-input-without-guidance']],
   ['needs_input', '请上传合同', [], '', 'needs_input', []],
   ['failed', '', [], '', 'failed', []],
   ['cancelled', '', [], '', 'cancelled', []],
@@ -74,7 +81,7 @@ test('the notices name what was expected and what came', () => {
     validateCloudDelegateTerminal({
       terminalStatus: 'completed',
       answerText: '见附件',
-      artifacts: [file('', artifactType)],
+      artifacts: [artifact('', artifactType)],
       capabilityId,
     }).notices;
   assert.equal(

@@ -39,7 +39,7 @@ export interface DelegationCapabilityQuality {
   readonly reviewRequired: boolean;
 }
 
-function quality(
+function createQuality(
   expectedMinArtifacts: number,
   ...allowedArtifactTypes: string[]
 ): DelegationCapabilityQuality {
@@ -52,21 +52,21 @@ function quality(
 
 export const DSH_DELEGATION_CAPABILITY_QUALITY: Readonly<Record<string, DelegationCapabilityQuality>> =
   Object.freeze({
-    'legal.contract.review': quality(0, 'markdown', 'docx'),
-    'legal.case.prediction': quality(0, 'markdown'),
-    'legal.case.retrospective': quality(0, 'markdown'),
-    'legal.evidence.organization': quality(0, 'markdown', 'xlsx'),
-    'legal.element.indictment': quality(1, 'docx'),
-    'legal.lawsuit.due-diligence': quality(0, 'markdown'),
-    'legal.document.read': quality(0, 'markdown'),
-    'legal.document.write': quality(1, 'docx', 'pdf'),
-    'legal.file.desensitization': quality(0, 'docx', 'pdf'),
-    'legal.law.search': quality(0, 'markdown'),
-    'legal.case.search': quality(0, 'markdown'),
-    'legal.general.qa': quality(0, 'markdown'),
+    'legal.contract.review': createQuality(0, 'markdown', 'docx'),
+    'legal.case.prediction': createQuality(0, 'markdown'),
+    'legal.case.retrospective': createQuality(0, 'markdown'),
+    'legal.evidence.organization': createQuality(0, 'markdown', 'xlsx'),
+    'legal.element.indictment': createQuality(1, 'docx'),
+    'legal.lawsuit.due-diligence': createQuality(0, 'markdown'),
+    'legal.document.read': createQuality(0, 'markdown'),
+    'legal.document.write': createQuality(1, 'docx', 'pdf'),
+    'legal.file.desensitization': createQuality(0, 'docx', 'pdf'),
+    'legal.law.search': createQuality(0, 'markdown'),
+    'legal.case.search': createQuality(0, 'markdown'),
+    'legal.general.qa': createQuality(0, 'markdown'),
   });
 
-const NO_EXPECTATIONS = quality(0);
+const QUALITY_WITHOUT_EXPECTATIONS = createQuality(0);
 
 /** Format token of each artifact type; other types are not judged. */
 const ARTIFACT_FORMAT_TOKENS: Readonly<Record<string, string>> = {
@@ -136,7 +136,7 @@ export function isCloudDelegateTerminalStatus(value: unknown): value is CloudDel
 }
 
 export function dshDelegationCapabilityQualityOf(capabilityId: unknown): DelegationCapabilityQuality {
-  return ownValue(DSH_DELEGATION_CAPABILITY_QUALITY, capabilityId) ?? NO_EXPECTATIONS;
+  return ownValue(DSH_DELEGATION_CAPABILITY_QUALITY, capabilityId) ?? QUALITY_WITHOUT_EXPECTATIONS;
 }
 
 export function normalizeArtifacts(value: unknown): CloudDelegateArtifact[] {
@@ -159,24 +159,30 @@ export function validateCloudDelegateTerminal(fact: CloudDelegateTerminalFact): 
   const hasResult = hasAnswer || artifacts.length > 0;
 
   if (!isCloudDelegateTerminalStatus(status)) {
-    return downgrade('failed', ['unknown-terminal-status', QUALITY_NOTICE_TEXT.unknownStatus]);
+    return buildDowngradedVerdict('failed', ['unknown-terminal-status', QUALITY_NOTICE_TEXT.unknownStatus]);
   }
   if (status === 'completed') {
-    const findings = findingsOnCompleted(
+    const findings = checkCompletedResult(
       hasResult,
       artifacts,
       dshDelegationCapabilityQualityOf(fact.capabilityId),
     );
-    if (findings.length > 0) return downgrade('partial', ...findings);
+    if (findings.length > 0) return buildDowngradedVerdict('partial', ...findings);
   }
   if (status === 'partial' && !hasResult) {
-    return downgrade('failed', ['partial-without-result', QUALITY_NOTICE_TEXT.partialWithoutResult]);
+    return buildDowngradedVerdict('failed', [
+      'partial-without-result',
+      QUALITY_NOTICE_TEXT.partialWithoutResult,
+    ]);
   }
   if (status === 'unsupported' && !hasAnswer) {
-    return downgrade('failed', ['unsupported-without-reason', QUALITY_NOTICE_TEXT.unsupportedWithoutReason]);
+    return buildDowngradedVerdict('failed', [
+      'unsupported-without-reason',
+      QUALITY_NOTICE_TEXT.unsupportedWithoutReason,
+    ]);
   }
   if (status === 'needs_input' && !hasAnswer) {
-    return downgrade('failed', [
+    return buildDowngradedVerdict('failed', [
       'needs-input-without-guidance',
       QUALITY_NOTICE_TEXT.needsInputWithoutGuidance,
     ]);
@@ -190,7 +196,7 @@ export function validateCloudDelegateTerminal(fact: CloudDelegateTerminalFact): 
   };
 }
 
-function downgrade(
+function buildDowngradedVerdict(
   effectiveStatus: 'partial' | 'failed',
   ...findings: Finding[]
 ): CloudDelegateQualityVerdict {
@@ -203,7 +209,7 @@ function downgrade(
   };
 }
 
-function findingsOnCompleted(
+function checkCompletedResult(
   hasResult: boolean,
   artifacts: readonly CloudDelegateArtifact[],
   { expectedMinArtifacts, allowedArtifactTypes }: DelegationCapabilityQuality,
@@ -211,21 +217,24 @@ function findingsOnCompleted(
   const findings: Finding[] = [];
   if (!hasResult) findings.push(['completed-empty-result', QUALITY_NOTICE_TEXT.completedEmpty]);
 
-  const reachable = artifacts.filter((artifact) => !isBlank(artifact.artifactId)).length;
-  if (reachable < artifacts.length) {
+  const reachableCount = artifacts.filter((artifact) => !isBlank(artifact.artifactId)).length;
+  if (reachableCount < artifacts.length) {
     findings.push(['artifact-reference-unreachable', QUALITY_NOTICE_TEXT.artifactUnreachable]);
   }
-  if (reachable < expectedMinArtifacts) {
-    findings.push(['artifact-count-below-expected', artifactCountNotice(expectedMinArtifacts, reachable)]);
+  if (reachableCount < expectedMinArtifacts) {
+    findings.push([
+      'artifact-count-below-expected',
+      artifactCountNotice(expectedMinArtifacts, reachableCount),
+    ]);
   }
 
   const types = artifacts.map((artifact) => artifact.artifactType.trim());
-  const unexpected = types.find((type) => {
+  const unexpectedType = types.find((type) => {
     const token = artifactFormatTokenOf(type);
     return token !== undefined && !allowedArtifactTypes.includes(token);
   });
-  if (allowedArtifactTypes.length > 0 && unexpected !== undefined) {
-    findings.push(['artifact-type-mismatch', artifactTypeNotice(unexpected, allowedArtifactTypes)]);
+  if (allowedArtifactTypes.length > 0 && unexpectedType !== undefined) {
+    findings.push(['artifact-type-mismatch', artifactTypeNotice(unexpectedType, allowedArtifactTypes)]);
   }
   return findings;
 }

@@ -9,91 +9,91 @@ export interface MarkerFamily {
   /** First word inside the marker's brackets. */
   readonly tag: string;
   /** Beginning of the family's tokens, without the underscore. */
-  readonly prefix: string;
+  readonly tokenPrefix: string;
   /** Tokens that one session may hold at a time. */
-  readonly cap: number;
+  readonly maxTokensPerSession: number;
   /** What the model reads where a token matches no entry any more. */
   readonly stalePlaceholder: string;
   readonly insertion: MarkerInsertion;
   /** Whether expired entries also go when the store is read, not only when it registers. */
-  readonly sweptOnRead: boolean;
+  readonly removesExpiredOnRead: boolean;
   /** Words of the formatter's error message. */
-  readonly words: string;
+  readonly errorLabel: string;
 }
 
 /** In the order in which a model call's text is searched for them. */
 export const MARKER_FAMILIES = {
   workspaceRead: {
     tag: 'morvelin-workspace-read',
-    prefix: 'wsk',
-    cap: 64,
+    tokenPrefix: 'wsk',
+    maxTokensPerSession: 64,
     stalePlaceholder: '（该文件内容已不可用）',
     insertion: 'gated',
-    sweptOnRead: false,
-    words: 'workspace read',
+    removesExpiredOnRead: false,
+    errorLabel: 'workspace read',
   },
   cloudDelegate: {
     tag: 'morvelin-cloud-delegate',
-    prefix: 'dcg',
-    cap: 32,
+    tokenPrefix: 'dcg',
+    maxTokensPerSession: 32,
     stalePlaceholder: '（该委托结果已不可用）',
     insertion: 'as-stored',
-    sweptOnRead: false,
-    words: 'cloud delegate',
+    removesExpiredOnRead: false,
+    errorLabel: 'cloud delegate',
   },
   documentTool: {
     tag: 'morvelin-doc-tool',
-    prefix: 'dtk',
-    cap: 64,
+    tokenPrefix: 'dtk',
+    maxTokensPerSession: 64,
     stalePlaceholder: '（该文档处理结果已不可用）',
     insertion: 'gated',
-    sweptOnRead: false,
-    words: 'document tool',
+    removesExpiredOnRead: false,
+    errorLabel: 'document tool',
   },
   documentReading: {
     tag: 'morvelin-document-reading',
-    prefix: 'drd',
-    cap: 64,
+    tokenPrefix: 'drd',
+    maxTokensPerSession: 64,
     stalePlaceholder: '（该文档内容已不可用；如需原文请重新调用 document_reading）',
     insertion: 'gated',
-    sweptOnRead: true,
-    words: 'document reading',
+    removesExpiredOnRead: true,
+    errorLabel: 'document reading',
   },
   legalRetrieval: {
     tag: 'morvelin-legal-retrieval',
-    prefix: 'lrtk',
-    cap: 64,
+    tokenPrefix: 'lrtk',
+    maxTokensPerSession: 64,
     stalePlaceholder: '（该法律检索结果已不可用）',
     insertion: 'as-stored',
-    sweptOnRead: false,
-    words: 'legal retrieval',
+    removesExpiredOnRead: false,
+    errorLabel: 'legal retrieval',
   },
   webSearch: {
     tag: 'morvelin-web-search',
-    prefix: 'wst',
-    cap: 64,
+    tokenPrefix: 'wst',
+    maxTokensPerSession: 64,
     stalePlaceholder: '（该联网检索结果已不可用）',
     insertion: 'as-stored',
-    sweptOnRead: false,
-    words: 'web search',
+    removesExpiredOnRead: false,
+    errorLabel: 'web search',
   },
   kbSearch: {
     tag: 'morvelin-kb-search',
-    prefix: 'kbtk',
-    cap: 64,
+    tokenPrefix: 'kbtk',
+    maxTokensPerSession: 64,
     stalePlaceholder: '（该知识库检索结果已不可用）',
     insertion: 'as-stored',
-    sweptOnRead: false,
-    words: 'kb search',
+    removesExpiredOnRead: false,
+    errorLabel: 'kb search',
   },
   skillLoad: {
     tag: 'morvelin-skill-load',
-    prefix: 'skltk',
-    cap: 64,
+    tokenPrefix: 'skltk',
+    maxTokensPerSession: 64,
     stalePlaceholder: '（该技能卡内容已不可用）',
     insertion: 'as-stored',
-    sweptOnRead: false,
-    words: 'skill load',
+    removesExpiredOnRead: false,
+    errorLabel: 'skill load',
   },
 } as const satisfies Record<string, MarkerFamily>;
 
@@ -104,7 +104,7 @@ export const DURABLE_MARKER_TAG = 'morvelin-local-file';
 
 export interface InjectionFrame {
   /** Words between "【" and "开始】" or "结束】". */
-  readonly words: string;
+  readonly title: string;
   /** Closing brackets after the opening and after the closing tag; they differ and peers rely on them. */
   readonly openingBrackets: string;
   readonly closingBrackets: string;
@@ -115,31 +115,31 @@ export interface InjectionFrame {
 /** One row for each kind of framed text, under the kind that its tags name: `<<<morvelin-<kind> …>>>`. */
 export const INJECTION_FRAMES = {
   'attached-file': {
-    words: '用户提供的文件资料',
+    title: '用户提供的文件资料',
     openingBrackets: '>>>',
     closingBrackets: '>>>',
     tagKind: 'local-file',
   },
-  'document-reading': { words: '工具读取的本地文档资料', openingBrackets: '>>>', closingBrackets: '>>>' },
-  'doc-read': { words: '工具读取的本地文档资料', openingBrackets: '>>>', closingBrackets: '>>' },
-  'local-file': { words: '工具读取的本机文件资料', openingBrackets: '>>>', closingBrackets: '>>' },
-  'doc-convert': { words: '工具产出的本地文档处理结果', openingBrackets: '>>>', closingBrackets: '>>' },
-  'doc-generate': { words: '工具产出的本地文档处理结果', openingBrackets: '>>>', closingBrackets: '>>' },
+  'document-reading': { title: '工具读取的本地文档资料', openingBrackets: '>>>', closingBrackets: '>>>' },
+  'doc-read': { title: '工具读取的本地文档资料', openingBrackets: '>>>', closingBrackets: '>>' },
+  'local-file': { title: '工具读取的本机文件资料', openingBrackets: '>>>', closingBrackets: '>>' },
+  'doc-convert': { title: '工具产出的本地文档处理结果', openingBrackets: '>>>', closingBrackets: '>>' },
+  'doc-generate': { title: '工具产出的本地文档处理结果', openingBrackets: '>>>', closingBrackets: '>>' },
   'cloud-delegate-result': {
-    words: 'Hollarvine 云端委托结果',
+    title: 'Hollarvine 云端委托结果',
     openingBrackets: '>>',
     closingBrackets: '>>>',
   },
-  'legal-retrieval': { words: '工具检索的公共法律知识', openingBrackets: '>>>', closingBrackets: '>>' },
-  'web-search': { words: '工具检索的互联网公开资料', openingBrackets: '>>>', closingBrackets: '>>' },
-  'kb-search': { words: '工具检索的挂载知识库资料', openingBrackets: '>>>', closingBrackets: '>>' },
-  'skill-load': { words: '工具取回的已安装技能卡', openingBrackets: '>>>', closingBrackets: '>>' },
-  'element-template': { words: '要素式文书模板定义', openingBrackets: '', closingBrackets: '' },
+  'legal-retrieval': { title: '工具检索的公共法律知识', openingBrackets: '>>>', closingBrackets: '>>' },
+  'web-search': { title: '工具检索的互联网公开资料', openingBrackets: '>>>', closingBrackets: '>>' },
+  'kb-search': { title: '工具检索的挂载知识库资料', openingBrackets: '>>>', closingBrackets: '>>' },
+  'skill-load': { title: '工具取回的已安装技能卡', openingBrackets: '>>>', closingBrackets: '>>' },
+  'element-template': { title: '要素式文书模板定义', openingBrackets: '', closingBrackets: '' },
 } as const satisfies Record<string, InjectionFrame>;
 
 export type InjectionFrameKind = keyof typeof INJECTION_FRAMES;
 
 /** Every frame's words once, in table order. */
-export const FRAME_WORDS: readonly string[] = [
-  ...new Set(Object.values(INJECTION_FRAMES).map((frame) => frame.words)),
+export const FRAME_TITLES: readonly string[] = [
+  ...new Set(Object.values(INJECTION_FRAMES).map((frame) => frame.title)),
 ];

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { processorMs } from '../../../host/common/testSpeed.ts';
+import { measureProcessorMs } from '../../../host/common/testSpeed.ts';
 import {
   createDshMessageProjection,
   DSH_NO_EVIDENCE_ANSWER_NOTICE,
@@ -9,7 +9,7 @@ import {
 } from './messageProjection.ts';
 
 /** A projection, the clock of its trace, and a way to tell it events without numbering them. */
-function conversation() {
+function createConversation() {
   const time = { ms: 1000 };
   const audits: NoEvidenceAuditRecord[] = [];
   const projection = createDshMessageProjection({
@@ -19,18 +19,18 @@ function conversation() {
   });
   let seq = 0;
   const number = (type: string, fields: object = {}) => ({ seq: ++seq, type, sessionId: 's', ...fields });
-  const tell = (type: string, fields?: object) => projection.apply(number(type, fields));
+  const emit = (type: string, fields?: object) => projection.apply(number(type, fields));
   const turn = (turnId: string, answer = '') => {
-    tell('turn.started', { turnId });
-    if (answer !== '') tell('answer.delta', { turnId, text: answer });
-    tell('turn.completed', { turnId });
+    emit('turn.started', { turnId });
+    if (answer !== '') emit('answer.delta', { turnId, text: answer });
+    emit('turn.completed', { turnId });
   };
   const view = (turnId: string) => projection.views().find((each) => each.turnId === turnId);
-  return { projection, time, audits, number, tell, turn, view };
+  return { projection, time, audits, number, emit, turn, view };
 }
 
-const call = (callId: string, toolId: string) => ({ callId, toolId });
-const restored = (index: number, more: Partial<RestoredTerminalInput> = {}): RestoredTerminalInput => ({
+const toolCall = (callId: string, toolId: string) => ({ callId, toolId });
+const restoredTurn = (index: number, more: Partial<RestoredTerminalInput> = {}): RestoredTerminalInput => ({
   status: 'completed',
   index,
   turnId: `restored:${index}`,
@@ -38,8 +38,8 @@ const restored = (index: number, more: Partial<RestoredTerminalInput> = {}): Res
 });
 
 test('a turn is told whole, and told twice it stays as it is', () => {
-  const { projection, time, number } = conversation();
-  const search = call('c1', 'legal_retrieval');
+  const { projection, time, number } = createConversation();
+  const search = toolCall('c1', 'legal_retrieval');
   const question = { id: 'q', question: '哪一方？', options: [{ label: '甲方', description: '' }] };
   const citation = { document_title: '民法典', chunk_text: '第五百八十五条' };
   const events = [
@@ -53,7 +53,7 @@ test('a turn is told whole, and told twice it stays as it is', () => {
     number('answer.replace', { turnId: 't1', text: '违约金' }),
     number('answer.delta', { turnId: 't1', text: '过高。' }),
   ];
-  const rest = [
+  const laterEvents = [
     number('tool.completed', { ...search, isError: false }),
     number('citations.attached', { taskId: 'x', citations: [citation, { ...citation }] }),
     number('citations.attached', { taskId: 'y', citations: [citation, { document_title: '合同法' }] }),
@@ -67,7 +67,7 @@ test('a turn is told whole, and told twice it stays as it is', () => {
   ];
   assert.equal(projection.applyAll(events), events.length);
   time.ms += 250;
-  assert.equal(projection.applyAll(rest), rest.length);
+  assert.equal(projection.applyAll(laterEvents), laterEvents.length);
 
   const views = projection.views();
   const artifact = {
@@ -128,21 +128,21 @@ test('a turn is told whole, and told twice it stays as it is', () => {
 
   // What was handed out is a copy, and what was taken is not taken again.
   (views[0].questions[0].questions as unknown[]).length = 0;
-  assert.equal(projection.applyAll([...events, ...rest]), 0);
+  assert.equal(projection.applyAll([...events, ...laterEvents]), 0);
   assert.deepEqual(projection.views(), [expected]);
-  assert.equal(projection.consumedCount, events.length + rest.length);
+  assert.equal(projection.consumedCount, events.length + laterEvents.length);
 });
 
 test('an end is refused until its turn has begun, and what belongs to no turn only counts', () => {
-  const { projection, number, tell, view } = conversation();
+  const { projection, number, emit, view } = createConversation();
   const end = number('turn.failed', { turnId: 't1', code: 'MODEL_TIMEOUT', message: '超时' });
   assert.equal(projection.apply(end), false);
-  assert.equal(tell('answer.delta', { turnId: 't1', text: '早到' }), true);
-  assert.equal(tell('tool.started', call('c', 'bash')), true);
+  assert.equal(emit('answer.delta', { turnId: 't1', text: '早到' }), true);
+  assert.equal(emit('tool.started', toolCall('c', 'bash')), true);
   assert.equal(projection.consumedCount, 2);
   assert.deepEqual(projection.views(), []);
 
-  tell('turn.started', { turnId: 't1' });
+  emit('turn.started', { turnId: 't1' });
   assert.equal(projection.streamingTurnId(), 't1');
   assert.equal(projection.apply(end), true);
   assert.equal(projection.streamingTurnId(), null);
@@ -155,23 +155,23 @@ test('an end is refused until its turn has begun, and what belongs to no turn on
 });
 
 test('rows end with their calls, keep their query and show only refusals that the user can act on', () => {
-  const { time, tell, view } = conversation();
+  const { time, emit, view } = createConversation();
   const failed = (callId: string, toolId: string, errorCode: string) =>
-    tell('tool.completed', { ...call(callId, toolId), isError: true, errorCode });
-  tell('turn.started', { turnId: 't1' });
-  tell('turn.started', { turnId: 't2' });
-  tell('tool.proposed', { ...call('limit', 'legal_retrieval'), summary: '违约' });
-  tell('tool.proposed', { ...call('denied', 'web_search'), summary: '新闻' });
-  tell('tool.proposed', { ...call('late', 'kb_search'), summary: '案例' });
-  tell('tool.started', call('open', 'bash'));
+    emit('tool.completed', { ...toolCall(callId, toolId), isError: true, errorCode });
+  emit('turn.started', { turnId: 't1' });
+  emit('turn.started', { turnId: 't2' });
+  emit('tool.proposed', { ...toolCall('limit', 'legal_retrieval'), summary: '违约' });
+  emit('tool.proposed', { ...toolCall('denied', 'web_search'), summary: '新闻' });
+  emit('tool.proposed', { ...toolCall('late', 'kb_search'), summary: '案例' });
+  emit('tool.started', toolCall('open', 'bash'));
   time.ms += 30;
   failed('limit', 'legal_retrieval', 'LEGAL_RETRIEVAL_TURN_LIMIT');
   failed('denied', 'web_search', 'WEB_SEARCH_DENIED');
   failed('late', 'kb_search', 'TOOL_TIMEOUT');
-  tell('tool.completed', { ...call('unseen', 'present'), isError: false });
-  tell('tool.started', call('unseen', 'present'));
+  emit('tool.completed', { ...toolCall('unseen', 'present'), isError: false });
+  emit('tool.started', toolCall('unseen', 'present'));
   time.ms += 30;
-  tell('turn.failed', { turnId: 't2', code: 'X', message: '' });
+  emit('turn.failed', { turnId: 't2', code: 'X', message: '' });
 
   assert.deepEqual(view('t1')?.tools, [], 'tools belong to the later of two running turns');
   assert.deepEqual(
@@ -196,11 +196,11 @@ test('rows end with their calls, keep their query and show only refusals that th
 });
 
 test('a cloud task that outlasts its turn stays there, and its late stages are shown as done', () => {
-  const { tell, turn, view } = conversation();
+  const { emit, turn, view } = createConversation();
   turn('t1');
-  tell('cloud.progress', { taskId: 'task', stage: 'a', title: '起草' });
-  tell('turn.started', { turnId: 't2' });
-  tell('cloud.progress', { taskId: 'task', stage: 'b', title: '校对' });
+  emit('cloud.progress', { taskId: 'task', stage: 'a', title: '起草' });
+  emit('turn.started', { turnId: 't2' });
+  emit('cloud.progress', { taskId: 'task', stage: 'b', title: '校对' });
   const stages = (turnId: string) => view(turnId)?.traceTimeline.map((row) => [row.summary, row.status]);
   assert.deepEqual(stages('t1'), [['校对', 'done']]);
   assert.deepEqual(view('t1')?.cloudStages, ['起草', '校对']);
@@ -208,24 +208,24 @@ test('a cloud task that outlasts its turn stays there, and its late stages are s
 });
 
 test('what repairs the citations of an answer stands beside it, though the next one is being written', () => {
-  const { tell, turn, view } = conversation();
+  const { emit, turn, view } = createConversation();
   turn('t1');
-  tell('turn.started', { turnId: 't2' });
-  tell('citations.attached', { taskId: 't1-cr-1', citations: [{ document_title: '民法典' }] });
+  emit('turn.started', { turnId: 't2' });
+  emit('citations.attached', { taskId: 't1-cr-1', citations: [{ document_title: '民法典' }] });
   assert.deepEqual([view('t1')?.citations.length, view('t2')?.citations.length], [1, 0]);
 });
 
 test('a turn that is being stopped says nothing more, and can be ended without its end', () => {
-  const { projection, tell, view } = conversation();
+  const { projection, emit, view } = createConversation();
   for (const turnId of ['t1', 't2']) {
-    tell('turn.started', { turnId });
-    tell('answer.delta', { turnId, text: '前' });
+    emit('turn.started', { turnId });
+    emit('answer.delta', { turnId, text: '前' });
     projection.noteCancelRequested(turnId);
-    tell('answer.delta', { turnId, text: '后' });
-    tell('thinking.delta', { turnId, text: '想' });
+    emit('answer.delta', { turnId, text: '后' });
+    emit('thinking.delta', { turnId, text: '想' });
   }
   assert.equal(view('t1')?.phaseSummary, '正在停止…');
-  tell('turn.cancelled', { turnId: 't1' });
+  emit('turn.cancelled', { turnId: 't1' });
   assert.equal(projection.forceTerminalCancelled('t2'), true);
   for (const turnId of ['t1', 't2', 't3']) assert.equal(projection.forceTerminalCancelled(turnId), false);
   assert.deepEqual(
@@ -238,18 +238,18 @@ test('a turn that is being stopped says nothing more, and can be ended without i
 });
 
 test('where a turn completes although it was to be stopped, its answer is whole', () => {
-  const { projection, tell, view } = conversation();
+  const { projection, emit, view } = createConversation();
   for (const turnId of ['t1', 't2']) {
-    tell('turn.started', { turnId });
-    tell('answer.delta', { turnId, text: '可以解除，' });
+    emit('turn.started', { turnId });
+    emit('answer.delta', { turnId, text: '可以解除，' });
     projection.noteCancelRequested(turnId);
-    tell('answer.delta', { turnId, text: '但须先催告' });
+    emit('answer.delta', { turnId, text: '但须先催告' });
     assert.equal(view(turnId)?.answerText, '可以解除，');
   }
-  tell('answer.replace', { turnId: 't2', text: '须先催告' });
+  emit('answer.replace', { turnId: 't2', text: '须先催告' });
   for (const turnId of ['t1', 't2']) {
-    tell('answer.delta', { turnId, text: '。' });
-    tell('turn.completed', { turnId });
+    emit('answer.delta', { turnId, text: '。' });
+    emit('turn.completed', { turnId });
   }
   assert.deepEqual(
     [view('t1')?.answerText, view('t2')?.answerText],
@@ -266,13 +266,13 @@ test('of an answer that was broken off, the longer text stays when its turn is t
     ['另一个问题的回答', 't0', '交给云端', 'turn.cancelled', '交给云端'],
   ];
   for (const [answerText, keptFor, text, end, shown] of cases) {
-    const { projection, tell, view } = conversation();
+    const { projection, emit, view } = createConversation();
     projection.applyRestoredTerminal(
-      restored(0, { status: 'cancelled', turnId: `restored:${keptFor}`, answerText }),
+      restoredTurn(0, { status: 'cancelled', turnId: `restored:${keptFor}`, answerText }),
     );
-    tell('turn.started', { turnId: 't1' });
-    tell('answer.delta', { turnId: 't1', text });
-    tell(end, { turnId: 't1', ...(end === 'turn.failed' && { code: 'X', message: '' }) });
+    emit('turn.started', { turnId: 't1' });
+    emit('answer.delta', { turnId: 't1', text });
+    emit(end, { turnId: 't1', ...(end === 'turn.failed' && { code: 'X', message: '' }) });
     assert.equal(view('t1')?.answerText, shown, `${answerText} ${keptFor} ${end}`);
   }
 });
@@ -284,12 +284,12 @@ test('a warning about citations stays under a completed answer that is told agai
     ['t1', { type: 'turn.cancelled' }, null],
     ['t0', { type: 'turn.completed' }, null],
   ] as const) {
-    const { projection, tell, view } = conversation();
+    const { projection, emit, view } = createConversation();
     const turnId = `restored:${keptFor}`;
-    projection.applyRestoredTerminal(restored(0, { turnId, citationGateNotice: '请核对引用' }));
+    projection.applyRestoredTerminal(restoredTurn(0, { turnId, citationGateNotice: '请核对引用' }));
     const { type, ...fields } = end;
-    tell('turn.started', { turnId: 't1' });
-    tell(type, { turnId: 't1', ...fields });
+    emit('turn.started', { turnId: 't1' });
+    emit(type, { turnId: 't1', ...fields });
     assert.equal(view('t1')?.citationGateNotice, notice);
   }
 });
@@ -303,19 +303,19 @@ test('which files are missing is told anew with each view, and what the checks h
     [`${unchecked}\n${missing('甲.md')}`, missing('乙.md'), `${unchecked}\n${missing('乙.md')}`],
     [unchecked, `${unchecked}\n${missing('乙.md')}`, `${unchecked}\n${missing('乙.md')}`],
   ] as const) {
-    const { projection, tell, view } = conversation();
-    projection.applyRestoredTerminal(restored(0, { turnId: 'restored:t1', citationGateNotice: kept }));
-    tell('turn.started', { turnId: 't1' });
-    tell('turn.completed', { turnId: 't1', ...(gateNotice && { gateNotice }) });
+    const { projection, emit, view } = createConversation();
+    projection.applyRestoredTerminal(restoredTurn(0, { turnId: 'restored:t1', citationGateNotice: kept }));
+    emit('turn.started', { turnId: 't1' });
+    emit('turn.completed', { turnId: 't1', ...(gateNotice && { gateNotice }) });
     assert.equal(view('t1')?.citationGateNotice, shown);
   }
 });
 
 test('replayed turns take the places of those restored from a cache', () => {
-  const inOrder = conversation();
+  const inOrder = createConversation();
   for (const index of [0, 1, 2])
     inOrder.projection.applyRestoredTerminal(
-      restored(index, {
+      restoredTurn(index, {
         answerText: `旧${index}`,
         thinkingSteps: ['想'],
         citations: [{ document_title: '民法典' }],
@@ -333,8 +333,8 @@ test('replayed turns take the places of those restored from a cache', () => {
       ['restored:2', '旧2', 1],
     ],
   );
-  inOrder.tell('turn.started', { turnId: 'c' });
-  inOrder.tell('citations.attached', {
+  inOrder.emit('turn.started', { turnId: 'c' });
+  inOrder.emit('citations.attached', {
     taskId: 'x',
     citations: [{ document_title: '民法典' }, { document_title: '刑法' }],
   });
@@ -350,11 +350,11 @@ test('replayed turns take the places of those restored from a cache', () => {
   );
 
   // Of a long conversation only the newest turns are replayed; their numbers tell which.
-  const newest = conversation();
-  for (const index of [0, 1, 2, 3]) newest.projection.applyRestoredTerminal(restored(index));
-  for (const turnId of ['s:turn:3', 's:turn:4', 's:turn:5']) newest.turn(turnId);
+  const lateConversation = createConversation();
+  for (const index of [0, 1, 2, 3]) lateConversation.projection.applyRestoredTerminal(restoredTurn(index));
+  for (const turnId of ['s:turn:3', 's:turn:4', 's:turn:5']) lateConversation.turn(turnId);
   assert.deepEqual(
-    newest.projection.views().map((view) => view.turnId),
+    lateConversation.projection.views().map((view) => view.turnId),
     ['restored:0', 'restored:1', 's:turn:3', 's:turn:4', 's:turn:5'],
   );
 });
@@ -373,9 +373,9 @@ test('a turn finds its own place among the kept ones, or one behind them', () =>
       ['restored:s:turn:1', 's:turn:5', 's:turn:6', 's:turn:7'],
     ],
   ]) {
-    const { projection, turn } = conversation();
+    const { projection, turn } = createConversation();
     for (const [index, number] of kept.entries())
-      projection.applyRestoredTerminal(restored(index, { turnId: `restored:s:turn:${number}` }));
+      projection.applyRestoredTerminal(restoredTurn(index, { turnId: `restored:s:turn:${number}` }));
     for (const number of told) turn(`s:turn:${number}`);
     assert.deepEqual(
       projection.views().map(({ turnId }) => turnId),
@@ -387,35 +387,35 @@ test('a turn finds its own place among the kept ones, or one behind them', () =>
 test('a turn of which only the end is told again keeps its answer, and has looked at its files', () => {
   const words = '以上是 3 个文件的意见。';
   const opinion = `合同无效。\n\n${words}`;
-  const read = { ...call('c1', 'workspace_read'), phase: 'completed' } as const;
+  const read = { ...toolCall('c1', 'workspace_read'), phase: 'completed' } as const;
   for (const [keptFor, status, answerText, shown, notice] of [
     ['t1', 'completed', opinion, opinion, null],
     ['t1', 'completed', `${opinion}此外无他。`, words, null],
     ['t1', 'failed', `先看合同。${words}`, words, null],
     ['t0', 'completed', opinion, words, DSH_NO_EVIDENCE_ANSWER_NOTICE],
   ] as const) {
-    const { projection, turn, view } = conversation();
+    const { projection, turn, view } = createConversation();
     const turnId = `restored:${keptFor}`;
-    projection.applyRestoredTerminal(restored(0, { turnId, status, answerText, tools: [read] }));
+    projection.applyRestoredTerminal(restoredTurn(0, { turnId, status, answerText, tools: [read] }));
     turn('t1', words);
     assert.deepEqual([view('t1')?.answerText, view('t1')?.noEvidenceNotice], [shown, notice]);
   }
 });
 
 test('the current views show every change, and a turn without one keeps its view', () => {
-  const { projection, tell, turn } = conversation();
-  projection.applyRestoredTerminal(restored(0, { answerText: '旧' }));
+  const { projection, emit, turn } = createConversation();
+  projection.applyRestoredTerminal(restoredTurn(0, { answerText: '旧' }));
   turn('a', '甲');
   turn('b', '乙');
   const [first] = projection.currentViews();
   const changes = [
-    () => tell('citations.attached', { taskId: 'x', citations: [{ document_title: '民法典' }] }),
-    () => tell('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://local/w/f' } }),
-    () => projection.applyRestoredTerminal(restored(1, { turnId: 'b', thinkingText: '想' })),
+    () => emit('citations.attached', { taskId: 'x', citations: [{ document_title: '民法典' }] }),
+    () => emit('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://local/w/f' } }),
+    () => projection.applyRestoredTerminal(restoredTurn(1, { turnId: 'b', thinkingText: '想' })),
     () => projection.noteDshAgentGateTerminal('b', 'partial'),
-    () => tell('turn.started', { turnId: 'c' }),
-    () => tell('answer.delta', { turnId: 'c', text: '丙' }),
-    () => tell('tool.started', call('c1', 'legal_retrieval')),
+    () => emit('turn.started', { turnId: 'c' }),
+    () => emit('answer.delta', { turnId: 'c', text: '丙' }),
+    () => emit('tool.started', toolCall('c1', 'legal_retrieval')),
     () => projection.noteCancelRequested('c') ?? true,
     () => projection.forceTerminalCancelled('c'),
   ];
@@ -429,8 +429,8 @@ test('the current views show every change, and a turn without one keeps its view
 });
 
 test('a restored end completes a running turn, fills gaps of a finished one, or adds a turn', () => {
-  const { projection, tell, view } = conversation();
-  const full = {
+  const { projection, emit, view } = createConversation();
+  const completeTurn = {
     answerText: '答',
     thinkingSteps: [' ', ...Array.from({ length: 45 }, (_, index) => `第${index}步`)],
     citations: Array.from({ length: 60 }, (_, index) => ({ document_title: `法${index}` })),
@@ -440,18 +440,21 @@ test('a restored end completes a running turn, fills gaps of a finished one, or 
     failureCode: 'X',
     failureMessage: '错',
   };
-  tell('turn.started', { turnId: 't1' });
-  tell('answer.delta', { turnId: 't1', text: '半' });
-  tell('tool.started', call('c', 'bash'));
-  assert.equal(projection.applyRestoredTerminal(restored(0, { turnId: 't1', status: 'failed' })), true);
+  emit('turn.started', { turnId: 't1' });
+  emit('answer.delta', { turnId: 't1', text: '半' });
+  emit('tool.started', toolCall('c', 'bash'));
+  assert.equal(projection.applyRestoredTerminal(restoredTurn(0, { turnId: 't1', status: 'failed' })), true);
   assert.deepEqual(
     [view('t1')?.status, view('t1')?.answerText, view('t1')?.traceTimeline[0].status],
     ['failed', '半', 'failed'],
   );
-  assert.equal(projection.applyRestoredTerminal(restored(0, { turnId: 't1', ...full })), true);
-  assert.equal(projection.applyRestoredTerminal(restored(0, { turnId: 't1', ...full })), false);
-  assert.equal(projection.applyRestoredTerminal(restored(99, { status: 'failed', ...full })), true);
-  assert.equal(projection.applyRestoredTerminal(restored(0)), true);
+  assert.equal(projection.applyRestoredTerminal(restoredTurn(0, { turnId: 't1', ...completeTurn })), true);
+  assert.equal(projection.applyRestoredTerminal(restoredTurn(0, { turnId: 't1', ...completeTurn })), false);
+  assert.equal(
+    projection.applyRestoredTerminal(restoredTurn(99, { status: 'failed', ...completeTurn })),
+    true,
+  );
+  assert.equal(projection.applyRestoredTerminal(restoredTurn(0)), true);
 
   const views = projection.views();
   assert.deepEqual(
@@ -476,28 +479,28 @@ test('a restored end completes a running turn, fills gaps of a finished one, or 
     );
   const refused = [null, { status: 'streaming' }, { index: -1 }, { index: Number.NaN }, { turnId: '' }];
   for (const change of refused)
-    assert.equal(projection.applyRestoredTerminal(change && { ...restored(1), ...change }), false);
+    assert.equal(projection.applyRestoredTerminal(change && { ...restoredTurn(1), ...change }), false);
 });
 
 test('an answer about files that were not looked at gets one notice and one audit record', () => {
-  const { projection, audits, tell, turn, view } = conversation();
+  const { projection, audits, emit, turn, view } = createConversation();
   turn('t1', '共有 3 个文件');
-  projection.applyRestoredTerminal(restored(0, { turnId: 't1', answerText: '共有 3 个文件' }));
-  tell('turn.started', { turnId: 't2' });
-  tell('tool.completed', { ...call('c', 'workspace_list'), isError: false });
-  tell('answer.delta', { turnId: 't2', text: '共有 3 个文件' });
-  tell('turn.completed', { turnId: 't2' });
+  projection.applyRestoredTerminal(restoredTurn(0, { turnId: 't1', answerText: '共有 3 个文件' }));
+  emit('turn.started', { turnId: 't2' });
+  emit('tool.completed', { ...toolCall('c', 'workspace_list'), isError: false });
+  emit('answer.delta', { turnId: 't2', text: '共有 3 个文件' });
+  emit('turn.completed', { turnId: 't2' });
   assert.equal(view('t1')?.noEvidenceNotice, DSH_NO_EVIDENCE_ANSWER_NOTICE);
   assert.equal(view('t1')?.answerText, '共有 3 个文件');
   assert.equal(view('t2')?.noEvidenceNotice, null);
-  projection.applyRestoredTerminal({ ...restored(0), ...view('t2'), turnId: 'restored:t2' });
+  projection.applyRestoredTerminal({ ...restoredTurn(0), ...view('t2'), turnId: 'restored:t2' });
   assert.equal(view('restored:t2')?.noEvidenceNotice, null);
   const record = { type: 'no-evidence-answer-replaced', turnId: 't1', signals: ['file-count'] };
   assert.deepEqual([audits, projection.auditRecords()], [[record], [record]]);
 });
 
 test('the first terminal of the citation gate stands', () => {
-  const { projection, turn, view } = conversation();
+  const { projection, turn, view } = createConversation();
   turn('t1');
   const results = ['failed', 'partial', 'completed', 'partial'].map((terminal) =>
     projection.noteDshAgentGateTerminal('t1', terminal),
@@ -508,12 +511,12 @@ test('the first terminal of the citation gate stands', () => {
 });
 
 test('a turn with thousands of events stays quick, and its thinking bounded', async () => {
-  const { projection, tell, view } = conversation();
-  tell('turn.started', { turnId: 't1' });
-  const spentMs = await processorMs(() => {
+  const { projection, emit, view } = createConversation();
+  emit('turn.started', { turnId: 't1' });
+  const spentMs = await measureProcessorMs(() => {
     for (let index = 0; index < 10_000; index += 1) {
-      tell('thinking.delta', { turnId: 't1', text: '思考的文字'.repeat(4) });
-      tell('tool.started', call(`c${index}`, 'bash'));
+      emit('thinking.delta', { turnId: 't1', text: '思考的文字'.repeat(4) });
+      emit('tool.started', toolCall(`c${index}`, 'bash'));
     }
   });
   assert.equal(view('t1')?.thinkingText, `${'思考的文字'.repeat(1600)}…`);

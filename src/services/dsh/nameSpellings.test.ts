@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { assertLinear, assertLinearInRuns } from '../../../host/common/testSpeed.ts';
-import { comparingForm, isNamedAfter, namePattern, spellingsOf } from './nameSpellings.ts';
+import { createNamePattern, isNamedAfter, normalizeName, spellingsOf } from './nameSpellings.ts';
 
 test('a name is the same however it is written', () => {
   for (const [one, other] of [
@@ -13,18 +13,18 @@ test('a name is the same however it is written', () => {
     ['ＡＢＣ（上海）有限公司', 'ABC(上海)有限公司'],
     ['A-B[1]{2}|^$.*+?\\/&%#@!~`"<>=,;:_', 'a-b[1]{2}|^$.*+?\\/&%#@!~`"<>=,;:_'],
   ] as const) {
-    assert.equal(comparingForm(one), comparingForm(other));
-    assert.deepEqual(`原告：${other}，男`.match(namePattern(one)), [other]);
+    assert.equal(normalizeName(one), normalizeName(other));
+    assert.deepEqual(`原告：${other}，男`.match(createNamePattern(one)), [other]);
   }
-  assert.notEqual(comparingForm('张三'), comparingForm('张三丰'));
+  assert.notEqual(normalizeName('张三'), normalizeName('张三丰'));
 });
 
 test('a name is found across a line, but not within another word', () => {
-  assert.match('原告买买提·\n吐尔逊', namePattern('买买提・吐尔逊'));
-  assert.match('致Li Na女士', namePattern('LI NA'));
-  assert.match('买买提吐尔逊', namePattern('买买提·吐尔逊'));
-  assert.match('粤B·12K34', namePattern('粤B12K34'));
-  assert.match('粤B－12K34', namePattern('粤B-12K34'));
+  assert.match('原告买买提·\n吐尔逊', createNamePattern('买买提・吐尔逊'));
+  assert.match('致Li Na女士', createNamePattern('LI NA'));
+  assert.match('买买提吐尔逊', createNamePattern('买买提·吐尔逊'));
+  assert.match('粤B·12K34', createNamePattern('粤B12K34'));
+  assert.match('粤B－12K34', createNamePattern('粤B-12K34'));
   for (const [text, name] of [
     ['Carolina', 'Li Na'],
     ['第110号', '10'],
@@ -32,7 +32,7 @@ test('a name is found across a line, but not within another word', () => {
     ['35平方米', '3.5平方米'],
     ['任何文字', ' '],
   ] as const)
-    assert.doesNotMatch(text, namePattern(name));
+    assert.doesNotMatch(text, createNamePattern(name));
 });
 
 test('a copy is known by its name, a longer name is another one', () => {
@@ -61,12 +61,16 @@ test('a program that looks for plain texts gets the typed name first, then each 
 });
 
 test('long texts stay linear', () =>
-  assertLinearInRuns(['张 ', '张', ' '], 300_000, (text) => namePattern('张 三').test(text)));
+  assertLinearInRuns(['张 ', '张', ' '], 300_000, (text) => createNamePattern('张 三').test(text)));
 
 test('a name with many dots or hyphens takes no exponential time', async () => {
   for (const [piece, text] of [
     ['甲', '甲·-'],
     ['1-', '1 - - '],
   ] as const)
-    await assertLinear((size) => namePattern(`${piece.repeat(size)}三`).test(text.repeat(size)), 12, piece);
+    await assertLinear(
+      (size) => createNamePattern(`${piece.repeat(size)}三`).test(text.repeat(size)),
+      12,
+      piece,
+    );
 });

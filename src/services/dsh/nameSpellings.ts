@@ -8,16 +8,16 @@ const APOSTROPHES = "'’‘ʼ＇`´";
 const SKIPPED = String.raw`(?<!\p{Nd}(?=.\p{Nd}))[${DOTS}－-]`;
 
 /** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
-const COMPARED_LENGTH = 1000;
+const MAX_COMPARED_LENGTH = 1000;
 
 /**
  * Two names are the same where these texts are. Blanks, widths and capitals don't count, nor which of several signs
  * stands for a dot, an apostrophe or a letter with an accent.
  */
-export function comparingForm(name: string): string {
-  return cutText(name, COMPARED_LENGTH)
-    .replace(anyOf(DOTS), '·')
-    .replace(anyOf(APOSTROPHES), "'")
+export function normalizeName(name: string): string {
+  return cutText(name, MAX_COMPARED_LENGTH)
+    .replace(anyCharacterOf(DOTS), '·')
+    .replace(anyCharacterOf(APOSTROPHES), "'")
     .normalize('NFKC')
     .toLowerCase()
     .replace(/\s+/g, '');
@@ -28,8 +28,8 @@ export function comparingForm(name: string): string {
  * hyphens may be missing or added. A name in Latin letters isn't found within a longer word. A name without any letter is
  * found nowhere.
  */
-export function namePattern(name: string): RegExp {
-  const text = comparingForm(name).normalize('NFC').replace(new RegExp(SKIPPED, 'gu'), '');
+export function createNamePattern(name: string): RegExp {
+  const text = normalizeName(name).normalize('NFC').replace(new RegExp(SKIPPED, 'gu'), '');
   // The dot of 3.5 stays with the 3. If it could be any dot of 3..5, the search would take exponential time.
   const letters = text.match(/\d[·.-](?=\d)|./gsu);
   if (letters === null) return /(?!)/gu;
@@ -38,7 +38,7 @@ export function namePattern(name: string): RegExp {
     [
       WORD_LETTER.test(first) ? `(?<!${WORD_LETTER.source})` : '',
       letters
-        .map((letter) => Array.from(letter, letterPattern).join('\\s{0,3}'))
+        .map((letter) => Array.from(letter, createLetterPattern).join('\\s{0,3}'))
         .join(`(?:\\s|${SKIPPED}){0,3}`),
       WORD_LETTER.test(last) ? `(?!${WORD_LETTER.source})` : '',
     ].join(''),
@@ -48,48 +48,50 @@ export function namePattern(name: string): RegExp {
 
 /** Also where something was added behind a sign or blank: "案件甲-backup" is named after "案件甲", but 张三丰 not after 张三. */
 export function isNamedAfter(text: string, name: string): boolean {
-  const found = namePattern(name).exec(text);
+  const found = createNamePattern(name).exec(text);
   return found?.index === 0 && !/^[\p{L}\p{N}]/u.test(text.slice(found[0].length));
 }
 
 /** For programs that look for a text as it stands: the name as given, then its other spellings. */
 export function spellingsOf(name: string): string[] {
-  const written = [
+  const spellings = [
     name,
-    ...inEach(name, DOTS),
-    ...inEach(name, APOSTROPHES),
+    ...replaceWithEach(name, DOTS),
+    ...replaceWithEach(name, APOSTROPHES),
     name.replace(/[（）]/g, (bracket) => bracket.normalize('NFKC')),
     name.replaceAll('(', '（').replaceAll(')', '）'),
   ];
   // Lists and signatures stretch a name of two characters to the length of three.
   if (/^\p{Script=Han}{2}$/u.test(name))
-    written.push(...['\u3000', ' ', '  '].map((gap) => [...name].join(gap)));
+    spellings.push(...['\u3000', ' ', '  '].map((gap) => [...name].join(gap)));
   return [
     ...new Set([
-      ...written,
-      ...written.map((text) => text.normalize('NFC')),
-      ...written.map((text) => text.normalize('NFD')),
-      ...written.map(withCapitals),
-      ...written.map((text) => text.toUpperCase()),
+      ...spellings,
+      ...spellings.map((text) => text.normalize('NFC')),
+      ...spellings.map((text) => text.normalize('NFD')),
+      ...spellings.map(capitalizeWords),
+      ...spellings.map((text) => text.toUpperCase()),
     ]),
   ];
 }
 
 /** "li na" and "LI NA" stand in most texts as "Li Na". */
-const withCapitals = (name: string) =>
+const capitalizeWords = (name: string) =>
   name.toLowerCase().replace(/(?<![\p{L}\p{M}])\p{L}/gu, (letter) => letter.toUpperCase());
 
 const WORD_LETTER = /[\p{Script=Latin}\p{M}0-9]/u;
 
-const anyOf = (signs: string) => new RegExp(`[${signs}]`, 'g');
+const anyCharacterOf = (characters: string) => new RegExp(`[${characters}]`, 'g');
 
-const inEach = (name: string, signs: string) =>
-  anyOf(signs).test(name) ? Array.from(signs, (sign) => name.replace(anyOf(signs), sign)) : [];
+const replaceWithEach = (name: string, characters: string) =>
+  anyCharacterOf(characters).test(name)
+    ? Array.from(characters, (sign) => name.replace(anyCharacterOf(characters), sign))
+    : [];
 
-function letterPattern(letter: string): string {
+function createLetterPattern(letter: string): string {
   if (letter === '·') return `[${DOTS}]`;
   if (letter === "'") return `[${APOSTROPHES}]`;
-  const parted = letter.normalize('NFD');
-  const wide = /^[!-~]$/.test(letter) ? String.fromCharCode(letter.charCodeAt(0) + 0xfee0) : letter;
-  return `(?:${[...new Set([letter, parted, wide])].map((text) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|')})`;
+  const decomposed = letter.normalize('NFD');
+  const fullWidth = /^[!-~]$/.test(letter) ? String.fromCharCode(letter.charCodeAt(0) + 0xfee0) : letter;
+  return `(?:${[...new Set([letter, decomposed, fullWidth])].map((text) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|')})`;
 }

@@ -1,7 +1,7 @@
 // The rollout policy's vocabulary and form. The page takes the decision itself; host and page agree here on what
 // a policy is and on the reasons that a decision can give.
 import { isOneOf } from './protocol/guards.ts';
-import { filledText, isBoolean, isText, optional, textLike, type ValueRule } from './recordShape.ts';
+import { filledTextUpTo, isBoolean, isText, optional, textMatching, type ValueRule } from './recordShape.ts';
 import { isListOf, isRecord, isWholeNumber } from './text.ts';
 
 export const RUNTIME_POLICY_DECISION_REASONS = Object.freeze([
@@ -48,8 +48,8 @@ export interface GrayscalePolicy {
   readonly kill_switch?: boolean;
 }
 
-const isPolicyId = filledText(POLICY_ID_MAX_LENGTH);
-const isVersion = textLike(DOTTED_VERSION_PATTERN);
+const isPolicyId = filledTextUpTo(POLICY_ID_MAX_LENGTH);
+const isVersion = textMatching(DOTTED_VERSION_PATTERN);
 const isIdList: ValueRule = (value) => isListOf(value, isPolicyId, 0, POLICY_LIST_MAX_ITEMS);
 const isVersionBound: ValueRule = (value) => value === null || isVersion(value);
 
@@ -62,8 +62,8 @@ const FIELD_RULES: { readonly [Field in keyof Required<GrayscalePolicy>]: ValueR
   version_min: isVersionBound,
   version_max: isVersionBound,
   percent: (value) => isWholeNumber(value, 0) && value <= 100,
-  salt: filledText(POLICY_SALT_MAX_LENGTH),
-  policy_revision: filledText(POLICY_REVISION_MAX_LENGTH),
+  salt: filledTextUpTo(POLICY_SALT_MAX_LENGTH),
+  policy_revision: filledTextUpTo(POLICY_REVISION_MAX_LENGTH),
   expires_at: (value) => value === null || (isText(value) && !Number.isNaN(Date.parse(value))),
   kill_switch: optional(isBoolean),
 };

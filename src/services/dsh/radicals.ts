@@ -2,13 +2,13 @@
 // or law title would match them. Whoever takes text out of a PDF file passes it through here.
 
 /** Those without a character of the same meaning in Unicode's own tables. */
-const SIMPLIFIED_RADICALS: ReadonlyMap<string, string> = new Map(
+const CHARACTER_BY_RADICAL: ReadonlyMap<string, string> = new Map(
   [...'⼾⺒⺓⺟⺠⻁⻄⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳'].map((radical, index) => [
     radical,
     '户巳幺母民虎西见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟'[index],
   ]),
 );
-const RADICALS = new RegExp(`[\\u2f00-\\u2fd5${[...SIMPLIFIED_RADICALS.keys()].join('')}]`, 'g');
+const RADICAL_PATTERN = new RegExp(`[\\u2f00-\\u2fd5${[...CHARACTER_BY_RADICAL.keys()].join('')}]`, 'g');
 
-export const withoutRadicals = (text: string): string =>
-  text.replace(RADICALS, (radical) => SIMPLIFIED_RADICALS.get(radical) ?? radical.normalize('NFKC'));
+export const replaceRadicals = (text: string): string =>
+  text.replace(RADICAL_PATTERN, (radical) => CHARACTER_BY_RADICAL.get(radical) ?? radical.normalize('NFKC'));

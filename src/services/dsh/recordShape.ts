@@ -32,20 +32,20 @@ export function isBoolean(value: unknown): value is boolean {
 }
 
 /** A text of 0 to `maxLength` code units. */
-export function text(maxLength: number): TextRule {
+export function textUpTo(maxLength: number): TextRule {
   return (value): value is string => isTextUpTo(value, maxLength);
 }
 
 /** A text of 1 to `maxLength` code units, which may be blank. */
-export function filledText(maxLength: number): TextRule {
+export function filledTextUpTo(maxLength: number): TextRule {
   return (value): value is string => isTextUpTo(value, maxLength) && value !== '';
 }
 
 /** A text of at most `maxLength` code units that says something. */
-export function tellingText(maxLength: number): TextRule {
+export function nonBlankTextUpTo(maxLength: number): TextRule {
   return (value): value is string => isTextUpTo(value, maxLength) && !isBlank(value);
 }
 
-export function textLike(pattern: RegExp): TextRule {
+export function textMatching(pattern: RegExp): TextRule {
   return (value): value is string => isText(value) && pattern.test(value);
 }

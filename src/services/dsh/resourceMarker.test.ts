@@ -6,8 +6,8 @@ import {
   base64UrlEncode,
   encodeDurableResourceMarkerV2,
   extractDurableResourceMarkers,
-  nameMarkedFiles,
   parseDurableResourceMarkerToken,
+  replaceMarkersByNames,
   stripDurableResourceMarkerTokens,
   utf8Decode,
   utf8Encode,
@@ -21,16 +21,16 @@ function encode(change: object = {}): string {
   return encodeDurableResourceMarkerV2({ ...input, ...change }) ?? 'none';
 }
 
-function v2Token(payload: unknown): string {
+function createV2Token(payload: unknown): string {
   return `[morvelin-local-file:v2 ${Buffer.from(JSON.stringify(payload)).toString('base64url')}]`;
 }
 
 const payload = { resourceId: 'r1', name: '合同.docx', contentVersion, truncated: false, ref: uri };
-const v1 = `[morvelin-local-file r01 name="合同.docx" version=${contentVersion} truncated=true ref=${uri}/]`;
+const v1Token = `[morvelin-local-file r01 name="合同.docx" version=${contentVersion} truncated=true ref=${uri}/]`;
 
 test('a marker line is the same on every build and reads back as what was written', () => {
   const line = encode();
-  assert.equal(line, v2Token(payload));
+  assert.equal(line, createV2Token(payload));
   const marker = parseDurableResourceMarkerToken(line);
   assert.deepEqual(marker, {
     schema: 'v2',
@@ -87,40 +87,45 @@ test('tokens are read exactly: malformed ones give nothing, faulty ones are mark
   const { ref: _, ...fourMembers } = payload;
   const line = encode();
   const malformed = [
-    v2Token({ ...payload, extra: 1 }),
-    v2Token(fourMembers),
-    v2Token({ ...payload, truncated: 'false' }),
-    v2Token([payload]),
+    createV2Token({ ...payload, extra: 1 }),
+    createV2Token(fourMembers),
+    createV2Token({ ...payload, truncated: 'false' }),
+    createV2Token([payload]),
     line.replace(']', '=]'),
     line.slice(0, -1),
     '[morvelin-local-file:v2 ]',
     '[morvelin-local-file:v2 e30]',
-    v1.replace('r01', 'x1'),
-    v1.replace('/]', ']'),
-    `${v1} `,
+    v1Token.replace('r01', 'x1'),
+    v1Token.replace('/]', ']'),
+    `${v1Token} `,
     null,
   ];
   for (const token of malformed) assert.equal(parseDurableResourceMarkerToken(token), null, String(token));
 
   const faulty = [
-    v2Token({ ...payload, name: ' ' }),
-    v2Token({ ...payload, resourceId: 'r' }),
-    v1.replace('合同.docx', ''),
-    v1.replace('sha256:', ''),
+    createV2Token({ ...payload, name: ' ' }),
+    createV2Token({ ...payload, resourceId: 'r' }),
+    v1Token.replace('合同.docx', ''),
+    v1Token.replace('sha256:', ''),
   ];
   for (const token of faulty) {
     const marker = parseDurableResourceMarkerToken(token);
     assert.deepEqual([marker?.valid, marker?.ref], [false, undefined], token);
   }
-  const old = parseDurableResourceMarkerToken(v1);
-  assert.deepEqual([old?.schema, old?.resourceId, old?.truncated, old?.valid], ['v1', 'r01', true, true]);
+  const v1Marker = parseDurableResourceMarkerToken(v1Token);
+  assert.deepEqual(
+    [v1Marker?.schema, v1Marker?.resourceId, v1Marker?.truncated, v1Marker?.valid],
+    ['v1', 'r01', true, true],
+  );
 });
 
 test('markers on lines of their own are taken out, those in fences or sentences stay', () => {
   const second = encode({ resourceIndex: 2, displayName: '证据.pdf' });
-  const faulty = v2Token({ ...payload, contentVersion: 'v1' });
+  const faulty = createV2Token({ ...payload, contentVersion: 'v1' });
   const kept = ['请审查', '```', second, '```', `见 ${second} 一段`];
-  const text = ['请审查', encode(), ` \t${v1}\r`, faulty, ...kept.slice(1), '', second, '', ''].join('\n');
+  const text = ['请审查', encode(), ` \t${v1Token}\r`, faulty, ...kept.slice(1), '', second, '', ''].join(
+    '\n',
+  );
   const result = extractDurableResourceMarkers(text);
   assert.equal(result.text, kept.join('\n'));
   assert.deepEqual(
@@ -132,7 +137,7 @@ test('markers on lines of their own are taken out, those in fences or sentences 
 
 test('tokens are stripped wherever they stand', async () => {
   const cases: [string, string][] = [
-    [`前${encode()}后${v1}。`, '前后。'],
+    [`前${encode()}后${v1Token}。`, '前后。'],
     [`问题\n\n${encode()}\n${encode()}\n`, '问题'],
     [`a\n\n${encode()}\n\nb`, 'a\n\nb'],
     ['[morvelin-local-file:v2 ] x', '[morvelin-local-file:v2 ] x'],
@@ -152,7 +157,7 @@ test('tokens are stripped wherever they stand', async () => {
 test('people read the names of the files, also where a model has copied their markers with errors', async () => {
   const line = encode({ displayName: 'a"b\\[1].pdf' });
   const cases: [string, string][] = [
-    [`见${line}${encode()}[1]、${v1}。`, '见a"b\\[1].pdf合同.docx[1]、合同.docx。'],
+    [`见${line}${encode()}[1]、${v1Token}。`, '见a"b\\[1].pdf合同.docx[1]、合同.docx。'],
     [`${encode().slice(0, 150)}${encode().slice(151)}第三条`, '合同.docx第三条'],
     [`${encode().slice(0, 150)}……]`, '合同.docx……]'],
     [`${encode().slice(0, -1)}第三条\n`, '合同.docx第三条\n'],
@@ -161,9 +166,9 @@ test('people read the names of the files, also where a model has copied their ma
       '[morvelin-local-file:v2 e30] [morvelin-local-file r1 x/]',
     ],
   ];
-  for (const [text, named] of cases) assert.equal(nameMarkedFiles(text), named);
+  for (const [text, named] of cases) assert.equal(replaceMarkersByNames(text), named);
   const openTokens = ['[morvelin-local-file ', '[morvelin-local-file:v2 a'];
-  await assertLinearInRuns(openTokens, 2_000_000, (open) => assert.equal(nameMarkedFiles(open), open));
+  await assertLinearInRuns(openTokens, 2_000_000, (open) => assert.equal(replaceMarkersByNames(open), open));
 });
 
 test('the codecs take malformed input the same way everywhere', () => {

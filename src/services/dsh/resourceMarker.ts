@@ -10,8 +10,8 @@ import {
   isRecord,
   isWholeNumber,
   parseJson,
-  textForm,
   toOneLine,
+  toText,
 } from './text.ts';
 import { parseWorkspaceFileRefUri } from './workspaceResourceRef.ts';
 
@@ -58,28 +58,28 @@ export interface DurableResourceMarkerInput {
 
 /** The marker line, or null when a field is unusable. */
 export function encodeDurableResourceMarkerV2(input: DurableResourceMarkerInput): string | null {
-  const index = Math.floor(Number(textForm(input.resourceIndex)));
+  const index = Math.floor(Number(toText(input.resourceIndex)));
   const name = markerDisplayName(input.displayName);
-  const contentVersion = textForm(input.contentVersion);
-  const ref = textForm(input.uri);
-  const usable =
+  const contentVersion = toText(input.contentVersion);
+  const ref = toText(input.uri);
+  const isUsable =
     isWholeNumber(index, 1) &&
     name !== '' &&
     CONTENT_VERSION_PATTERN.test(contentVersion) &&
     parseWorkspaceFileRefUri(ref) !== null;
-  if (!usable) return null;
+  if (!isUsable) return null;
   const payload = { resourceId: `r${index}`, name, contentVersion, truncated: input.truncated === true, ref };
   return `${DURABLE_RESOURCE_MARKER_V2_PREFIX}${base64UrlEncode(utf8Encode(JSON.stringify(payload)))}]`;
 }
 
 /** Lone halves of characters cannot travel as UTF-8, so they give way to U+FFFD. */
 export function markerDisplayName(name: unknown): string {
-  return cutText(toOneLine(textForm(name).toWellFormed()), MARKER_NAME_MAX_LENGTH);
+  return cutText(toOneLine(toText(name).toWellFormed()), MARKER_NAME_MAX_LENGTH);
 }
 
 /** Reads one token of either form; null for what is none, a marker with `valid` false for a faulty one. */
 export function parseDurableResourceMarkerToken(token: unknown): DurableResourceMarker | null {
-  const text = textForm(token);
+  const text = toText(token);
   const fields = text.startsWith(DURABLE_RESOURCE_MARKER_V2_PREFIX) ? readV2(text) : readV1(text);
   return fields === null ? null : buildMarker(fields);
 }
@@ -91,13 +91,13 @@ function readV2(token: string): MarkerFields | null {
   const payload = parseJson(utf8Decode(bytes));
   if (!isRecord(payload) || !hasOnlyKeys(payload, PAYLOAD_KEYS)) return null;
   const { resourceId, name, contentVersion, truncated, ref: uri } = payload;
-  const complete =
+  const isComplete =
     typeof resourceId === 'string' &&
     typeof name === 'string' &&
     typeof contentVersion === 'string' &&
     typeof truncated === 'boolean' &&
     typeof uri === 'string';
-  return complete ? { schema: 'v2', resourceId, name, contentVersion, truncated, uri } : null;
+  return isComplete ? { schema: 'v2', resourceId, name, contentVersion, truncated, uri } : null;
 }
 
 const V1_TOKEN =
@@ -143,16 +143,20 @@ export interface ExtractedMarkers {
 export function extractDurableResourceMarkers(text: unknown): ExtractedMarkers {
   const keptLines: string[] = [];
   const found: DurableResourceMarker[] = [];
-  let insideFence = false;
-  for (const line of textForm(text).split('\n')) {
-    const fence = isFenceLine(line);
-    if (fence) insideFence = !insideFence;
-    const marker = fence || insideFence ? null : parseDurableResourceMarkerToken(line.trim());
+  let isInsideFence = false;
+  for (const line of toText(text).split('\n')) {
+    const isFence = isFenceLine(line);
+    if (isFence) isInsideFence = !isInsideFence;
+    const marker = isFence || isInsideFence ? null : parseDurableResourceMarkerToken(line.trim());
     if (marker === null) keptLines.push(line);
     else found.push(marker);
   }
   const markers = found.filter((marker) => marker.valid);
-  return { text: closeGaps(keptLines.join('\n')), markers, invalidCount: found.length - markers.length };
+  return {
+    text: collapseBlankLines(keptLines.join('\n')),
+    markers,
+    invalidCount: found.length - markers.length,
+  };
 }
 
 function isFenceLine(line: string): boolean {
@@ -161,23 +165,23 @@ function isFenceLine(line: string): boolean {
 
 /** Removes marker tokens wherever they stand, without reading them. */
 export function stripDurableResourceMarkerTokens(text: unknown): string {
-  const source = textForm(text);
+  const source = toText(text);
   let kept = '';
-  let keptTo = 0;
-  let closing = -1;
-  let at = source.indexOf(TOKEN_START);
-  while (at !== -1) {
-    let next = at + TOKEN_START.length;
+  let copiedTo = 0;
+  let tokenEnd = -1;
+  let tokenStart = source.indexOf(TOKEN_START);
+  while (tokenStart !== -1) {
+    let next = tokenStart + TOKEN_START.length;
     // Looked up again only once the scan has passed it, so that many open tokens cost one pass together.
-    if (closing < next) closing = indexOfTokenEnd(source, next);
-    if (isTokenRest(source, next, closing)) {
-      kept += source.slice(keptTo, at);
-      next = closing + 1;
-      keptTo = next;
+    if (tokenEnd < next) tokenEnd = indexOfTokenEnd(source, next);
+    if (isRestOfToken(source, next, tokenEnd)) {
+      kept += source.slice(copiedTo, tokenStart);
+      next = tokenEnd + 1;
+      copiedTo = next;
     }
-    at = source.indexOf(TOKEN_START, next);
+    tokenStart = source.indexOf(TOKEN_START, next);
   }
-  return closeGaps(kept + source.slice(keptTo));
+  return collapseBlankLines(kept + source.slice(copiedTo));
 }
 
 /** Place of the first "]" or line feed, neither of which a token can hold; else the end of the text. */
@@ -187,12 +191,12 @@ function indexOfTokenEnd(source: string, from: number): number {
   return end.exec(source)?.index ?? source.length;
 }
 
-const V2_REST = /:v2 [A-Za-z0-9_-]+\]/y;
+const REST_OF_V2_TOKEN = /:v2 [A-Za-z0-9_-]+\]/y;
 
-function isTokenRest(source: string, from: number, closing: number): boolean {
-  V2_REST.lastIndex = from;
-  if (V2_REST.test(source)) return true;
-  return source[from] === ' ' && closing > from + 2 && source.startsWith('/]', closing - 1);
+function isRestOfToken(source: string, from: number, tokenEnd: number): boolean {
+  REST_OF_V2_TOKEN.lastIndex = from;
+  if (REST_OF_V2_TOKEN.test(source)) return true;
+  return source[from] === ' ' && tokenEnd > from + 2 && source.startsWith('/]', tokenEnd - 1);
 }
 
 /** The text with other names in its markers, each as the function gives it. Faulty markers stay as they are. */
@@ -200,12 +204,12 @@ export function renameMarkedFiles(text: string, rename: (name: string) => string
   const [before, ...marked] = text.split(TOKEN_START);
   const renamed = marked.map((piece) => {
     const end = piece.search(/[\]\n]/) + 1;
-    return renamedMarker(TOKEN_START + piece.slice(0, end), rename) + piece.slice(end);
+    return renameMarker(TOKEN_START + piece.slice(0, end), rename) + piece.slice(end);
   });
   return [before, ...renamed].join('');
 }
 
-function renamedMarker(token: string, rename: (name: string) => string): string {
+function renameMarker(token: string, rename: (name: string) => string): string {
   const marker = parseDurableResourceMarkerToken(token);
   if (!marker?.valid) return token;
   const displayName = rename(marker.name);
@@ -216,36 +220,37 @@ function renamedMarker(token: string, rename: (name: string) => string): string 
 
 /** Of either form, as models quote it: they may forget the end. */
 const QUOTED_TOKEN = new RegExp(`\\${TOKEN_START}(?::v2 ([\\w-]+)\\]?| [^[\\]\\n]+\\])`, 'g');
-const OPEN_TOKEN = new RegExp(`^\\${TOKEN_START}(?::v2 [\\w-]+| [^\\]\\n]*)$`);
+const UNFINISHED_TOKEN = new RegExp(`^\\${TOKEN_START}(?::v2 [\\w-]+| [^\\]\\n]*)$`);
 
 /** The text as people read it, with the files' names in place of their markers. */
-export function nameMarkedFiles(text: string): string {
+export function replaceMarkersByNames(text: string): string {
   return text.replace(QUOTED_TOKEN, (token, code?: string) => {
-    const name = code === undefined ? readV1(token)?.name : nameInCode(code);
+    const name = code === undefined ? readV1(token)?.name : decodeName(code);
     return name || token;
   });
 }
 
 /** A model that copies the code may err in the long numbers, which stand behind the name. */
-function nameInCode(code: string): string {
+function decodeName(code: string): string {
   const length = Math.min(code.length - (code.length % 4), TOKEN_MAX_LENGTH);
   const bytes = base64UrlDecode(code.slice(0, length));
   const [, name = ''] = /"name":("(?:[^"\\]|\\.)*")/.exec(bytes ? utf8Decode(bytes) : '') ?? [];
-  return textForm(parseJson(name));
+  return toText(parseJson(name));
 }
 
 /** How much of a text that still grows can be read by now. At its end, a marker may have begun. */
-export function lengthBeforeOpenToken(text: string): number {
+export function lengthBeforeUnfinishedMarker(text: string): number {
   const start = text.lastIndexOf('[');
-  const end = text.slice(start);
-  const isOpen = DURABLE_RESOURCE_MARKER_V2_PREFIX.startsWith(end) || OPEN_TOKEN.test(end);
-  return start !== -1 && end.length <= TOKEN_MAX_LENGTH && isOpen ? start : text.length;
+  const lastPart = text.slice(start);
+  const isUnfinished =
+    DURABLE_RESOURCE_MARKER_V2_PREFIX.startsWith(lastPart) || UNFINISHED_TOKEN.test(lastPart);
+  return start !== -1 && lastPart.length <= TOKEN_MAX_LENGTH && isUnfinished ? start : text.length;
 }
 
 export function containsDurableResourceMarkerToken(text: unknown): boolean {
-  return textForm(text).includes(TOKEN_START);
+  return toText(text).includes(TOKEN_START);
 }
 
-function closeGaps(text: string): string {
+function collapseBlankLines(text: string): string {
   return text.replace(/\n{3,}/g, '\n\n').trimEnd();
 }

@@ -3,7 +3,7 @@
 import { utf8Size } from './text.ts';
 
 const BASE64URL_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
-const SIX_BITS_OF: ReadonlyMap<string, number> = new Map(
+const VALUE_BY_CHARACTER: ReadonlyMap<string, number> = new Map(
   [...BASE64URL_ALPHABET].map((character, value) => [character, value]),
 );
 
@@ -12,21 +12,21 @@ export function utf8Encode(text: string): Uint8Array {
   let end = 0;
   for (const character of text) {
     const codePoint = character.codePointAt(0) as number;
-    const continuation = (shift: number) => 0x80 | ((codePoint >> shift) & 0x3f);
+    const continuationByte = (shift: number) => 0x80 | ((codePoint >> shift) & 0x3f);
     if (codePoint < 0x80) {
       bytes[end++] = codePoint;
     } else if (codePoint < 0x800) {
       bytes[end++] = 0xc0 | (codePoint >> 6);
-      bytes[end++] = continuation(0);
+      bytes[end++] = continuationByte(0);
     } else if (codePoint < 0x10000) {
       bytes[end++] = 0xe0 | (codePoint >> 12);
-      bytes[end++] = continuation(6);
-      bytes[end++] = continuation(0);
+      bytes[end++] = continuationByte(6);
+      bytes[end++] = continuationByte(0);
     } else {
       bytes[end++] = 0xf0 | (codePoint >> 18);
-      bytes[end++] = continuation(12);
-      bytes[end++] = continuation(6);
-      bytes[end++] = continuation(0);
+      bytes[end++] = continuationByte(12);
+      bytes[end++] = continuationByte(6);
+      bytes[end++] = continuationByte(0);
     }
   }
   return bytes;
@@ -66,9 +66,9 @@ export function utf8Decode(bytes: Uint8Array): string {
 export function base64UrlEncode(bytes: Uint8Array): string {
   let text = '';
   for (let at = 0; at < bytes.length; at += 3) {
-    const present = Math.min(3, bytes.length - at);
+    const byteCount = Math.min(3, bytes.length - at);
     const group = ((bytes[at] as number) << 16) | ((bytes[at + 1] ?? 0) << 8) | (bytes[at + 2] ?? 0);
-    for (let character = 0; character <= present; character += 1) {
+    for (let character = 0; character <= byteCount; character += 1) {
       text += BASE64URL_ALPHABET[(group >> (18 - 6 * character)) & 0x3f];
     }
   }
@@ -83,7 +83,7 @@ export function base64UrlDecode(text: string): Uint8Array | null {
   let bits = 0;
   let bitCount = 0;
   for (const character of text) {
-    const sixBits = SIX_BITS_OF.get(character);
+    const sixBits = VALUE_BY_CHARACTER.get(character);
     if (sixBits === undefined) return null;
     bits = (bits << 6) | sixBits;
     bitCount += 6;

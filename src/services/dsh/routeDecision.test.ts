@@ -13,7 +13,7 @@ import {
   dshCapabilityRiskOf,
 } from './routeDecision.ts';
 
-const triggers = (patterns: readonly RegExp[], prompt: string) =>
+const matchesAny = (patterns: readonly RegExp[], prompt: string) =>
   patterns.some((pattern) => pattern.test(prompt));
 
 test('capabilities are looked up by their exact id', () => {
@@ -48,7 +48,7 @@ test('a prompt is recognised as asking for the capabilities whose words it holds
     ['今天天气如何', []],
   ];
   for (const [prompt, capabilities] of cases) {
-    const found = DSH_CAPABILITY_RULES.filter((rule) => triggers(rule.patterns, prompt));
+    const found = DSH_CAPABILITY_RULES.filter((rule) => matchesAny(rule.patterns, prompt));
     assert.deepEqual(
       found.map((rule) => rule.capabilityId),
       capabilities,
@@ -79,8 +79,8 @@ test('intents are recognised within one sentence', () => {
     [DSH_WEB_SEARCH_INTENT_PATTERNS, ['最近的立法动态', '上网查资料'], ['目前的政策', '现在的规定']],
   ];
   for (const [patterns, recognised, others] of cases) {
-    for (const prompt of recognised) assert.equal(triggers(patterns, prompt), true, prompt);
-    for (const prompt of others) assert.equal(triggers(patterns, prompt), false, prompt);
+    for (const prompt of recognised) assert.equal(matchesAny(patterns, prompt), true, prompt);
+    for (const prompt of others) assert.equal(matchesAny(patterns, prompt), false, prompt);
   }
 });
 
@@ -92,6 +92,6 @@ test('a long prompt is judged without holding anything up', async () => {
   ];
   await assertLinearInRuns(['读一下这个工作空间里的法律查写合'], 96_000, (prompt) => {
     for (const patterns of [...tables, ...DSH_CAPABILITY_RULES.map((rule) => rule.patterns)])
-      triggers(patterns, prompt);
+      matchesAny(patterns, prompt);
   });
 });

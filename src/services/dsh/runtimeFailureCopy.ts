@@ -22,7 +22,7 @@ export type DshRuntimeFailureScenario =
   | 'auto-retried'
   | 'unknown';
 
-type CopyRow = readonly [
+type FailureRow = readonly [
   DshRuntimeFailureScenario,
   userCopy: string,
   DshBridgeErrorCode,
@@ -31,7 +31,7 @@ type CopyRow = readonly [
   DshRuntimeFailureCopyEntry['userAction'],
 ];
 
-const ROWS: readonly CopyRow[] = [
+const ROWS: readonly FailureRow[] = [
   ['starting', '服务正在启动中，请稍候重试', 'runtime-unavailable', 'DSH_STARTING', true, 'wait'],
   [
     'runtime-down',

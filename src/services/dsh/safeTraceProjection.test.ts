@@ -110,7 +110,7 @@ test('a call has one row in its turn, a cloud task one in the session, and what 
   assert.equal(keyOf(stage, { sessionId: 's', turnId: 't1' }), 's:-:task:cloud.progress');
   assert.equal(keyOf(stage, { sessionId: 's', turnId: 't2' }), 's:-:task:cloud.progress');
   const context = { sessionId: 's' };
-  for (const [event, where] of [
+  for (const [event, turnContext] of [
     [{ ...call, callId: '' }, context],
     [{ ...call, toolId: 7 }, context],
     [{ ...stage, taskId: undefined }, context],
@@ -119,5 +119,5 @@ test('a call has one row in its turn, a cloud task one in the session, and what 
     [null, context],
     [{ type: 'answer.delta', turnId: 't1', text: 'x' }, context],
   ])
-    assert.equal(projectTraceEvent(event, where), null);
+    assert.equal(projectTraceEvent(event, turnContext), null);
 });

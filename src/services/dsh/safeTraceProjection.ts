@@ -135,9 +135,9 @@ export function sanitizeTraceText(text: unknown, options?: SanitizeTraceTextOpti
 
 function maskPathsAndUris(text: string, keepNumberSlashes: boolean): string {
   // Kept slashes are only hidden from the search for a beginning: within a path they part folders.
-  const searched = keepNumberSlashes ? text.replace(NUMBER_SLASH, '|') : text;
+  const textToSearch = keepNumberSlashes ? text.replace(NUMBER_SLASH, '|') : text;
   return text.replace(RUN_WITHOUT_DELIMITERS, (run, offset: number) => {
-    const start = pathOrUriStart(searched.slice(offset, offset + run.length));
+    const start = pathOrUriStart(textToSearch.slice(offset, offset + run.length));
     return start === -1 ? run : run.slice(0, start) + basenameOrMask(run.slice(start));
   });
 }
@@ -150,8 +150,8 @@ export function basenameOrMask(token: string): string {
 
 export function truncateTraceText(text: string, maxLen: number): string {
   if (!Number.isFinite(maxLen) || maxLen <= 0) return text;
-  const shown = cutCodePoints(text, maxLen);
-  return shown === text ? text : shown + DSH_TRACE_ELLIPSIS;
+  const truncated = cutCodePoints(text, maxLen);
+  return truncated === text ? text : truncated + DSH_TRACE_ELLIPSIS;
 }
 
 /** The arguments of a call are never shown. */
@@ -164,7 +164,7 @@ export function toolDisplayName(toolId: unknown): string {
 }
 
 /** The trimmed id of a delegated capability; empty where it has no such form. */
-export function delegatedCapabilityId(value: unknown): string {
+export function readCapabilityId(value: unknown): string {
   const id = textOrEmpty(value).trim();
   const isId =
     id.length <= CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN && CLOUD_DELEGATE_CAPABILITY_ID_PATTERN.test(id);
@@ -173,7 +173,7 @@ export function delegatedCapabilityId(value: unknown): string {
 
 /** Names who or what takes on a delegated task. */
 export function deriveCloudDelegateSubjectTitle(capabilityId: unknown): string | null {
-  const id = delegatedCapabilityId(capabilityId);
+  const id = readCapabilityId(capabilityId);
   const name = dshCapabilityNameOf(id);
   if (name === '') return null;
   const suffix = dshCapabilityRiskOf(id) === 'high' ? CLOUD_DELEGATE_AGENT_SUBJECT_SUFFIX : '';
@@ -220,7 +220,7 @@ export function projectTraceEvent(event: unknown, context: unknown): TraceEntry 
     case 'tool.proposed':
     case 'tool.started':
     case 'tool.completed':
-      return toolTraceEntry(source, source.type, sessionId, isFilled(turnId) ? turnId : undefined);
+      return buildToolTraceEntry(source, source.type, sessionId, isFilled(turnId) ? turnId : undefined);
     case 'cloud.progress':
       return cloudStageToTraceEntry({ ...source, sessionId });
     default:
@@ -228,7 +228,7 @@ export function projectTraceEvent(event: unknown, context: unknown): TraceEntry 
   }
 }
 
-function toolTraceEntry(
+function buildToolTraceEntry(
   event: Readonly<Record<string, unknown>>,
   type: 'tool.proposed' | 'tool.started' | 'tool.completed',
   sessionId: string,
@@ -238,14 +238,14 @@ function toolTraceEntry(
   if (!isFilled(callId) || !isFilled(toolId)) return null;
   const isDelegation = toolId === DSH_CLOUD_DELEGATE_TOOL_ID;
   const proposal = type === 'tool.proposed' && !isDelegation ? summarizeToolProposal(toolId, summary) : null;
-  const outcome = isError === true ? 'failed' : 'done';
+  const endStatus = isError === true ? 'failed' : 'done';
   return {
     key: buildTraceEntryKey(sessionId, turnId, callId, TRACE_SLOT_TOOL),
     kind: 'tool',
     // The proposal of a delegation has the id of the capability for its summary.
-    title: isDelegation ? cloudTitle(summary) : toolDisplayName(toolId),
+    title: isDelegation ? cloudTaskTitle(summary) : toolDisplayName(toolId),
     summary: type === 'tool.completed' ? summarizeToolOutcome(isError, errorCode) : (proposal ?? ''),
-    status: type === 'tool.completed' ? outcome : 'running',
+    status: type === 'tool.completed' ? endStatus : 'running',
     sourceEventType: type,
     callId,
     toolId,
@@ -260,13 +260,13 @@ export function cloudStageToTraceEntry(stage: unknown): TraceEntry | null {
   return {
     key: buildTraceEntryKey(sessionId, undefined, taskId, TRACE_SLOT_CLOUD_PROGRESS),
     kind: 'cloud',
-    title: cloudTitle(capabilityId),
+    title: cloudTaskTitle(capabilityId),
     summary: isRawJsonShape(summary) ? '' : summary,
     status: 'running',
     sourceEventType: 'cloud.progress',
   };
 }
 
-function cloudTitle(capabilityId: unknown): string {
+function cloudTaskTitle(capabilityId: unknown): string {
   return deriveCloudDelegateSubjectTitle(capabilityId) ?? DSH_CLOUD_TRACE_TITLE;
 }

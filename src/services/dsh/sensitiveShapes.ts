@@ -17,10 +17,10 @@ export interface NumberShape {
 /** Stands before each paragraph of case materials: "[段12] ". */
 const PARAGRAPH_NUMBER = /\[段\d+\] /g;
 /** What may part the digits of one number: a blank or a hyphen, the end of a line, the boxes of a form. */
-const GAP = `[\\s|-]{0,3}(?:${PARAGRAPH_NUMBER.source})?`;
+const DIGIT_GAP = `[\\s|-]{0,3}(?:${PARAGRAPH_NUMBER.source})?`;
 
 /** The pattern of a number whose digits may be parted wherever it has a blank. */
-export const parted = (digits: string): string => digits.replaceAll(' ', GAP);
+export const parted = (digits: string): string => digits.replaceAll(' ', DIGIT_GAP);
 
 /** Directly behind its name a number is known however it is parted, also where a line goes through it: ~~138 0013 8000~~. */
 export const behindName = (names: string, digits: string): NumberShape => ({
@@ -28,10 +28,10 @@ export const behindName = (names: string, digits: string): NumberShape => ({
 });
 
 /** Before a digit: no day such as 2017-04-28 begins here. */
-export const NO_DAY = '(?!(?<!\\d)(?:19|20)\\d\\d[-/.]\\d\\d?[-/.]\\d)';
+export const NOT_A_DATE = '(?!(?<!\\d)(?:19|20)\\d\\d[-/.]\\d\\d?[-/.]\\d)';
 
 /** Three or more figures in a row that all end in 0. */
-export const areSums = (figures: string): boolean => /^(?:\d*0(?:\D+|$)){3,}$/.test(figures);
+export const areRoundFigures = (figures: string): boolean => /^(?:\d*0(?:\D+|$)){3,}$/.test(figures);
 
 /** So many pieces at a price, and what they cost. The boxes of a form hold one digit each. */
 function isPurchase(figures: string): boolean {
@@ -39,30 +39,31 @@ function isPurchase(figures: string): boolean {
   return price > 9 && pieces * price === cost;
 }
 
-export const MOBILE_NUMBERS: readonly NumberShape[] = [
+export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
   // Forms stretch short names: "电  话". Telephones are also bought.
   {
-    ...behindName('电\\s{0,4}话|手\\s{0,4}机|联系方式', `1 [3-9](?: ${NO_DAY}\\d){9}`),
+    ...behindName('电\\s{0,4}话|手\\s{0,4}机|联系方式', `1 [3-9](?: ${NOT_A_DATE}\\d){9}`),
     isNumber: (match) => !isPurchase(match),
   },
   // Elsewhere in one run, or in 3, 4 and 4 digits. Two years after a figure are none.
   {
     pattern: new RegExp(
-      `(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}|([ -])(?!(?:19|20)\\d\\d\\1(?:19|20))\\d{4}\\1${NO_DAY}\\d{4})(?!\\d)`,
+      `(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}|([ -])(?!(?:19|20)\\d\\d\\1(?:19|20))\\d{4}\\1${NOT_A_DATE}\\d{4})(?!\\d)`,
       'g',
     ),
-    isNumber: (match) => !areSums(match),
+    isNumber: (match) => !areRoundFigures(match),
   },
 ];
 
 export const maskMobileNumbers = (text: string, mask: () => string): string =>
-  maskNumbers(text, mask, MOBILE_NUMBERS);
+  maskNumbers(text, mask, MOBILE_NUMBER_SHAPES);
 
 /** Digits, and what may stand between them, as wide as a Chinese character; and the blank at which no line ends. */
 const WIDE_CHARACTERS = /[０-９Ｘｘ＋－\u3000\u00a0]+/g;
 
 /** Each character keeps its place. */
-const toNarrow = (text: string) => text.replace(WIDE_CHARACTERS, (wide) => wide.normalize('NFKC'));
+const narrowWideCharacters = (text: string) =>
+  text.replace(WIDE_CHARACTERS, (wide) => wide.normalize('NFKC'));
 
 /** Masks the numbers of each shape in what the ones before have left, however wide their digits are. */
 export function maskNumbers(
@@ -70,49 +71,49 @@ export function maskNumbers(
   mask: (length: number) => string,
   shapes: Iterable<NumberShape>,
 ): string {
-  let left = text;
-  let narrow: string | undefined;
+  let maskedText = text;
+  let narrowText: string | undefined;
   for (const { pattern, isNumber = () => true } of shapes) {
-    narrow ??= toNarrow(left);
-    const numbers: Masked[] = [];
+    narrowText ??= narrowWideCharacters(maskedText);
+    const numbers: MaskedNumber[] = [];
     // A fault may have ended the last search before its end.
     pattern.lastIndex = 0;
-    for (let found = pattern.exec(narrow); found; found = pattern.exec(narrow)) {
+    for (let found = pattern.exec(narrowText); found; found = pattern.exec(narrowText)) {
       if (isNumber(found[0].replace(PARAGRAPH_NUMBER, '')))
         numbers.push({ start: found.index, end: pattern.lastIndex, mask: mask(found[0].length) });
       // A row of figures may have the number further on.
       else pattern.lastIndex = found.index + 1;
     }
     if (numbers.length === 0) continue;
-    const isSame = narrow === left;
-    left = withMasks(left, numbers);
-    narrow = isSame ? left : withMasks(narrow, numbers);
+    const hasNoWideCharacters = narrowText === maskedText;
+    maskedText = insertMasks(maskedText, numbers);
+    narrowText = hasNoWideCharacters ? maskedText : insertMasks(narrowText, numbers);
   }
-  return left;
+  return maskedText;
 }
 
-interface Masked {
+interface MaskedNumber {
   readonly start: number;
   readonly end: number;
   readonly mask: string;
 }
 
-function withMasks(text: string, numbers: readonly Masked[]): string {
+function insertMasks(text: string, numbers: readonly MaskedNumber[]): string {
   let masked = '';
-  let copied = 0;
+  let copiedTo = 0;
   for (const { start, end, mask } of numbers) {
-    masked += text.slice(copied, start) + mask;
-    copied = end;
+    masked += text.slice(copiedTo, start) + mask;
+    copiedTo = end;
   }
-  return masked + text.slice(copied);
+  return masked + text.slice(copiedTo);
 }
 
 /** Where a path or a URI begins in a text without white space; -1 where none does. */
 export function pathOrUriStart(word: string): number {
-  const sign = word.search(/~\/|[A-Za-z]:\\|\\\\|\//);
-  const colon = sign - 1;
-  const scheme = word.startsWith('://', colon) ? uriSchemeStart(word, colon) : colon;
-  return scheme < colon ? scheme : sign;
+  const pathStart = word.search(/~\/|[A-Za-z]:\\|\\\\|\//);
+  const colon = pathStart - 1;
+  const schemeStart = word.startsWith('://', colon) ? uriSchemeStart(word, colon) : colon;
+  return schemeStart < colon ? schemeStart : pathStart;
 }
 
 /**

@@ -21,7 +21,7 @@ interface ShellRequests {
   'browserGuest.release': { input: string; answer: undefined };
 }
 
-interface ShellTidings {
+interface ShellPushPayloads {
   onWindowChrome: WindowChromeState;
   /** An address within the application. */
   onOpenInWindow: string;
@@ -32,7 +32,7 @@ interface ShellTidings {
 
 export type ShellInput<Method extends ShellMethod> = ShellRequests[Method]['input'];
 export type ShellAnswer<Method extends ShellMethod> = ShellRequests[Method]['answer'];
-export type ShellNews<Push extends ShellPush> = ShellTidings[Push];
+export type ShellPushPayload<Push extends ShellPush> = ShellPushPayloads[Push];
 
 export interface WindowChromeState {
   /** In the page's own pixels, which grow and shrink with its zoom. */

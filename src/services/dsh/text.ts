@@ -4,7 +4,7 @@
 const WHITE_SPACE = /\s/;
 
 /** Any value as text: an absent one, and one that refuses to be written, as the empty text. */
-export function textForm(value: unknown): string {
+export function toText(value: unknown): string {
   if (typeof value === 'string') return value;
   if (value === undefined || value === null) return '';
   try {
@@ -107,20 +107,20 @@ export function withoutTrailing(text: string, characters: string): string {
   return text.slice(0, end);
 }
 
-function isLeadingHalf(codeUnit: number): boolean {
+function isLeadingSurrogate(codeUnit: number): boolean {
   return codeUnit >= 0xd800 && codeUnit <= 0xdbff;
 }
 
 /** The first `maxLength` code units, one less where the cut would halve a character. */
 export function cutText(text: string, maxLength: number): string {
   if (text.length <= maxLength) return text;
-  return text.slice(0, isLeadingHalf(text.charCodeAt(maxLength - 1)) ? maxLength - 1 : maxLength);
+  return text.slice(0, isLeadingSurrogate(text.charCodeAt(maxLength - 1)) ? maxLength - 1 : maxLength);
 }
 
 /** The last `maxLength` code units, one less where the cut would halve a character. */
 export function cutTextEnd(text: string, maxLength: number): string {
   const start = Math.max(text.length - maxLength, 0);
-  return text.slice(start > 0 && isLeadingHalf(text.charCodeAt(start - 1)) ? start + 1 : start);
+  return text.slice(start > 0 && isLeadingSurrogate(text.charCodeAt(start - 1)) ? start + 1 : start);
 }
 
 /** The first `maxCodePoints` characters, where one outside the basic plane counts once. */
@@ -155,9 +155,9 @@ export function measureUtf8(text: string, maxBytes: number): { length: number; s
   let size = 0;
   while (length < text.length) {
     const codePoint = text.codePointAt(length) as number;
-    const sizeWithIt = size + utf8ByteLengthOfCodePoint(codePoint);
-    if (sizeWithIt > maxBytes) break;
-    size = sizeWithIt;
+    const nextSize = size + utf8ByteLengthOfCodePoint(codePoint);
+    if (nextSize > maxBytes) break;
+    size = nextSize;
     length += codePoint > 0xffff ? 2 : 1;
   }
   return { length, size };

@@ -3,7 +3,7 @@
 import type { UserFileArea } from './workspaceRecords.ts';
 
 /** The name under which the web shows a file: a cloud workspace has no folders. */
-export const copyNameOf = (relativePath: string): string => relativePath.replaceAll('/', '／');
+export const cloudFileNameOf = (relativePath: string): string => relativePath.replaceAll('/', '／');
 
 /** Of a loop between this computer and the cloud. */
 export type SyncLoopState = 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';

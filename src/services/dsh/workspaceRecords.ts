@@ -119,24 +119,24 @@ export interface WorkspaceTreeEntry {
   readonly mtime_ms: number;
 }
 
-interface Done {
+interface SuccessResult {
   readonly success: true;
   readonly code: 'OK';
 }
 
-interface DoneInWorkspace extends Done {
+interface WorkspaceSuccessResult extends SuccessResult {
   readonly workspace_id: string;
 }
 
 /** Folders come first. */
-export interface WorkspaceTreeLevel extends DoneInWorkspace {
+export interface WorkspaceTreeLevel extends WorkspaceSuccessResult {
   readonly relative_path: string;
   readonly entries: WorkspaceTreeEntry[];
   /** True when the folder holds more than is listed. */
   readonly truncated: boolean;
 }
 
-export interface DocumentTextPage extends DoneInWorkspace {
+export interface DocumentTextPage extends WorkspaceSuccessResult {
   readonly relative_path: string;
   readonly content: string;
   readonly offset: number;
@@ -145,7 +145,7 @@ export interface DocumentTextPage extends DoneInWorkspace {
   readonly capability: FileCapability;
 }
 
-export interface DocumentBinaryContent extends DoneInWorkspace {
+export interface DocumentBinaryContent extends WorkspaceSuccessResult {
   readonly relative_path: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly mime_type: string;
@@ -153,7 +153,7 @@ export interface DocumentBinaryContent extends DoneInWorkspace {
   readonly capability: FileCapability;
 }
 
-export interface FileBytesContent extends DoneInWorkspace {
+export interface FileBytesContent extends WorkspaceSuccessResult {
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly mime_type: string;
   readonly size: number;
@@ -161,7 +161,7 @@ export interface FileBytesContent extends DoneInWorkspace {
   readonly version: string;
 }
 
-export interface WrittenDocument extends DoneInWorkspace {
+export interface WrittenDocument extends WorkspaceSuccessResult {
   readonly relative_path: string;
   readonly version: string;
 }
@@ -188,6 +188,6 @@ export interface PublicBackup {
   readonly created_at: string;
 }
 
-export interface BackupCleanup extends Done {
+export interface BackupCleanup extends SuccessResult {
   readonly removed: number;
 }

@@ -51,61 +51,61 @@ interface WorkspaceRequests {
     answer: WorkspaceCreation;
   };
   setConversationWorkspaceId: {
-    input: InWorkspace & { readonly conversationWorkspaceId: string };
+    input: WithWorkspaceId & { readonly conversationWorkspaceId: string };
     answer: PublicWorkspace;
   };
-  renameWorkspace: { input: InWorkspace & { readonly name: string }; answer: null };
-  deleteWorkspace: { input: InWorkspace; answer: null };
-  setWorkspaceShared: { input: InWorkspace & { readonly shared: boolean }; answer: PublicWorkspace };
+  renameWorkspace: { input: WithWorkspaceId & { readonly name: string }; answer: null };
+  deleteWorkspace: { input: WithWorkspaceId; answer: null };
+  setWorkspaceShared: { input: WithWorkspaceId & { readonly shared: boolean }; answer: PublicWorkspace };
   getBootstrapState: {
     input: NoFields;
     answer: BootstrapState & { readonly initFailed: boolean; readonly initErrorMessage: string };
   };
-  getManagementDetails: { input: InWorkspace; answer: WorkspaceDetails };
-  setActiveWorkspace: { input: InWorkspace; answer: true };
+  getManagementDetails: { input: WithWorkspaceId; answer: WorkspaceDetails };
+  setActiveWorkspace: { input: WithWorkspaceId; answer: true };
   /** `rootPath` says where a linked folder is by now; without it, it is where it was. */
   reinitializeWorkspaceDirectory: {
-    input: InWorkspace & { readonly rootPath?: string };
+    input: WithWorkspaceId & { readonly rootPath?: string };
     answer: PublicWorkspace;
   };
 
   listFiles: {
-    input: InWorkspace & { readonly area?: UserFileArea; readonly limit?: number };
+    input: WithWorkspaceId & { readonly area?: UserFileArea; readonly limit?: number };
     answer: PublicFile[];
   };
-  scan: { input: InWorkspace & { readonly limit?: number }; answer: WorkspaceScanSummary };
-  treeList: { input: Folder; answer: WorkspaceTreeLevel };
-  treeWatch: { input: Folder; answer: { readonly success: true; readonly watched: true } };
-  treeUnwatch: { input: Folder; answer: { readonly success: true; readonly watched: false } };
+  scan: { input: WithWorkspaceId & { readonly limit?: number }; answer: WorkspaceScanSummary };
+  treeList: { input: WithFolderPath; answer: WorkspaceTreeLevel };
+  treeWatch: { input: WithFolderPath; answer: { readonly success: true; readonly watched: true } };
+  treeUnwatch: { input: WithFolderPath; answer: { readonly success: true; readonly watched: false } };
 
   /** Without paths the user chooses. */
   importFiles: {
-    input: InWorkspace & { readonly sourcePaths?: readonly string[]; readonly area?: UserFileArea };
+    input: WithWorkspaceId & { readonly sourcePaths?: readonly string[]; readonly area?: UserFileArea };
     answer: WrittenFile[];
   };
   /** Null when the user leaves the file out. */
   importFileBytes: {
-    input: InWorkspace & GivenBytes & { readonly area?: UserFileArea };
+    input: WithWorkspaceId & NamedBytes & { readonly area?: UserFileArea };
     answer: WrittenFile | null;
   };
   importSessionAttachment: {
-    input: OfSession & (GivenBytes | { readonly name?: string; readonly sourcePath: string });
+    input: WithSessionId & (NamedBytes | { readonly name?: string; readonly sourcePath: string });
     answer: WrittenFile;
   };
-  listSessionAttachments: { input: OfSession; answer: PublicFile[] };
-  removeSessionAttachment: { input: OfSession & OfFile; answer: true };
-  moveSessionAttachmentToMyFile: { input: OfSession & OfFile; answer: WrittenFile };
+  listSessionAttachments: { input: WithSessionId; answer: PublicFile[] };
+  removeSessionAttachment: { input: WithSessionId & WithFileId; answer: true };
+  moveSessionAttachmentToMyFile: { input: WithSessionId & WithFileId; answer: WrittenFile };
   /** In all workspaces. */
   cleanupSessionAttachments: {
-    input: Pick<OfSession, 'sessionId'>;
+    input: Pick<WithSessionId, 'sessionId'>;
     answer: { readonly removed: number };
   };
 
-  readDocumentById: { input: OfFile & PageOfText; answer: DocumentTextPage };
-  readDocumentByPath: { input: AtPath & PageOfText; answer: DocumentTextPage };
-  readBinaryDocumentById: { input: OfFile; answer: DocumentBinaryContent };
-  readBinaryDocumentByPath: { input: AtPath; answer: DocumentBinaryContent };
-  readFileBytesById: { input: OfFile; answer: FileBytesContent };
+  readDocumentById: { input: WithFileId & TextRange; answer: DocumentTextPage };
+  readDocumentByPath: { input: WithPath & TextRange; answer: DocumentTextPage };
+  readBinaryDocumentById: { input: WithFileId; answer: DocumentBinaryContent };
+  readBinaryDocumentByPath: { input: WithPath; answer: DocumentBinaryContent };
+  readFileBytesById: { input: WithFileId; answer: FileBytesContent };
   readExternalFile: {
     input: { readonly path: string };
     answer: Pick<FileBytesContent, 'bytes' | 'mime_type' | 'size'>;
@@ -114,37 +114,37 @@ interface WorkspaceRequests {
   createDocument: { input: NewDocument & { readonly content: string }; answer: CreatedDocument };
   createBinaryDocument: { input: NewDocument & { readonly bytes: Uint8Array }; answer: CreatedDocument };
   updateDocumentById: {
-    input: OfFile & { readonly content: string; readonly expectedVersion: string };
+    input: WithFileId & { readonly content: string; readonly expectedVersion: string };
     answer: UpdatedDocument;
   };
   overwriteDocumentBytes: {
-    input: OfFile & { readonly bytes: Uint8Array; readonly cloudFileExt?: string };
+    input: WithFileId & { readonly bytes: Uint8Array; readonly cloudFileExt?: string };
     answer: WrittenFile;
   };
-  renameDocument: { input: SeenFile & { readonly name: string }; answer: WrittenFile };
-  deleteDocument: { input: SeenFile; answer: true };
+  renameDocument: { input: WithFileVersion & { readonly name: string }; answer: WrittenFile };
+  deleteDocument: { input: WithFileVersion; answer: true };
 
   listDocumentBackups: {
-    input: InWorkspace & { readonly fileId?: string; readonly limit?: number };
+    input: WithWorkspaceId & { readonly fileId?: string; readonly limit?: number };
     answer: PublicBackup[];
   };
   restoreDocumentBackup: {
-    input: SeenFile & OfBackup & { readonly conflict?: string };
+    input: WithFileVersion & WithBackupId & { readonly conflict?: string };
     answer: WrittenFile;
   };
-  deleteDocumentBackup: { input: OfBackup; answer: true };
+  deleteDocumentBackup: { input: WithBackupId; answer: true };
   cleanupDocumentBackups: {
-    input: InWorkspace & { readonly maxAgeMs?: number | null };
+    input: WithWorkspaceId & { readonly maxAgeMs?: number | null };
     answer: BackupCleanup;
   };
 
   /** False when the user has chosen no place for it. */
-  exportDocument: { input: OfFile; answer: boolean };
-  openDocument: { input: OfFile; answer: true };
-  showItemInFolder: { input: OfFile; answer: true };
-  openPathInSystem: { input: AtPath; answer: true };
-  showPathInFolder: { input: AtPath; answer: true };
-  openWorkspaceFolder: { input: InWorkspace; answer: true };
+  exportDocument: { input: WithFileId; answer: boolean };
+  openDocument: { input: WithFileId; answer: true };
+  showItemInFolder: { input: WithFileId; answer: true };
+  openPathInSystem: { input: WithPath; answer: true };
+  showPathInFolder: { input: WithPath; answer: true };
+  openWorkspaceFolder: { input: WithWorkspaceId; answer: true };
   openHtmlExternally: { input: { readonly html: string; readonly name?: string }; answer: true };
 
   deviceAgentStatus: { input: NoFields; answer: DeviceStatus | { readonly enabled: false } };
@@ -166,7 +166,7 @@ interface WorkspaceRequests {
   mirrorOutboxStatus: {
     input: NoFields;
     answer:
-      | (Available & (OutboxStatus | WithoutLoop) & { readonly terminalRows: readonly TerminalRowDigest[] })
+      | (Available & (OutboxStatus | StoppedLoop) & { readonly terminalRows: readonly TerminalRowDigest[] })
       | (Unavailable & { readonly state: SyncLoopState });
   };
   mirrorOutboxWatchConversation: {
@@ -191,7 +191,7 @@ interface WorkspaceRequests {
     answer: { readonly cancelled: number };
   };
   mirrorOutboxDeletionMarksWrite: {
-    input: { readonly marks: readonly GivenDeletionMark[] };
+    input: { readonly marks: readonly DeletionMarkInput[] };
     answer: Accepted & { readonly applied: number };
   };
   mirrorOutboxDeletionMarksRead: {
@@ -200,7 +200,7 @@ interface WorkspaceRequests {
   };
 
   mirrorInboxTrack: { input: ConversationCopy & { readonly shared?: boolean }; answer: Accepted };
-  mirrorInboxUntrack: { input: OfCopy; answer: Accepted };
+  mirrorInboxUntrack: { input: WithServerConversationId; answer: Accepted };
   mirrorInboxUntrackBatch: {
     input: Partial<Omit<ConversationCopy, 'serverConversationId'>> & {
       readonly serverConversationIds?: readonly string[];
@@ -208,19 +208,19 @@ interface WorkspaceRequests {
     answer: { readonly untracked: number };
   };
   /** Without an id, all conversations are meant. */
-  mirrorInboxPull: { input: Partial<OfCopy>; answer: Accepted };
-  mirrorInboxClear: { input: Partial<OfCopy>; answer: Removal };
+  mirrorInboxPull: { input: Partial<WithServerConversationId>; answer: Accepted };
+  mirrorInboxClear: { input: Partial<WithServerConversationId>; answer: Removal };
   mirrorInboxEvents: {
-    input: OfCopy;
+    input: WithServerConversationId;
     answer: { readonly available: boolean; readonly events: readonly InboxEvent[] };
   };
   mirrorInboxStatus: {
     input: NoFields;
-    answer: (Available & (InboxStatus | WithoutLoop)) | (Unavailable & { readonly state: SyncLoopState });
+    answer: (Available & (InboxStatus | StoppedLoop)) | (Unavailable & { readonly state: SyncLoopState });
   };
 
   workspaceFileMirrorList: {
-    input: OfCopiedWorkspace;
+    input: WithLocalWorkspaceId;
     answer: {
       readonly available: boolean;
       readonly mappings: readonly FileMirrorMapping[];
@@ -241,29 +241,33 @@ interface WorkspaceRequests {
   workspaceFileMirrorClearCloudDeleted: { input: CopiedFiles; answer: Removal };
   workspaceFileMirrorRemoveFiles: { input: CopiedFiles; answer: Removal };
   workspaceFileMirrorRemoveFilesByName: {
-    input: OfCopiedWorkspace & { readonly keys: readonly CopyName[] };
+    input: WithLocalWorkspaceId & { readonly keys: readonly FileCopyKey[] };
     answer: Removal;
   };
 
   /** What the page has written there; null where there is nothing. */
-  'conversationCache.read': { input: KeptDocument; answer: unknown };
+  'conversationCache.read': { input: CachedDocumentKey; answer: unknown };
   /** False where it may not be kept. */
-  'conversationCache.write': { input: KeptDocument & { readonly payload: unknown }; answer: boolean };
+  'conversationCache.write': { input: CachedDocumentKey & { readonly payload: unknown }; answer: boolean };
   /** An absent conversation workspace or key stands for every one. */
   'conversationCache.delete': {
-    input: Partial<KeptDocument> & Pick<KeptDocument, 'cacheKind'>;
+    input: Partial<CachedDocumentKey> & Pick<CachedDocumentKey, 'cacheKind'>;
     answer: true;
   };
 
   'resourceCache.read': {
-    input: OfResource & { readonly ttlMs?: number };
+    input: WithResourceKey & { readonly ttlMs?: number };
     answer: ResourceCacheHit | null;
   };
   'resourceCache.write': {
-    input: OfResource & { readonly bytes: Uint8Array; readonly mime?: string; readonly version?: string };
+    input: WithResourceKey & {
+      readonly bytes: Uint8Array;
+      readonly mime?: string;
+      readonly version?: string;
+    };
     answer: { readonly size: number };
   };
-  'resourceCache.invalidate': { input: OfResource; answer: null };
+  'resourceCache.invalidate': { input: WithResourceKey; answer: null };
   'resourceCache.invalidatePrefix': { input: { readonly prefix: string }; answer: number };
   'resourceCache.stats': {
     input: NoFields;
@@ -271,7 +275,7 @@ interface WorkspaceRequests {
   };
 }
 
-interface PushedNews {
+interface WorkspacePushPayloads {
   onDshFileWritten: {
     readonly sessionId: string;
     readonly workspaceId: string;
@@ -280,28 +284,28 @@ interface PushedNews {
     readonly size: number;
   };
   onLocalWorkspaceTreeChanged: { readonly workspaceId: string; readonly relativePath: string };
-  onArtifactsWritten: OfOwner & {
+  onArtifactsWritten: WithOwnerScope & {
     readonly localWorkspaceId: string;
     readonly conversationWorkspaceId: string;
     readonly names: readonly string[];
   };
   onTaskClaimedExecute: ClaimedTask;
-  onMirrorConversationRecreated: CopyNews & {
+  onMirrorConversationRecreated: ConversationCopyEvent & {
     /** The copy whose place the new one takes; empty for the first. */
     readonly previousServerConversationId: string;
   };
-  onMirrorConversationDeleted: CopyNews;
-  onMirrorInboxUpdated: CopyNews & {
+  onMirrorConversationDeleted: ConversationCopyEvent;
+  onMirrorInboxUpdated: ConversationCopyEvent & {
     /** So many changes have come. */
     readonly absorbed: number;
     readonly hasMore: boolean;
   };
-  onMirrorInboxDeleted: CopyNews;
+  onMirrorInboxDeleted: ConversationCopyEvent;
 }
 
 export type WorkspaceInput<Method extends WorkspaceMethod> = WorkspaceRequests[Method]['input'];
 export type WorkspaceAnswer<Method extends WorkspaceMethod> = WorkspaceRequests[Method]['answer'];
-export type WorkspaceNews<Push extends WorkspacePush> = PushedNews[Push];
+export type WorkspacePushPayload<Push extends WorkspacePush> = WorkspacePushPayloads[Push];
 
 /** What the page sends, as it reaches the host: its fields are known by their names, and can hold anything. */
 export type Unchecked<Given> = { readonly [Field in KeyOf<Given>]?: unknown };
@@ -319,50 +323,50 @@ export type WorkspaceCall<Method extends WorkspaceMethod> = (
 
 type NoFields = object;
 
-interface InWorkspace {
+interface WithWorkspaceId {
   readonly workspaceId: string;
 }
 
-interface Folder extends InWorkspace {
+interface WithFolderPath extends WithWorkspaceId {
   /** Absent for the workspace's own. */
   readonly relativePath?: string;
 }
 
-interface AtPath extends InWorkspace {
+interface WithPath extends WithWorkspaceId {
   readonly relativePath: string;
 }
 
-interface OfFile extends InWorkspace {
+interface WithFileId extends WithWorkspaceId {
   readonly fileId: string;
 }
 
-interface SeenFile extends OfFile {
+interface WithFileVersion extends WithFileId {
   /** The version that the user saw; without it the file is changed as it is. */
   readonly expectedVersion?: string;
 }
 
-interface OfSession extends InWorkspace {
+interface WithSessionId extends WithWorkspaceId {
   readonly sessionId: string;
 }
 
-interface OfBackup extends InWorkspace {
+interface WithBackupId extends WithWorkspaceId {
   readonly backupId: string;
 }
 
 /** In UTF-16 code units. */
-interface PageOfText {
+interface TextRange {
   readonly offset?: number;
   readonly length?: number;
 }
 
-interface GivenBytes {
+interface NamedBytes {
   readonly name: string;
   readonly bytes: Uint8Array;
   /** Gives the extension where the name has none that is supported. */
   readonly mimeType?: string;
 }
 
-interface NewDocument extends AtPath {
+interface NewDocument extends WithPath {
   /** False, and nothing else, lets a file that is there be replaced. */
   readonly expectedAbsent?: boolean;
   readonly area?: UserFileArea;
@@ -375,7 +379,7 @@ interface Unavailable {
   readonly available: false;
 }
 /** Only the store is there. */
-interface WithoutLoop {
+interface StoppedLoop {
   readonly state: 'stopped';
 }
 interface Accepted {
@@ -385,43 +389,43 @@ interface Removal extends Accepted {
   readonly removed: number;
 }
 
-interface OfOwner {
+interface WithOwnerScope {
   readonly ownerScope: string;
 }
 
-type OfCopy = Pick<ConversationCopy, 'serverConversationId'>;
+type WithServerConversationId = Pick<ConversationCopy, 'serverConversationId'>;
 
-type CopyNews = OfOwner & Required<ConversationCopy>;
+type ConversationCopyEvent = WithOwnerScope & Required<ConversationCopy>;
 
-export type GivenDeletionMark = Pick<DeletionMark, 'dshcConversationId'> &
+export type DeletionMarkInput = Pick<DeletionMark, 'dshcConversationId'> &
   Partial<Omit<DeletionMark, 'updatedAtMs'>>;
 
-interface OfCopiedWorkspace {
+interface WithLocalWorkspaceId {
   readonly localWorkspaceId: string;
 }
 
-export interface CopyName {
+export interface FileCopyKey {
   readonly fileName: string;
   readonly area: string;
 }
 
-interface CopiedFile extends OfCopiedWorkspace, CopyName {
+interface CopiedFile extends WithLocalWorkspaceId, FileCopyKey {
   readonly localFileId: string;
   readonly conversationWorkspaceId?: string;
 }
 
-interface CopiedFiles extends OfCopiedWorkspace {
+interface CopiedFiles extends WithLocalWorkspaceId {
   readonly localFileIds: readonly string[];
 }
 
 /** A document of the page's own for a conversation workspace. */
-interface KeptDocument {
+interface CachedDocumentKey {
   readonly conversationWorkspaceId: string;
   readonly cacheKind: 'history' | 'messages' | 'files';
   readonly cacheKey: string;
 }
 
-interface OfResource {
+interface WithResourceKey {
   readonly key: string;
 }
 

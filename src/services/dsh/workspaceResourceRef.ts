@@ -1,7 +1,7 @@
 // References to files of a local workspace, the budgets and kinds of the files that a prompt may carry, and
 // the names under which their text is shown to the model.
 import { DSH_BRIDGE_LIMITS } from './protocol/bridgeTables.ts';
-import { cutText, measureUtf8, textForm, toOneLine } from './text.ts';
+import { cutText, measureUtf8, toOneLine, toText } from './text.ts';
 
 export { utf8ByteLengthOfCodePoint, utf8Size as utf8ByteLength } from './text.ts';
 
@@ -33,7 +33,7 @@ export const WORKSPACE_READABLE_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set(
 
 export const WORKSPACE_SCANNED_PDF_NOTICE = '该 PDF 为扫描件（无文本层），未提取到文字内容';
 /** Ends the notice of a file that has changed since it was attached. */
-export const WORKSPACE_ATTACH_ANEW = '，请移除后重新添加后再发送';
+export const ATTACH_AGAIN_ADVICE = '，请移除后重新添加后再发送';
 /** Why a file isn't sent. The page adds what the user can do about it. */
 export const WORKSPACE_NOT_UTF8_NOTICE = '文件内容不是有效的 UTF-8 文本，无法发送';
 export const WORKSPACE_UNAVAILABLE_NOTICE = '本地工作区存储暂不可用，请稍后重试';
@@ -47,7 +47,7 @@ export interface WorkspaceFileRef {
 
 /** Reads "local://<workspace id>/<file id>"; anything else, however close, is no reference. */
 export function parseWorkspaceFileRefUri(uri: unknown): WorkspaceFileRef | null {
-  const [, workspaceId = '', fileId = ''] = /^local:\/\/([^/]+)\/([^/]+)$/.exec(textForm(uri)) ?? [];
+  const [, workspaceId = '', fileId = ''] = /^local:\/\/([^/]+)\/([^/]+)$/.exec(toText(uri)) ?? [];
   return LWS_ID_PATTERN.test(workspaceId) && LF_ID_PATTERN.test(fileId) ? { workspaceId, fileId } : null;
 }
 
@@ -56,7 +56,7 @@ export function truncateToUtf8ByteBudget(
   text: string,
   maxBytes: unknown,
 ): { text: string; byteLength: number } {
-  const budget = Math.floor(Number(textForm(maxBytes)));
+  const budget = Math.floor(Number(toText(maxBytes)));
   const { length, size } = measureUtf8(text, Number.isNaN(budget) ? 0 : budget);
   return { text: text.slice(0, length), byteLength: size };
 }
@@ -67,14 +67,14 @@ export const DISPLAY_NAME_MAX_LENGTH = 64;
 
 /** A name on one line, without anything that could end the header it stands in. */
 export function sanitizeDisplayName(name: unknown): string {
-  return cutText(withoutFraming(name), DISPLAY_NAME_MAX_LENGTH);
+  return cutText(removeFramingCharacters(name), DISPLAY_NAME_MAX_LENGTH);
 }
 
 /** The same in its full length. */
-export function withoutFraming(name: unknown): string {
-  return toOneLine(textForm(name).replace(FRAMING_CHARACTERS, ' '));
+export function removeFramingCharacters(name: unknown): string {
+  return toOneLine(toText(name).replace(FRAMING_CHARACTERS, ' '));
 }
 
 export function isWorkspaceReadableImageExtension(extension: unknown): boolean {
-  return WORKSPACE_READABLE_IMAGE_EXTENSIONS.has(textForm(extension).trim().toLowerCase());
+  return WORKSPACE_READABLE_IMAGE_EXTENSIONS.has(toText(extension).trim().toLowerCase());
 }

@@ -1,10 +1,10 @@
 // The pages of a PDF file one below the other, each as wide as there is room.
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { stage } from '../../files/openDocument.ts';
+import { contentBox } from '../../files/openDocument.ts';
 import type { PdfPage } from './pdfEngine.ts';
 import { PageView } from './pdfPage.tsx';
-import { useWholeFile } from './wholeFile.ts';
-import { selectWords } from './wordSelection.ts';
+import { useWholeFileCopying } from './wholeFile.ts';
+import { startWordSelection } from './wordSelection.ts';
 
 export interface ShownFile {
   readonly pages: readonly PdfPage[];
@@ -13,37 +13,37 @@ export interface ShownFile {
 
 interface PageListProps extends ShownFile {
   /** How far the reader has come, in widths of a page: height and width grow and shrink together. */
-  readonly place: { current: number };
+  readonly readingPosition: { current: number };
 }
 
-export function PageList({ pages, readText, place }: PageListProps) {
+export function PageList({ pages, readText, readingPosition }: PageListProps) {
   const list = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const { current: view } = list;
-    const { current: scrolled } = stage;
-    if (!view || !scrolled) return;
+    const { current: scrollBox } = contentBox;
+    if (!view || !scrollBox) return;
     // Half a pixel in each would become half a page after hundreds of them.
-    const present = () => view.getBoundingClientRect().width;
+    const currentWidth = () => view.getBoundingClientRect().width;
     let width = 0;
-    const remember = () => {
+    const rememberPosition = () => {
       // Without a width it is only put aside, and while that changes the browser scrolls by itself.
-      if (width > 0 && present() === width) place.current = scrolled.scrollTop / width;
+      if (width > 0 && currentWidth() === width) readingPosition.current = scrollBox.scrollTop / width;
     };
     const observer = new ResizeObserver(() => {
-      width = present();
-      scrolled.scrollTop = place.current * width;
+      width = currentWidth();
+      scrollBox.scrollTop = readingPosition.current * width;
     });
     observer.observe(view);
-    scrolled.addEventListener('scroll', remember);
+    scrollBox.addEventListener('scroll', rememberPosition);
     return () => {
       observer.disconnect();
-      scrolled.removeEventListener('scroll', remember);
+      scrollBox.removeEventListener('scroll', rememberPosition);
     };
-  }, [place]);
-  useWholeFile(readText);
+  }, [readingPosition]);
+  useWholeFileCopying(readText);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Words are selected with the mouse.
-    <div class="pages" ref={list} onMouseDown={selectWords} onCopy={copyWords}>
+    <div class="pages" ref={list} onMouseDown={startWordSelection} onCopy={copyWords}>
       {pages.map((page, index) => (
         <PageView key={index} page={page} name={`第 ${index + 1} 页`} />
       ))}

@@ -2,7 +2,7 @@
 import { getDocument, type PDFPageProxy, PDFWorker, VerbosityLevel, version } from 'pdfjs-dist';
 // @ts-expect-error The build gives the address of its copy, whose name changes with the content.
 import threadScript from 'pdfjs-dist/build/pdf.worker.min.mjs';
-import { withoutRadicals } from '../../../../src/services/dsh/radicals.ts';
+import { replaceRadicals } from '../../../../src/services/dsh/radicals.ts';
 import { pause } from '../../pause.ts';
 
 export type PdfPage = PDFPageProxy;
@@ -15,12 +15,12 @@ export interface PdfFile {
 }
 
 /** Where the build puts what the engine reads while it runs. */
-const DATA = { cMapUrl: '/cmaps/', standardFontDataUrl: '/standard_fonts/', wasmUrl: '/wasm/' };
+const DATA_PATHS = { cMapUrl: '/cmaps/', standardFontDataUrl: '/standard_fonts/', wasmUrl: '/wasm/' };
 
 /** The shell may keep these files for a year, too, so the engine's version stands in their addresses. */
 class EngineData {
-  async fetch({ kind, filename }: { kind: keyof typeof DATA; filename: string }): Promise<Uint8Array> {
-    const response = await fetch(`${DATA[kind]}${filename}?${version}`);
+  async fetch({ kind, filename }: { kind: keyof typeof DATA_PATHS; filename: string }): Promise<Uint8Array> {
+    const response = await fetch(`${DATA_PATHS[kind]}${filename}?${version}`);
     if (!response.ok) throw new Error(`${filename} is missing`);
     return new Uint8Array(await response.arrayBuffer());
   }
@@ -34,11 +34,11 @@ const READING_LIMIT_MS = 120_000;
 /** Takes the bytes away from the caller. */
 export function openPdf(data: Uint8Array): PdfFile {
   const thread = new Worker(new URL(threadScript, import.meta.url), { type: 'module' });
-  const missing = new Promise<never>((_, reject) => {
+  const threadFailure = new Promise<never>((_, reject) => {
     thread.onerror = () => reject(new Error('the thread has failed'));
   });
   const task = getDocument({
-    ...DATA,
+    ...DATA_PATHS,
     data,
     // The package takes the port for one without a thread.
     worker: new PDFWorker({ port: thread as never }),
@@ -46,12 +46,12 @@ export function openPdf(data: Uint8Array): PdfFile {
     useWorkerFetch: false,
     verbosity: VerbosityLevel.ERRORS,
   });
-  const pages = Promise.race([task.promise.then(allPages), missing]);
+  const pages = Promise.race([task.promise.then(loadPages), threadFailure]);
   let text: Promise<string> | null = null;
   return {
     pages,
     readText(): Promise<string> {
-      text ??= pages.then(textOfAll);
+      text ??= pages.then(readTextOfPages);
       return text;
     },
     async close(): Promise<void> {
@@ -66,13 +66,13 @@ export function openPdf(data: Uint8Array): PdfFile {
 type PdfDocument = Awaited<ReturnType<typeof getDocument>['promise']>;
 
 /** All at once: only their sizes tell how far there is to scroll, and a page is a light thing until it is drawn. */
-const allPages = (document: PdfDocument): Promise<PdfPage[]> =>
+const loadPages = (document: PdfDocument): Promise<PdfPage[]> =>
   Promise.all(Array.from({ length: document.numPages }, (_, index) => document.getPage(index + 1)));
 
 /** One page after the other, so that those that come into view meanwhile are drawn between them. */
-async function textOfAll(pages: readonly PdfPage[]): Promise<string> {
+async function readTextOfPages(pages: readonly PdfPage[]): Promise<string> {
   const texts: string[] = [];
-  for (const page of pages) texts.push(plainText(await readPieces(page)));
+  for (const page of pages) texts.push(joinPieces(await readPieces(page)));
   return texts.join('\n');
 }
 
@@ -81,9 +81,9 @@ type Pieces = Awaited<ReturnType<PdfPage['getTextContent']>>;
 /** A line comes in pieces, often of a single character. */
 export async function readPieces(page: PdfPage): Promise<Pieces> {
   const pieces = await page.getTextContent();
-  for (const item of pieces.items) if ('str' in item) item.str = withoutRadicals(item.str);
+  for (const item of pieces.items) if ('str' in item) item.str = replaceRadicals(item.str);
   return pieces;
 }
 
-export const plainText = ({ items }: Pieces): string =>
+export const joinPieces = ({ items }: Pieces): string =>
   items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('');

@@ -1,12 +1,12 @@
 // One page of a PDF file: a picture while it is near the view, and the words over it.
 import { type RenderTask, TextLayer } from 'pdfjs-dist';
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { type PdfPage, plainText, readPieces } from './pdfEngine.ts';
+import { joinPieces, type PdfPage, readPieces } from './pdfEngine.ts';
 
 /** Of the view's height, above and below it. */
-const NEAR = '100%';
+const NEAR_MARGIN = '100%';
 /** What is there is stretched while somebody draws at the window's edge. */
-const REDRAWN_AFTER_MS = 150;
+const REDRAW_DELAY_MS = 150;
 /** For one picture, which takes four bytes each. Long pages, such as printed chats, are less sharp. */
 const MAX_PIXELS = 2 ** 25;
 
@@ -15,12 +15,12 @@ interface PageProps {
 }
 
 export function PageView({ page, name }: PageProps & { readonly name: string }) {
-  const place = useRef<HTMLDivElement>(null);
+  const pageBox = useRef<HTMLDivElement>(null);
   const [isNear, setNear] = useState(false);
   /** They stay while they are selected, perhaps together with those of a page further on. */
   const [hasWords, setHasWords] = useState(false);
   useEffect(() => {
-    const { current } = place;
+    const { current } = pageBox;
     if (!current) return;
     const observer = new IntersectionObserver(
       (entries) => {
@@ -28,7 +28,7 @@ export function PageView({ page, name }: PageProps & { readonly name: string }) 
         setNear(isIntersecting);
         setHasWords(isIntersecting || getSelection()!.containsNode(current, true));
       },
-      { scrollMargin: NEAR },
+      { scrollMargin: NEAR_MARGIN },
     );
     observer.observe(current);
     return () => observer.disconnect();
@@ -41,7 +41,7 @@ export function PageView({ page, name }: PageProps & { readonly name: string }) 
       class="page"
       role="group"
       aria-label={name}
-      ref={place}
+      ref={pageBox}
       style={{ '--width': width, '--height': height }}
     >
       {isNear && <Picture page={page} />}
@@ -76,7 +76,7 @@ function Picture({ page }: PageProps) {
       clearTimeout(timer);
       timer = setTimeout(
         draw,
-        current.firstChild ? REDRAWN_AFTER_MS : 0,
+        current.firstChild ? REDRAW_DELAY_MS : 0,
         entries.at(-1)!.devicePixelContentBoxSize[0],
       );
     });
@@ -93,24 +93,24 @@ function Picture({ page }: PageProps) {
 function Words({ page }: PageProps) {
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    let isLeft = false;
-    const write = async () => {
+    let isUnmounted = false;
+    const drawWords = async () => {
       const pieces = await readPieces(page);
-      if (isLeft) return;
+      if (isUnmounted) return;
       // The pieces would be read out one by one.
-      const heard = document.createElement('p');
-      heard.className = 'unseen';
-      heard.textContent = plainText(pieces);
+      const spokenText = document.createElement('p');
+      spokenText.className = 'unseen';
+      spokenText.textContent = joinPieces(pieces);
       const container = document.createElement('div');
       container.className = 'words';
       container.ariaHidden = 'true';
       const viewport = page.getViewport({ scale: 1 });
       await new TextLayer({ textContentSource: pieces, container, viewport }).render();
-      if (!isLeft) frame.current?.replaceChildren(heard, container);
+      if (!isUnmounted) frame.current?.replaceChildren(spokenText, container);
     };
-    write().catch(() => {});
+    drawWords().catch(() => {});
     return () => {
-      isLeft = true;
+      isUnmounted = true;
     };
   }, [page]);
   return <div ref={frame} />;

@@ -9,7 +9,7 @@ import { openPdf, type PdfFile } from './pdfEngine.ts';
 
 const DAMAGED = '这份文件已损坏，在这里看不了。';
 /** By the names of the engine's errors. */
-const FAILURES: Readonly<Record<string, string>> = {
+const FAILURE_TEXTS: Readonly<Record<string, string>> = {
   PasswordException: '这份文件有密码，在这里看不了。',
   InvalidPDFException: DAMAGED,
   // A page is damaged. Without it, this would be another document.
@@ -20,47 +20,47 @@ const FAILURES: Readonly<Record<string, string>> = {
 export const PdfPreview = (props: PreviewProps) => <Preview key={props.document} {...props} />;
 
 function Preview({ document, content }: PreviewProps) {
-  const shown = useContent(content);
-  const place = useRef(0);
+  const shown = usePdfFile(content);
+  const readingPosition = useRef(0);
   if (shown === null) return <p class="hint opening">正在打开…</p>;
-  if (typeof shown === 'string') return <Unshown why={shown} document={document} />;
-  return <PageList {...shown} place={place} />;
+  if (typeof shown === 'string') return <Unshown reason={shown} document={document} />;
+  return <PageList {...shown} readingPosition={readingPosition} />;
 }
 
 /** The pages, or words that say why there are none. They stay until those of the next content are there. */
-function useContent(content: PagedContent): ShownFile | string | null {
-  const [shown, show] = useState<ShownFile | string | null>(null);
-  const open = useRef<PdfFile | null>(null);
+function usePdfFile(content: PagedContent): ShownFile | string | null {
+  const [shown, setShown] = useState<ShownFile | string | null>(null);
+  const openFile = useRef<PdfFile | null>(null);
   useEffect(() => {
     let next: PdfFile | null = null;
-    let isLeft = false;
-    const replace = (by: PdfFile | null) => {
-      open.current?.close();
-      open.current = by;
+    let isCancelled = false;
+    const replaceOpenFile = (file: PdfFile | null) => {
+      openFile.current?.close();
+      openFile.current = file;
       next = null;
     };
     const load = async () => {
       const bytes = await content.read();
-      if (isLeft) return;
+      if (isCancelled) return;
       next = openPdf(bytes);
       const { readText } = next;
       const pages = await next.pages;
-      if (isLeft) return;
-      replace(next);
-      show({ pages, readText });
+      if (isCancelled) return;
+      replaceOpenFile(next);
+      setShown({ pages, readText });
     };
     load().catch(({ name, message }: Error) => {
       // A file that is gone for the moment stays in view.
-      if (isLeft || (open.current && !next)) return;
+      if (isCancelled || (openFile.current && !next)) return;
       next?.close();
-      replace(null);
-      show(FAILURES[name] ?? (isForUser(message) ? `${message}。` : '这份文件在这里看不了。'));
+      replaceOpenFile(null);
+      setShown(FAILURE_TEXTS[name] ?? (isForUser(message) ? `${message}。` : '这份文件在这里看不了。'));
     });
     return () => {
-      isLeft = true;
+      isCancelled = true;
       next?.close();
     };
   }, [content]);
-  useEffect(() => () => open.current?.close(), []);
+  useEffect(() => () => openFile.current?.close(), []);
   return shown;
 }

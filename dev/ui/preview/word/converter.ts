@@ -18,13 +18,13 @@ type Outcome = ConvertedPage | 'tooLong' | null;
 const MAX_TAGS = 500_000;
 
 /** The thread ends with its work, or when nobody waits for it any more. */
-export async function convert(file: Uint8Array<ArrayBuffer>, left: AbortSignal): Promise<Outcome> {
+export async function convert(file: Uint8Array<ArrayBuffer>, abortSignal: AbortSignal): Promise<Outcome> {
   const thread = new Worker(import.meta.url, { type: 'module' });
   try {
     return await new Promise((resolve, reject) => {
       thread.onmessage = ({ data }: MessageEvent<Outcome>) => resolve(data);
       thread.onerror = () => reject(new Error('the thread has failed'));
-      left.addEventListener('abort', () => reject(left.reason));
+      abortSignal.addEventListener('abort', () => reject(abortSignal.reason));
       thread.postMessage(file, [file.buffer]);
     });
   } finally {
@@ -32,20 +32,20 @@ export async function convert(file: Uint8Array<ArrayBuffer>, left: AbortSignal):
   }
 }
 
-async function answer({ data: file }: MessageEvent<Uint8Array<ArrayBuffer>>): Promise<void> {
-  const { wordPage, TOO_LARGE } = await import('../../../wordPage/wordPage.ts');
+async function convertInThread({ data: file }: MessageEvent<Uint8Array<ArrayBuffer>>): Promise<void> {
+  const { createWordPage, TOO_LARGE } = await import('../../../wordPage/wordPage.ts');
   const pictures = new Map<string, Blob>();
-  const nameOf = async (picture: Uint8Array<ArrayBuffer>) => {
+  const addPicture = async (picture: Uint8Array<ArrayBuffer>) => {
     const name = await hashOf(picture);
     // Browsers look for themselves which kind of picture it is.
     pictures.set(name, new Blob([picture], { type: 'image/png' }));
     return name;
   };
-  const outcome = wordPage(file, nameOf).then(
+  const outcome = createWordPage(file, addPicture).then(
     (page) => (page.html.split('<', MAX_TAGS).length === MAX_TAGS ? 'tooLong' : { ...page, pictures }),
     ({ message }: Error) => (message === TOO_LARGE ? 'tooLong' : null),
   );
   postMessage(await outcome);
 }
 
-if (!('document' in globalThis)) addEventListener('message', (event) => void answer(event));
+if (!('document' in globalThis)) addEventListener('message', (event) => void convertInThread(event));

@@ -1,7 +1,7 @@
 // The text of a Word file, in a frame of its own. It comes from others, so nothing runs in there and nothing is loaded.
 import { useEffect, useRef, useState } from 'preact/hooks';
 
-const FRAME = `<!doctype html><html lang="zh-CN"><meta charset="utf-8">
+const FRAME_HTML = `<!doctype html><html lang="zh-CN"><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src blob:">
 <style>
   :root { color-scheme: light dark; scrollbar-width: thin; }
@@ -34,48 +34,52 @@ export function WordFrame({ name, html }: FrameProps) {
   useEffect(() => {
     if (isReady) showText(frame.current!.contentDocument!, html);
   }, [isReady, html]);
-  const begin = () => {
-    passEventsOn(frame.current!);
+  const handleLoad = () => {
+    forwardEvents(frame.current!);
     // The keys that scroll are meant for the text.
     if (frame.current!.closest(':focus')) frame.current!.focus();
     setReady(true);
   };
-  return <iframe ref={frame} title={name} sandbox="allow-same-origin" srcdoc={FRAME} onLoad={begin} />;
+  return (
+    <iframe ref={frame} title={name} sandbox="allow-same-origin" srcdoc={FRAME_HTML} onLoad={handleLoad} />
+  );
 }
 
 /** The reader's place stays: what was in view is looked for in the new text. */
 function showText({ body, defaultView }: Document, html: string): void {
-  const seen = Array.from(body.children, (block, index) => ({ block, index, ...edges(block) })).filter(
-    ({ top, bottom }) => bottom > 0 && top < defaultView!.innerHeight,
-  );
+  const visibleBlocks = Array.from(body.children, (block, index) => ({
+    block,
+    index,
+    ...verticalEdgesOf(block),
+  })).filter(({ top, bottom }) => bottom > 0 && top < defaultView!.innerHeight);
   body.innerHTML = html;
   for (const link of body.querySelectorAll('a')) link.removeAttribute('href');
   const blocks = Array.from(body.children, (block, index) => ({ block, index }));
-  for (const { block, index, top } of seen) {
-    const [same] = blocks
+  for (const { block, index, top } of visibleBlocks) {
+    const [sameBlock] = blocks
       .filter((other) => other.block.isEqualNode(block))
       .sort((one, other) => Math.abs(one.index - index) - Math.abs(other.index - index));
-    if (!same) continue;
-    defaultView!.scrollBy(0, edges(same.block).top - top);
+    if (!sameBlock) continue;
+    defaultView!.scrollBy(0, verticalEdgesOf(sameBlock.block).top - top);
     break;
   }
 }
 
-function edges(block: Element): { readonly top: number; readonly bottom: number } {
+function verticalEdgesOf(block: Element): { readonly top: number; readonly bottom: number } {
   const { top, bottom } = block.getBoundingClientRect();
   return { top, bottom };
 }
 
 /** Keys, clicks and dropped files do here what they do around it. */
-function passEventsOn(frame: HTMLIFrameElement): void {
-  const passOn = (event: Event, copy: Event) => {
+function forwardEvents(frame: HTMLIFrameElement): void {
+  const forward = (event: Event, copy: Event) => {
     if (!frame.dispatchEvent(copy)) event.preventDefault();
   };
-  const { contentDocument: text } = frame;
-  text!.addEventListener('pointerdown', () => {
+  const { contentDocument: frameDocument } = frame;
+  frameDocument!.addEventListener('pointerdown', () => {
     for (const menu of document.querySelectorAll<HTMLElement>(':popover-open')) menu.hidePopover();
   });
-  text!.addEventListener('keydown', (event) => passOn(event, new KeyboardEvent(event.type, event)));
+  frameDocument!.addEventListener('keydown', (event) => forward(event, new KeyboardEvent(event.type, event)));
   for (const type of ['dragover', 'dragleave', 'drop'] as const)
-    text!.addEventListener(type, (event) => passOn(event, new DragEvent(type, event)));
+    frameDocument!.addEventListener(type, (event) => forward(event, new DragEvent(type, event)));
 }

@@ -11,27 +11,27 @@ import type { ConvertedPage } from './converter.ts';
 import { WordFrame } from './wordFrame.tsx';
 
 /** With these begin files of Word's older kind, and those with a password. */
-const OLD_OR_LOCKED = [0xd0, 0xcf, 0x11, 0xe0];
+const OLD_OR_LOCKED_START = [0xd0, 0xcf, 0x11, 0xe0];
 
 export function WordPreview({ document, content }: PreviewProps) {
   const [page, setPage] = useState<WordPage | null>(null);
   const [problem, setProblem] = useState('');
-  const withAddresses = usePictures();
+  const insertPictureUrls = usePictures();
   useEffect(() => {
-    const leaving = new AbortController();
+    const abortController = new AbortController();
     const show = (next: ConvertedPage | string) => {
-      if (leaving.signal.aborted) return;
+      if (abortController.signal.aborted) return;
       const isProblem = typeof next === 'string';
       setProblem(isProblem ? next : '');
-      if (!isProblem) setPage(withAddresses(next));
+      if (!isProblem) setPage(insertPictureUrls(next));
     };
-    read(content, leaving.signal).then(show, ({ message }: Error) =>
+    convertContent(content, abortController.signal).then(show, ({ message }: Error) =>
       show(isForUser(message) ? `${message}。` : '这份文件在这里看不了。'),
     );
-    return () => leaving.abort();
+    return () => abortController.abort();
   }, [content]);
 
-  if (!page && problem) return <Unshown why={problem} document={document} />;
+  if (!page && problem) return <Unshown reason={problem} document={document} />;
   if (!page) return <p class="hint opening">正在打开…</p>;
   return (
     <div class="word">
@@ -48,26 +48,29 @@ export function WordPreview({ document, content }: PreviewProps) {
 
 /** They go with the view. Until then each keeps its address, by which the reader's place is found in the next state. */
 function usePictures(): (page: ConvertedPage) => WordPage {
-  const addresses = useRef(new Map<string, string>()).current;
+  const urlByPicture = useRef(new Map<string, string>()).current;
   const revokeAll = () => {
-    for (const address of addresses.values()) URL.revokeObjectURL(address);
+    for (const address of urlByPicture.values()) URL.revokeObjectURL(address);
   };
   useEffect(() => revokeAll, []);
   return ({ html, pictures, hasTrackedChanges }) => {
     for (const [name, picture] of pictures)
-      if (!addresses.has(name)) addresses.set(name, URL.createObjectURL(picture));
-    const shown = html.replace(/(?<=<img src=")[^"]+/g, (name) => addresses.get(name) ?? '');
+      if (!urlByPicture.has(name)) urlByPicture.set(name, URL.createObjectURL(picture));
+    const shown = html.replace(/(?<=<img src=")[^"]+/g, (name) => urlByPicture.get(name) ?? '');
     return { html: shown, hasTrackedChanges };
   };
 }
 
-async function read(content: PagedContent, left: AbortSignal): Promise<ConvertedPage | string> {
+async function convertContent(
+  content: PagedContent,
+  abortSignal: AbortSignal,
+): Promise<ConvertedPage | string> {
   const [bytes, { convert }] = await Promise.all([content.read(), import('./converter.ts')]);
-  left.throwIfAborted();
+  abortSignal.throwIfAborted();
   if (bytes.length === 0) return '这份文件是空的。';
-  if (OLD_OR_LOCKED.every((byte, index) => bytes[index] === byte))
+  if (OLD_OR_LOCKED_START.every((byte, index) => bytes[index] === byte))
     return '这份文件设了密码，或是旧版 Word 的格式，在这里看不了。';
-  const page = await convert(bytes, left);
+  const page = await convert(bytes, abortSignal);
   if (page === 'tooLong') return '这份文件太长，在这里看不了。';
   return page ?? '这份文件已损坏，或不是 Word 文件，在这里看不了。';
 }

@@ -22,7 +22,7 @@ export class DecisionStream {
   /** The stream that counts; null while there is none. */
   #stream: ClosableStream | null = null;
   #lastLossAt = Number.NEGATIVE_INFINITY;
-  #reopening: TimerHandle;
+  #reopenTimer: TimerHandle;
 
   /** Nothing is listened to while `getChannels` gives null. */
   constructor(bridge: Bridge, getChannels: () => Promise<DecisionChannels | null>) {
@@ -31,7 +31,7 @@ export class DecisionStream {
   }
 
   close(): void {
-    this.#bridge.clock.clearTimeout(this.#reopening);
+    this.#bridge.clock.clearTimeout(this.#reopenTimer);
     this.#stream?.close();
     this.#stream = null;
   }
@@ -49,25 +49,25 @@ export class DecisionStream {
       return;
     }
     try {
-      stream.hold(await client.openEventsStream(this.#handlers(stream, channels)));
+      stream.attach(await client.openEventsStream(this.#createHandlers(stream, channels)));
     } catch {
       if (stream.isClosed) return;
       this.close();
-      this.#openLater();
+      this.#scheduleOpen();
     }
   }
 
-  #handlers(stream: ClosableStream, channels: DecisionChannels): SidecarEventsHandlers {
+  #createHandlers(stream: ClosableStream, channels: DecisionChannels): SidecarEventsHandlers {
     const { approvals, questions } = channels;
     const { logger } = this.#bridge;
     const whileOpen =
-      <Message>(take: (message: Message) => void) =>
+      <Message>(handle: (message: Message) => void) =>
       (message: Message) => {
-        if (!stream.isClosed) take(message);
+        if (!stream.isClosed) handle(message);
       };
-    const over = whileOpen((error: SidecarStreamError | null) => {
+    const handleStreamEnd = whileOpen((error: SidecarStreamError | null) => {
       if (error !== null) logger.warn(`approval events stream error: ${sanitizeCode(error.code)}`);
-      this.#noteLoss(channels);
+      this.#handleLoss(channels);
     });
     return {
       onReady: whileOpen((clientId) => {
@@ -83,24 +83,24 @@ export class DecisionStream {
         approvals.noteCancel(eventId);
         questions.noteCancel(eventId);
       }),
-      onStreamError: over,
-      onStreamEnd: () => over(null),
+      onStreamError: handleStreamEnd,
+      onStreamEnd: () => handleStreamEnd(null),
     };
   }
 
   /** Opens the next one at once, unless the last one was lost just now, too. */
-  #noteLoss({ approvals, questions }: DecisionChannels): void {
+  #handleLoss({ approvals, questions }: DecisionChannels): void {
     this.close();
     approvals.failClosed('stream-down');
     questions.failClosed('stream-down');
     const now = this.#bridge.clock.now();
     const isFlapping = now - this.#lastLossAt < REOPEN_PAUSE_MS;
     this.#lastLossAt = now;
-    if (isFlapping) this.#openLater();
+    if (isFlapping) this.#scheduleOpen();
     else void this.open();
   }
 
-  #openLater(): void {
-    this.#reopening = this.#bridge.clock.setTimeout(() => void this.open(), REOPEN_PAUSE_MS);
+  #scheduleOpen(): void {
+    this.#reopenTimer = this.#bridge.clock.setTimeout(() => void this.open(), REOPEN_PAUSE_MS);
   }
 }

@@ -3,13 +3,13 @@
 
 export interface DeliveryQueue {
   /** `after` is what this delivery has to wait for by itself. */
-  push(deliver: () => void, after?: Promise<unknown>): void;
+  push(deliver: () => void, prerequisite?: Promise<unknown>): void;
 }
 
 export function createDeliveryQueue(onFailure: (error: unknown) => void): DeliveryQueue {
-  let last: Promise<void> | null = null;
+  let lastDelivery: Promise<void> | null = null;
 
-  function run(deliver: () => void): void {
+  function runSafely(deliver: () => void): void {
     try {
       deliver();
     } catch (error) {
@@ -18,16 +18,16 @@ export function createDeliveryQueue(onFailure: (error: unknown) => void): Delive
   }
 
   return {
-    push(deliver, after) {
-      if (last === null && after === undefined) {
-        run(deliver);
+    push(deliver, prerequisite) {
+      if (lastDelivery === null && prerequisite === undefined) {
+        runSafely(deliver);
         return;
       }
-      const own = Promise.allSettled([last, after]).then(() => {
-        run(deliver);
-        if (last === own) last = null;
+      const thisDelivery = Promise.allSettled([lastDelivery, prerequisite]).then(() => {
+        runSafely(deliver);
+        if (lastDelivery === thisDelivery) lastDelivery = null;
       });
-      last = own;
+      lastDelivery = thisDelivery;
     },
   };
 }

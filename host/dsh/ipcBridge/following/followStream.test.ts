@@ -7,8 +7,8 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
-import { testToken } from '../../../common/testToken.ts';
-import { turnNewsArrived } from '../../../common/turnNews.ts';
+import { createTestToken } from '../../../common/testToken.ts';
+import { waitForTurnNews } from '../../../common/turnNews.ts';
 import { handleWorkspaceToolRequest, type ToolRouteHandler } from '../../tools/toolRoutes.ts';
 import {
   getSharedCloudAgentToolService,
@@ -19,7 +19,7 @@ import {
 import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { makeCloudAgentService } from '../services/cloudAgent.ts';
-import { putInSubAgents } from '../services/testServices.ts';
+import { registerTestSubAgents } from '../services/testServices.ts';
 import { createBridgeHooks } from '../services/toolHooks.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
@@ -71,24 +71,24 @@ test('a page hears that its stream could not be opened only after it has its sub
 
 test('a call of the engine waits until the host has heard which turn runs, where it is about to hear it', async (t) => {
   t.after(resetSharedToolServices);
-  let untold: (() => void)[] = [];
+  let unsentSnapshots: (() => void)[] = [];
   const { session, prompt, subscribe, clock } = createTestBridge({
     client: {
       async followSession(_sessionId, handlers) {
-        untold.push(() => void session.follow(handlers));
+        unsentSnapshots.push(() => void session.follow(handlers));
         return { close() {} };
       },
     },
   });
-  const tell = () => {
-    for (const one of untold) one();
-    untold = [];
+  const sendSnapshots = () => {
+    for (const one of unsentSnapshots) one();
+    unsentSnapshots = [];
   };
-  putInSubAgents({ parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null) });
-  const waitsOf = async (...sessionIds: string[]) => {
+  registerTestSubAgents({ parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null) });
+  const measureWaits = async (...sessionIds: string[]) => {
     const calledAt = clock.now();
     const waits = sessionIds.map(async (sessionId) => {
-      await turnNewsArrived(() => [sessionId]);
+      await waitForTurnNews(() => [sessionId]);
       return clock.now() - calledAt;
     });
     await clock.advance(4_000);
@@ -96,48 +96,48 @@ test('a call of the engine waits until the host has heard which turn runs, where
   };
 
   await prompt('r1');
-  assert.deepEqual(await waitsOf(SESSION), [0], 'nobody follows it');
+  assert.deepEqual(await measureWaits(SESSION), [0], 'nobody follows it');
   await prompt('r2');
-  assert.deepEqual(await waitsOf(SESSION, 'sub', 'other'), [3_000, 3_000, 0]);
-  clock.setTimeout(tell, 1_000);
-  assert.deepEqual(await waitsOf(SESSION), [1_000]);
+  assert.deepEqual(await measureWaits(SESSION, 'sub', 'other'), [3_000, 3_000, 0]);
+  clock.setTimeout(sendSnapshots, 1_000);
+  assert.deepEqual(await measureWaits(SESSION), [1_000]);
   session.dropStreams();
-  tell();
+  sendSnapshots();
   session.dropStreams();
-  clock.setTimeout(tell, 1_500);
-  assert.deepEqual(await waitsOf(SESSION), [1_500], 'the host pauses before it listens again');
+  clock.setTimeout(sendSnapshots, 1_500);
+  assert.deepEqual(await measureWaits(SESSION), [1_500], 'the host pauses before it listens again');
   await subscribe();
-  assert.deepEqual(await waitsOf(SESSION), [0], 'the host has heard, and the page not yet');
+  assert.deepEqual(await measureWaits(SESSION), [0], 'the host has heard, and the page not yet');
 });
 
 /** With work in the cloud, and an engine that tells its turns only when the test says so. */
 function createLateBridge(t: TestContext, baseUrl: string, deps: Partial<DshIpcBridgeDeps> = {}) {
   t.after(resetSharedToolServices);
-  const voktTokenProvider = () => testToken({ userId: 'lin' });
-  let made!: Bridge;
+  const voktTokenProvider = () => createTestToken({ userId: 'lin' });
+  let bridge!: Bridge;
   let tellTurns = () => {};
-  const late = createTestBridge({
+  const lateBridge = createTestBridge({
     deps: { cloudAgentConfig: { baseUrl, datacenterBaseUrl: '', voktTokenProvider }, ...deps },
     client: {
       async followSession(_sessionId, handlers) {
-        tellTurns = () => void late.session.follow(handlers);
+        tellTurns = () => void lateBridge.session.follow(handlers);
         return { close() {} };
       },
     },
     parts(given) {
-      made = given;
+      bridge = given;
       return {};
     },
   });
-  makeCloudAgentService(createBridgeHooks(made));
+  makeCloudAgentService(createBridgeHooks(bridge));
   return {
-    ...late,
+    ...lateBridge,
     service: getSharedCloudAgentToolService()!,
     /** What the page is told then. */
     async tellTurns() {
       tellTurns();
       await new Promise((resolve) => setImmediate(resolve));
-      return late.sent.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
+      return lateBridge.sent.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
     },
   };
 }
@@ -148,8 +148,8 @@ test('work in the cloud is told, and followed again, once the engine has told it
   const user = hash('sha256', 'lin');
   const task = { taskId: 'left', capabilityId, sessionId: SESSION, user, choiceId: 'auto-turn1' };
   writeFileSync(filePath, JSON.stringify({ version: 1, tasks: [task] }));
-  const late = createLateBridge(t, 'http://127.0.0.1:1', { getOpenCloudTasksFilePath: () => filePath });
-  const { session, subscribe, bridge, page, sent, service } = late;
+  const lateBridge = createLateBridge(t, 'http://127.0.0.1:1', { getOpenCloudTasksFilePath: () => filePath });
+  const { session, subscribe, bridge, page, sent, service } = lateBridge;
   const status = async () => {
     const caller = { sender: page, senderFrame: page.mainFrame };
     const answer = await bridge.dispatch('dsh.status', caller, { protocolVersion: 0 });
@@ -163,15 +163,15 @@ test('work in the cloud is told, and followed again, once the engine has told it
   service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId, question: '起草' });
   service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 'turn2', terminal: 'completed' });
   await new Promise((resolve) => setImmediate(resolve));
-  const underWay = { status: 'ready', protocolVersion: 0, workUnderWay: ['auto-turn1'] };
-  assert.deepEqual(await status(), { ...underWay, promptedSessionIds: [SESSION] });
+  const runningStatus = { status: 'ready', protocolVersion: 0, workUnderWay: ['auto-turn1'] };
+  assert.deepEqual(await status(), { ...runningStatus, promptedSessionIds: [SESSION] });
   assert.deepEqual([service.activeTaskCount(SESSION), sent], [0, []]);
-  const told = await late.tellTurns();
+  const events = await lateBridge.tellTurns();
   assert.deepEqual(
-    told.map((event) => (event.type === 'cloud.progress' ? event.stage : event.type)),
+    events.map((event) => (event.type === 'cloud.progress' ? event.stage : event.type)),
     ['turn.started', 'turn.completed', 'host.after-answer.auto-turn1', 'host.undone'],
   );
-  assert.deepEqual([await status(), service.activeTaskCount(SESSION)], [underWay, 1]);
+  assert.deepEqual([await status(), service.activeTaskCount(SESSION)], [runningStatus, 1]);
 });
 
 test('what the cloud wrote before a page knew its turns doesn’t take the place of the model’s answer', async (t) => {
@@ -196,25 +196,25 @@ test('what the cloud wrote before a page knew its turns doesn’t take the place
 
 test('turns of an engine that is gone have ended, and its prompts with them', async () => {
   const { session, engine, prompt, subscribe, ends, clock } = createTestBridge();
-  const before = await subscribe();
+  const viewBefore = await subscribe();
   await prompt('r1');
   await prompt('r2');
   session.start();
   await clock.advance(1);
   for (const state of ['starting', 'ready'] as const) engine(state);
-  assert.deepEqual(ends(before), ['1 failed DSH_RUNTIME_UNAVAILABLE', 'stream-error']);
-  const after = await subscribe();
-  assert.deepEqual(ends(after), ['1 failed DSH_RUNTIME_UNAVAILABLE']);
+  assert.deepEqual(ends(viewBefore), ['1 failed DSH_RUNTIME_UNAVAILABLE', 'stream-error']);
+  const viewAfter = await subscribe();
+  assert.deepEqual(ends(viewAfter), ['1 failed DSH_RUNTIME_UNAVAILABLE']);
   assert.notDeepEqual(await prompt('r3', { modelAlias: 'hollarvine-default' }), BUSY);
   session.start();
   session.end();
-  assert.deepEqual(ends(after).at(-1), '2 completed');
+  assert.deepEqual(ends(viewAfter).at(-1), '2 completed');
 });
 
 test('a silent turn fails and is cancelled, unless it waits for somebody or another view still hears', async () => {
   const limit = { turnHangWatchdogMs: 180_000 };
-  const hung = '1 failed DSH_TURN_HANG_TIMEOUT';
-  const run = async (work: (test: ReturnType<typeof createTestBridge>) => unknown, given = {}) => {
+  const hungEnd = '1 failed DSH_TURN_HANG_TIMEOUT';
+  const runSilentTurn = async (work: (test: ReturnType<typeof createTestBridge>) => unknown, given = {}) => {
     const test = createTestBridge({ deps: limit, ...given });
     await test.subscribe();
     await test.prompt('r1');
@@ -226,9 +226,9 @@ test('a silent turn fails and is cancelled, unless it waits for somebody or anot
   const cancelled = `cancel ${SESSION}`;
   const frame = { type: 'other' };
   const toolCall = { callId: 'c', toolId: 'web_search' };
-  assert.deepEqual(await run(({ clock }) => clock.advance(180_000)), [hung, cancelled]);
+  assert.deepEqual(await runSilentTurn(({ clock }) => clock.advance(180_000)), [hungEnd, cancelled]);
   assert.deepEqual(
-    await run(async ({ clock, session }) => {
+    await runSilentTurn(async ({ clock, session }) => {
       await clock.advance(179_000);
       session.streams[0].handlers.onAssistantStream(frame);
       await clock.advance(179_000);
@@ -239,26 +239,26 @@ test('a silent turn fails and is cancelled, unless it waits for somebody or anot
     session.record('tool/call', toolCall);
     await clock.advance(ms);
   };
-  assert.deepEqual(await run((test) => callTool(test, 449_000)), []);
-  assert.deepEqual(await run((test) => callTool(test, 450_000)), [hung, cancelled]);
+  assert.deepEqual(await runSilentTurn((test) => callTool(test, 449_000)), []);
+  assert.deepEqual(await runSilentTurn((test) => callTool(test, 450_000)), [hungEnd, cancelled]);
   assert.deepEqual(
-    await run(({ clock }) => clock.advance(1_000_000), {
+    await runSilentTurn(({ clock }) => clock.advance(1_000_000), {
       parts: () => ({ decisions: { ...noDecisions, hasPending: () => true } }),
     }),
     [],
   );
   assert.deepEqual(
-    await run(({ clock }) => clock.advance(1_000_000), { deps: { turnHangWatchdogMs: -5 } }),
+    await runSilentTurn(({ clock }) => clock.advance(1_000_000), { deps: { turnHangWatchdogMs: -5 } }),
     [],
   );
   assert.deepEqual(
-    await run(async ({ clock, session, subscribe }) => {
+    await runSilentTurn(async ({ clock, session, subscribe }) => {
       await subscribe();
       await clock.advance(100_000);
       session.streams[1].handlers.onAssistantStream(frame);
       await clock.advance(80_000);
     }),
-    [hung],
+    [hungEnd],
   );
 });
 
@@ -267,9 +267,9 @@ test('a turn for which a tool of the host works is not silent while the engine w
   const { session, prompt, subscribe, ends, clock } = createTestBridge({
     deps: { turnHangWatchdogMs: 180_000 },
   });
-  const finished = Promise.withResolvers<ToolEndpointOutcome>();
-  registerSharedWorkspaceToolService({ handleWorkspaceRead: () => finished.promise });
-  const call = (sessionId: string) => {
+  const toolOutcome = Promise.withResolvers<ToolEndpointOutcome>();
+  registerSharedWorkspaceToolService({ handleWorkspaceRead: () => toolOutcome.promise });
+  const callTool = (sessionId: string) => {
     const request = {
       method: 'POST',
       headers: { authorization: 'Bearer secret' },
@@ -284,8 +284,8 @@ test('a turn for which a tool of the host works is not silent while the engine w
   await subscribe();
   await prompt('r1');
   session.start();
-  const { request } = call(SESSION);
-  call('dshs_another');
+  const { request } = callTool(SESSION);
+  callTool('dshs_another');
   await clock.advance(1_000_000);
   assert.deepEqual(ends(), []);
   request.socket.destroyed = true;
@@ -295,16 +295,16 @@ test('a turn for which a tool of the host works is not silent while the engine w
   session.end('cancelled');
   await prompt('r2');
   session.start();
-  const { answered } = call(SESSION);
+  const { answered } = callTool(SESSION);
   await clock.advance(1_000_000);
-  finished.resolve({ status: 200, body: '{}' });
+  toolOutcome.resolve({ status: 200, body: '{}' });
   await answered;
   assert.equal(ends().length, 1);
   await clock.advance(180_000);
   assert.deepEqual(ends().at(-1), '2 failed DSH_TURN_HANG_TIMEOUT');
 });
 
-for (const [change, how, hours] of [
+for (const [change, clockMethod, hours] of [
   ['while the computer sleeps', 'jump', 8],
   ['while it sleeps and its timers run on', 'oversleep', 8],
   ['because the clock was put back', 'jump', -1],
@@ -318,7 +318,7 @@ for (const [change, how, hours] of [
     await prompt('r1');
     session.start();
     await clock.advance(60_000);
-    clock[how](hours * 3_600_000);
+    clock[clockMethod](hours * 3_600_000);
     // Whoever is heard first has all limits looked at.
     session.streams[1].handlers.onAssistantStream({ type: 'other' });
     await clock.advance(100_000);

@@ -6,18 +6,18 @@ import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClien
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { showSavedFiles } from '../services/artifacts.ts';
-import { cloudAgentOf } from '../services/cloudAgent.ts';
+import { loadCloudAgent } from '../services/cloudAgent.ts';
 import { showCloudFilesAgain } from '../turns/cloudFiles.ts';
 import { noteHangActivity } from '../turns/hangWatchdog.ts';
 import { showCitationsAgain } from '../turns/shownCitations.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { listenForQueue } from './queueListener.ts';
 import { restoreThinking } from './restoredThinking.ts';
-import { takeSnapshotRecords } from './sessionPipeline.ts';
+import { processSnapshot } from './sessionPipeline.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
 
 /** Cards may be raised while the page is still attaching. */
-const SECOND_LOOK_AT_CARDS_MS = 300;
+const CARD_RECHECK_MS = 300;
 
 export async function openFollowStream(bridge: Bridge, subscription: Subscription): Promise<void> {
   const { id, sessionId, client, pipeline } = subscription;
@@ -25,68 +25,68 @@ export async function openFollowStream(bridge: Bridge, subscription: Subscriptio
   const stream = new ClosableStream();
   subscription.stream = stream;
   subscription.isUpToDate = false;
-  const frame =
-    <Frame>(take: (frame: Frame) => void) =>
-    (given: Frame) => {
+  const whileOpen =
+    <Frame>(handleFrame: (frame: Frame) => void) =>
+    (frame: Frame) => {
       if (stream.isClosed) return;
       noteHangActivity(bridge, subscription);
-      take(given);
+      handleFrame(frame);
     };
-  const over = (error: SidecarStreamError | null) => {
-    if (!stream.isClosed) noteStreamOver(bridge, subscription, error);
+  const handleEnd = (error: SidecarStreamError | null) => {
+    if (!stream.isClosed) handleStreamEnd(bridge, subscription, error);
   };
   let handle: SidecarStreamHandle;
   try {
     handle = await client.followSession(sessionId, {
-      onSnapshot: frame((snapshot: unknown) => takeSnapshot(bridge, subscription, snapshot)),
-      onEvent: frame(pipeline.handlers.onEvent),
-      onAssistantStream: frame(pipeline.handlers.onAssistantStream),
-      onStreamError: over,
-      onStreamEnd: () => over(null),
+      onSnapshot: whileOpen((snapshot: unknown) => handleSnapshot(bridge, subscription, snapshot)),
+      onEvent: whileOpen(pipeline.handlers.onEvent),
+      onAssistantStream: whileOpen(pipeline.handlers.onAssistantStream),
+      onStreamError: handleEnd,
+      onStreamEnd: () => handleEnd(null),
     });
   } catch {
-    if (!stream.isClosed) await noteNotOpened(bridge, subscription);
+    if (!stream.isClosed) await handleOpenFailure(bridge, subscription);
     return;
   }
-  stream.hold(handle);
+  stream.attach(handle);
   if (stream.isClosed) return;
   bridge.registry.attachHandle(id, stream);
-  showWhatWaits(bridge, subscription);
+  showFilesAndCards(bridge, subscription);
 }
 
-function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown): void {
+function handleSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown): void {
   const { pipeline, sessionId } = subscription;
-  const snapshot = takeSnapshotRecords(pipeline, raw);
+  const snapshot = processSnapshot(pipeline, raw);
   const { lastStartAt } = bridge.engineWatch;
   if (lastStartAt !== null) {
     const failure = synthesizedTurnFailureFor('runtime-unavailable');
     pipeline.synthesizeTurnFailures({ ...failure, startedBefore: lastStartAt });
     bridge.shownCitations.forgetRunning(sessionId, lastStartAt);
   }
-  turnsOf(bridge, sessionId).noteSign();
+  turnsOf(bridge, sessionId).markActivity();
   restoreThinking(bridge, subscription, snapshot);
   subscription.isUpToDate = true;
   showCitationsAgain(bridge, subscription);
   showCloudFilesAgain(bridge, subscription);
-  const { untold } = subscription;
-  subscription.untold = null;
-  cloudAgentOf(bridge)?.followOpenTasks(sessionId);
+  const { delayedUpdates } = subscription;
+  subscription.delayedUpdates = null;
+  loadCloudAgent(bridge)?.followOpenTasks(sessionId);
   // Behind what that tells: it says to which turn each task belongs.
   queueMicrotask(() => {
-    for (const show of untold ?? []) show(pipeline);
+    for (const show of delayedUpdates ?? []) show(pipeline);
   });
 }
 
-function showWhatWaits(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {
+function showFilesAndCards(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {
   const { decisions } = bridge.parts;
   void showSavedFiles(bridge, sessionId);
   decisions?.showPending(sessionId, pipeline);
   bridge.clock.setTimeout(() => {
     if (bridge.subscriptions.has(id)) decisions?.showPending(sessionId, pipeline);
-  }, SECOND_LOOK_AT_CARDS_MS);
+  }, CARD_RECHECK_MS);
 }
 
-function noteStreamOver(bridge: Bridge, subscription: Subscription, error: SidecarStreamError | null): void {
+function handleStreamEnd(bridge: Bridge, subscription: Subscription, error: SidecarStreamError | null): void {
   const code = error && sanitizeCode(error.code);
   if (!subscription.wasFollowedAgain && subscription.pipeline.runningTurns > 0) {
     subscription.wasFollowedAgain = true;
@@ -96,18 +96,24 @@ function noteStreamOver(bridge: Bridge, subscription: Subscription, error: Sidec
         : `follow stream error (${code}) with running turn; re-following once (session redacted)`,
     );
     void openFollowStream(bridge, subscription);
-  } else if (code === null) finish(bridge, subscription, 'runtime-unavailable', { kind: 'stream-end' });
-  else finish(bridge, subscription, code, { kind: 'stream-error', code, message: 'follow stream error' });
+  } else if (code === null)
+    closeSubscription(bridge, subscription, 'runtime-unavailable', { kind: 'stream-end' });
+  else
+    closeSubscription(bridge, subscription, code, {
+      kind: 'stream-error',
+      code,
+      message: 'follow stream error',
+    });
 }
 
-async function noteNotOpened(bridge: Bridge, subscription: Subscription): Promise<void> {
+async function handleOpenFailure(bridge: Bridge, subscription: Subscription): Promise<void> {
   if (subscription.wasFollowedAgain) {
-    finish(bridge, subscription, 'runtime-unavailable', { kind: 'stream-end' });
+    closeSubscription(bridge, subscription, 'runtime-unavailable', { kind: 'stream-end' });
     return;
   }
   // The page listens only once it has the answer to its request, and that may not have been sent yet.
   await new Promise<void>((resolve) => setImmediate(resolve));
-  finish(bridge, subscription, 'runtime-unavailable', {
+  closeSubscription(bridge, subscription, 'runtime-unavailable', {
     kind: 'stream-error',
     code: 'runtime-unavailable',
     message: 'follow stream could not be established',
@@ -115,7 +121,7 @@ async function noteNotOpened(bridge: Bridge, subscription: Subscription): Promis
 }
 
 /** Whether the turns have really ended is learned from the session's records, when somebody follows it again. */
-function finish(
+function closeSubscription(
   bridge: Bridge,
   subscription: Subscription,
   failureCode: string,
@@ -124,7 +130,7 @@ function finish(
   subscription.stream?.close();
   subscription.stream = null;
   subscription.isUpToDate = false;
-  failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { onlyHere: true });
+  failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { isOnlyForPage: true });
   // The page learns it only after an end that is still being judged, and the next turn may begin meanwhile.
   listenForQueue(bridge, subscription.sessionId, subscription.client);
   subscription.deliveries.push(() => bridge.registry.dispose(subscription.id, lastEvent));

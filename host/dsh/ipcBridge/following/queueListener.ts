@@ -3,8 +3,8 @@
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import { type Bridge, streamsOf, turnsOf } from '../bridge.ts';
 import type { EngineClient } from '../deps.ts';
-import { noteEvents, type TurnWitness } from '../turns/turnEvents.ts';
-import { createSessionPipeline, takeSnapshotRecords } from './sessionPipeline.ts';
+import { applyEvents, type TurnObserver } from '../turns/turnEvents.ts';
+import { createSessionPipeline, processSnapshot } from './sessionPipeline.ts';
 
 const REOPEN_PAUSE_MS = 1_000;
 
@@ -27,18 +27,18 @@ export function listenForQueue(
   const { queueListeners, clock } = bridge;
   const hasQueue = () => turnsOf(bridge, sessionId).promptsAtEngine > 1;
   if (!hasQueue() || streamsOf(bridge, sessionId).length > 0) return;
-  const witness: TurnWitness = {
+  const observer: TurnObserver = {
     sessionId,
     lastTurnId: '',
     answerText: '',
     openToolCalls: new Set(),
-    speaksForSession: true,
+    canEndTurns: true,
   };
   const pipeline = createSessionPipeline(bridge, {
     sessionId,
-    lastTurnId: () => witness.lastTurnId,
+    lastTurnId: () => observer.lastTurnId,
     onEvents(events, delivery) {
-      noteEvents(bridge, witness, events, delivery);
+      applyEvents(bridge, observer, events, delivery);
       if (!hasQueue()) close();
     },
   });
@@ -49,7 +49,7 @@ export function listenForQueue(
     pipeline.dispose();
     queueListeners.delete(sessionId);
   }
-  function noteLoss(): void {
+  function handleLoss(): void {
     if (stream.isClosed) return;
     close();
     const openAgain = () => listenForQueue(bridge, sessionId, client, true);
@@ -73,13 +73,13 @@ export function listenForQueue(
   queueListeners.set(sessionId, listener);
   const opening = client.followSession(sessionId, {
     onSnapshot(raw) {
-      takeSnapshotRecords(pipeline, raw);
+      processSnapshot(pipeline, raw);
       listener.isUpToDate = true;
     },
     onEvent: pipeline.handlers.onEvent,
     onAssistantStream: pipeline.handlers.onAssistantStream,
-    onStreamError: noteLoss,
-    onStreamEnd: noteLoss,
+    onStreamError: handleLoss,
+    onStreamEnd: handleLoss,
   });
-  opening.then((handle) => stream.hold(handle), noteLoss);
+  opening.then((handle) => stream.attach(handle), handleLoss);
 }

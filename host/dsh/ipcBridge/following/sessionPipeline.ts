@@ -10,8 +10,8 @@ import {
 import { firstTurnNumber } from '../../eventProjection/turnId.ts';
 import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
-import { notePresentedFiles } from '../services/artifacts.ts';
-import { noteHandOver } from '../services/missingFiles.ts';
+import { handlePresentedFiles } from '../services/artifacts.ts';
+import { trackHandedOverFiles } from '../services/missingFiles.ts';
 
 type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
@@ -30,12 +30,16 @@ export function createSessionPipeline(
   return createSubscriptionEventPipeline({
     ...handlers,
     logger,
-    onPresented: (presented) => notePresentedFiles(bridge, presented),
+    onPresented: (presented) => handlePresentedFiles(bridge, presented),
     onPresentedRefused: (refused) =>
-      noteHandOver(bridge, { sessionId, workspaceId: workspaceOf(bridge, sessionId, null), ...refused }),
+      trackHandedOverFiles(bridge, {
+        sessionId,
+        workspaceId: workspaceOf(bridge, sessionId, null),
+        ...refused,
+      }),
     onGatewayGivenUp() {
       // The first view to give up cancels: by the second the engine may be at the next prompt.
-      if (turnsOf(bridge, sessionId).isRunning(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);
+      if (turnsOf(bridge, sessionId).isTurnOpen(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);
     },
     setTimer: (delayMs, handler) => clock.setTimeout(handler, delayMs),
     clearTimer: clock.clearTimeout,
@@ -43,7 +47,7 @@ export function createSessionPipeline(
 }
 
 /** Null for one that can't be read. */
-export function takeSnapshotRecords(
+export function processSnapshot(
   { handlers }: SubscriptionEventPipeline,
   raw: unknown,
 ): DshWireSnapshot | null {

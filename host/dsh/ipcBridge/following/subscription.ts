@@ -23,20 +23,20 @@ export interface Subscription {
   /** Whether the page knows which turn runs: not before the stream's snapshot has come. */
   isUpToDate: boolean;
   /** What running work has told of itself before the page was first told its turns; null from then on. */
-  untold: ((pipeline: SubscriptionEventPipeline) => unknown)[] | null;
+  delayedUpdates: ((pipeline: SubscriptionEventPipeline) => unknown)[] | null;
   wasFollowedAgain: boolean;
   wasThinkingRestored: boolean;
   /** False while ends are made up for this page only. */
-  speaksForSession: boolean;
+  canEndTurns: boolean;
 }
 
-/** With `onlyHere` the turns go on as far as the session is concerned: this page has merely lost sight of them. */
+/** With `isOnlyForPage` the turns go on as far as the session is concerned: this page has merely lost sight of them. */
 export function failRunningTurns(
   subscription: Subscription,
   failure: TurnFailure,
-  { onlyHere = false } = {},
+  { isOnlyForPage = false } = {},
 ): void {
-  subscription.speaksForSession = !onlyHere;
+  subscription.canEndTurns = !isOnlyForPage;
   subscription.pipeline.synthesizeTurnFailures(failure);
-  subscription.speaksForSession = true;
+  subscription.canEndTurns = true;
 }

@@ -11,7 +11,7 @@ import { err, ok, runtimeUnavailable } from '../results.ts';
 import { reportObservedActiveTurns } from '../runtimeWatcher.ts';
 import { clearSessionState } from '../turns/clearing.ts';
 import { scheduleHangWatchdog } from '../turns/hangWatchdog.ts';
-import { takeEvents } from '../turns/turnEvents.ts';
+import { handleEvents } from '../turns/turnEvents.ts';
 import { createDeliveryQueue } from './deliveryQueue.ts';
 import { openFollowStream } from './followStream.ts';
 import { listenForQueue } from './queueListener.ts';
@@ -55,7 +55,7 @@ function createSubscription(
   const pipeline = createSessionPipeline(bridge, {
     sessionId,
     lastTurnId: () => subscription.lastTurnId,
-    onEvents: (events, delivery) => takeEvents(bridge, subscription, events, delivery),
+    onEvents: (events, delivery) => handleEvents(bridge, subscription, events, delivery),
     onRunningTurnsChange: () => reportObservedActiveTurns(bridge),
   });
   const { subscriptionId: id } = registry.create({ target, sessionId });
@@ -73,10 +73,10 @@ function createSubscription(
     lastActivityAt: null,
     stream: null,
     isUpToDate: false,
-    untold: [],
+    delayedUpdates: [],
     wasFollowedAgain: false,
     wasThinkingRestored: false,
-    speaksForSession: true,
+    canEndTurns: true,
   };
   bridge.subscriptions.set(id, subscription);
   return subscription;
@@ -87,14 +87,14 @@ export function endSubscription(bridge: Bridge, subscriptionId: string): void {
   const subscription = bridge.subscriptions.get(subscriptionId);
   if (!subscription) return;
   const { sessionId, pipeline } = subscription;
-  const sawTurn = pipeline.runningTurns > 0;
+  const hadRunningTurn = pipeline.runningTurns > 0;
   bridge.subscriptions.delete(subscriptionId);
   subscription.stream?.close();
   pipeline.dispose();
   scheduleHangWatchdog(bridge);
   // The page may only have been loaded again, and the answer still be on its way.
-  const isOver = !sawTurn && !turnsOf(bridge, sessionId).isBusy;
-  if (isOver && subscriptionsOf(bridge, sessionId).length === 0)
+  const isSessionIdle = !hadRunningTurn && !turnsOf(bridge, sessionId).isBusy;
+  if (isSessionIdle && subscriptionsOf(bridge, sessionId).length === 0)
     clearSessionState(bridge, 'sessionEnd', sessionId);
   listenForQueue(bridge, sessionId, subscription.client);
 }

@@ -4,16 +4,19 @@ import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type Bridge, streamsOf } from '../bridge.ts';
 import { waitFor } from '../engineCalls.ts';
 
-const TOLD_WITHIN_MS = 3_000;
-const LOOK_AGAIN_MS = 50;
+const TURN_NEWS_LIMIT_MS = 3_000;
+const POLL_MS = 50;
 
 /** Waits while one of the sessions has streams and none of them is up to date. Asks for the sessions only if need be. */
-export async function untilTurnsAreTold(bridge: Bridge, sessionIds: () => readonly string[]): Promise<void> {
+export async function waitUntilTurnsKnown(
+  bridge: Bridge,
+  sessionIds: () => readonly string[],
+): Promise<void> {
   const streams = [...bridge.subscriptions.values(), ...bridge.queueListeners.values()];
   if (streams.every(({ isUpToDate }) => isUpToDate)) return;
-  const asking = sessionIds().map(askingSessionOf);
-  const areTold = () => !asking.some((sessionId) => isBehind(bridge, sessionId)) || null;
-  await waitFor(bridge, areTold, TOLD_WITHIN_MS, LOOK_AGAIN_MS);
+  const askingSessionIds = sessionIds().map(askingSessionOf);
+  const areTurnsKnown = () => !askingSessionIds.some((sessionId) => isBehind(bridge, sessionId)) || null;
+  await waitFor(bridge, areTurnsKnown, TURN_NEWS_LIMIT_MS, POLL_MS);
 }
 
 function isBehind(bridge: Bridge, sessionId: string): boolean {

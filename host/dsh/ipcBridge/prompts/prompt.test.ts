@@ -10,7 +10,7 @@ import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
 import type { BridgeGatewaySession } from '../deps.ts';
 import type { PromptFiles } from '../parts.ts';
-import { putInCloudAgent } from '../services/testServices.ts';
+import { registerTestCloudAgent } from '../services/testServices.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
 afterEach(resetSharedToolServices);
@@ -52,9 +52,9 @@ async function readFirst(): Promise<PromptFileResolution> {
 }
 
 test('a prompt waits for the engine, and says why when it waits in vain', async () => {
-  const gatewayThat = (status: string, canStart: boolean) =>
+  const createGateway = (status: string, canStart: boolean) =>
     ({ canStartNewTurn: () => canStart, health: () => ({ status }) }) as unknown as BridgeGatewaySession;
-  const wait = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
+  const waitDeps = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
 
   const turnContextRegistry = createDshTurnContextRegistry();
   let activeWorkspace: string | null = null;
@@ -63,7 +63,7 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
     activeWorkspaceId: () => activeWorkspace,
   });
   const { engine, prompt, clock, calls } = createTestBridge({
-    deps: { ...wait, turnContextRegistry, getApprovalWorkspaceContext },
+    deps: { ...waitDeps, turnContextRegistry, getApprovalWorkspaceContext },
   });
   engine('starting');
   const first = prompt('r0', { sessionId: 'dshs_0', selectedRuntime: 'dsh_agent' });
@@ -82,22 +82,22 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
   const unavailable = refusal('runtime-unavailable', 'dsh sidecar runtime unavailable', true);
   const cases: [BridgeGatewaySession | null, object][] = [
     [null, unavailable],
-    [gatewayThat('active', true), unavailable],
-    [gatewayThat('unconfigured', false), unavailable],
-    [gatewayThat('expired', false), refusal('auth-required', '登录状态已失效，请重新登录后再试', false)],
+    [createGateway('active', true), unavailable],
+    [createGateway('unconfigured', false), unavailable],
+    [createGateway('expired', false), refusal('auth-required', '登录状态已失效，请重新登录后再试', false)],
   ];
   for (const [gateway, expected] of cases) {
-    const inVain = createTestBridge({ deps: { ...wait, getGatewaySession: () => gateway } });
-    inVain.engine('starting');
-    const answer = inVain.prompt('r1');
-    await inVain.clock.advance(1200);
+    const unreadyBridge = createTestBridge({ deps: { ...waitDeps, getGatewaySession: () => gateway } });
+    unreadyBridge.engine('starting');
+    const answer = unreadyBridge.prompt('r1');
+    await unreadyBridge.clock.advance(1200);
     assert.deepEqual(await answer, expected);
   }
 });
 
 test('a question has an engine that failed to start tried once more', async () => {
-  const wait = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
-  const { engine, prompt, clock, calls } = createTestBridge({ deps: wait });
+  const waitDeps = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
+  const { engine, prompt, clock, calls } = createTestBridge({ deps: waitDeps });
   engine('degraded');
   const waiting = prompt('r1');
   await clock.advance(400);
@@ -139,7 +139,7 @@ test('one prompt at a time is handed over, and no model is switched under anothe
 /** Keeps one intent a session, as the real service does, and tells with which each turn ended. */
 function registerCloudAgent() {
   const agent = { intent: '', delegated: [] as string[] };
-  putInCloudAgent({
+  registerTestCloudAgent({
     noteTurnDelegationIntent({ question }) {
       agent.intent = question;
     },
@@ -169,7 +169,7 @@ async function askTwice(pageLeaves?: 'before' | 'after'): Promise<void> {
     },
     parts: () => ({ promptFiles }),
   });
-  const inForce = () => [
+  const readCurrentSettings = () => [
     contextStore.findActiveBySession(SESSION)?.requestId,
     agent.intent,
     isAiReadAuthorizedForSession(SESSION),
@@ -185,11 +185,11 @@ async function askTwice(pageLeaves?: 'before' | 'after'): Promise<void> {
   await request('dsh.accessMode', { op: 'set', aiRead: true });
   const droppedFiles = [{ displayName: '乙.pdf', message: '无法读取' }];
   assert.deepEqual(answer, { ok: true, value: { droppedFiles } });
-  assert.deepEqual(inForce(), ['r1', '甲', true]);
+  assert.deepEqual(readCurrentSettings(), ['r1', '甲', true]);
   if (pageLeaves === 'after') await unsubscribe(view);
   if (pageLeaves) session.dropStreams();
   session.end();
-  assert.deepEqual(inForce(), ['r2', '乙', false]);
+  assert.deepEqual(readCurrentSettings(), ['r2', '乙', false]);
   session.start();
   session.end();
   if (pageLeaves) await subscribe();
@@ -278,7 +278,7 @@ test('a prompt that the page repeats takes no other turn', async () => {
       },
     },
   });
-  const inForce = () => [
+  const readCurrentSettings = () => [
     contextStore.findActiveBySession(SESSION)?.requestId,
     isAiReadAuthorizedForSession(SESSION),
   ];
@@ -287,7 +287,7 @@ test('a prompt that the page repeats takes no other turn', async () => {
     await request('dsh.accessMode', { op: 'set', aiRead: false });
     await prompt(requestId, { resourceRefs });
     session.start();
-    assert.deepEqual(inForce(), [requestId, false]);
+    assert.deepEqual(readCurrentSettings(), [requestId, false]);
     await request('dsh.accessMode', { op: 'set', aiRead: true });
     session.end();
     assert.equal(contextStore.size(), 0);
@@ -303,15 +303,15 @@ test('a prompt that the page repeats takes no other turn', async () => {
   await prompt('lost', { resourceRefs });
   session.start();
   await prompt('lost', { resourceRefs });
-  assert.deepEqual(inForce(), ['lost', true]);
+  assert.deepEqual(readCurrentSettings(), ['lost', true]);
   session.end();
   await askInNextTurn('r3');
 });
 
 test('the user stops a prompt before the engine has it', async () => {
-  const reading: PromptFiles = { resolve: () => new Promise(() => {}) };
+  const endlessReading: PromptFiles = { resolve: () => new Promise(() => {}) };
   const { prompt, request, calls, clock } = createTestBridge({
-    parts: () => ({ promptFiles: reading }),
+    parts: () => ({ promptFiles: endlessReading }),
     client: { sessionCancel: async () => ({ accepted: false }) },
   });
   const stopped = prompt('r1', { resourceRefs });
@@ -331,7 +331,7 @@ test('the user stops a prompt before the engine has it', async () => {
 
 test('a stop reaches the work in the cloud, though the engine ends before it can answer', async () => {
   const stopped: string[] = [];
-  putInCloudAgent({ cancelSessionDelegations: async (sessionId) => stopped.push(sessionId) });
+  registerTestCloudAgent({ cancelSessionDelegations: async (sessionId) => stopped.push(sessionId) });
   const { request, engine } = createTestBridge({
     client: { sessionCancel: () => Promise.reject(new TypeError('fetch failed')) },
   });
@@ -352,9 +352,9 @@ test('a prompt goes to the engine only while whoever asked is signed in', async 
     isReadingStopped = isStopped;
     return reading.promise;
   };
-  const wait = { promptReadinessWaitMs: 1000, createSessionReadinessWaitMs: 1000 };
+  const waitDeps = { promptReadinessWaitMs: 1000, createSessionReadinessWaitMs: 1000 };
   const { engine, prompt, request, calls, clock, contextStore } = createTestBridge({
-    deps: { ...wait, currentSignIn: () => signIn },
+    deps: { ...waitDeps, currentSignIn: () => signIn },
     parts: () => ({ promptFiles: { resolve } }),
     client: {
       async sessionCreate() {
@@ -368,11 +368,11 @@ test('a prompt goes to the engine only while whoever asked is signed in', async 
   const withFiles = prompt('r1', { resourceRefs });
   await clock.advance(0);
   engine('starting');
-  const early = [prompt('r2', { sessionId: 'dshs_2' }), create()];
+  const earlyRequests = [prompt('r2', { sessionId: 'dshs_2' }), create()];
   await clock.advance(0);
   signIn = null;
-  const late = [prompt('r3', { sessionId: 'dshs_3' }), create()];
-  assert.deepEqual(await Promise.all(late), [signedOut, signedOut]);
+  const lateRequests = [prompt('r3', { sessionId: 'dshs_3' }), create()];
+  assert.deepEqual(await Promise.all(lateRequests), [signedOut, signedOut]);
   // The same user may be back at once, and finds his question in its box.
   signIn = 2;
   engine('ready');
@@ -382,35 +382,35 @@ test('a prompt goes to the engine only while whoever asked is signed in', async 
   assert.equal(isReadingStopped(), true);
   reading.resolve(await readFirst());
   await clock.advance(400);
-  assert.deepEqual(await Promise.all([withFiles, ...early]), [STOPPED, STOPPED, signedOut]);
+  assert.deepEqual(await Promise.all([withFiles, ...earlyRequests]), [STOPPED, STOPPED, signedOut]);
   assert.deepEqual([calls, contextStore.size()], [[], 0]);
 });
 
 test('a consent that is taken back holds at once, one that is given from the next prompt', async () => {
   const { session, prompt, subscribe, request } = createTestBridge();
-  const set = (aiRead: boolean) => request('dsh.accessMode', { op: 'set', aiRead });
+  const setAiRead = (aiRead: boolean) => request('dsh.accessMode', { op: 'set', aiRead });
   await subscribe();
   await prompt('r1');
   session.start();
   assert.equal(isAiReadAuthorizedForSession(SESSION), true);
-  await set(false);
+  await setAiRead(false);
   assert.equal(isAiReadAuthorizedForSession(SESSION), false);
   await prompt('r2');
-  await set(true);
+  await setAiRead(true);
   assert.equal(isAiReadAuthorizedForSession(SESSION), true);
   session.end();
   session.start();
   assert.equal(isAiReadAuthorizedForSession(SESSION), false);
-  await set(false);
+  await setAiRead(false);
 });
 
 test('files that are only to be masked are named to the model, and no tool reads them unasked', async () => {
-  const asked: object[] = [];
+  const receivedOptions: object[] = [];
   const { session, prompt, subscribe, clock } = createTestBridge({
     parts: () => ({
       promptFiles: {
         resolve(_refs, { namesOnly }) {
-          asked.push({ namesOnly });
+          receivedOptions.push({ namesOnly });
           return readFirst();
         },
       },
@@ -430,7 +430,7 @@ test('files that are only to be masked are named to the model, and no tool reads
   await clock.advance(1000);
   session.end();
   assert.equal(isGuarded(), false);
-  assert.deepEqual(asked, [{ namesOnly: false }, { namesOnly: true }]);
+  assert.deepEqual(receivedOptions, [{ namesOnly: false }, { namesOnly: true }]);
 });
 
 test('a refused file stays so, also in a conversation that was left, until it is attached or all is deleted', async () => {
@@ -452,9 +452,9 @@ test('a refused file stays so, also in a conversation that was left, until it is
       decide: () => ({ kind: 'allow', via: 'read-only-workspace', capabilityKey: '' }) as const,
     },
     channel: {
-      async askLocal({ noteRefused }: LocalApprovalAsk) {
+      async askLocal({ onRefused }: LocalApprovalAsk) {
         cards += 1;
-        noteRefused?.();
+        onRefused?.();
         return 'rejected' as const;
       },
     },
@@ -501,10 +501,10 @@ test('a question that the engine refuses costs the answer before it nothing', as
 });
 
 test('a prompt that fails on its way leaves nothing behind', async () => {
-  const fail = (error: Error) => async () => {
+  const failWith = (error: Error) => async () => {
     throw error;
   };
-  const refusing = {
+  const refusingApplier = {
     ensureAppliedStrict: async () => ({ ok: false, reason: 'engine said no' }) as const,
     onTierChanged: async () => {},
     applyDeferred: async () => {},
@@ -514,7 +514,7 @@ test('a prompt that fails on its way leaves nothing behind', async () => {
     [{}, refusal('resource-not-found', '本地工作区存储暂不可用，请稍后重试', false), []],
     [
       {
-        parts: () => ({ promptFiles, decisions: { ...noDecisions, tierApplier: () => refusing } }),
+        parts: () => ({ promptFiles, decisions: { ...noDecisions, tierApplier: () => refusingApplier } }),
       },
       refusal('runtime-unavailable', '权限模式尚未生效，请稍后重试', true),
       [],
@@ -522,7 +522,7 @@ test('a prompt that fails on its way leaves nothing behind', async () => {
     [
       {
         parts: () => ({ promptFiles }),
-        client: { sessionPrompt: fail(new SidecarRpcError('session-busy', '')) },
+        client: { sessionPrompt: failWith(new SidecarRpcError('session-busy', '')) },
       },
       refusal('sidecar-rpc-failed', 'sidecar rpc failed (session-busy)', false),
       ['1 failed DSH_RPC_FAILED'],
@@ -533,12 +533,12 @@ test('a prompt that fails on its way leaves nothing behind', async () => {
       [],
     ],
   ];
-  for (const [given, expected, shown] of cases) {
+  for (const [given, expected, expectedEnds] of cases) {
     const { session, prompt, subscribe, ends, contextStore } = createTestBridge(given);
     await subscribe();
     session.start();
     assert.deepEqual(await prompt('r1', { resourceRefs }), expected);
     assert.equal(contextStore.size(), 0);
-    assert.deepEqual(ends(), shown);
+    assert.deepEqual(ends(), expectedEnds);
   }
 });

@@ -22,8 +22,8 @@ import { failRunningTurns } from '../following/subscription.ts';
 import type { PromptFiles } from '../parts.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
-import { isHandingOver, PromptHandover } from './promptHandover.ts';
-import { isForMasking, openPromptOf } from './promptRecords.ts';
+import { isSendingPrompt, PendingPrompt } from './promptHandover.ts';
+import { createOpenPrompt, isForMasking } from './promptRecords.ts';
 
 type PromptInput = AgentRequest<'dsh.prompt'>;
 type PromptResult = AgentResult<'dsh.prompt'>;
@@ -35,38 +35,43 @@ const STOPPED = err('runtime-unavailable', '已取消发送', true);
 export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<PromptResult> {
   const { sessionId } = input;
   const { promptReadinessWaitMs, promptReadinessPollMs, getGatewaySession } = bridge.deps;
-  const handover = new PromptHandover(bridge, sessionId);
-  if (handover.signIn === null) return notSignedIn();
-  bridge.handovers.add(handover);
-  const askedIn = openWorkspaceId(bridge);
+  const pendingPrompt = new PendingPrompt(bridge, sessionId);
+  if (pendingPrompt.signIn === null) return notSignedIn();
+  bridge.pendingPrompts.add(pendingPrompt);
+  const questionWorkspaceId = readOpenWorkspaceId(bridge);
   retryFailedEngine(bridge);
   try {
-    await handover.unlessStopped(askedIn.then(findChanges));
+    await pendingPrompt.unlessStopped(questionWorkspaceId.then(findChanges));
     const stoppedOrReady = await waitFor(
       bridge,
-      () => handover.isStopped || clientForNewTurn(bridge),
+      () => pendingPrompt.isStopped || clientForNewTurn(bridge),
       promptReadinessWaitMs,
       promptReadinessPollMs,
     );
-    if (handover.isStopped) return STOPPED;
+    if (pendingPrompt.isStopped) return STOPPED;
     if (stoppedOrReady === null) return gateTimeoutError(bridge);
     if (!canAdmit(bridge, input)) return err('runtime-unavailable', '当前回答尚未结束，请稍后发送', true);
-    handover.isAdmitted = true;
+    pendingPrompt.isAdmitted = true;
     // Keeps the engine from being restarted before it has the prompt.
-    const call = getGatewaySession?.()?.trackInFlight?.();
+    const inFlightCall = getGatewaySession?.()?.trackInFlight?.();
     try {
       // Before the first sign-in no case is open.
-      return await handOver(bridge, input, handover, (await askedIn) ?? (await openWorkspaceId(bridge)));
+      return await prepareAndSend(
+        bridge,
+        input,
+        pendingPrompt,
+        (await questionWorkspaceId) ?? (await readOpenWorkspaceId(bridge)),
+      );
     } finally {
-      call?.release();
+      inFlightCall?.release();
     }
   } finally {
-    bridge.handovers.delete(handover);
+    bridge.pendingPrompts.delete(pendingPrompt);
   }
 }
 
 /** Until the engine has started and the files are read, the user may open another case. */
-async function openWorkspaceId({ deps }: Bridge): Promise<string | null> {
+async function readOpenWorkspaceId({ deps }: Bridge): Promise<string | null> {
   const { getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext } = deps;
   const workspace = await getApprovalWorkspaceContext().catch(() => null);
   return workspace?.activeWorkspaceId() ?? null;
@@ -91,46 +96,46 @@ export function gateTimeoutError({ deps }: Bridge): BridgeFailure {
 
 /** A model is never switched under a running turn, nor under a prompt that waits for its own. */
 function canAdmit(bridge: Bridge, { sessionId, modelAlias }: PromptInput): boolean {
-  if (isHandingOver(bridge, sessionId)) return false;
+  if (isSendingPrompt(bridge, sessionId)) return false;
   const turns = turnsOf(bridge, sessionId);
   const isFollowed = subscriptionsOf(bridge, sessionId).some(({ lastActivityAt }) => lastActivityAt !== null);
-  const isQuiet = sessionRunningTurns(bridge, sessionId) === 0;
-  if (isFollowed && isQuiet) turns.forgetLostPrompts();
-  return modelAlias === undefined || (isQuiet && !turns.isAtWork);
+  const isIdle = sessionRunningTurns(bridge, sessionId) === 0;
+  if (isFollowed && isIdle) turns.forgetLostPrompts();
+  return modelAlias === undefined || (isIdle && !turns.hasPromptAtEngine);
 }
 
-async function handOver(
+async function prepareAndSend(
   bridge: Bridge,
   input: PromptInput,
-  handover: PromptHandover,
+  pendingPrompt: PendingPrompt,
   workspaceId: string | null,
 ): Promise<PromptResult> {
   const { sessionId, requestId } = input;
   const turns = turnsOf(bridge, sessionId);
-  const isFirstTime = turns.open(openPromptOf(bridge, input, workspaceId));
+  const isNewPrompt = turns.addPrompt(createOpenPrompt(bridge, input, workspaceId));
   let isAccepted = false;
   try {
-    const message = await attachFiles(bridge, input, handover);
+    const message = await attachFiles(bridge, input, pendingPrompt);
     if (!message.ok) return message;
     const refusal =
-      (await applyPermissions(bridge, input, handover)) ??
-      (await selectModel(bridge, input, handover)) ??
-      (handover.isStopped ? STOPPED : await send(bridge, input, message.text, workspaceId));
+      (await applyPermissions(bridge, input, pendingPrompt)) ??
+      (await selectModel(bridge, input, pendingPrompt)) ??
+      (pendingPrompt.isStopped ? STOPPED : await sendToEngine(bridge, input, message.text, workspaceId));
     if (refusal !== null) return refusal;
     isAccepted = true;
-    turns.noteAccepted(requestId);
-    if (handover.isStopped) {
+    turns.markAccepted(requestId);
+    if (pendingPrompt.isStopped) {
       // Too late to keep it from the engine.
       void cancelAtEngine(bridge, sessionId);
       return STOPPED;
     }
     return ok(message.droppedFiles.length > 0 ? { droppedFiles: message.droppedFiles } : null);
   } finally {
-    if (isFirstTime && !isAccepted) turns.withdraw(requestId);
+    if (isNewPrompt && !isAccepted) turns.withdraw(requestId);
   }
 }
 
-interface Message {
+interface PreparedMessage {
   readonly ok: true;
   /** As the engine gets and stores it: with a marker line for each file. */
   readonly text: string;
@@ -140,14 +145,14 @@ interface Message {
 async function attachFiles(
   bridge: Bridge,
   { sessionId, requestId, text, resourceRefs = [], localToolIntent, delegation }: PromptInput,
-  handover: PromptHandover,
-): Promise<Message | BridgeFailure> {
+  pendingPrompt: PendingPrompt,
+): Promise<PreparedMessage | BridgeFailure> {
   if (resourceRefs.length === 0) return { ok: true, text, droppedFiles: [] };
-  const resolution = await handover.unlessStopped(
+  const resolution = await pendingPrompt.unlessStopped(
     resolveFiles(bridge, resourceRefs, {
       namesOnly: isForMasking(localToolIntent),
       isForCloud: delegation !== undefined,
-      isStopped: () => handover.isStopped,
+      isStopped: () => pendingPrompt.isStopped,
     }),
   );
   if (resolution === null) return STOPPED;
@@ -170,7 +175,7 @@ async function attachFiles(
     markerLines,
     modelContext,
     auditMetadata,
-    waiting: true,
+    isWaiting: true,
   });
   return { ok: true, text: [durableUserText, ...markerLines].join('\n'), droppedFiles };
 }
@@ -186,14 +191,14 @@ async function resolveFiles(
 async function applyPermissions(
   { parts, logger }: Bridge,
   { sessionId }: PromptInput,
-  handover: PromptHandover,
+  pendingPrompt: PendingPrompt,
 ): Promise<BridgeFailure | null> {
   const applier = parts.decisions?.tierApplier();
   if (applier === undefined) return null;
   const outcome =
     applier === null
       ? ({ ok: false, reason: 'no applier' } as const)
-      : await handover.unlessStopped(applier.ensureAppliedStrict(sessionId));
+      : await pendingPrompt.unlessStopped(applier.ensureAppliedStrict(sessionId));
   if (outcome === null) return STOPPED;
   if (outcome.ok) return null;
   logger.warn(
@@ -205,7 +210,7 @@ async function applyPermissions(
 async function selectModel(
   bridge: Bridge,
   { sessionId, modelAlias }: PromptInput,
-  handover: PromptHandover,
+  pendingPrompt: PendingPrompt,
 ): Promise<BridgeFailure | null> {
   if (modelAlias === undefined) return null;
   const client = requireClient(bridge);
@@ -213,7 +218,7 @@ async function selectModel(
   if (!client.sessionSelectModel)
     return err('sidecar-rpc-failed', '当前引擎不支持模型切换，请升级客户端', false);
   const request = { sessionId, provider: GATEWAY_ROUTE_ID, model: modelAlias };
-  const answer = await handover.unlessStopped(
+  const answer = await pendingPrompt.unlessStopped(
     callSidecar(bridge, 'selectModel', async () => client.sessionSelectModel?.(request)),
   );
   if (answer === null) return STOPPED;
@@ -225,7 +230,7 @@ async function selectModel(
 }
 
 /** Reading files may have taken minutes, so the client is looked up anew. */
-async function send(
+async function sendToEngine(
   bridge: Bridge,
   { sessionId, requestId }: PromptInput,
   text: string,
@@ -233,9 +238,9 @@ async function send(
 ): Promise<BridgeFailure | null> {
   const client = requireClient(bridge);
   if (client === null) return runtimeUnavailable();
-  noteWorkspace(bridge, { sessionId, requestId }, workspaceId);
-  const isNext = turnsOf(bridge, sessionId).noteSent(requestId);
-  if (isNext) bridge.contextStore.begin(sessionId, requestId);
+  rememberWorkspace(bridge, { sessionId, requestId }, workspaceId);
+  const isNext = turnsOf(bridge, sessionId).markSent(requestId);
+  if (isNext) bridge.contextStore.markStarted(sessionId, requestId);
   else listenForQueue(bridge, sessionId, client);
   const content = [{ type: 'text', text }];
   const answer = await callSidecar(bridge, 'prompt', () =>
@@ -257,7 +262,7 @@ async function send(
  * The engine may have got a prompt whose sending fails, also where the page repeats it later: its files must not go to
  * the case that is open by then.
  */
-function noteWorkspace(
+function rememberWorkspace(
   { promptWorkspaces }: Bridge,
   { sessionId, requestId }: Pick<PromptInput, 'sessionId' | 'requestId'>,
   workspaceId: string | null,

@@ -1,8 +1,8 @@
 // One prompt while the page waits for its answer: until the engine has taken it, the user can still stop it. It also
 // stops when he signs out: whoever signs in next has nothing to do with it, and he himself finds it in his box again.
-import { type Bridge, signInOf } from '../bridge.ts';
+import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 
-export class PromptHandover {
+export class PendingPrompt {
   readonly sessionId: string;
   /** That of whoever asks; null while nobody is signed in. */
   readonly signIn: number | null;
@@ -15,15 +15,15 @@ export class PromptHandover {
   constructor(bridge: Bridge, sessionId: string) {
     this.#bridge = bridge;
     this.sessionId = sessionId;
-    this.signIn = signInOf(bridge);
+    this.signIn = currentSignInIdOf(bridge);
   }
 
   get isStopped(): boolean {
-    return this.#wasStopped || this.hasAskerLeft;
+    return this.#wasStopped || this.hasUserChanged;
   }
 
-  get hasAskerLeft(): boolean {
-    return signInOf(this.#bridge) !== this.signIn;
+  get hasUserChanged(): boolean {
+    return currentSignInIdOf(this.#bridge) !== this.signIn;
   }
 
   stop(): void {
@@ -39,15 +39,18 @@ export class PromptHandover {
 }
 
 /** What was begun before a sign-out may still be reading its files for minutes, and is in nobody's way. */
-export function isHandingOver({ handovers }: Bridge, sessionId: string): boolean {
-  return handovers
+export function isSendingPrompt({ pendingPrompts }: Bridge, sessionId: string): boolean {
+  return pendingPrompts
     .values()
-    .some((handover) => handover.isAdmitted && !handover.hasAskerLeft && handover.sessionId === sessionId);
+    .some(
+      (pendingPrompt) =>
+        pendingPrompt.isAdmitted && !pendingPrompt.hasUserChanged && pendingPrompt.sessionId === sessionId,
+    );
 }
 
 /** True when there was a prompt to stop. */
-export function stopHandovers({ handovers }: Bridge, sessionId: string): boolean {
-  const own = [...handovers].filter((handover) => handover.sessionId === sessionId);
-  for (const handover of own) handover.stop();
-  return own.length > 0;
+export function cancelPendingPrompts({ pendingPrompts }: Bridge, sessionId: string): boolean {
+  const sessionPrompts = [...pendingPrompts].filter((pendingPrompt) => pendingPrompt.sessionId === sessionId);
+  for (const pendingPrompt of sessionPrompts) pendingPrompt.stop();
+  return sessionPrompts.length > 0;
 }

@@ -8,11 +8,11 @@ import type {
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
 import { parseWorkspaceFileRefUri } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { findChanges } from '../../../localWorkspace/access.ts';
-import { allowFiles, noteFilesToMask } from '../../tools/guardedFiles.ts';
+import { allowFiles, markFilesToMask } from '../../tools/guardedFiles.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
-import { noteAttachedForDrafts } from '../services/documentReading.ts';
+import { markAttachedFilesInDrafts } from '../services/documentReading.ts';
 import type { OpenPrompt } from '../turns/sessionTurns.ts';
 
 /** The local tool whose settings travel with the prompt. */
@@ -20,31 +20,31 @@ export const FILE_DESENSITIZATION_TOOL_ID = 'file_desensitization';
 
 type PromptChoices = Omit<AgentRequest<'dsh.prompt'>, 'text'>;
 
-export function openPromptOf(
+export function createOpenPrompt(
   bridge: Bridge,
   choices: PromptChoices,
   /** The one in which it was asked. */
   workspaceId: string | null,
 ): OpenPrompt {
   const { sessionId, requestId, localToolIntent } = choices;
-  const hasToWait = turnsOf(bridge, sessionId).isAtWork;
+  const hasToWait = turnsOf(bridge, sessionId).hasPromptAtEngine;
   return {
     requestId,
     isForMasking: isForMasking(localToolIntent),
     masking: maskingOf(localToolIntent),
-    accepted() {
+    onAccepted() {
       freezeSettings(bridge, choices, workspaceId);
       // The turn may begin before the news of the last one's end, which drops what was noted until then.
-      noteAttachedFiles(choices);
+      registerAttachedFiles(choices);
     },
-    begins() {
+    onBegin() {
       if (hasToWait) void findChanges(workspaceId);
-      noteAttachedFiles(choices);
-      bridge.contextStore.begin(sessionId, requestId);
-      noteAttachedForDrafts(bridge, sessionId);
-      tellTools(bridge, choices);
+      registerAttachedFiles(choices);
+      bridge.contextStore.markStarted(sessionId, requestId);
+      markAttachedFilesInDrafts(bridge, sessionId);
+      passChoicesToTools(bridge, choices);
     },
-    dropped: () => void bridge.contextStore.unregister(sessionId, requestId),
+    onDropped: () => void bridge.contextStore.unregister(sessionId, requestId),
   };
 }
 
@@ -72,9 +72,9 @@ export function isForMasking(intent?: DshPromptLocalToolIntent): boolean {
   return intent?.toolId === FILE_DESENSITIZATION_TOOL_ID;
 }
 
-function noteAttachedFiles({ sessionId, resourceRefs = [], localToolIntent }: PromptChoices): void {
+function registerAttachedFiles({ sessionId, resourceRefs = [], localToolIntent }: PromptChoices): void {
   const fileIds = resourceRefs.flatMap(({ uri }) => parseWorkspaceFileRefUri(uri)?.fileId ?? []);
-  if (isForMasking(localToolIntent)) noteFilesToMask(sessionId, fileIds);
+  if (isForMasking(localToolIntent)) markFilesToMask(sessionId, fileIds);
   else allowFiles(sessionId, fileIds);
 }
 
@@ -82,7 +82,7 @@ function maskingOf(intent?: DshPromptLocalToolIntent): DshPromptDesensitizationS
   return (isForMasking(intent) && intent?.desensitization) || null;
 }
 
-function tellTools({ parts }: Bridge, choices: PromptChoices): void {
+function passChoicesToTools({ parts }: Bridge, choices: PromptChoices): void {
   const { sessionId, delegation, localToolIntent, selectedRuntime, mountedKnowledgeBaseIds } = choices;
   const { toolSettings } = parts;
   if (delegation || localToolIntent) parts.decisions?.loadCloudAgentService();

@@ -20,12 +20,12 @@ test('each channel answers under its own name, and only the page itself is answe
     ok: true,
     value: { status: 'ready', protocolVersion: 0 },
   });
-  const refused = [
+  const refusedCases = [
     ['dsh.deleteEverything', caller, 'unknown ipc channel'],
     ['dsh.status', { ...caller, senderFrame: { url: 'tqxapp://bundle/' } }, 'untrusted ipc caller'],
     ['dsh.status', { ...caller, sender: {} }, 'untrusted ipc caller'],
   ] as const;
-  for (const [channel, from, message] of refused)
+  for (const [channel, from, message] of refusedCases)
     assert.partialDeepStrictEqual(await bridge.dispatch(channel, from, status), { error: { message } });
   assert.deepEqual(log, [
     'warn dsh bridge rejected unknown channel: dsh.deleteEverything',
@@ -53,21 +53,25 @@ test('what a request needs and is not there is named', async () => {
   const { request, engine } = createTestBridge({ deps: { getGatewaySession: () => null } });
   engine('starting');
   const hex = '0'.repeat(32);
-  const runtime = 'dsh sidecar runtime unavailable';
+  const runtimeMessage = 'dsh sidecar runtime unavailable';
   const requests: [DshBridgeChannel, object, string][] = [
-    ['dsh.createSession', {}, runtime],
+    ['dsh.createSession', {}, runtimeMessage],
     ['dsh.createSession', { sessionId: 'a:turn:1' }, 'sessionId must be a non-empty id'],
-    ['dsh.cancel', { sessionId: SESSION }, runtime],
-    ['dsh.subscribe', { sessionId: SESSION }, runtime],
+    ['dsh.cancel', { sessionId: SESSION }, runtimeMessage],
+    ['dsh.subscribe', { sessionId: SESSION }, runtimeMessage],
     [
       'dsh.bindResources',
       { sessionId: SESSION, bindings: [] },
       'channel is a reserved interface slot (S1-02)',
     ],
-    ['dsh.bootstrapGatewaySession', { voktToken: 't' }, runtime],
-    ['dsh.decideApproval', { approvalId: `apr_${hex}`, decision: 'reject' }, runtime],
-    ['dsh.artifacts', { op: 'list-candidates', sessionId: SESSION }, runtime],
-    ['dsh:legal-retrieval-supplement', { sessionId: SESSION, turnRequestId: 't', queries: ['q'] }, runtime],
+    ['dsh.bootstrapGatewaySession', { voktToken: 't' }, runtimeMessage],
+    ['dsh.decideApproval', { approvalId: `apr_${hex}`, decision: 'reject' }, runtimeMessage],
+    ['dsh.artifacts', { op: 'list-candidates', sessionId: SESSION }, runtimeMessage],
+    [
+      'dsh:legal-retrieval-supplement',
+      { sessionId: SESSION, turnRequestId: 't', queries: ['q'] },
+      runtimeMessage,
+    ],
     [
       'dsh.exportConversation',
       { title: 't', format: 'pdf', messages: [{ role: 'user', content: 'c' }] },

@@ -20,7 +20,7 @@ import { handlePrompt } from '../prompts/prompt.ts';
 import { err, notImplemented, ok, runtimeUnavailable, sanitizeCode } from '../results.ts';
 import { handleArtifacts } from '../services/artifacts.ts';
 import { handlePurgeSession } from '../services/purge.ts';
-import { workUnderWay } from '../turns/workUnderWay.ts';
+import { listRunningWork } from '../turns/workUnderWay.ts';
 import { checkPayload, verifySender } from './payloadCheck.ts';
 import {
   handleAccessMode,
@@ -38,7 +38,7 @@ type Handler<Channel extends DshBridgeChannel> = (
   caller: Caller,
 ) => AgentResult<Channel> | Promise<AgentResult<Channel>>;
 
-const HANDLERS: { readonly [Channel in DshBridgeChannel]: Handler<Channel> } = {
+const HANDLER_BY_CHANNEL: { readonly [Channel in DshBridgeChannel]: Handler<Channel> } = {
   'dsh.status': handleStatus,
   'dsh.createSession': handleCreateSession,
   'dsh.prompt': handlePrompt,
@@ -77,38 +77,38 @@ export async function dispatch(
   const payload = checkPayload(channel, input, deps.measureBytes ?? Buffer.byteLength);
   if (!payload.ok) return payload;
   try {
-    return await answer(channel, bridge, payload.input, caller);
+    return await callHandler(channel, bridge, payload.input, caller);
   } catch (error) {
     logger.error(`${channel} handler failed: ${errorText(error)}`);
     return err('internal-error', 'internal error', false);
   }
 }
 
-function answer<Channel extends DshBridgeChannel>(
+function callHandler<Channel extends DshBridgeChannel>(
   channel: Channel,
   bridge: Bridge,
   request: AgentRequest<Channel>,
   caller: Caller,
 ): AgentResult<Channel> | Promise<AgentResult<Channel>> {
-  return HANDLERS[channel](bridge, request, caller);
+  return HANDLER_BY_CHANNEL[channel](bridge, request, caller);
 }
 
 function handleStatus(bridge: Bridge): AgentResult<'dsh.status'> {
-  const { deps, handovers, subscriptions } = bridge;
+  const { deps, pendingPrompts, subscriptions } = bridge;
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
   const promptedSessionIds = [
-    ...[...handovers].filter(({ isStopped }) => !isStopped),
+    ...[...pendingPrompts].filter(({ isStopped }) => !isStopped),
     ...[...subscriptions.values()].filter(({ isUpToDate }) => !isUpToDate),
   ].map(({ sessionId }) => sessionId);
   const prompted = { promptedSessionIds } satisfies Partial<AgentAnswer<'dsh.status'>>;
-  const atWork = { workUnderWay: workUnderWay(bridge) } satisfies Partial<AgentAnswer<'dsh.status'>>;
+  const runningWork = { workUnderWay: listRunningWork(bridge) } satisfies Partial<AgentAnswer<'dsh.status'>>;
   return ok({
     status,
     protocolVersion,
     ...(promptedSessionIds.length > 0 && prompted),
-    ...(atWork.workUnderWay.length > 0 && atWork),
+    ...(runningWork.workUnderWay.length > 0 && runningWork),
   });
 }
 

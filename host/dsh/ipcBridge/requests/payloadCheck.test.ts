@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import type { DshBridgeChannel } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { checkPayload } from './payloadCheck.ts';
 
-const id = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
-const nested = (depth: number): object => (depth === 1 ? {} : { inner: nested(depth - 1) });
+const createId = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
+const createNested = (depth: number): object => (depth === 1 ? {} : { inner: createNested(depth - 1) });
 
 /** What each channel takes with nothing left out that it needs. */
 const ACCEPTED = {
@@ -14,7 +14,7 @@ const ACCEPTED = {
   'dsh.bindResources': { sessionId: 's', bindings: [] },
   'dsh.unbindResources': { sessionId: 's', bindingIds: ['b'] },
   'dsh.cancel': { sessionId: 's' },
-  'dsh.decideApproval': { approvalId: id('apr'), decision: 'allow-once', grant: 'session' },
+  'dsh.decideApproval': { approvalId: createId('apr'), decision: 'allow-once', grant: 'session' },
   'dsh.subscribe': { op: 'unsubscribe', subscriptionId: 'x' },
   'dsh.bootstrapGatewaySession': { voktToken: 'a.b.c', modelAliases: ['m'] },
   'dsh.artifacts': { op: 'list-candidates', sessionId: 's', displayName: 'ignored' },
@@ -22,7 +22,7 @@ const ACCEPTED = {
   'dsh.accessMode': { op: 'set', aiRead: false },
   'dsh.purgeSession': { sessionId: 'dshs_a-1' },
   'dsh.answerUserQuestion': {
-    questionId: id('qst'),
+    questionId: createId('qst'),
     answers: [{ id: 'with blank', selected: [], custom: '' }],
   },
   'dsh.spawnRuns': { sessionId: 's' },
@@ -47,13 +47,18 @@ test('every channel takes a payload that keeps its rules', () => {
 });
 
 test('a payload is refused by the first rule that it breaks', () => {
-  const artifact = { candidateId: id('ac'), op: 'decide', sessionId: undefined, displayName: undefined };
+  const artifactDecision = {
+    candidateId: createId('ac'),
+    op: 'decide',
+    sessionId: undefined,
+    displayName: undefined,
+  };
   const message = { role: 'user', content: '问' };
   const cases: [DshBridgeChannel, object, string, string?][] = [
-    ['dsh.cancel', nested(6), 'request field not allowed: inner'],
+    ['dsh.cancel', createNested(6), 'request field not allowed: inner'],
     [
       'dsh.prompt',
-      { selectedRuntime: nested(6) },
+      { selectedRuntime: createNested(6) },
       'request object depth exceeds limit',
       'field-limit-exceeded',
     ],
@@ -109,22 +114,22 @@ test('a payload is refused by the first rule that it breaks', () => {
     ['dsh.artifacts', { decision: 'reject' }, 'list-candidates must not carry decision fields'],
     [
       'dsh.artifacts',
-      { ...artifact, decision: 'create', displayName: 'a/b' },
+      { ...artifactDecision, decision: 'create', displayName: 'a/b' },
       'displayName must be a display name',
     ],
     [
       'dsh.artifacts',
-      { ...artifact, decision: 'reject', displayName: 'a' },
+      { ...artifactDecision, decision: 'reject', displayName: 'a' },
       'reject must not carry target fields',
     ],
     [
       'dsh.artifacts',
-      { ...artifact, decision: 'create', overwriteFileId: 'f' },
+      { ...artifactDecision, decision: 'create', overwriteFileId: 'f' },
       'create must not carry overwrite fields',
     ],
     [
       'dsh.artifacts',
-      { ...artifact, decision: 'overwrite', overwriteFileId: 'f' },
+      { ...artifactDecision, decision: 'overwrite', overwriteFileId: 'f' },
       'overwrite requires overwriteFileId and overwriteContentVersion',
     ],
     ['dsh.artifacts', { op: 'stage-cloud-artifact', taskId: '-t' }, 'taskId format invalid'],
@@ -169,14 +174,14 @@ test('a payload is refused by the first rule that it breaks', () => {
 
 test('a huge value is refused without being written out', () => {
   const toJSON = () => assert.fail('written as JSON');
-  let onManyWays = {};
-  for (let depth = 0; depth < 17; depth += 1) onManyWays = { one: onManyWays, other: onManyWays };
+  let sharedObject = {};
+  for (let depth = 0; depth < 17; depth += 1) sharedObject = { one: sharedObject, other: sharedObject };
   const longKeys = Array(9).fill({ ['x'.repeat(20_000)]: 0 });
   for (const huge of [
     'x'.repeat(131_073),
     Array(131_073).fill(0),
     new Uint8Array(131_073),
-    onManyWays,
+    sharedObject,
     longKeys,
   ])
     assert.partialDeepStrictEqual(check('dsh.prompt', { selectedRuntime: [huge, { toJSON }] }), {

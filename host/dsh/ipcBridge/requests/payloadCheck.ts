@@ -15,7 +15,7 @@ import {
   normalizeFieldName,
 } from '../../../../src/services/dsh/protocol/index.ts';
 import { isRecord } from '../../../../src/services/dsh/text.ts';
-import { type Caller, type CallerPage, refuseCaller } from '../../../common/callerCheck.ts';
+import { type Caller, type CallerPage, findCallerRefusal } from '../../../common/callerCheck.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type BridgeFailure, err, sanitizeCode } from '../results.ts';
 import { CHANNEL_ALLOWED_KEYS, CHANNEL_RULES, firstRefusal } from './payloadRules.ts';
@@ -43,7 +43,7 @@ export function verifySender(
   logger: Pick<BoundedLogger, 'warn'>,
   caller: Caller,
 ): { readonly ok: true } | BridgeFailure {
-  const refusal = refuseCaller(caller, deps.getMainWindowWebContents(), deps.getTrustedRendererOrigin());
+  const refusal = findCallerRefusal(caller, deps.getMainWindowWebContents(), deps.getTrustedRendererOrigin());
   if (refusal === null) return { ok: true };
   logger.warn(`dsh bridge origin rejected: ${refusal}`);
   return err('origin-rejected', 'untrusted ipc caller', false);
@@ -54,38 +54,38 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   input: unknown,
   measureBytes: (text: string) => number,
 ): { readonly ok: true; readonly input: AgentRequest<Channel> } | BridgeFailure {
-  const invalid = (message: string) => err('invalid-request', message, false);
-  if (!isRecord(input)) return invalid('request body must be an object');
+  const refuseRequest = (message: string) => err('invalid-request', message, false);
+  if (!isRecord(input)) return refuseRequest('request body must be an object');
   const maxBytes =
     channel === 'dsh.exportConversation' ? LIMITS.maxExportConversationBytes : LIMITS.maxTotalBytes;
   const tooLarge = err('payload-too-large', 'request body exceeds byte limit', false);
   const tooDeep = err('field-limit-exceeded', 'request object depth exceeds limit', false);
-  let left = maxBytes;
+  let remainingLength = maxBytes;
   /** Writing huge values, or one record for each of countless ways that lead to it, would hold up the host. */
-  function count(this: unknown, key: string, value: unknown): unknown {
-    left -= 1 + lengthOf(value) + (Array.isArray(this) ? 0 : key.length);
-    if (left < 0) throw new Error('too long');
+  function countLength(this: unknown, key: string, value: unknown): unknown {
+    remainingLength -= 1 + lengthOf(value) + (Array.isArray(this) ? 0 : key.length);
+    if (remainingLength < 0) throw new Error('too long');
     return value;
   }
   try {
-    if (measureBytes(JSON.stringify(input, count)) > maxBytes) return tooLarge;
+    if (measureBytes(JSON.stringify(input, countLength)) > maxBytes) return tooLarge;
   } catch (error) {
-    if (left < 0) return tooLarge;
+    if (remainingLength < 0) return tooLarge;
     // The stack is full.
-    return error instanceof RangeError ? tooDeep : invalid('request body is not serializable');
+    return error instanceof RangeError ? tooDeep : refuseRequest('request body is not serializable');
   }
   if (!withinObjectDepth(input, LIMITS.maxObjectDepth)) return tooDeep;
   const allowedKeys: readonly string[] = CHANNEL_ALLOWED_KEYS[channel];
-  const foreignKey = Object.keys(input).find((key) => !allowedKeys.includes(key));
-  if (foreignKey !== undefined)
-    return invalid(
-      isSensitiveKey(foreignKey)
+  const unknownKey = Object.keys(input).find((key) => !allowedKeys.includes(key));
+  if (unknownKey !== undefined)
+    return refuseRequest(
+      isSensitiveKey(unknownKey)
         ? 'request contains sensitive field'
-        : `request field not allowed: ${sanitizeCode(foreignKey)}`,
+        : `request field not allowed: ${sanitizeCode(unknownKey)}`,
     );
-  if (!isSupportedProtocolVersion(input.protocolVersion)) return invalid('unsupported protocolVersion');
+  if (!isSupportedProtocolVersion(input.protocolVersion)) return refuseRequest('unsupported protocolVersion');
   if (!isOneOf(channel, CHANNELS_WITHOUT_REQUEST_ID) && !isDtoId(input.requestId))
-    return invalid('requestId must be a non-empty id');
+    return refuseRequest('requestId must be a non-empty id');
   const refusal = firstRefusal<string>(CHANNEL_RULES[channel], input);
   if (refusal !== null) return err(refusal.code, refusal.message, false);
   // The rules have tested what the type promises.

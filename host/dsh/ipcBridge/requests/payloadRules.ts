@@ -25,10 +25,10 @@ import {
   isResourceRef,
 } from '../../../../src/services/dsh/protocol/index.ts';
 import {
-  filledText,
+  filledTextUpTo,
   isBoolean,
-  text,
-  textLike,
+  textMatching,
+  textUpTo,
   type Unchecked,
 } from '../../../../src/services/dsh/recordShape.ts';
 import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '../../../../src/services/dsh/text.ts';
@@ -47,7 +47,7 @@ export interface Refusal {
 }
 
 type Rule<Key extends string> = (payload: Payload<Key>) => Refusal | null;
-type Test = (value: unknown) => boolean;
+type ValueTest = (value: unknown) => boolean;
 
 /** How many queries may repair the citations of one answer. */
 export const CITATION_REPAIR_QUERY_LIMIT = CITATION_REPAIR_MAX_QUERIES;
@@ -111,17 +111,17 @@ export const CHANNEL_ALLOWED_KEYS: [ForgottenKey] extends [never]
 
 const ANSWER_KEYS: readonly (keyof UserQuestionAnswer)[] = ['id', 'selected', 'custom'];
 
-export const isArtifactCandidateIdLike = textLike(/^ac_[0-9a-f]{32}$/);
-export const isApprovalIdLike = textLike(/^apr_[0-9a-f]{32}$/);
-export const isQuestionIdLike = textLike(/^qst_[0-9a-f]{32}$/);
-export const isCloudOpaqueIdLike = textLike(/^[A-Za-z0-9][\w.-]{0,127}$/);
-export const isDshPurgeSessionIdLike = textLike(/^dshs_[A-Za-z0-9-]{1,64}$/);
-const isPlatformModelAlias = textLike(/^hollarvine-(?:default|model-[\w-]{1,128})$/);
+export const isArtifactCandidateIdLike = textMatching(/^ac_[0-9a-f]{32}$/);
+export const isApprovalIdLike = textMatching(/^apr_[0-9a-f]{32}$/);
+export const isQuestionIdLike = textMatching(/^qst_[0-9a-f]{32}$/);
+export const isCloudOpaqueIdLike = textMatching(/^[A-Za-z0-9][\w.-]{0,127}$/);
+export const isDshPurgeSessionIdLike = textMatching(/^dshs_[A-Za-z0-9-]{1,64}$/);
+const isPlatformModelAlias = textMatching(/^hollarvine-(?:default|model-[\w-]{1,128})$/);
 export const isArtifactDisplayNameLike = isDelegationDisplayNameLike;
 
-const isVoktToken: Test = (value) => isIdentifier(value, LIMITS.maxVoktTokenLength);
-const isMessageTime = text(MAX_MESSAGE_TIME_LENGTH);
-const isMessageContent = text(LIMITS.maxExportMessageContentLength);
+const isVoktToken: ValueTest = (value) => isIdentifier(value, LIMITS.maxVoktTokenLength);
+const isMessageTime = textUpTo(MAX_MESSAGE_TIME_LENGTH);
+const isMessageContent = textUpTo(LIMITS.maxExportMessageContentLength);
 
 export function isExportMessage(value: unknown): boolean {
   if (!isRecord(value)) return false;
@@ -139,11 +139,11 @@ const OVER_LIMIT = 'field-limit-exceeded';
 
 const isPresent = (value: unknown) => value !== undefined;
 const oneOf =
-  (allowed: readonly string[]): Test =>
+  (allowed: readonly string[]): ValueTest =>
   (value) =>
     isOneOf(value, allowed);
 const listOf =
-  (isEntry: Test, minimum = 0, maximum = Number.POSITIVE_INFINITY): Test =>
+  (isEntry: ValueTest, minimum = 0, maximum = Number.POSITIVE_INFINITY): ValueTest =>
   (value) =>
     isListOf(value, isEntry as (entry: unknown) => entry is unknown, minimum, maximum);
 const atMost = (maximum: number) => listOf(() => true, 0, maximum);
@@ -157,17 +157,17 @@ const refuseIf =
   ): Rule<Key> =>
   (payload) =>
     isBroken(payload) ? { code, message } : null;
-const needs = <Key extends string>(key: Key, test: Test, message: string, code?: DshBridgeErrorCode) =>
+const needs = <Key extends string>(key: Key, test: ValueTest, message: string, code?: DshBridgeErrorCode) =>
   refuseIf<Key>((payload) => !test(payload[key]), message, code);
-const mayHave = <Key extends string>(key: Key, test: Test, message: string, code?: DshBridgeErrorCode) =>
+const mayHave = <Key extends string>(key: Key, test: ValueTest, message: string, code?: DshBridgeErrorCode) =>
   refuseIf<Key>((payload) => isPresent(payload[key]) && !test(payload[key]), message, code);
-const bars = <Key extends string>(keys: readonly Key[], message: string) =>
+const forbids = <Key extends string>(keys: readonly Key[], message: string) =>
   refuseIf<Key>((payload) => keys.some((key) => isPresent(payload[key])), message);
 const needsId = <Key extends string>(key: Key) => needs(key, isDtoId, `${key} must be a non-empty id`);
 const mayHaveId = <Key extends string>(key: Key) => mayHave(key, isDtoId, `${key} must be a non-empty id`);
 
 /** Rules that hold only for payloads with that value. */
-const where =
+const whenEqual =
   <Key extends string, Ruled extends string>(
     key: Key,
     value: unknown,
@@ -176,7 +176,7 @@ const where =
   (payload) =>
     payload[key] === value ? firstRefusal(rules, payload) : null;
 /** Rules of every entry of a list, which is known to be one. */
-const entriesOf =
+const eachEntryOf =
   <Key extends string>(key: Key, ...rules: Rule<string>[]): Rule<Key> =>
   (payload) => {
     for (const entry of payload[key] as unknown[]) {
@@ -209,7 +209,7 @@ export const CHANNEL_RULES: {
     mayHave('modelAlias', isPlatformModelAlias, 'modelAlias must be a platform model alias'),
     needsId('sessionId'),
     needs('text', isNonEmptyString, 'text must be a non-empty string'),
-    needs('text', text(LIMITS.maxTextLength), 'text length exceeds limit', OVER_LIMIT),
+    needs('text', textUpTo(LIMITS.maxTextLength), 'text length exceeds limit', OVER_LIMIT),
     mayHave('resourceRefs', Array.isArray, 'resourceRefs must be an array'),
     mayHave('resourceRefs', atMost(LIMITS.maxResourceRefs), 'resourceRefs count exceeds limit', OVER_LIMIT),
     mayHave('resourceRefs', listOf(isResourceRef), 'resourceRefs failed protocol guard'),
@@ -240,14 +240,14 @@ export const CHANNEL_RULES: {
   'dsh.decideApproval': [
     needs('approvalId', isApprovalIdLike, 'approvalId must be a Main-issued approval id'),
     needs('decision', oneOf(APPROVAL_DECISIONS), 'decision must be allow-once or reject'),
-    where('decision', 'reject', bars(['grant'], 'grant must not accompany reject')),
+    whenEqual('decision', 'reject', forbids(['grant'], 'grant must not accompany reject')),
     mayHave('grant', oneOf(DSH_APPROVAL_GRANTS), 'grant must be session or workspace'),
   ],
   'dsh.subscribe': [
     mayHave('op', oneOf(['subscribe', 'unsubscribe']), 'op must be subscribe or unsubscribe'),
-    where('op', 'unsubscribe', needsId('subscriptionId')),
-    where('op', 'subscribe', needsId('requestId'), needsId('sessionId')),
-    where('op', undefined, needsId('requestId'), needsId('sessionId')),
+    whenEqual('op', 'unsubscribe', needsId('subscriptionId')),
+    whenEqual('op', 'subscribe', needsId('requestId'), needsId('sessionId')),
+    whenEqual('op', undefined, needsId('requestId'), needsId('sessionId')),
   ],
   'dsh.bootstrapGatewaySession': [
     needs('voktToken', isVoktToken, voktTokenMessage),
@@ -262,40 +262,43 @@ export const CHANNEL_RULES: {
   ],
   'dsh.artifacts': [
     needs('op', oneOf(DSH_ARTIFACT_OPS), 'op must be list-candidates, decide or stage-cloud-artifact'),
-    where(
+    whenEqual(
       'op',
       'list-candidates',
       needsId('sessionId'),
-      bars(['candidateId', 'decision'], 'list-candidates must not carry decision fields'),
+      forbids(['candidateId', 'decision'], 'list-candidates must not carry decision fields'),
     ),
-    where(
+    whenEqual(
       'op',
       'stage-cloud-artifact',
       needsId('sessionId'),
       needs('taskId', isCloudOpaqueIdLike, 'taskId format invalid'),
       needs('artifactId', isCloudOpaqueIdLike, 'artifactId format invalid'),
-      bars(['candidateId', 'decision', 'displayName'], 'stage-cloud-artifact must not carry decision fields'),
+      forbids(
+        ['candidateId', 'decision', 'displayName'],
+        'stage-cloud-artifact must not carry decision fields',
+      ),
     ),
-    where(
+    whenEqual(
       'op',
       'decide',
       needs('candidateId', isArtifactCandidateIdLike, 'candidateId format invalid'),
       needs('decision', oneOf(DSH_ARTIFACT_DECISIONS), 'decision must be reject, create or overwrite'),
       mayHave('displayName', isArtifactDisplayNameLike, 'displayName must be a display name'),
-      where(
+      whenEqual(
         'decision',
         'reject',
-        bars(
+        forbids(
           ['displayName', 'overwriteFileId', 'overwriteContentVersion'],
           'reject must not carry target fields',
         ),
       ),
-      where(
+      whenEqual(
         'decision',
         'create',
-        bars(['overwriteFileId', 'overwriteContentVersion'], 'create must not carry overwrite fields'),
+        forbids(['overwriteFileId', 'overwriteContentVersion'], 'create must not carry overwrite fields'),
       ),
-      where(
+      whenEqual(
         'decision',
         'overwrite',
         refuseIf(
@@ -308,15 +311,15 @@ export const CHANNEL_RULES: {
   'dsh.getRuntimePolicy': [mayHave('voktToken', isVoktToken, voktTokenMessage)],
   'dsh.accessMode': [
     needs('op', oneOf(['get', 'set']), 'op must be get or set'),
-    where(
+    whenEqual(
       'op',
       'get',
-      bars(['mode'], 'get must not carry mode'),
-      bars(['aiRead'], 'get must not carry aiRead'),
+      forbids(['mode'], 'get must not carry mode'),
+      forbids(['aiRead'], 'get must not carry aiRead'),
     ),
     mayHave('mode', isDshAccessMode, 'mode must be view-only, workspace-write or full'),
     mayHave('aiRead', isBoolean, 'aiRead must be a boolean'),
-    where(
+    whenEqual(
       'op',
       'set',
       refuseIf(({ mode, aiRead }) => !isPresent(mode) && !isPresent(aiRead), 'set requires mode or aiRead'),
@@ -327,10 +330,10 @@ export const CHANNEL_RULES: {
     needs('questionId', isQuestionIdLike, 'questionId must be a Main-issued question id'),
     needs('answers', isFilledList, 'answers must be a non-empty array'),
     needs('answers', atMost(LIMITS.maxQuestionItemsPerRequest), 'answers count exceeds limit', OVER_LIMIT),
-    entriesOf(
+    eachEntryOf(
       'answers',
       refuseIf((entry) => !hasOnlyKeys(entry, ANSWER_KEYS), 'answers entry field not allowed'),
-      needs('id', filledText(LIMITS.maxIdLength), 'answers entry id must be a non-empty id'),
+      needs('id', filledTextUpTo(LIMITS.maxIdLength), 'answers entry id must be a non-empty id'),
       needs('selected', Array.isArray, 'answers entry selected must be an array'),
       needs(
         'selected',
@@ -340,12 +343,12 @@ export const CHANNEL_RULES: {
       ),
       needs(
         'selected',
-        listOf(filledText(LIMITS.maxQuestionLabelLength)),
+        listOf(filledTextUpTo(LIMITS.maxQuestionLabelLength)),
         'answers entry selected must be option labels',
       ),
       mayHave(
         'custom',
-        text(LIMITS.maxQuestionAnswerTextLength),
+        textUpTo(LIMITS.maxQuestionAnswerTextLength),
         'answers entry custom length exceeds limit',
         OVER_LIMIT,
       ),
@@ -363,14 +366,14 @@ export const CHANNEL_RULES: {
     needs('queries', atMost(CITATION_REPAIR_QUERY_LIMIT), 'queries count exceeds limit', OVER_LIMIT),
     needs(
       'queries',
-      listOf(filledText(MAX_REPAIR_QUERY_LENGTH)),
+      listOf(filledTextUpTo(MAX_REPAIR_QUERY_LENGTH)),
       `queries entries must be non-empty strings (max ${MAX_REPAIR_QUERY_LENGTH} chars)`,
     ),
   ],
   'dsh.cloudDelegateConversations': [],
   'dsh.exportConversation': [
     needs('title', isNonEmptyString, 'title must be a non-empty string'),
-    needs('title', text(LIMITS.maxExportTitleLength), 'title length exceeds limit', OVER_LIMIT),
+    needs('title', textUpTo(LIMITS.maxExportTitleLength), 'title length exceeds limit', OVER_LIMIT),
     needs('format', oneOf(['word', 'pdf']), 'format must be word or pdf'),
     needs('messages', isFilledList, 'messages must be a non-empty array'),
     needs('messages', atMost(LIMITS.maxExportMessages), 'messages count exceeds limit', OVER_LIMIT),

@@ -7,7 +7,7 @@ import type {
 } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   type DshBridgeErrorCode,
-  EXPORT_FAILURES,
+  EXPORT_FAILURE_MESSAGES,
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isFilled } from '../../../../src/services/dsh/text.ts';
 import { errorText } from '../../../common/errorText.ts';
@@ -19,11 +19,11 @@ import {
   getSharedLegalRetrievalService,
   getSharedSpawnAgentToolService,
 } from '../../tools/toolServices.ts';
-import { type Bridge, signInOf } from '../bridge.ts';
+import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
-import { stopHandovers } from '../prompts/promptHandover.ts';
+import { cancelPendingPrompts } from '../prompts/promptHandover.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
-import { noteFilesOfSubAgents } from '../services/missingFiles.ts';
+import { trackFilesOfSubAgents } from '../services/missingFiles.ts';
 
 /** Leaves room for the names of the session's turns, which begin with its own. */
 const MAX_NEW_SESSION_ID_LENGTH = 240;
@@ -34,13 +34,13 @@ export async function handleCreateSession(
 ): Promise<AgentResult<'dsh.createSession'>> {
   if (sessionId && (sessionId.length > MAX_NEW_SESSION_ID_LENGTH || sessionId.includes(TURN_ID_PREFIX)))
     return err('invalid-request', 'sessionId must be a non-empty id', false);
-  const signIn = signInOf(bridge);
-  const hasLeft = () => signIn === null || signInOf(bridge) !== signIn;
+  const signIn = currentSignInIdOf(bridge);
+  const hasUserChanged = () => signIn === null || currentSignInIdOf(bridge) !== signIn;
   retryFailedEngine(bridge);
   const { createSessionReadinessWaitMs, createSessionReadinessPollMs } = bridge.deps;
   const client = await waitFor(
     bridge,
-    () => (hasLeft() ? 'nobody' : requireClient(bridge)),
+    () => (hasUserChanged() ? 'nobody' : requireClient(bridge)),
     createSessionReadinessWaitMs,
     createSessionReadinessPollMs,
   );
@@ -54,7 +54,7 @@ export async function handleCreateSession(
   if (!isFilled(createdId))
     return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
   // Whoever follows the session next is told which of them are missing.
-  if (sessionId) await noteFilesOfSubAgents(bridge, sessionId);
+  if (sessionId) await trackFilesOfSubAgents(bridge, sessionId);
   const preset = { agentPreset } satisfies Partial<AgentAnswer<'dsh.createSession'>>;
   return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && preset) });
 }
@@ -63,7 +63,7 @@ export async function handleCancel(
   bridge: Bridge,
   { sessionId }: AgentRequest<'dsh.cancel'>,
 ): Promise<AgentResult<'dsh.cancel'>> {
-  const call = bridge.deps.getGatewaySession?.()?.trackInFlight?.();
+  const inFlightCall = bridge.deps.getGatewaySession?.()?.trackInFlight?.();
   const stoppedAt = bridge.clock.now();
   try {
     const answer = (await cancelAtEngine(bridge, sessionId)) ?? runtimeUnavailable();
@@ -77,10 +77,10 @@ export async function handleCancel(
         getSharedSpawnAgentToolService()?.cancelByParentSession(sessionId),
       ]);
     // What the user sees as running may still be on its way to the engine.
-    if (!accepted && stopHandovers(bridge, sessionId)) return ok({ accepted: true });
+    if (!accepted && cancelPendingPrompts(bridge, sessionId)) return ok({ accepted: true });
     return answer.ok ? ok({ accepted }) : answer;
   } finally {
-    call?.release();
+    inFlightCall?.release();
   }
 }
 
@@ -159,10 +159,10 @@ export async function handleExportConversation(
     if (kind === 'invalid-request')
       return err('invalid-request', 'conversation export params rejected', false);
     logger.warn(`dsh.exportConversation failed: ${errorText(error)}`);
-    return err('internal-error', EXPORT_FAILURES.notWritten, false);
+    return err('internal-error', EXPORT_FAILURE_MESSAGES.exportFailed, false);
   }
 }
 
 function workerUnavailable(): BridgeFailure {
-  return err('runtime-unavailable', EXPORT_FAILURES.noWorker, true);
+  return err('runtime-unavailable', EXPORT_FAILURE_MESSAGES.workerUnavailable, true);
 }

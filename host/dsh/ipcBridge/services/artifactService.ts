@@ -20,7 +20,7 @@ export interface ArtifactService {
   readonly context: ApprovalWorkspaceContext;
   readonly ledger: ArtifactLedger;
   /** Of the file that was fetched last from the cloud. */
-  lastFetchedSave: Promise<unknown>;
+  lastCloudSave: Promise<unknown>;
 }
 
 export interface ArtifactSlot {
@@ -52,13 +52,13 @@ async function makeArtifactService(bridge: Bridge): Promise<ArtifactService | nu
       onArtifactCreated: (sessionId, artifact, { ledgerRowId }) =>
         showArtifact(bridge, sessionId, artifact, ledgerRowId),
     });
-  return { registry, context, ledger, lastFetchedSave: Promise.resolve() };
+  return { registry, context, ledger, lastCloudSave: Promise.resolve() };
 }
 
 export const currentArtifactOwnerScope: (context: ApprovalWorkspaceContext) => string | null = ownerScopeOf;
 
 /** With whose files are handed over now; null where nobody is signed in. */
-export async function signedInArtifacts(bridge: Bridge) {
+export async function loadForSignedInUser(bridge: Bridge) {
   const service = await loadArtifactService(bridge);
   const ownerScope = service && currentArtifactOwnerScope(service.context);
   return service && ownerScope ? { service, ownerScope } : null;

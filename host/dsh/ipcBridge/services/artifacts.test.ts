@@ -14,7 +14,7 @@ import type {
   ArtifactCandidateView,
   ArtifactDecisionOutcome,
 } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import { eventsOfType } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
@@ -22,8 +22,8 @@ import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
-import { takerOfFiles } from './spawnAgent.ts';
-import { putInCloudAgent } from './testServices.ts';
+import { createFilesListener } from './spawnAgent.ts';
+import { registerTestCloudAgent } from './testServices.ts';
 
 /** By their names. Those without a content are left as they are. */
 type Files = Readonly<Record<string, string | null>>;
@@ -38,7 +38,7 @@ function openBridge(
   const sandbox = path.join(folder, 'sandbox');
   const otherRoot = path.join(folder, 'other');
   const drafts = sessionFolderOf(sandbox, SESSION);
-  for (const made of [sandbox, drafts, otherRoot]) mkdirSync(made);
+  for (const newFolder of [sandbox, drafts, otherRoot]) mkdirSync(newFolder);
   const { id: otherId } = store.createWorkspace({ ownerScope, name: '', rootPath: otherRoot });
   const open = { id: workspaceId as string | null, ownerScope };
   const context = async () => ({
@@ -48,11 +48,11 @@ function openBridge(
     },
     activeWorkspaceId: () => open.id,
   });
-  let state!: Bridge;
+  let internalBridge!: Bridge;
   const bridge = createTestBridge({
     client,
     parts(given) {
-      state = given;
+      internalBridge = given;
       return {};
     },
     deps: {
@@ -68,7 +68,7 @@ function openBridge(
     const answer = await request('dsh.artifacts', payload);
     return answer.ok ? answer.value : answer.error.message;
   };
-  function hand(files: Files): void {
+  function handOver(files: Files): void {
     for (const [name, content] of Object.entries(files))
       if (content !== null) writeFileSync(path.join(drafts, name), content);
     const names = Object.keys(files).map((name) => ({ path: name }));
@@ -76,7 +76,7 @@ function openBridge(
   }
   return {
     ...bridge,
-    state,
+    internalBridge,
     store,
     storeClock,
     open,
@@ -84,9 +84,9 @@ function openBridge(
     sandbox,
     drafts,
     filesIn: () => [root, otherRoot].map((place) => readdirSync(place).sort()),
-    hand,
+    handOver,
     async present(...names: string[]) {
-      hand(Object.fromEntries(names.map((name) => [name, name])));
+      handOver(Object.fromEntries(names.map((name) => [name, name])));
       await clock.advance(0);
     },
     artifacts,
@@ -100,20 +100,22 @@ function openBridge(
     shown: (subscriptionId: string) =>
       sent
         .filter((envelope) => envelope.subscriptionId === subscriptionId)
-        .flatMap(({ event }) => (event.kind === 'events' ? eventsOf(event.events, 'artifact.created') : []))
+        .flatMap(({ event }) =>
+          event.kind === 'events' ? eventsOfType(event.events, 'artifact.created') : [],
+        )
         .map(({ seq, artifact }) => `${seq} ${artifact.displayName}`),
   };
 }
 
 /** In the cloud lie PDF files of that size. */
-const cloudFilesOf = (size: number, noteDownload = () => {}): Partial<DshIpcBridgeDeps> => ({
+const createCloudDeps = (size: number, onDownload = () => {}): Partial<DshIpcBridgeDeps> => ({
   cloudAgentConfig: {
     baseUrl: 'https://web.example',
     datacenterBaseUrl: '',
     voktTokenProvider: () => 'token',
   },
   async cloudArtifactBinaryDownload({ sandboxRoot, artifactId }) {
-    noteDownload();
+    onDownload();
     const fileName = `${artifactId}.pdf`;
     writeFileSync(path.join(sandboxRoot, fileName), '%PDF-1.7');
     truncateSync(path.join(sandboxRoot, fileName), size);
@@ -148,27 +150,39 @@ test('three files of a turn are saved by themselves, the others wait for the use
 
 test('a turn ends with the names of the files that nobody gets, whoever hears of it', async (t) => {
   const env = { MORVELIN_DSH_CITATION_GATE: '1', MORVELIN_DSH_CITATION_GATE_DEGRADE: '1' };
-  const { prompt, session, subscribe, unsubscribe, hand, ends, clock } = openBridge(t, {}, { env });
+  const { prompt, session, subscribe, unsubscribe, handOver, ends, clock } = openBridge(t, {}, { env });
   const first = await subscribe();
-  const each = (names: string[], content: string | null = 'text') =>
+  const filesNamed = (names: string[], content: string | null = 'text') =>
     Object.fromEntries(names.map((name) => [name, content]));
   const letters = [...'一二三四五六七'].map((number) => `律师函${number}.md`);
-  const many = Array.from({ length: 40 }, (_, index) => `表${index}.csv`);
-  const retry = '可以请助手只把没交付的再交付一次，或换一种格式';
-  const unfounded = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
+  const manyNames = Array.from({ length: 40 }, (_, index) => `表${index}.csv`);
+  const retryAdvice = '可以请助手只把没交付的再交付一次，或换一种格式';
+  const unfoundedNotice = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
   const turns: [answer: string, handedOver: Files[], notice: string][] = [
-    ['好的。', [each(letters)], `没有交付《律师函六.md》、《律师函七.md》。${retry}`],
+    ['好的。', [filesNamed(letters)], `没有交付《律师函六.md》、《律师函七.md》。${retryAdvice}`],
     // Handed over again, those that are there are no news.
-    ['好的。', [each(letters), each(letters, null)], `没有交付《律师函六.md》、《律师函七.md》。${retry}`],
-    ['好的。', [{ '函.md': '' }, { '函.md': '写好了' }], ''],
-    ['好的。', [{ '函.md': '写好了' }, { '函.md': '' }], `没有交付《函.md》。${retry}`],
-    // Longer than any disk takes.
-    ['好的。', [each([`${'长'.repeat(120)}.md`], null)], `没有交付《${'长'.repeat(60)}》。${retry}`],
-    ['依据《民法典》第五条。', [each(['《函》.csv'])], `${unfounded}\n没有交付《〈函〉.csv》。${retry}`],
     [
       '好的。',
-      [each(many)],
-      `没有交付《表0.csv》、《表1.csv》、《表2.csv》、《表3.csv》、《表4.csv》等 40 份文件。${retry}`,
+      [filesNamed(letters), filesNamed(letters, null)],
+      `没有交付《律师函六.md》、《律师函七.md》。${retryAdvice}`,
+    ],
+    ['好的。', [{ '函.md': '' }, { '函.md': '写好了' }], ''],
+    ['好的。', [{ '函.md': '写好了' }, { '函.md': '' }], `没有交付《函.md》。${retryAdvice}`],
+    // Longer than any disk takes.
+    [
+      '好的。',
+      [filesNamed([`${'长'.repeat(120)}.md`], null)],
+      `没有交付《${'长'.repeat(60)}》。${retryAdvice}`,
+    ],
+    [
+      '依据《民法典》第五条。',
+      [filesNamed(['《函》.csv'])],
+      `${unfoundedNotice}\n没有交付《〈函〉.csv》。${retryAdvice}`,
+    ],
+    [
+      '好的。',
+      [filesNamed(manyNames)],
+      `没有交付《表0.csv》、《表1.csv》、《表2.csv》、《表3.csv》、《表4.csv》等 40 份文件。${retryAdvice}`,
     ],
   ];
   for (const [index, [answer, handedOver]] of turns.entries()) {
@@ -179,7 +193,7 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
     for (const files of handedOver) {
       // The agent goes on only once it has the answer about the files before.
       await clock.advance(0);
-      hand(files);
+      handOver(files);
     }
     session.answer(answer);
     session.end();
@@ -193,32 +207,32 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
 });
 
 test('an answer doesn’t wait for its files to be saved, and names one that can’t be when it is opened again', async (t) => {
-  const { store, prompt, session, subscribe, hand, ends, clock, drafts } = openBridge(t);
-  const disk = Promise.withResolvers<void>();
+  const { store, prompt, session, subscribe, handOver, ends, clock, drafts } = openBridge(t);
+  const diskReady = Promise.withResolvers<void>();
   const commit = store.commitArtifactCandidate;
   t.mock.method(store, 'commitArtifactCandidate', async (...given: Parameters<typeof commit>) => {
-    await disk.promise;
+    await diskReady.promise;
     return commit(...given);
   });
   const first = await subscribe();
   await prompt('r1');
   session.start();
-  hand({ '1.md': '一', '2.md': '二', '3.txt': '' });
+  handOver({ '1.md': '一', '2.md': '二', '3.txt': '' });
   session.end();
   await clock.advance(0);
-  const retry = '可以请助手只把没交付的再交付一次，或换一种格式';
-  assert.deepEqual(ends(first), [`1 completed 没有交付《3.txt》。${retry}`]);
+  const retryAdvice = '可以请助手只把没交付的再交付一次，或换一种格式';
+  assert.deepEqual(ends(first), [`1 completed 没有交付《3.txt》。${retryAdvice}`]);
 
   writeFileSync(path.join(drafts, '2.md'), '还没写完');
-  disk.resolve();
+  diskReady.resolve();
   await clock.advance(0);
   const second = await subscribe();
   await clock.advance(0);
-  assert.deepEqual(ends(second), [`1 completed 没有交付《2.md》、《3.txt》。${retry}`]);
+  assert.deepEqual(ends(second), [`1 completed 没有交付《2.md》、《3.txt》。${retryAdvice}`]);
 });
 
 test('what the case has of the agent or its tools isn’t named as missing; what it has of the user is', async (t) => {
-  const { store, storeClock, open, prompt, session, subscribe, hand, ends, clock } = openBridge(t);
+  const { store, storeClock, open, prompt, session, subscribe, handOver, ends, clock } = openBridge(t);
   const put = (relativePath: string, area: 'my_file' | 'output_file') =>
     store.createBinaryDocument({
       ownerScope: open.ownerScope,
@@ -227,7 +241,8 @@ test('what the case has of the agent or its tools isn’t named as missing; what
       bytes: Buffer.from(relativePath),
       area,
     });
-  const missing = (name: string) => ` 没有交付《${name}》。可以请助手只把没交付的再交付一次，或换一种格式`;
+  const missingNotice = (name: string) =>
+    ` 没有交付《${name}》。可以请助手只把没交付的再交付一次，或换一种格式`;
   const turns: [handedOver: Files, toolWrites: string | null, notice: string][] = [
     [{ '律师函.md': '函' }, null, ''],
     [{ '律师函.md': null }, null, ''],
@@ -235,15 +250,15 @@ test('what the case has of the agent or its tools isn’t named as missing; what
     [{ '起诉状(一).md': null }, '起诉状 一.md', ''],
     [{ '答辩状.md': null }, '答辩状 (2).md', ''],
     [{ '身份（脱敏）.md': null }, '身份_脱敏.md', ''],
-    [{ '合同.md': null }, null, missing('合同.md')],
+    [{ '合同.md': null }, null, missingNotice('合同.md')],
     [{ '附件 1-2.md': null }, '附件_1_2.md', ''],
     [{ '证据11.md': '证' }, null, ''],
-    [{ '证据1-1.md': null }, null, missing('证据1-1.md')],
+    [{ '证据1-1.md': null }, null, missingNotice('证据1-1.md')],
     // There is a new one, and it is broken.
-    [{ '律师函.md': '' }, null, missing('律师函.md')],
+    [{ '律师函.md': '' }, null, missingNotice('律师函.md')],
     // No real document. A tool makes one, but none of what comes next.
     [{ '协议.docx': '第一稿' }, '协议.docx', ''],
-    [{ '协议.docx': '第二稿' }, null, missing('协议.docx')],
+    [{ '协议.docx': '第二稿' }, null, missingNotice('协议.docx')],
   ];
   await put('答辩状.md', 'my_file');
   await put('合同.md', 'my_file');
@@ -253,7 +268,7 @@ test('what the case has of the agent or its tools isn’t named as missing; what
     storeClock.now = clock.now();
     await prompt(`r${index}`);
     session.start();
-    hand(files);
+    handOver(files);
     await clock.advance(0);
     if (made) await put(made, 'output_file');
     session.end();
@@ -266,24 +281,24 @@ test('what the case has of the agent or its tools isn’t named as missing; what
 });
 
 test('new versions in a list that is refused as too long are named, until they are handed over', async (t) => {
-  const { prompt, session, subscribe, hand, ends, clock } = openBridge(t);
-  const evidence = (count: number, content: string) =>
+  const { prompt, session, subscribe, handOver, ends, clock } = openBridge(t);
+  const createEvidence = (count: number, content: string) =>
     Object.fromEntries(Array.from({ length: count }, (_, index) => [`证据${index + 1}.md`, content]));
   const turns: [handedOver: Files, notices: string[]][] = [
-    [evidence(3, '第一稿'), ['']],
+    [createEvidence(3, '第一稿'), ['']],
     [
-      evidence(33, '第二稿'),
+      createEvidence(33, '第二稿'),
       ['', '《证据1.md》、《证据2.md》、《证据3.md》、《证据4.md》、《证据5.md》等 33 份文件'],
     ],
     [
-      evidence(3, '第二稿'),
+      createEvidence(3, '第二稿'),
       ['', '《证据4.md》、《证据5.md》、《证据6.md》、《证据7.md》、《证据8.md》等 30 份文件', ''],
     ],
   ];
   for (const [index, [files, notices]] of turns.entries()) {
     await prompt(`r${index}`);
     session.start();
-    hand(files);
+    handOver(files);
     session.end();
     await clock.advance(0);
     const view = await subscribe();
@@ -298,39 +313,46 @@ test('new versions in a list that is refused as too long are named, until they a
 test('files that have waited too long are named when the conversation is opened again, until they are handed over', async (t) => {
   const { prompt, session, subscribe, present, waiting, ends, clock } = openBridge(t);
   await subscribe();
-  const turnWith = async (requestId: string, ...names: string[]) => {
+  const runTurnWith = async (requestId: string, ...names: string[]) => {
     await prompt(requestId);
     session.start();
     await present(...names);
     session.end();
     await clock.advance(0);
   };
-  const endsNow = async () => {
+  const readEnds = async () => {
     const view = await subscribe();
     await clock.advance(0);
     return ends(view);
   };
   // An earlier letter of that name doesn't stand for the one that waits.
-  await turnWith('r1', '4.md');
-  await turnWith('r2', '1.md', '2.md', '3.md', '4.md', '5.md');
-  assert.deepEqual(await endsNow(), ['1 completed', '2 completed']);
+  await runTurnWith('r1', '4.md');
+  await runTurnWith('r2', '1.md', '2.md', '3.md', '4.md', '5.md');
+  assert.deepEqual(await readEnds(), ['1 completed', '2 completed']);
   await clock.advance(31 * 60_000);
-  const retry = '可以请助手只把没交付的再交付一次，或换一种格式';
-  assert.deepEqual(await endsNow(), ['1 completed', `2 completed 没有交付《4.md》、《5.md》。${retry}`]);
+  const retryAdvice = '可以请助手只把没交付的再交付一次，或换一种格式';
+  assert.deepEqual(await readEnds(), [
+    '1 completed',
+    `2 completed 没有交付《4.md》、《5.md》。${retryAdvice}`,
+  ]);
   assert.deepEqual(await waiting(), []);
-  await turnWith('r3', '4.md');
-  assert.deepEqual(await endsNow(), ['1 completed', `2 completed 没有交付《5.md》。${retry}`, '3 completed']);
+  await runTurnWith('r3', '4.md');
+  assert.deepEqual(await readEnds(), [
+    '1 completed',
+    `2 completed 没有交付《5.md》。${retryAdvice}`,
+    '3 completed',
+  ]);
 });
 
 test('a file that is handed over twice in one step is saved once', async (t) => {
-  const { store, open, prompt, session, subscribe, hand, filesIn, waiting, artifacts, ends, clock } =
+  const { store, open, prompt, session, subscribe, handOver, filesIn, waiting, artifacts, ends, clock } =
     openBridge(t);
   const view = await subscribe();
   await prompt('r1');
   session.start();
   const letters = { '1.md': '一', '2.md': '二', '3.md': '三', '4.md': '四' };
-  hand(letters);
-  hand({ '1.md': null, '4.md': null });
+  handOver(letters);
+  handOver({ '1.md': null, '4.md': null });
   session.end();
   await clock.advance(0);
   assert.deepEqual(filesIn()[0], ['1.md', '2.md', '3.md']);
@@ -344,7 +366,7 @@ test('a file that is handed over twice in one step is saved once', async (t) => 
   // Unless he asks for them again: they have left the sandbox.
   await prompt('r2');
   session.start();
-  hand({ '1.md': null, '4.md': null });
+  handOver({ '1.md': null, '4.md': null });
   session.end();
   const later = await subscribe();
   await clock.advance(0);
@@ -355,12 +377,12 @@ test('a file that is handed over twice in one step is saved once', async (t) => 
 });
 
 test('a new version that the next answer still works on isn’t named as missing under the last answer', async (t) => {
-  const { prompt, session, subscribe, hand, ends, clock, drafts } = openBridge(t);
+  const { prompt, session, subscribe, handOver, ends, clock, drafts } = openBridge(t);
   await subscribe();
   await prompt('r1');
   session.start();
   for (const content of ['第一稿', null]) {
-    hand({ '函.md': content });
+    handOver({ '函.md': content });
     await clock.advance(0);
   }
   session.end();
@@ -444,16 +466,20 @@ test('so does one that has waited, also in the place of another', async (t) => {
 });
 
 test('so do those of sub-agents, at once: the next one may write another of that name', async (t) => {
-  const { state, prompt, session, subscribe, filesIn, drafts, open, otherId, clock, ends } = openBridge(t);
+  const { internalBridge, prompt, session, subscribe, filesIn, drafts, open, otherId, clock, ends } =
+    openBridge(t);
   const view = await subscribe();
   await prompt('r1');
   session.start();
-  const takers = [takerOfFiles(state, SESSION), takerOfFiles(state, SESSION)];
+  const listeners = [
+    createFilesListener(internalBridge, SESSION),
+    createFilesListener(internalBridge, SESSION),
+  ];
   open.id = otherId;
-  for (const [index, take] of takers.entries()) {
+  for (const [index, listener] of listeners.entries()) {
     writeFileSync(path.join(drafts, '函.md'), `第 ${index} 份`);
     writeFileSync(path.join(drafts, '表.csv'), '表');
-    take({ turn: 1, callId: 'c1', files: [{ path: '函.md' }, { path: '表.csv' }] });
+    listener({ turn: 1, callId: 'c1', files: [{ path: '函.md' }, { path: '表.csv' }] });
     await clock.advance(0);
   }
   session.end();
@@ -465,7 +491,7 @@ test('so do those of sub-agents, at once: the next one may write another of that
 });
 
 test('what an earlier run has left unsaved of a sub-agent’s files is named, too', async (t) => {
-  const { state, prompt, session, subscribe, request, drafts, clock, ends } = openBridge(t, {
+  const { internalBridge, prompt, session, subscribe, request, drafts, clock, ends } = openBridge(t, {
     sessionCreate: async () => ({ sessionId: SESSION }),
   });
   await subscribe();
@@ -473,12 +499,12 @@ test('what an earlier run has left unsaved of a sub-agent’s files is named, to
   session.start();
   const files = ['1.md', '2.md', '3.md', '4.md'].map((name) => ({ path: name }));
   for (const file of files) writeFileSync(path.join(drafts, file.path), '函');
-  takerOfFiles(state, SESSION)({ turn: 1, callId: 'c1', files });
+  createFilesListener(internalBridge, SESSION)({ turn: 1, callId: 'c1', files });
   await clock.advance(0);
   session.end();
   await clock.advance(31 * 60_000);
 
-  state.turnsBySession.clear();
+  internalBridge.turnsBySession.clear();
   await request('dsh.createSession', { sessionId: SESSION });
   const view = await subscribe();
   await clock.advance(0);
@@ -532,22 +558,22 @@ test('an answer that was given up here while the engine goes on still brings its
 });
 
 test('a file from the cloud comes to nobody but the user who asked for it', async (t) => {
-  let meanwhile = () => {};
+  let duringDownload = () => {};
   const { artifacts, filesIn, open, sandbox, clock } = openBridge(
     t,
     {},
-    cloudFilesOf(8, () => {
+    createCloudDeps(8, () => {
       downloads += 1;
-      meanwhile();
+      duringDownload();
     }),
   );
   let downloads = 0;
-  let isAtWork = true;
+  let isTaskRunning = true;
   const artifact = { artifactId: 'a1', title: '函', artifactType: 'pdf' };
   t.after(resetSharedToolServices);
-  putInCloudAgent({
-    findTaskOutcome: () => (isAtWork ? null : { answerText: '', artifacts: [artifact] }),
-    activeTaskCount: () => Number(isAtWork),
+  registerTestCloudAgent({
+    findTaskOutcome: () => (isTaskRunning ? null : { answerText: '', artifacts: [artifact] }),
+    activeTaskCount: () => Number(isTaskRunning),
   });
   const stage = () =>
     artifacts({ op: 'stage-cloud-artifact', sessionId: SESSION, taskId: 't1', artifactId: 'a1' });
@@ -558,32 +584,38 @@ test('a file from the cloud comes to nobody but the user who asked for it', asyn
   const waiting = stage();
   await clock.advance(0);
   signInOther();
-  isAtWork = false;
+  isTaskRunning = false;
   await clock.advance(500);
   assert.partialDeepStrictEqual(await waiting, { result: { outcome: 'failed' } });
   assert.equal(downloads, 0);
 
   open.ownerScope = ownerScope;
-  meanwhile = signInOther;
+  duringDownload = signInOther;
   assert.partialDeepStrictEqual(await stage(), { result: { outcome: 'failed' } });
   assert.deepEqual([downloads, existsSync(path.join(sandbox, 'a1.pdf')), filesIn()], [1, false, [[], []]]);
 
   open.ownerScope = ownerScope;
-  meanwhile = () => {};
+  duringDownload = () => {};
   assert.partialDeepStrictEqual(await stage(), { result: { outcome: 'created' } });
 });
 
 test('all that a paid task has made is saved, however much it is and whatever it is called', async (t) => {
-  const { artifacts, filesIn } = openBridge(t, {}, cloudFilesOf(8 * 1024 * 1024));
-  const made = [...'1234567'].map((artifactId) => ({ artifactId, title: '意见', artifactType: 'pdf' }));
+  const { artifacts, filesIn } = openBridge(t, {}, createCloudDeps(8 * 1024 * 1024));
+  const artifactsInCloud = [...'1234567'].map((artifactId) => ({
+    artifactId,
+    title: '意见',
+    artifactType: 'pdf',
+  }));
   t.after(resetSharedToolServices);
-  putInCloudAgent({ findTaskOutcome: () => ({ answerText: '', artifacts: made }) });
+  registerTestCloudAgent({ findTaskOutcome: () => ({ answerText: '', artifacts: artifactsInCloud }) });
   const task = { op: 'stage-cloud-artifact', sessionId: SESSION, taskId: 't1' };
   // Two views may ask for the same.
-  const asked = [...made, ...made].map(({ artifactId }) => artifacts({ ...task, artifactId }));
+  const asked = [...artifactsInCloud, ...artifactsInCloud].map(({ artifactId }) =>
+    artifacts({ ...task, artifactId }),
+  );
   for (const stored of await Promise.all(asked))
     assert.partialDeepStrictEqual(stored, { result: { outcome: 'created' } });
-  assert.equal(filesIn()[0].length, made.length);
+  assert.equal(filesIn()[0].length, artifactsInCloud.length);
 });
 
 test('without a user or a store nothing is touched', async (t) => {

@@ -12,51 +12,53 @@ import {
   type ArtifactService,
   currentArtifactOwnerScope,
   loadArtifactService,
+  loadForSignedInUser,
   sandboxRootOf,
   showArtifact,
-  signedInArtifacts,
 } from './artifactService.ts';
-import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.ts';
+import { autoCommitPresentedArtifacts, notifyWorkspaceIfCreated } from './automaticSave.ts';
 import { stageCloudArtifact } from './cloudArtifactStaging.ts';
-import { type HandOver, noteHandOver } from './missingFiles.ts';
+import { type HandedOverFiles, trackHandedOverFiles } from './missingFiles.ts';
 
-export function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
+export function handlePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
   const { sessionId } = presented;
   // Only who looks at a sub-agent's steps hears of its files this way. The turn that called it has taken them.
   if (askingSessionOf(sessionId) !== sessionId) return;
-  takeForTurn(bridge, { ...presented, workspaceId: workspaceOf(bridge, sessionId, null) });
+  acceptPresentedFiles(bridge, { ...presented, workspaceId: workspaceOf(bridge, sessionId, null) });
 }
 
-type Presented = PresentedDeliverables & HandOver;
+type PresentedFiles = PresentedDeliverables & HandedOverFiles;
 
-export function takeForTurn(bridge: Bridge, presented: Presented): void {
-  const registration = takePresentedFiles(bridge, presented).catch((error) => noteLoss(bridge, error));
-  noteHandOver(bridge, presented, registration);
+export function acceptPresentedFiles(bridge: Bridge, presented: PresentedFiles): void {
+  const registration = registerAndSaveFiles(bridge, presented).catch((error) =>
+    logRegistrationFailure(bridge, error),
+  );
+  trackHandedOverFiles(bridge, presented, registration);
 }
 
-const noteLoss = ({ logger }: Bridge, error: unknown) =>
+const logRegistrationFailure = ({ logger }: Bridge, error: unknown) =>
   logger.warn(`artifact presented registration failed: ${errorText(error)}`);
 
 /**
  * Whatever the user opens while the agent still writes, its files go where the question was asked. Settles once they are
  * checked: the answer may end before they are saved.
  */
-async function takePresentedFiles(bridge: Bridge, presented: Presented): Promise<void> {
-  const signedIn = await signedInArtifacts(bridge);
+async function registerAndSaveFiles(bridge: Bridge, presented: PresentedFiles): Promise<void> {
+  const signedIn = await loadForSignedInUser(bridge);
   if (signedIn === null) return;
   const { service, ownerScope } = signedIn;
   const workspaceId = presented.workspaceId ?? service.context.activeWorkspaceId();
   const folder = sessionFolderOf(sandboxRootOf(bridge), presented.sessionId);
   const candidateIds = service.registry.notePresented({ ...presented, ownerScope, folder, workspaceId });
   autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds).catch((error) =>
-    noteLoss(bridge, error),
+    logRegistrationFailure(bridge, error),
   );
 }
 
 /** Not only on the page that has just begun to follow. */
 export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise<void> {
   try {
-    const signedIn = await signedInArtifacts(bridge);
+    const signedIn = await loadForSignedInUser(bridge);
     if (signedIn === null) return;
     const { service, ownerScope } = signedIn;
     for (const { artifact, ledgerRowId } of service.registry.listCreatedArtifacts(ownerScope, sessionId))
@@ -68,7 +70,7 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
 
 /** For a conversation that is deleted: nobody can decide about its files any more, and they still lie in the sandbox. */
 export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Promise<void> {
-  const signedIn = bridge.artifacts.service && (await signedInArtifacts(bridge));
+  const signedIn = bridge.artifacts.service && (await loadForSignedInUser(bridge));
   if (!signedIn) return;
   const { service, ownerScope } = signedIn;
   for (const { candidateId } of service.registry.listCandidates(ownerScope, sessionId))
@@ -92,7 +94,7 @@ export async function handleArtifacts(
       return ok({ op, candidates: service.registry.listCandidates(ownerScope, input.sessionId) });
     case 'stage-cloud-artifact': {
       const result = await stageCloudArtifact(bridge, service, ownerScope, input);
-      if (result.outcome === 'created') bridge.cloudFiles.noteFetched(input);
+      if (result.outcome === 'created') bridge.cloudFiles.markFetched(input);
       return ok({ op, result });
     }
     case 'decide':
@@ -117,6 +119,6 @@ async function decide(
     },
     { ownerScope, activeWorkspaceId: context.activeWorkspaceId() },
   );
-  if (decision === 'create') tellWorkspaceOf(outcome);
+  if (decision === 'create') notifyWorkspaceIfCreated(outcome);
   return outcome;
 }

@@ -13,7 +13,7 @@ const AUTO_COMMIT_RENAME_RETRIES = 3;
 /** `deferred`: the file waits for the user. */
 export type SaveOutcome = 'created' | 'deferred' | 'failed';
 
-const DEFERRED: readonly string[] = ['busy', 'workspace-unavailable', 'turn-limit-exceeded'];
+const DEFERRED_OUTCOMES: readonly string[] = ['busy', 'workspace-unavailable', 'turn-limit-exceeded'];
 
 /** Whose files they are. */
 export interface SaveTarget {
@@ -51,18 +51,18 @@ export async function autoCommitOneCandidate(
     return defer('turn batch over threshold');
   // Somebody else may have signed in while the file before was saved.
   if (currentArtifactOwnerScope(service.context) !== ownerScope) return defer('owner changed');
-  let outcome = await attempt();
+  let outcome = await trySave();
   for (let retry = 0; retry < AUTO_COMMIT_RENAME_RETRIES && outcome?.outcome === 'name-conflict'; retry += 1)
-    outcome = await attempt({ displayName: outcome.suggestedName });
+    outcome = await trySave({ displayName: outcome.suggestedName });
   if (outcome === null) return 'deferred';
   if (outcome.outcome === 'created') {
-    tellWorkspaceOf(outcome);
+    notifyWorkspaceIfCreated(outcome);
     return 'created';
   }
   logger.info(`artifact auto-save settled: outcome=${sanitizeCode(outcome.outcome)}`);
-  return DEFERRED.includes(outcome.outcome) ? 'deferred' : 'failed';
+  return DEFERRED_OUTCOMES.includes(outcome.outcome) ? 'deferred' : 'failed';
 
-  async function attempt(name: Pick<ArtifactDecisionRequest, 'displayName'> = {}) {
+  async function trySave(name: Pick<ArtifactDecisionRequest, 'displayName'> = {}) {
     const requestId = `dsh-art-auto-${candidateId}-${clock.now()}`;
     try {
       return await service.registry.decide(
@@ -95,7 +95,7 @@ function turnAutoSavedCount(
 }
 
 /** Not waited for: the file is saved all the same. */
-export function tellWorkspaceOf(outcome: ArtifactDecisionOutcome): void {
+export function notifyWorkspaceIfCreated(outcome: ArtifactDecisionOutcome): void {
   if (outcome.outcome !== 'created') return;
   const { workspaceId, artifact } = outcome;
   void notifyLocalWorkspaceArtifactsWritten({ workspaceId, fileName: artifact.displayName ?? '' });

@@ -16,41 +16,42 @@ import { showCloudFile } from '../turns/cloudFiles.ts';
 import type { BridgeHooks } from './toolAssembly.ts';
 
 /** Made if need be: what earlier runs of the host have left concerns it, too. */
-export function cloudAgentOf({ parts }: Bridge) {
+export function loadCloudAgent({ parts }: Bridge) {
   parts.decisions?.loadCloudAgentService();
   return getSharedCloudAgentToolService();
 }
 
 export function makeCloudAgentService({ bridge, backend, showCitations }: BridgeHooks): void {
   /** On each page once it knows its turns. False where none does yet. */
-  const showStage = ({
+  const showProgress = ({
     sessionId,
     ...progress
   }: CloudDelegateProgressInput & { readonly sessionId: string }): boolean => {
     const show = (pipeline: Subscription['pipeline']) => pipeline.applyCloudDelegateProgress(progress);
-    const following = subscriptionsOf(bridge, sessionId);
-    for (const { pipeline, untold } of following)
-      if (untold) untold.push(show);
+    const subscriptions = subscriptionsOf(bridge, sessionId);
+    for (const { pipeline, delayedUpdates } of subscriptions)
+      if (delayedUpdates) delayedUpdates.push(show);
       else show(pipeline);
-    return following.some(({ untold }) => !untold);
+    return subscriptions.some(({ delayedUpdates }) => !delayedUpdates);
   };
   const filePath = bridge.deps.getOpenCloudTasksFilePath?.();
   const service = createCloudAgentToolService({
     baseUrl: backend.baseUrl,
     voktTokenProvider: backend.token,
-    resolveAttachmentInjection: (sessionId) => attachedText(bridge, sessionId),
+    resolveAttachmentInjection: (sessionId) => readAttachedText(bridge, sessionId),
     runningTurnOf: (sessionId) => turnsOf(bridge, sessionId).runningTurnId,
-    isForModelOnly: (sessionId) => attachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
+    areFilesForModelOnly: (sessionId) =>
+      readAttachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
     onLiveDelta({ sessionId, ...delta }) {
       // Passes by a page that doesn't know its turns yet: the next piece brings the whole.
       for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateDelta(delta);
     },
-    onProgress: showStage,
-    onWork: showStage,
-    onArtifact({ artifact: { mimeType, version: _version, ...artifact }, ...ofTask }, work) {
+    onProgress: showProgress,
+    onWork: showProgress,
+    onArtifact({ artifact: { mimeType, version: _version, ...artifact }, ...taskFields }, work) {
       const { capabilityId, workId } = work;
-      const shown = mimeType === null ? artifact : { ...artifact, mimeType };
-      return showCloudFile(bridge, { ...ofTask, capabilityId, workId, artifact: shown });
+      const artifactToShow = mimeType === null ? artifact : { ...artifact, mimeType };
+      return showCloudFile(bridge, { ...taskFields, capabilityId, workId, artifact: artifactToShow });
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {
@@ -71,7 +72,7 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
   registerSharedCloudAgentToolService(service);
 }
 
-function attachedText({ contextStore }: Bridge, sessionId: string): string | null {
+function readAttachedText({ contextStore }: Bridge, sessionId: string): string | null {
   const attached = contextStore.findActiveBySession(askingSessionOf(sessionId));
   return attached?.modelContext.openForInjection('dsh-cloud-delegate') ?? null;
 }

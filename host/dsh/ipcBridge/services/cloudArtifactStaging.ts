@@ -11,18 +11,18 @@ import {
   cloudArtifactStageKeys,
   cloudArtifactTextStagingPath,
   downloadCloudArtifactToSandbox,
+  ensureEnding,
   isCloudArtifactTextualType,
   type PresentedArtifactFile,
   realCloudArtifactStagingIo,
   removeSandboxFile,
-  withEnding,
   writeCloudArtifactStagingAtomic,
 } from '../../artifactCommit/index.ts';
 import type { DelegatedTaskOutcome } from '../../tools/toolServices.ts';
 import { type Bridge, workspaceOf } from '../bridge.ts';
 import { type ArtifactService, currentArtifactOwnerScope, sandboxRootOf } from './artifactService.ts';
 import { autoCommitOneCandidate, type SaveTarget } from './automaticSave.ts';
-import { cloudAgentOf } from './cloudAgent.ts';
+import { loadCloudAgent } from './cloudAgent.ts';
 
 const POLL_MS = 500;
 
@@ -38,19 +38,19 @@ export async function stageCloudArtifact(
   const { sessionId, taskId, artifactId } = request;
   const { logger } = bridge;
   const target = { ownerScope, workspaceId: workspaceOf(bridge, sessionId, service.context) };
-  if (cloudAgentOf(bridge) === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
+  if (loadCloudAgent(bridge) === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
   // Whoever has signed in since gets neither the file nor the question for it.
-  const hasLeft = () => currentArtifactOwnerScope(service.context) !== ownerScope;
+  const hasUserChanged = () => currentArtifactOwnerScope(service.context) !== ownerScope;
   const task = await findTaskOutcome(bridge, request);
-  if (task === null || hasLeft()) return { outcome: 'failed' };
-  const shownTask = `task=${taskId.slice(0, 12)}…`;
+  if (task === null || hasUserChanged()) return { outcome: 'failed' };
+  const loggedTask = `task=${taskId.slice(0, 12)}…`;
   if (task === 'not-found') {
-    logger.warn(`cloud artifact stage miss: task-not-found session=${sessionId.slice(0, 8)}… ${shownTask}`);
+    logger.warn(`cloud artifact stage miss: task-not-found session=${sessionId.slice(0, 8)}… ${loggedTask}`);
     return { outcome: 'task-not-found' };
   }
   const artifactIndex = task.artifacts.findIndex((artifact) => artifact.artifactId === artifactId);
   if (artifactIndex === -1) {
-    const detail = `${shownTask} artifact=${artifactId.slice(0, 16)}… count=${task.artifacts.length}`;
+    const detail = `${loggedTask} artifact=${artifactId.slice(0, 16)}… count=${task.artifacts.length}`;
     logger.warn(`cloud artifact stage miss: artifact-not-found ${detail}`);
     return { outcome: 'artifact-not-found' };
   }
@@ -62,14 +62,14 @@ export async function stageCloudArtifact(
       : await stageDownload(bridge, request, task.artifacts[artifactIndex].title);
     if ('outcome' in staged) return staged;
     const files = [{ ...staged, presentedFileIndex: event.presentedFileIndex }];
-    if (!hasLeft()) {
+    if (!hasUserChanged()) {
       service.registry.notePresented({ ...event, presentedEventSeq, files, workspaceId: target.workspaceId });
       ({ row } = findStaging(service, event));
     }
     const sandboxRoot = sandboxRootOf(bridge);
     if (row?.status !== 'proposed') removeSandboxFile(sandboxRoot, path.join(sandboxRoot, staged.path));
   }
-  if (row?.status === 'created') return createdResult(row);
+  if (row?.status === 'created') return buildCreatedResult(row);
   return row?.status === 'proposed'
     ? saveCandidate(bridge, service, target, row.candidate_id)
     : { outcome: 'failed' };
@@ -100,19 +100,17 @@ async function saveCandidate(
   target: SaveTarget,
   candidateId: string,
 ): Promise<StageResult> {
-  const save = service.lastFetchedSave.then(() =>
-    autoCommitOneCandidate(bridge, service, target, candidateId),
-  );
-  service.lastFetchedSave = save.catch(() => {});
+  const save = service.lastCloudSave.then(() => autoCommitOneCandidate(bridge, service, target, candidateId));
+  service.lastCloudSave = save.catch(() => {});
   const outcome = await save;
   const { ownerScope } = target;
   const row = service.ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
   // Another view may have fetched it meanwhile.
-  if (outcome === 'created' || row?.status === 'created') return createdResult(row);
+  if (outcome === 'created' || row?.status === 'created') return buildCreatedResult(row);
   return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
 }
 
-function createdResult(row: ArtifactRecord | null): StageResult {
+function buildCreatedResult(row: ArtifactRecord | null): StageResult {
   return {
     outcome: 'created',
     displayName: row?.display_name ?? '',
@@ -130,7 +128,7 @@ async function findTaskOutcome(
   const { cloudArtifactActiveFactWaitMs = 120_000 } = deps;
   const deadline = clock.now() + Math.max(0, cloudArtifactActiveFactWaitMs);
   for (;;) {
-    const cloudAgent = cloudAgentOf(bridge);
+    const cloudAgent = loadCloudAgent(bridge);
     const task = cloudAgent?.findTaskOutcome(sessionId, taskId);
     if (task && !task.isPreview) return task;
     if (!cloudAgent?.activeTaskCount(sessionId, taskId))
@@ -150,7 +148,7 @@ function stageText(
   const { title, artifactType } = artifacts[artifactIndex];
   const plan = buildCloudArtifactStagePlan({ artifactId, title, artifactType, answerText });
   if (!plan.ok) return { outcome: plan.code === 'empty-content' ? 'empty-answer' : 'unsupported-type' };
-  const { writeSandboxFile = writeWhole } = bridge.deps;
+  const { writeSandboxFile = writeAtomically } = bridge.deps;
   const relativePath = cloudArtifactTextStagingPath(taskId, artifactId);
   if (!writeSandboxFile(sandboxRootOf(bridge), relativePath, Buffer.from(plan.content))) {
     bridge.logger.warn('cloud artifact stage write failed (sandbox unavailable)');
@@ -159,7 +157,7 @@ function stageText(
   return { path: relativePath, description: plan.description, displayName: plan.fileName };
 }
 
-function writeWhole(sandboxRoot: string, relativePath: string, bytes: Uint8Array): boolean {
+function writeAtomically(sandboxRoot: string, relativePath: string, bytes: Uint8Array): boolean {
   return writeCloudArtifactStagingAtomic(realCloudArtifactStagingIo, sandboxRoot, relativePath, bytes).ok;
 }
 
@@ -190,6 +188,6 @@ async function stageDownload(
   return {
     path: relativePath,
     description: 'Hollarvine 云端委托产物（云端原件二进制）',
-    displayName: name && extension ? withEnding(name, extension) : fileName,
+    displayName: name && extension ? ensureEnding(name, extension) : fileName,
   };
 }

@@ -20,27 +20,29 @@ export function showQuestion(bridge: Bridge, { sessionId, ...card }: QuestionCar
 const WHITE_SPACE =
   '\t\n\v\f\r \u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u2028\u2029\u202f\u205f\u3000\ufeff';
 /** Code of a sign that no text uses. */
-const FIRST_STAND_IN = 0xe000;
+const FIRST_PLACEHOLDER_CODE = 0xe000;
 
 /**
  * The model may put white space into an item's id; the page takes no card with such a one, nor with one that has become
  * too long. So each of these signs has a stand-in.
  */
-export function forPage<Card extends Pick<QuestionCard, 'questions'>>(card: Card): Card {
+export function toPageCard<Card extends Pick<QuestionCard, 'questions'>>(card: Card): Card {
   const toPageItemId = (id: string) =>
-    id.replace(/\s/g, (sign) => String.fromCharCode(FIRST_STAND_IN + WHITE_SPACE.indexOf(sign)));
+    id.replace(/\s/g, (character) =>
+      String.fromCharCode(FIRST_PLACEHOLDER_CODE + WHITE_SPACE.indexOf(character)),
+    );
   return { ...card, questions: card.questions.map((item) => ({ ...item, id: toPageItemId(item.id) })) };
 }
 
 export function fromPageItemId(id: string): string {
   return id.replace(
     /[\ue000-\ue018]/g,
-    (standIn) => WHITE_SPACE[standIn.charCodeAt(0) - FIRST_STAND_IN] as string,
+    (placeholder) => WHITE_SPACE[placeholder.charCodeAt(0) - FIRST_PLACEHOLDER_CODE] as string,
   );
 }
 
 /** A page that follows the session later is shown the card then. */
-const UNSEEN: Readonly<Record<PendingUserActionKind, string>> = {
+const UNSEEN_CARD_WARNINGS: Readonly<Record<PendingUserActionKind, string>> = {
   approval: 'approval requested without active subscription; ttl will reject',
   question: 'question requested without active subscription; pending until answered or cancelled',
 };
@@ -54,11 +56,13 @@ function showCard(
   const { logger, deps } = bridge;
   const subscriptions = subscriptionsOf(bridge, sessionId);
   if (subscriptions.length === 0) {
-    logger.warn(UNSEEN[kind]);
+    logger.warn(UNSEEN_CARD_WARNINGS[kind]);
     return;
   }
-  const delivered = subscriptions.filter(show).length;
-  logger.info(`${kind} requested projected: subscriptions=${subscriptions.length} delivered=${delivered}`);
+  const deliveredCount = subscriptions.filter(show).length;
+  logger.info(
+    `${kind} requested projected: subscriptions=${subscriptions.length} delivered=${deliveredCount}`,
+  );
   try {
     deps.onPendingUserAction?.(kind);
   } catch {
@@ -88,7 +92,7 @@ interface Outcome<Status> {
   readonly errorCode?: string;
 }
 
-export function decisionResult(
+export function buildDecisionResult(
   { logger }: Bridge,
   { status, errorCode }: AnswerOutcome,
 ): DshBridgeResult<null> {
@@ -97,7 +101,7 @@ export function decisionResult(
   return DECISION_RESULTS[status];
 }
 
-export function answerResult(
+export function buildAnswerResult(
   { logger }: Bridge,
   { status, errorCode }: Outcome<keyof typeof ANSWER_RESULTS>,
 ): DshBridgeResult<null> {

@@ -10,7 +10,7 @@ import { registerImageOcrReader } from '../../resourceContext/index.ts';
 import { registerSharedDocumentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import type { BridgeParts } from '../parts.ts';
-import { noteReadForDrafts } from './documentReading.ts';
+import { markReadingInDrafts } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 /** `checkoutRoot` is where a developer keeps the worker's sources; an installed build brings its own. */
@@ -42,7 +42,7 @@ export const makeDocumentService: MakeToolService = (assembly) => {
     resourceContextStore: contextStore,
     getWorker,
     onFileWritten,
-    noteRead: (sessionId) => noteReadForDrafts(bridge, sessionId),
+    noteRead: (sessionId) => markReadingInDrafts(bridge, sessionId),
     logger,
   });
   if (registerSharedDocumentToolService(service) === service)

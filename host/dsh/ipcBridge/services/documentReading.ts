@@ -1,13 +1,13 @@
 // The tools that work through the user's material: reading, reviewing, ordering, masking, and pleadings.
 import path from 'node:path';
-import { deleteElementDrafts, noteNewsForDrafts } from '../../documentReading/pleadingDrafts.ts';
+import { deleteElementDrafts, markNewsInDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
 import { getSharedDocumentWorkerManager } from '../../documentWorker/sharedManager.ts';
-import { attachedToTurn } from '../../documentWorker/turnResource.ts';
+import { attachedFileIdsOf } from '../../documentWorker/turnResource.ts';
 import {
+  addExtraTermsOf,
   getSharedDesensitizeTurnSettingsStore,
   normalizeDesensitizeTurnSettings,
-  withWordsOf,
 } from '../../fileDesensitization/turnSettings.ts';
 import {
   askingSessionOf,
@@ -18,18 +18,18 @@ import { type Bridge, turnsOf } from '../bridge.ts';
 import type { ToolSettings } from '../parts.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
-const settings = getSharedDesensitizeTurnSettingsStore();
+const settingsStore = getSharedDesensitizeTurnSettingsStore();
 
 /** What the user chose for masking in the running turn; null takes it back. */
-export const setDesensitization: ToolSettings['setDesensitization'] = (sessionId, chosen) => {
-  if (chosen) settings.set(sessionId, normalizeDesensitizeTurnSettings(chosen));
-  else settings.clear(sessionId);
+export const setDesensitization: ToolSettings['setDesensitization'] = (sessionId, chosenSettings) => {
+  if (chosenSettings) settingsStore.set(sessionId, normalizeDesensitizeTurnSettings(chosenSettings));
+  else settingsStore.clear(sessionId);
 };
 
 /** The tool may be called before the news arrives that the turn before has ended, which takes that one's settings back. */
 export function maskingSettingsOf(bridge: Bridge, sessionId: string) {
   const { maskingAtEngine } = turnsOf(bridge, sessionId);
-  return withWordsOf(settings.get(sessionId), maskingAtEngine.map(normalizeDesensitizeTurnSettings));
+  return addExtraTermsOf(settingsStore.get(sessionId), maskingAtEngine.map(normalizeDesensitizeTurnSettings));
 }
 
 export const makeDocumentReadingService: MakeToolService = (assembly) => {
@@ -45,7 +45,7 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
     settingsOf: (sessionId) => maskingSettingsOf(bridge, askingSessionOf(sessionId)),
-    noteMaskedCopy: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).noteMaskedCopy(),
+    noteMaskedCopy: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).markMaskedCopyMade(),
     draftFolder: () => draftFolder(bridge),
     onFileWritten,
     logger,
@@ -55,13 +55,13 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
 };
 
 /** The files of a question count for later ones too, which may well say no more than "write it". */
-export function noteAttachedForDrafts(bridge: Bridge, sessionId: string): void {
-  if (attachedToTurn(bridge.contextStore, sessionId).length > 0)
-    noteNewsForDrafts(draftFolder(bridge), sessionId);
+export function markAttachedFilesInDrafts(bridge: Bridge, sessionId: string): void {
+  if (attachedFileIdsOf(bridge.contextStore, sessionId).length > 0)
+    markNewsInDrafts(draftFolder(bridge), sessionId);
 }
 
-export function noteReadForDrafts(bridge: Bridge, sessionId: string): void {
-  noteNewsForDrafts(draftFolder(bridge), askingSessionOf(sessionId));
+export function markReadingInDrafts(bridge: Bridge, sessionId: string): void {
+  markNewsInDrafts(draftFolder(bridge), askingSessionOf(sessionId));
 }
 
 export function deleteDrafts(bridge: Bridge, sessionId: string): void {

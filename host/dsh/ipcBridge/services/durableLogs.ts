@@ -27,11 +27,11 @@ export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogO
 /** Drafts that are left count as a log that is left: the user is to try again. */
 function purgeSession(bridge: Bridge, sessionId: string): DurableLogOutcome {
   const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;
-  const log = purgeSessionDurableLog(bridge, sessionId);
+  const logOutcome = purgeSessionDurableLog(bridge, sessionId);
   const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
   try {
     fs.rmSync(folder, { recursive: true, force: true });
-    return fs.existsSync(folder) ? 'failed' : log;
+    return fs.existsSync(folder) ? 'failed' : logOutcome;
   } catch {
     return 'failed';
   }
@@ -42,17 +42,17 @@ function purgeSessionDurableLog(bridge: Bridge, sessionId: string): DurableLogOu
   if (home === null) return 'unavailable';
   const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;
   try {
-    const root = path.join(home, 'sessions');
-    if (!fs.existsSync(root)) return 'deleted';
-    let wasThere = false;
-    for (const bucket of fs.readdirSync(root, { withFileTypes: true })) {
-      const log = path.join(root, bucket.name, sessionId);
-      if (!bucket.isDirectory() || !fs.existsSync(log)) continue;
-      fs.rmSync(log, { recursive: true, force: true });
-      if (fs.existsSync(log)) return 'failed';
-      wasThere = true;
+    const sessionsFolder = path.join(home, 'sessions');
+    if (!fs.existsSync(sessionsFolder)) return 'deleted';
+    let wasFound = false;
+    for (const bucket of fs.readdirSync(sessionsFolder, { withFileTypes: true })) {
+      const logFolder = path.join(sessionsFolder, bucket.name, sessionId);
+      if (!bucket.isDirectory() || !fs.existsSync(logFolder)) continue;
+      fs.rmSync(logFolder, { recursive: true, force: true });
+      if (fs.existsSync(logFolder)) return 'failed';
+      wasFound = true;
     }
-    if (wasThere) bridge.logger.info(`dsh session durable log purged (session=${sanitizeCode(sessionId)})`);
+    if (wasFound) bridge.logger.info(`dsh session durable log purged (session=${sanitizeCode(sessionId)})`);
     return 'deleted';
   } catch {
     return 'failed';
@@ -75,6 +75,6 @@ function engineHomeOf({ deps }: Bridge): string | null {
  */
 export function purgeLogsAgain(bridge: Bridge): void {
   for (const sessionId of bridge.purgedSessions)
-    if (bridge.turnsBySession.get(sessionId)?.wasAsked || purgeSession(bridge, sessionId) === 'deleted')
+    if (bridge.turnsBySession.get(sessionId)?.hasSentPrompts || purgeSession(bridge, sessionId) === 'deleted')
       bridge.purgedSessions.delete(sessionId);
 }

@@ -1,7 +1,7 @@
 // Which of the files that an answer has handed over nobody gets. The agent may also hand over once more what the user has
 // already, or what a tool has put into the case: those aren't missing.
 import path from 'node:path';
-import { comparingForm } from '../../../../src/services/dsh/nameSpellings.ts';
+import { normalizeName } from '../../../../src/services/dsh/nameSpellings.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { ARTIFACT_CANDIDATE_STATUSES } from '../../../localWorkspace/store/artifact-ledger.ts';
 import { wantedNamesOf } from '../../../localWorkspace/store/file-names.ts';
@@ -9,44 +9,54 @@ import type { ArtifactLedger } from '../../artifactCommit/index.ts';
 import type { RefusedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
-import { sandboxRootOf, signedInArtifacts } from './artifactService.ts';
+import { loadForSignedInUser, sandboxRootOf } from './artifactService.ts';
 
-const MAX_FOUND = 500;
+const MAX_FOUND_FILES = 500;
 /** Sub-agents' hand-overs get numbers from here on: every session counts its records from the beginning. */
 export const FIRST_SEQ_OF_SUB_AGENTS = 2 ** 47;
 
 /** The errors of candidates whose file was never read: the user may have it already. */
 const UNREAD_FILE_ERRORS: readonly (string | null)[] = ['VALIDATION_REJECTED', 'TURN_CANDIDATE_LIMIT'];
 
-export interface HandOver extends RefusedDeliverables {
+export interface HandedOverFiles extends RefusedDeliverables {
   readonly sessionId: string;
   /** Where the question was asked; null where nobody knows. */
   readonly workspaceId: string | null;
 }
 
 /** Has the end of the turn name those that nobody gets. `registration` settles once the ledger has the files. */
-export function noteHandOver(bridge: Bridge, handOver: HandOver, registration?: Promise<void>): void {
-  const { sessionId, turnId, presentedEventSeq } = handOver;
-  const oldFiles = new Set<number>();
-  turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, async () => {
+export function trackHandedOverFiles(
+  bridge: Bridge,
+  handedOver: HandedOverFiles,
+  registration?: Promise<void>,
+): void {
+  const { sessionId, turnId, presentedEventSeq } = handedOver;
+  const oldFileIndexes = new Set<number>();
+  turnsOf(bridge, sessionId).handedFiles.addCheck(turnId, presentedEventSeq, async () => {
     await registration;
-    return findMissing(bridge, handOver, oldFiles);
+    return findMissing(bridge, handedOver, oldFileIndexes);
   });
 }
 
 /** Sub-agents' hand-overs, which stand in no record of the session: those of an earlier run are known from the ledger. */
-export async function noteFilesOfSubAgents(bridge: Bridge, sessionId: string): Promise<void> {
+export async function trackFilesOfSubAgents(bridge: Bridge, sessionId: string): Promise<void> {
   try {
-    const signedIn = await signedInArtifacts(bridge);
+    const signedIn = await loadForSignedInUser(bridge);
     if (signedIn === null) return;
     const { service, ownerScope } = signedIn;
     const rows = service.ledger
       .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ARTIFACT_CANDIDATE_STATUSES })
       .filter((row) => row.presented_event_seq >= FIRST_SEQ_OF_SUB_AGENTS);
     const workspaceId = workspaceOf(bridge, sessionId, null);
-    for (const [presentedEventSeq, handed] of Map.groupBy(rows, (row) => row.presented_event_seq)) {
-      const files = handed.map(({ display_name }) => ({ path: display_name ?? '' }));
-      noteHandOver(bridge, { sessionId, turnId: handed[0]!.turn_id, workspaceId, presentedEventSeq, files });
+    for (const [presentedEventSeq, eventRows] of Map.groupBy(rows, (row) => row.presented_event_seq)) {
+      const files = eventRows.map(({ display_name }) => ({ path: display_name ?? '' }));
+      trackHandedOverFiles(bridge, {
+        sessionId,
+        turnId: eventRows[0]!.turn_id,
+        workspaceId,
+        presentedEventSeq,
+        files,
+      });
     }
   } catch (error) {
     bridge.logger.warn(`artifact restore failed for sub-agents: ${errorText(error)}`);
@@ -55,11 +65,11 @@ export async function noteFilesOfSubAgents(bridge: Bridge, sessionId: string): P
 
 async function findMissing(
   bridge: Bridge,
-  { workspaceId, files, ...event }: HandOver,
+  { workspaceId, files, ...event }: HandedOverFiles,
   /** Indexes of files that held nothing new at an earlier look: a newer version belongs to a later answer. */
-  oldFiles: Set<number>,
+  oldFileIndexes: Set<number>,
 ): Promise<readonly string[]> {
-  const signedIn = await signedInArtifacts(bridge);
+  const signedIn = await loadForSignedInUser(bridge);
   if (signedIn === null) return [];
   const { service, ownerScope } = signedIn;
   const { registry, ledger, context } = service;
@@ -68,49 +78,64 @@ async function findMissing(
   registry.listCandidates(ownerScope, sessionId);
   const rows = ledger.findArtifactCandidatesForEvent({ ownerScope, ...event });
   const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
-  const lost = files
+  const unsavedFiles = files
     .map((file, index) => ({ ...file, index, row: rows.find((row) => row.presented_file_index === index) }))
     .filter(({ row }) => !row || row.status === 'failed' || row.status === 'expired')
     .map(({ path: file, index, row }) => {
       const wasRead = row !== undefined && !UNREAD_FILE_ERRORS.includes(row.error_code);
-      if (!wasRead && !registry.hasNewFileAt(folder, file)) oldFiles.add(index);
-      return { name: path.basename(file), row, isNew: !oldFiles.has(index) };
+      if (!wasRead && !registry.hasNewFileAt(folder, file)) oldFileIndexes.add(index);
+      return { name: path.basename(file), row, isNew: !oldFileIndexes.has(index) };
     });
-  if (lost.length === 0) return [];
+  if (unsavedFiles.length === 0) return [];
 
-  const taken = ledger
+  const knownCandidates = ledger
     .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created', 'rejected'] })
-    .map((row) => ({ ...row, forms: formsOf(row.display_name ?? '') }));
+    .map((row) => ({ ...row, comparableNames: comparableNamesOf(row.display_name ?? '') }));
   // What an earlier turn has saved may have been deleted since, and asked for again, as what was refused there.
-  const offered = taken.filter(({ status, turn_id }) => status === 'proposed' || turn_id === event.turnId);
-  const place = { ownerScope, workspaceId: workspaceId ?? context.activeWorkspaceId() ?? '' };
-  const made = await findMade(ledger, place, new Set(lost.map(({ name }) => formOf(name))));
-  const there = new Set([...offered, ...made].flatMap(({ forms }) => forms));
-  const startedAt = turnsOf(bridge, sessionId).startTimes.get(event.turnId) ?? Number.POSITIVE_INFINITY;
-  const madeByTools = made.filter(
-    ({ id, updated_at }) => Date.parse(updated_at) >= startedAt && !taken.some((row) => row.file_id === id),
+  const currentCandidates = knownCandidates.filter(
+    ({ status, turn_id }) => status === 'proposed' || turn_id === event.turnId,
   );
-  const isThere = ({ name, isNew, row }: (typeof lost)[number]) => {
-    const form = formOf(name);
-    if (!isNew) return there.has(form);
+  const scope = { ownerScope, workspaceId: workspaceId ?? context.activeWorkspaceId() ?? '' };
+  const outputFiles = await findOutputFiles(
+    ledger,
+    scope,
+    new Set(unsavedFiles.map(({ name }) => comparableNameOf(name))),
+  );
+  const availableNames = new Set(
+    [...currentCandidates, ...outputFiles].flatMap(({ comparableNames }) => comparableNames),
+  );
+  const startedAt = turnsOf(bridge, sessionId).startTimes.get(event.turnId) ?? Number.POSITIVE_INFINITY;
+  const toolFiles = outputFiles.filter(
+    ({ id, updated_at }) =>
+      Date.parse(updated_at) >= startedAt && !knownCandidates.some((row) => row.file_id === id),
+  );
+  const isAvailable = ({ name, isNew, row }: (typeof unsavedFiles)[number]) => {
+    const comparableName = comparableNameOf(name);
+    if (!isNew) return availableNames.has(comparableName);
     // What was there before is another file. For a draft that was refused, a tool may have made the real one.
-    const later = taken.filter((other) => row && other.ledger_row_id > row.ledger_row_id);
-    const others = row?.status === 'failed' ? [...later, ...madeByTools] : later;
-    return others.some(({ forms }) => forms.includes(form));
+    const laterCandidates = knownCandidates.filter((other) => row && other.ledger_row_id > row.ledger_row_id);
+    const otherFiles = row?.status === 'failed' ? [...laterCandidates, ...toolFiles] : laterCandidates;
+    return otherFiles.some(({ comparableNames }) => comparableNames.includes(comparableName));
   };
-  return lost.filter((file) => !isThere(file)).map(({ name }) => name);
+  return unsavedFiles.filter((file) => !isAvailable(file)).map(({ name }) => name);
 }
 
 /** What the agent and its tools have made there, as far as its names are wanted. */
-async function findMade(
+async function findOutputFiles(
   ledger: ArtifactLedger,
-  place: { readonly ownerScope: string; readonly workspaceId: string },
-  wanted: ReadonlySet<string>,
+  scope: { readonly ownerScope: string; readonly workspaceId: string },
+  wantedNames: ReadonlySet<string>,
 ) {
-  const isWanted = ({ name }: { readonly name: string }) => formsOf(name).some((form) => wanted.has(form));
+  const isWanted = ({ name }: { readonly name: string }) =>
+    comparableNamesOf(name).some((comparableName) => wantedNames.has(comparableName));
   try {
-    const found = await ledger.findFilesByName({ ...place, area: 'output_file', isWanted, limit: MAX_FOUND });
-    return found.map((file) => ({ ...file, forms: formsOf(file.name) }));
+    const found = await ledger.findFilesByName({
+      ...scope,
+      area: 'output_file',
+      isWanted,
+      limit: MAX_FOUND_FILES,
+    });
+    return found.map((file) => ({ ...file, comparableNames: comparableNamesOf(file.name) }));
   } catch {
     // The case is gone.
     return [];
@@ -121,10 +146,10 @@ async function findMade(
  * Tools leave out or replace the signs in a name: 身份_脱敏.txt for 身份（脱敏）.txt. A sign between two digits still counts:
  * 证据1-1 isn't 证据11.
  */
-const formOf = (name: string) =>
-  comparingForm(name.replace(/\s+/g, '-'))
+const comparableNameOf = (name: string) =>
+  normalizeName(name.replace(/\s+/g, '-'))
     .replace(/[^\p{L}\p{N}]+/gu, '-')
     .replace(/(?<!\p{N})-|-(?!\p{N})/gu, '');
 
 /** Where the wanted name was taken, a file has got a number. */
-const formsOf = (found: string) => wantedNamesOf(found).map(formOf);
+const comparableNamesOf = (fileName: string) => wantedNamesOf(fileName).map(comparableNameOf);

@@ -8,7 +8,7 @@ import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
-import { putInSubAgents } from './testServices.ts';
+import { registerTestSubAgents } from './testServices.ts';
 
 function openBridge(
   t: TestContext,
@@ -70,7 +70,7 @@ test('a purge stops what runs, forgets the session and removes its log', async (
 test('the logs of its sub-agents go with a session', async (t) => {
   const { purge, home } = openBridge(t);
   const run = { callId: 'c1', state: 'completed' } as const;
-  putInSubAgents({
+  registerTestSubAgents({
     runsOf: () => ['dshs_sub', '..'].map((subSessionId) => ({ ...run, subSessionId })),
   });
   t.after(resetSharedToolServices);
@@ -111,8 +111,12 @@ test('a purge tells what is not done, and does the rest', async (t) => {
     const { purge } = openBridge(t, { sessionCancel });
     assert.deepEqual(await purge(), { ...DONE, turnStopped, irreversible: turnStopped });
   }
-  const heldOpen = { existsSync, readdirSync, rmSync() {} };
-  const { purge, writeLog, manager, log, clock } = openBridge(t, {}, { purgeDurableLogFs: heldOpen });
+  const fsWithLockedFiles = { existsSync, readdirSync, rmSync() {} };
+  const { purge, writeLog, manager, log, clock } = openBridge(
+    t,
+    {},
+    { purgeDurableLogFs: fsWithLockedFiles },
+  );
   writeLog('2026-01');
   const purged = purge();
   await clock.advance(1000);
@@ -123,14 +127,14 @@ test('a purge tells what is not done, and does the rest', async (t) => {
 });
 
 test('a prompt on its way is stopped before the session is cancelled', async (t) => {
-  const taken = Promise.withResolvers<{ accepted: boolean }>();
-  const { purge, prompt, clock, calls } = openBridge(t, { sessionPrompt: () => taken.promise });
+  const promptAnswer = Promise.withResolvers<{ accepted: boolean }>();
+  const { purge, prompt, clock, calls } = openBridge(t, { sessionPrompt: () => promptAnswer.promise });
   const sent = prompt('r1');
   await clock.advance(0);
   const purged = purge();
   await clock.advance(5_000);
   assert.deepEqual(calls, []);
-  taken.resolve({ accepted: true });
+  promptAnswer.resolve({ accepted: true });
   await clock.advance(100);
   assert.partialDeepStrictEqual(await sent, { ok: false });
   assert.deepEqual([await purged, calls.at(-1)], [DONE, `cancel ${SESSION}`]);

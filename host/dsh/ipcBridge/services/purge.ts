@@ -6,15 +6,15 @@ import { errorText } from '../../../common/errorText.ts';
 import { SidecarAuthError, SidecarRpcError } from '../../sidecarProtocol.ts';
 import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
 import { requireClient, waitFor } from '../engineCalls.ts';
-import { stopHandovers } from '../prompts/promptHandover.ts';
+import { cancelPendingPrompts } from '../prompts/promptHandover.ts';
 import { ok, sanitizeCode } from '../results.ts';
 import { clearSessionState, endSentPrompts } from '../turns/clearing.ts';
 import { purgeDurableLogs } from './durableLogs.ts';
 
-const HANDOVER_WAIT_MS = 10_000;
-const HANDOVER_POLL_MS = 50;
-const NEXT_TURN_STARTS_WITHIN_MS = 200;
-const LAST_LINES_ARE_WRITTEN_WITHIN_MS = 200;
+const PROMPT_WAIT_MS = 10_000;
+const PROMPT_POLL_MS = 50;
+const NEXT_TURN_START_MS = 200;
+const LAST_LOG_WRITE_MS = 200;
 
 /** Tells of each step whether it is done. May be asked again for whatever is not. */
 export async function handlePurgeSession(
@@ -36,13 +36,14 @@ export async function handlePurgeSession(
 
 /** True as well where the engine has nothing to stop. */
 async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
-  const { deps, handovers, logger } = bridge;
-  const call = deps.getGatewaySession?.()?.trackInFlight?.();
+  const { deps, pendingPrompts, logger } = bridge;
+  const inFlightCall = deps.getGatewaySession?.()?.trackInFlight?.();
   try {
-    stopHandovers(bridge, sessionId);
+    cancelPendingPrompts(bridge, sessionId);
     // A prompt that is already on its way to the engine can only be cancelled once it has arrived there.
-    const isDone = () => handovers.values().every((handover) => handover.sessionId !== sessionId) || null;
-    await waitFor(bridge, isDone, HANDOVER_WAIT_MS, HANDOVER_POLL_MS);
+    const isDone = () =>
+      pendingPrompts.values().every((pendingPrompt) => pendingPrompt.sessionId !== sessionId) || null;
+    await waitFor(bridge, isDone, PROMPT_WAIT_MS, PROMPT_POLL_MS);
     await cancelPrompts(bridge, sessionId);
     return true;
   } catch (error) {
@@ -51,7 +52,7 @@ async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
     logger.warn(`purge cancel failed: ${sanitizeCode(code)}`);
     return false;
   } finally {
-    call?.release();
+    inFlightCall?.release();
   }
 }
 
@@ -60,7 +61,7 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
   const { promptsAtEngine } = turnsOf(bridge, sessionId);
   await requireClient(bridge)?.sessionCancel(sessionId);
   for (let waiting = promptsAtEngine - 1; waiting > 0; waiting -= 1) {
-    await pause(NEXT_TURN_STARTS_WITHIN_MS, bridge.clock);
+    await pause(NEXT_TURN_START_MS, bridge.clock);
     await requireClient(bridge)?.sessionCancel(sessionId);
   }
 }
@@ -69,7 +70,7 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
 async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<typeof purgeDurableLogs>> {
   const outcome = purgeDurableLogs(bridge, sessionId);
   if (outcome !== 'failed') return outcome;
-  await pause(LAST_LINES_ARE_WRITTEN_WITHIN_MS, bridge.clock);
+  await pause(LAST_LOG_WRITE_MS, bridge.clock);
   return purgeDurableLogs(bridge, sessionId);
 }
 
@@ -77,10 +78,10 @@ function clearMemory(bridge: Bridge, sessionId: string): boolean {
   endSentPrompts(bridge, sessionId);
   for (const { id } of subscriptionsOf(bridge, sessionId)) bridge.registry.dispose(id);
   const subject = 'purge memory';
-  const isLeft = clearSessionState(bridge, 'sessionEnd', sessionId, { subject });
-  const isForgotten = clearSessionState(bridge, 'deletion', sessionId, { subject });
+  const isSessionCleared = clearSessionState(bridge, 'sessionEnd', sessionId, { subject });
+  const isDeletionCleared = clearSessionState(bridge, 'deletion', sessionId, { subject });
   bridge.turnsBySession.delete(sessionId);
-  return isLeft && isForgotten;
+  return isSessionCleared && isDeletionCleared;
 }
 
 function revokeGrants({ parts, logger }: Bridge, sessionId: string): boolean {

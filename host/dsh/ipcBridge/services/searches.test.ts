@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import { eventsOfType } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { registerMountedKnowledgeBases } from '../../kbSearch/mountedRegistry.ts';
 import type { SidecarFollowHandlers } from '../../sidecarClient/sidecarStreams.ts';
 import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
@@ -66,20 +66,20 @@ test('all sources of a turn are shown, though its calls have one id, and the mod
   await subscribe();
   await prompt('r1');
   session.start();
-  const call = (given: object) => ({
+  const createCall = (given: object) => ({
     authOk: true,
     body: JSON.stringify({ sessionId: SESSION, requestId: 'call_0', ...given }),
   });
   for (const task of ['甲', '乙', '丙'])
-    await getSharedSpawnAgentToolService()?.handleSpawnAgent(call({ task }));
+    await getSharedSpawnAgentToolService()?.handleSpawnAgent(createCall({ task }));
   const search = { query: '违约金', knowledgeBaseId: 'kb1' };
-  await getSharedKbSearchService()?.handleKbSearch(call({ toolId: 'kb_search', ...search }));
+  await getSharedKbSearchService()?.handleKbSearch(createCall({ toolId: 'kb_search', ...search }));
   await getSharedLegalRetrievalService()?.handleLegalRetrieval(
-    call({ toolId: 'legal_retrieval', ...search }),
+    createCall({ toolId: 'legal_retrieval', ...search }),
   );
   await clock.advance(1000);
   const shown = sent
-    .flatMap(({ event }) => (event.kind === 'events' ? eventsOf(event.events, 'citations.attached') : []))
+    .flatMap(({ event }) => (event.kind === 'events' ? eventsOfType(event.events, 'citations.attached') : []))
     .map(({ taskId, citations }) => [taskId, ...citations.map((citation) => citation.document_title)]);
   assert.deepEqual(shown, [
     ['normalized:call_0', 'sub1'],
@@ -88,8 +88,8 @@ test('all sources of a turn are shown, though its calls have one id, and the mod
     ['call_0', 'kb-search'],
     ['call_0:2', 'legal-retrieval'],
   ]);
-  const read = [MARKER_TOKENS.kbSearch, MARKER_TOKENS.legalRetrieval].map(
+  const numberedLines = [MARKER_TOKENS.kbSearch, MARKER_TOKENS.legalRetrieval].map(
     ({ getSharedStore }) => /^\[.*/m.exec(getSharedStore().find(SESSION, 'call_0')?.injection ?? '')?.[0],
   );
-  assert.deepEqual(read, ['[4] kb-search', '[5] legal-retrieval']);
+  assert.deepEqual(numberedLines, ['[4] kb-search', '[5] legal-retrieval']);
 });

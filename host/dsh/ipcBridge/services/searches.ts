@@ -15,14 +15,14 @@ import {
 } from '../../tools/toolServices.ts';
 import { createWebSearchService } from '../../webSearch/service.ts';
 import { turnContextOf } from '../bridge.ts';
-import { freeSourcesId } from '../turns/shownCitations.ts';
+import { findFreeSourcesId } from '../turns/shownCitations.ts';
 import { noteGateCitationsWithSpawnBridge } from '../turns/toolCitations.ts';
 import type { MakeToolService, ToolAssembly } from './toolAssembly.ts';
 
 export const makeCaseSearchService: MakeToolService = (assembly) =>
   void registerSharedCaseSearchService(
     createCaseSearchService({
-      ...commonDeps(assembly),
+      ...commonDepsOf(assembly),
       datacenterBaseUrl: assembly.backend.datacenterBaseUrl,
     }),
   );
@@ -30,39 +30,39 @@ export const makeCaseSearchService: MakeToolService = (assembly) =>
 export const makeLegalRetrievalService: MakeToolService = (assembly) =>
   void registerSharedLegalRetrievalService(
     createLegalRetrievalService({
-      ...commonDeps(assembly),
+      ...commonDepsOf(assembly),
       toolFaceEnabled: assembly.bridge.deps.legalRetrievalToolFaceEnabled,
-      onCitations: citationsToGate(assembly),
+      onCitations: createCitationsHandler(assembly),
     }),
   );
 
 export const makeWebSearchService: MakeToolService = (assembly) =>
   void registerSharedWebSearchService(
     createWebSearchService({
-      ...commonDeps(assembly),
+      ...commonDepsOf(assembly),
       answerModeFor: (sessionId) => turnContextOf(assembly.bridge, sessionId)?.answerMode ?? null,
       legalRetrievalAttemptsFor: (sessionId) =>
         getSharedLegalRetrievalService()?.turnCallCount(sessionId) ?? 0,
-      onCitations: citationsToGate(assembly),
+      onCitations: createCitationsHandler(assembly),
     }),
   );
 
 export const makeKbSearchService: MakeToolService = (assembly) =>
   void registerSharedKbSearchService(
     createKbSearchService({
-      ...commonDeps(assembly),
+      ...commonDepsOf(assembly),
       onCitations({ sessionId, callId, citations }) {
         const numbers = getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
-        assembly.showCitations(sessionId, freeSourcesId(assembly.bridge, sessionId, callId), citations);
+        assembly.showCitations(sessionId, findFreeSourcesId(assembly.bridge, sessionId, callId), citations);
         return numbers;
       },
     }),
   );
 
 export const makeSkillToolService: MakeToolService = (assembly) =>
-  void registerSharedSkillToolService(createSkillToolService(commonDeps(assembly)));
+  void registerSharedSkillToolService(createSkillToolService(commonDepsOf(assembly)));
 
-function commonDeps({ broker, channel, backend, bridge: { logger, clock } }: ToolAssembly) {
+function commonDepsOf({ broker, channel, backend, bridge: { logger, clock } }: ToolAssembly) {
   return {
     broker,
     channel,
@@ -73,7 +73,7 @@ function commonDeps({ broker, channel, backend, bridge: { logger, clock } }: Too
   };
 }
 
-function citationsToGate({ bridge }: ToolAssembly) {
+function createCitationsHandler({ bridge }: ToolAssembly) {
   return ({ sessionId, callId, citations }: RetrievalCitationsNotice) =>
     noteGateCitationsWithSpawnBridge(bridge, sessionId, callId, citations);
 }

@@ -10,12 +10,12 @@ import {
 type CloudAgent = Parameters<typeof registerSharedCloudAgentToolService>[0];
 type SubAgents = Parameters<typeof registerSharedSpawnAgentToolService>[0];
 
-export function putInCloudAgent(replaced: Partial<CloudAgent>): void {
+export function registerTestCloudAgent(overrides: Partial<CloudAgent>): void {
   const service = createCloudAgentToolService({ baseUrl: '', voktTokenProvider: () => null });
-  registerSharedCloudAgentToolService({ ...service, ...replaced });
+  registerSharedCloudAgentToolService({ ...service, ...overrides });
 }
 
-export function putInSubAgents(replaced: Partial<SubAgents>): void {
+export function registerTestSubAgents(overrides: Partial<SubAgents>): void {
   const service = createSpawnAgentToolService({ sidecarClientProvider: () => null });
-  registerSharedSpawnAgentToolService({ ...service, ...replaced });
+  registerSharedSpawnAgentToolService({ ...service, ...overrides });
 }

@@ -1,7 +1,7 @@
 // The services behind the agent's tools: one row each. A row's function stands in a file beside this one, makes the
 // service with what it needs of the bridge, and registers it.
 import type { DshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
-import { failureText } from '../../../common/errorText.ts';
+import { stackOrMessage } from '../../../common/errorText.ts';
 import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import type { PermissionBroker } from '../../permissionBroker/permissionBroker.ts';
@@ -86,6 +86,6 @@ function makeOrLeaveOut<Hooks extends BridgeHooks>(
   try {
     make(hooks);
   } catch (error) {
-    hooks.bridge.logger.error(`tool service ${name} left out: ${failureText(error)}`);
+    hooks.bridge.logger.error(`tool service ${name} left out: ${stackOrMessage(error)}`);
   }
 }

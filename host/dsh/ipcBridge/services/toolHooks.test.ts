@@ -3,7 +3,7 @@ import { afterEach, test } from 'node:test';
 import * as toolServices from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
-import { putInSubAgents } from './testServices.ts';
+import { registerTestSubAgents } from './testServices.ts';
 import { makeCloudAgent, makeToolServices, TOOL_SERVICES, type ToolAssembly } from './toolAssembly.ts';
 import { createToolAssembly } from './toolHooks.ts';
 
@@ -26,7 +26,7 @@ function startAssembly() {
 test('a turn works in the workspace and under the tier in which it was asked', async () => {
   const { assembly, context, prompt, session, subscribe, request } = startAssembly();
   const { workspaceOf, tierOf } = assembly;
-  putInSubAgents({ parentOf: (id) => (id === 'sub' ? SESSION : null) });
+  registerTestSubAgents({ parentOf: (id) => (id === 'sub' ? SESSION : null) });
   await subscribe();
   assert.equal(workspaceOf(SESSION), 'case A');
   await prompt('r1');
@@ -66,17 +66,17 @@ test('every tool has its service once the bridge stands', () => {
   makeToolServices(assembly);
   makeCloudAgent(assembly);
   const slots = Object.entries(toolServices).filter(([name]) => name.startsWith('getShared'));
-  const empty = slots.filter(([, get]) => (get as () => unknown)() === null).map(([name]) => name);
+  const emptySlots = slots.filter(([, get]) => (get as () => unknown)() === null).map(([name]) => name);
   assert.notEqual(slots.length, 0);
-  assert.deepEqual(empty, [], log.join('\n'));
+  assert.deepEqual(emptySlots, [], log.join('\n'));
 });
 
 test('a service that cannot be made is left out, and the others stand', (t) => {
   const { assembly, log } = startAssembly();
   const made: string[] = [];
   const services = TOOL_SERVICES as Record<string, ((assembly: ToolAssembly) => void) | null>;
-  const before = { ...services };
-  t.after(() => Object.assign(services, before));
+  const originalServices = { ...services };
+  t.after(() => Object.assign(services, originalServices));
   for (const name of Object.keys(services)) services[name] = () => void made.push(name);
   services.workspace = () => {
     throw new Error('no reader');

@@ -10,7 +10,7 @@ import {
 } from '../../../localWorkspace/access.ts';
 import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
-import { showOnPages } from '../turns/shownCitations.ts';
+import { showCitationsOnPages } from '../turns/shownCitations.ts';
 import type { BridgeHooks, ToolAssembly } from './toolAssembly.ts';
 
 export function createBridgeHooks(bridge: Bridge): BridgeHooks {
@@ -37,11 +37,11 @@ export function createToolAssembly(
     ownerScope: () => ownerScopeOf(context),
     workspaceOf: (sessionId) => workspaceOf(bridge, sessionId, context),
     tierOf: (sessionId) => tierOf(bridge, sessionId),
-    onFileWritten: (written) => noteFileWritten(bridge, written),
+    onFileWritten: (written) => handleFileWritten(bridge, written),
   };
 }
 
-function noteFileWritten({ deps, logger }: Bridge, written: DocumentFileWritten): void {
+function handleFileWritten({ deps, logger }: Bridge, written: DocumentFileWritten): void {
   try {
     deps.getMainWindowWebContents()?.send(WORKSPACE_PUSH_CHANNELS.onDshFileWritten, written);
   } catch (error) {
@@ -59,10 +59,10 @@ function showCitations(
   citations: readonly unknown[],
 ): void {
   for (let start = 0; start < citations.length; start += MAX_CITATIONS_PER_EVENT) {
-    const part = {
+    const citationGroup = {
       taskId: start === 0 ? taskId : `${taskId}-from-${start + 1}`,
       citations: citations.slice(start, start + MAX_CITATIONS_PER_EVENT),
     };
-    showOnPages(bridge, sessionId, part);
+    showCitationsOnPages(bridge, sessionId, citationGroup);
   }
 }

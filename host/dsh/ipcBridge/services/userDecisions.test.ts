@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { type DshProjectedEventDto, eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import {
+  type DshProjectedEventDto,
+  eventsOfType,
+} from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { isDshQuestionItemDtoList } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
 import {
   getSharedPreExecuteDecisionSource,
@@ -14,7 +17,7 @@ import {
 } from '../../tools/toolServices.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
-import { putInSubAgents } from './testServices.ts';
+import { registerTestSubAgents } from './testServices.ts';
 import { createUserDecisions } from './userDecisions.ts';
 
 afterEach(() => {
@@ -27,7 +30,7 @@ const ITEM_ID = '管辖\u3000 '.repeat(64);
 const QUESTIONS = [{ id: ITEM_ID, question: '哪个法院？' }];
 
 /** An engine that asks when the test says so. */
-async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
+async function startEngineThatAsks(deps: Partial<DshIpcBridgeDeps> = {}) {
   const streams: Required<SidecarEventsHandlers>[] = [];
   const answers: string[] = [];
   const commands: string[] = [];
@@ -70,7 +73,7 @@ async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
     sent
       .filter((envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId)
       .flatMap(({ event }) =>
-        event.kind === 'events' ? eventsOf(event.events, 'approval.requested', 'question.requested') : [],
+        event.kind === 'events' ? eventsOfType(event.events, 'approval.requested', 'question.requested') : [],
       );
   return {
     ...bridge,
@@ -93,7 +96,8 @@ async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
 }
 
 test('a card is shown on every page that follows the session, and the first answer counts', async () => {
-  const { askFor, subscribe, cards, decide, answers, notices, streams, request } = await startAsking();
+  const { askFor, subscribe, cards, decide, answers, notices, streams, request } =
+    await startEngineThatAsks();
   askFor('bash');
   assert.deepEqual(notices, []);
   const pages = [await subscribe(), await subscribe()];
@@ -131,7 +135,8 @@ test('a card is shown on every page that follows the session, and the first answ
 });
 
 test('a lost connection is made anew, and the card that waits can still be answered', async () => {
-  const { askFor, subscribe, cards, decide, answers, streams, refusals, clock, engine } = await startAsking();
+  const { askFor, subscribe, cards, decide, answers, streams, refusals, clock, engine } =
+    await startEngineThatAsks();
   await subscribe();
   askFor('bash');
   refusals.push(new Error('refused'), new Error('refused'));
@@ -156,7 +161,7 @@ test('a lost connection is made anew, and the card that waits can still be answe
 });
 
 test('a bridge that is taken down opens no connection any more', async () => {
-  const { streams, clock, bridge } = await startAsking();
+  const { streams, clock, bridge } = await startEngineThatAsks();
   for (let loss = 0; loss < 2; loss += 1) {
     streams.at(-1)?.onStreamEnd();
     await clock.advance(0);
@@ -167,7 +172,7 @@ test('a bridge that is taken down opens no connection any more', async () => {
 });
 
 test('what a turn was asked goes with it', async () => {
-  const { askFor, subscribe, prompt, session, decide, clock, bridge } = await startAsking({
+  const { askFor, subscribe, prompt, session, decide, clock, bridge } = await startEngineThatAsks({
     turnHangWatchdogMs: 60_000,
   });
   await subscribe();
@@ -181,7 +186,7 @@ test('what a turn was asked goes with it', async () => {
 });
 
 test("the engine's guard asks here, and its own sandbox stands for the tier", async () => {
-  const { prompt, subscribe, session, request, commands, engine, clock } = await startAsking();
+  const { prompt, subscribe, session, request, commands, engine, clock } = await startEngineThatAsks();
   const decide = (toolId: string, sessionId = SESSION) =>
     getSharedPreExecuteDecisionSource()?.decide({
       requestId: 'pre_execute',
@@ -220,7 +225,7 @@ test("the engine's guard asks here, and its own sandbox stands for the tier", as
 test('a consent for the workspace holds where the question was asked, for sub-agents too', async () => {
   const stored: string[] = [];
   let open: string | null = 'ws1';
-  const { askFor, subscribe, prompt, session, decide, answers, cards } = await startAsking({
+  const { askFor, subscribe, prompt, session, decide, answers, cards } = await startEngineThatAsks({
     getApprovalGrantStore: async () => ({
       hasWorkspaceApprovalGrant: ({ workspaceId }) => stored.includes(workspaceId),
       upsertWorkspaceApprovalGrant({ workspaceId }) {
@@ -230,7 +235,7 @@ test('a consent for the workspace holds where the question was asked, for sub-ag
     }),
     getApprovalWorkspaceContext: async () => ({ ownerScope: () => 'user', activeWorkspaceId: () => open }),
   });
-  putInSubAgents({ parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null) });
+  registerTestSubAgents({ parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null) });
   await subscribe();
   await prompt('r1');
   session.start();
@@ -245,7 +250,7 @@ test('a consent for the workspace holds where the question was asked, for sub-ag
 
 test('a background assistant asks as part of the turn that it works for, until its own work ends', async () => {
   const { subscribe, prompt, session, clock, request, commands, askFor, cards, decide, subAgent } =
-    await startAsking();
+    await startEngineThatAsks();
   await subscribe();
   await prompt('r1');
   session.start();
@@ -263,7 +268,7 @@ test('a background assistant asks as part of the turn that it works for, until i
 });
 
 test('where the assembly fails, no approval is taken for given, and the cloud agent works', async () => {
-  const { request, log, streams } = await startAsking({
+  const { request, log, streams } = await startEngineThatAsks({
     getApprovalGrantStore: () => Promise.reject(new Error('no store')),
   });
   const input = { approvalId: `apr_${'0'.repeat(32)}`, decision: 'allow-once' };

@@ -1,6 +1,6 @@
 // Puts together who decides about the agent's tool calls, and how the user is asked. It happens once, when the engine
 // starts for the first time, so that its guard learns where to ask.
-import { failureText } from '../../../common/errorText.ts';
+import { stackOrMessage } from '../../../common/errorText.ts';
 import {
   createDefaultApprovalGrantStore,
   createDefaultApprovalWorkspaceContext,
@@ -28,18 +28,18 @@ import { DecisionStream } from '../following/decisionStream.ts';
 import type { UserDecisions } from '../parts.ts';
 import { runtimeUnavailable } from '../results.ts';
 import {
-  answerResult,
-  decisionResult,
-  forPage,
+  buildAnswerResult,
+  buildDecisionResult,
   fromPageItemId,
   showApproval,
   showQuestion,
+  toPageCard,
 } from './decisionCards.ts';
 import { makeCloudAgent, makeToolServices } from './toolAssembly.ts';
 import { createBridgeHooks, createToolAssembly } from './toolHooks.ts';
 
 /** Filled as the assembly goes on. What stands when it fails stays in use. */
-interface Assembled {
+interface AssembledServices {
   grants?: ApprovalGrants;
   approvals?: ApprovalChannel;
   tierApplier?: SessionTierApplier;
@@ -49,27 +49,27 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   const { logger, clock } = bridge;
   const questions = createUserQuestionChannel({
     sendAnswer: async (answer) =>
-      engineOf(bridge, 'question answer transport unavailable').postUserQuestionAnswer(answer),
-    onQuestionRequested: (card) => showQuestion(bridge, forPage(card)),
+      getClientOrThrow(bridge, 'question answer transport unavailable').postUserQuestionAnswer(answer),
+    onQuestionRequested: (card) => showQuestion(bridge, toPageCard(card)),
     askingSessionOf,
     logger,
     clock,
   });
-  const assembled: Assembled = {};
+  const assembled: AssembledServices = {};
   let assembly: Promise<ApprovalChannel | null> | null = null;
-  let hasFailed = false;
+  let hasAssemblyFailed = false;
 
   /** An assembly that fails isn't tried again. */
   function loadApprovals(): Promise<ApprovalChannel | null> {
-    assembly ??= assemble(bridge, assembled).catch((error) => {
-      logger.error(`approval service assembly failed: ${failureText(error)}`);
-      hasFailed = true;
+    assembly ??= assembleServices(bridge, assembled).catch((error) => {
+      logger.error(`approval service assembly failed: ${stackOrMessage(error)}`);
+      hasAssemblyFailed = true;
       return null;
     });
     return assembly;
   }
 
-  const stream = new DecisionStream(bridge, async () => {
+  const decisionStream = new DecisionStream(bridge, async () => {
     const approvals = await loadApprovals();
     return approvals && { approvals, questions };
   });
@@ -79,21 +79,21 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   }
 
   return {
-    ensureEventsStream: () => void stream.open(),
+    ensureEventsStream: () => void decisionStream.open(),
     teardownEventsStream() {
-      stream.close();
+      decisionStream.close();
       assembled.tierApplier?.forgetAll();
       questions.failClosed('generation-reset');
       void loadApprovals().then((approvals) => approvals?.failClosed('generation-reset'));
     },
     ensureCloudAgentService: () => void loadApprovals().then(loadCloudAgentService),
     loadCloudAgentService,
-    tierApplier: () => assembled.tierApplier ?? (hasFailed ? null : undefined),
+    tierApplier: () => assembled.tierApplier ?? (hasAssemblyFailed ? null : undefined),
     hasPending: (sessionId) =>
       questions.hasPending(sessionId) || assembled.approvals?.hasPending(sessionId) === true,
     showPending(sessionId, pipeline) {
       assembled.approvals?.reprojectPending(sessionId, pipeline.applyApprovalRequest);
-      questions.reprojectPending(sessionId, (card) => pipeline.applyUserQuestionRequest(forPage(card)));
+      questions.reprojectPending(sessionId, (card) => pipeline.applyUserQuestionRequest(toPageCard(card)));
     },
     endTurn(sessionId, endedAt) {
       assembled.approvals?.endTurn(sessionId, endedAt);
@@ -103,16 +103,16 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     async decideApproval({ approvalId, decision, grant }) {
       const approvals = await loadApprovals();
       if (approvals === null) return runtimeUnavailable();
-      return decisionResult(bridge, await approvals.decide({ approvalId, decision, grant }));
+      return buildDecisionResult(bridge, await approvals.decide({ approvalId, decision, grant }));
     },
     async answerUserQuestion({ questionId, answers }) {
-      const given = answers.map((answer) => ({ ...answer, id: fromPageItemId(answer.id) }));
-      return answerResult(bridge, await questions.answer({ questionId, answers: given }));
+      const engineAnswers = answers.map((answer) => ({ ...answer, id: fromPageItemId(answer.id) }));
+      return buildAnswerResult(bridge, await questions.answer({ questionId, answers: engineAnswers }));
     },
   };
 }
 
-async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalChannel> {
+async function assembleServices(bridge: Bridge, assembled: AssembledServices): Promise<ApprovalChannel> {
   const { deps, logger, clock, accessMode } = bridge;
   const {
     getApprovalGrantStore = createDefaultApprovalGrantStore,
@@ -138,7 +138,7 @@ async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalC
   const approvals = createApprovalChannel({
     broker,
     sendResult: async (result) =>
-      engineOf(bridge, 'approval result transport unavailable').postEventResult(result),
+      getClientOrThrow(bridge, 'approval result transport unavailable').postEventResult(result),
     onApprovalRequested: (card) => showApproval(bridge, card),
     askingSessionOf,
     logger,
@@ -148,7 +148,7 @@ async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalC
   const tierApplier = createSessionTierApplier({
     client: {
       commandsExecute: async (...command) =>
-        engineOf(bridge, 'permission command transport unavailable').commandsExecute(...command),
+        getClientOrThrow(bridge, 'permission command transport unavailable').commandsExecute(...command),
     },
     fsToolsAssembled: deps.dshFsToolsAssembled,
     tierSource: {
@@ -171,8 +171,8 @@ async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalC
 }
 
 /** The engine of the moment: each start has a client of its own. */
-function engineOf(bridge: Bridge, failure: string): EngineClient {
+function getClientOrThrow(bridge: Bridge, failureMessage: string): EngineClient {
   const client = requireClient(bridge);
-  if (client === null) throw new SidecarRpcError('transport-unreachable', failure);
+  if (client === null) throw new SidecarRpcError('transport-unreachable', failureMessage);
   return client;
 }

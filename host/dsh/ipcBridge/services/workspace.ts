@@ -3,7 +3,7 @@ import { loadPromptOcrContext, readImageText } from '../../resourceContext/index
 import { askingSessionOf, registerSharedWorkspaceToolService } from '../../tools/toolServices.ts';
 import { createWorkspaceToolService } from '../../workspaceTools/service.ts';
 import { turnsOf } from '../bridge.ts';
-import { noteReadForDrafts } from './documentReading.ts';
+import { markReadingInDrafts } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspaceOf, bridge }) =>
@@ -15,7 +15,7 @@ export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspa
       getOcrContext: loadPromptOcrContext,
       imageOcr: readImageText,
       runningPrompt: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).runningRequestId,
-      noteRead: (sessionId) => noteReadForDrafts(bridge, sessionId),
+      noteRead: (sessionId) => markReadingInDrafts(bridge, sessionId),
       env: bridge.env,
       logger: bridge.logger,
     }),

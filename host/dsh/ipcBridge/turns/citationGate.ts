@@ -14,7 +14,7 @@ import {
   type CitationGateResult,
   runCitationGatePipeline,
 } from '../../../../src/services/dsh/citationGate/orchestrator.ts';
-import { reportForLog } from '../../../../src/services/dsh/citationGate/reportForLog.ts';
+import { redactReportForLog } from '../../../../src/services/dsh/citationGate/reportForLog.ts';
 import { buildTurnAuditRecord } from '../../../../src/services/dsh/citationGate/turnAudit.ts';
 import { resolveGateMode } from '../../../../src/services/dsh/runtimeFeatureFlag.ts';
 import { resolveRunMode } from '../../../common/application.ts';
@@ -39,10 +39,10 @@ export interface FinishedAnswer {
 }
 
 /** The development default of both switches. */
-const devDefault = ({ env }: Bridge) => resolveRunMode(env, process.platform).isDev;
+const isDevRun = ({ env }: Bridge) => resolveRunMode(env, process.platform).isDev;
 
 export function citationGateCandidate(bridge: Bridge, sessionId: string, requestId?: string): boolean {
-  if (!resolveCitationGateEnabled(bridge.env, { devDefault: devDefault(bridge) })) return false;
+  if (!resolveCitationGateEnabled(bridge.env, { devDefault: isDevRun(bridge) })) return false;
   // A sub-agent's sources are judged with the answer that takes over its conclusion.
   if (askingSessionOf(sessionId) !== sessionId) return false;
   const runtime =
@@ -64,14 +64,14 @@ export async function runDshAgentCitationGate(bridge: Bridge, answer: FinishedAn
     supplementRetrieval: gateSupplementRetrievalFor(bridge, sessionId),
   });
   logAudit(bridge, result, answerMode);
-  return result.terminalState === 'completed' ? null : showPartial(bridge, answer, result);
+  return result.terminalState === 'completed' ? null : resolvePartialEnd(bridge, answer, result);
 }
 
 function logAudit(bridge: Bridge, { report }: CitationGateResult, answerMode: string): void {
   const { reason, slot } = resolveGateMode({
     gateEnabled: true,
     requestedSlot: 'gated',
-    production: !devDefault(bridge),
+    production: !isDevRun(bridge),
     isTestAccount: false,
   });
   const record = buildTurnAuditRecord({
@@ -84,32 +84,32 @@ function logAudit(bridge: Bridge, { report }: CitationGateResult, answerMode: st
     answerMode,
     policyRevision: 'citation-gate-v1-devdefault',
     decisionReason: reason,
-    gateReport: reportForLog(report),
+    gateReport: redactReportForLog(report),
     comparisonSlot: slot,
   });
   bridge.logger.info(`citation gate turn audit: ${JSON.stringify(record)}`);
 }
 
-function showPartial(bridge: Bridge, answer: FinishedAnswer, result: CitationGateResult): ShownEnd {
+function resolvePartialEnd(bridge: Bridge, answer: FinishedAnswer, result: CitationGateResult): ShownEnd {
   const { legal, web, legalRetrievalSucceeded, legalRetrievalFailed } = answer.inputs;
   const { report, unverifiableCount } = result;
   const { logger } = bridge;
-  const facts = `turn=${sanitizeCode(answer.turnId)} unverifiable=${unverifiableCount}`;
+  const details = `turn=${sanitizeCode(answer.turnId)} unverifiable=${unverifiableCount}`;
   const answerCitationCount = report.citations.length;
-  const attached = { legalAttached: legal.length, webAttached: web.length };
-  if (isCitationGatePartialWaived({ ...attached, legalRetrievalSucceeded, answerCitationCount })) {
+  const attachedCounts = { legalAttached: legal.length, webAttached: web.length };
+  if (isCitationGatePartialWaived({ ...attachedCounts, legalRetrievalSucceeded, answerCitationCount })) {
     logger.warn(
-      `citation gate partial waived: ${facts} attached=${legal.length + web.length} ` +
+      `citation gate partial waived: ${details} attached=${legal.length + web.length} ` +
         `retrievalSucceeded=${legalRetrievalSucceeded} answerCitations=${answerCitationCount}`,
     );
     return null;
   }
-  logger.warn(`citation gate partial: ${facts}`);
+  logger.warn(`citation gate partial: ${details}`);
   const notice = citationGatePartialNotice({ report, legalRetrievalFailed });
-  const degradeEnabled = resolveCitationGateDegradeEnabled(bridge.env, { devDefault: devDefault(bridge) });
+  const degradeEnabled = resolveCitationGateDegradeEnabled(bridge.env, { devDefault: isDevRun(bridge) });
   const { degradeNotice } = resolveCitationGateDegrade({ degradeEnabled, notice });
   if (degradeNotice === null) return { code: CITATION_GATE_PARTIAL_CODE, message: notice };
-  logger.warn(`citation gate partial degraded to notice: ${facts}`);
+  logger.warn(`citation gate partial degraded to notice: ${details}`);
   return { gateNotice: degradeNotice };
 }
 
@@ -133,10 +133,13 @@ export function gateSupplementRetrievalFor(
     const service = getSharedLegalRetrievalService();
     const retrieval = service?.supplementLegalRetrieval({ sessionId, turnRequestId: turnId, queries });
     if (!retrieval) return null;
-    const timeout = () => new Error('citation repair took too long');
-    const outcome = await withTimeLimit(retrieval, CITATION_REPAIR_TIMEOUT_MS, timeout, clock).catch(
-      () => null,
-    );
+    const createTimeoutError = () => new Error('citation repair took too long');
+    const outcome = await withTimeLimit(
+      retrieval,
+      CITATION_REPAIR_TIMEOUT_MS,
+      createTimeoutError,
+      clock,
+    ).catch(() => null);
     return outcome?.ok ? outcome.citations : null;
   };
 }

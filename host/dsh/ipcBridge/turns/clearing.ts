@@ -8,11 +8,11 @@ import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenSto
 import {
   getSharedCloudAgentToolService,
   getSharedSpawnAgentToolService,
-  TURN_END_OF_SERVICES,
+  TURN_END_HANDLERS,
 } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { refuseWaitingFiles } from '../services/artifacts.ts';
-import { cloudAgentOf } from '../services/cloudAgent.ts';
+import { loadCloudAgent } from '../services/cloudAgent.ts';
 import { deleteDrafts } from '../services/documentReading.ts';
 import { synthesizedTurnFailureFor, withheldContentFailure } from './turnFailures.ts';
 
@@ -24,11 +24,11 @@ import { synthesizedTurnFailureFor, withheldContentFailure } from './turnFailure
 export type ClearingMoment = 'turnEnd' | 'sessionEnd' | 'deletion' | 'disposal';
 
 /** `endedAt` is when the turn ended: what the tools left later belongs to the next one. */
-type Clearing = (bridge: Bridge, sessionId: string, endedAt?: number) => unknown;
-type Keeper = { readonly name: string } & { readonly [Moment in ClearingMoment]?: Clearing };
+type ClearFunction = (bridge: Bridge, sessionId: string, endedAt?: number) => unknown;
+type ClearingRule = { readonly name: string } & { readonly [Moment in ClearingMoment]?: ClearFunction };
 
 /** By marker family. Null where the tool's own service clears its texts. */
-const TEXT_KEEPERS: Readonly<Record<MarkerFamilyName, string | null>> = {
+const RULE_NAME_BY_MARKER_FAMILY: Readonly<Record<MarkerFamilyName, string | null>> = {
   workspaceRead: 'workspace-read-token',
   cloudDelegate: null,
   documentTool: 'document-token',
@@ -39,7 +39,7 @@ const TEXT_KEEPERS: Readonly<Record<MarkerFamilyName, string | null>> = {
   skillLoad: 'skill-token',
 };
 
-const KEEPERS: readonly Keeper[] = [
+const CLEARING_RULES: readonly ClearingRule[] = [
   {
     name: 'resource-context',
     turnEnd: ({ contextStore }, sessionId) => contextStore.clearTurnTerminal(sessionId),
@@ -50,7 +50,7 @@ const KEEPERS: readonly Keeper[] = [
     turnEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
     sessionEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
   },
-  ...toolTexts(),
+  ...createToolTextRules(),
   {
     // Counted for the answer. Where a turn's end is heard, it was read before.
     name: 'withheld-content',
@@ -64,14 +64,14 @@ const KEEPERS: readonly Keeper[] = [
     // Whoever leaves a conversation and comes back has still refused them.
     deletion: (_, sessionId) => forgetRefusedFiles(sessionId),
   },
-  ...TURN_END_OF_SERVICES.map(({ name, endTurn }) => ({
+  ...TURN_END_HANDLERS.map(({ name, endTurn }) => ({
     name: `${name}-turn`,
     turnEnd: (_: Bridge, sessionId: string, endedAt?: number) => endTurn(sessionId, endedAt),
   })),
   {
     name: 'cloud-agent-session',
     // Its files can still be saved after the session was merely left.
-    deletion: (bridge, sessionId) => cloudAgentOf(bridge)?.clearSession(sessionId),
+    deletion: (bridge, sessionId) => loadCloudAgent(bridge)?.clearSession(sessionId),
     disposal: () => getSharedCloudAgentToolService()?.disposeAll(),
   },
   {
@@ -107,7 +107,7 @@ const KEEPERS: readonly Keeper[] = [
   { name: 'cloud-files', deletion: ({ cloudFiles }, sessionId) => cloudFiles.clear(sessionId) },
   {
     name: 'shown-citations',
-    sessionEnd: ({ shownCitations }, sessionId) => shownCitations.clearTold(sessionId),
+    sessionEnd: ({ shownCitations }, sessionId) => shownCitations.clearDelivered(sessionId),
     deletion: ({ shownCitations }, sessionId) => shownCitations.clear(sessionId),
   },
   {
@@ -118,9 +118,9 @@ const KEEPERS: readonly Keeper[] = [
 ];
 
 /** The texts that tools left for the model behind short markers. */
-function toolTexts(): Keeper[] {
+function createToolTextRules(): ClearingRule[] {
   return Object.entries(MARKER_TOKENS).flatMap(([family, { getSharedStore }]) => {
-    const name = TEXT_KEEPERS[family as MarkerFamilyName];
+    const name = RULE_NAME_BY_MARKER_FAMILY[family as MarkerFamilyName];
     const store: MarkerTokenStore = getSharedStore();
     if (name === null) return [];
     return {
@@ -128,13 +128,13 @@ function toolTexts(): Keeper[] {
       turnEnd: (_, sessionId, endedAt) => store.clearTurnTerminal(sessionId, endedAt),
       sessionEnd: (_, sessionId) => store.clearSession(sessionId),
       disposal: () => store.disposeAll(),
-    } satisfies Keeper;
+    } satisfies ClearingRule;
   });
 }
 
 /** For what a prompt that waits at the engine still needs. */
-function whenIdle(clear: Clearing): Clearing {
-  return (bridge, sessionId) => !turnsOf(bridge, sessionId).isAtWork && clear(bridge, sessionId);
+function whenIdle(clear: ClearFunction): ClearFunction {
+  return (bridge, sessionId) => !turnsOf(bridge, sessionId).hasPromptAtEngine && clear(bridge, sessionId);
 }
 
 /** True when every keeper let go. Those that take time are not waited for. */
@@ -145,15 +145,15 @@ export function clearSessionState(
   { subject = 'session state', endedAt }: { readonly subject?: string; readonly endedAt?: number } = {},
 ): boolean {
   let isComplete = true;
-  for (const keeper of KEEPERS) {
-    const noteFailure = (error: unknown) =>
-      bridge.logger.warn(`${subject} step failed (${keeper.name}): ${errorText(error)}`);
+  for (const rule of CLEARING_RULES) {
+    const logFailure = (error: unknown) =>
+      bridge.logger.warn(`${subject} step failed (${rule.name}): ${errorText(error)}`);
     try {
-      const clearing = keeper[moment]?.(bridge, sessionId, endedAt);
-      if (clearing instanceof Promise) clearing.catch(noteFailure);
+      const result = rule[moment]?.(bridge, sessionId, endedAt);
+      if (result instanceof Promise) result.catch(logFailure);
     } catch (error) {
       isComplete = false;
-      noteFailure(error);
+      logFailure(error);
     }
   }
   return isComplete;
@@ -162,7 +162,7 @@ export function clearSessionState(
 /** Gives up what the engine had of a session: it is gone, or its turns are. */
 export function endSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
-  if (!turns.isAtWork) return;
+  if (!turns.hasPromptAtEngine) return;
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
   turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'), withheld);
   bridge.queueListeners.get(sessionId)?.close();

@@ -1,6 +1,6 @@
 // Files that the cloud has made for the user, who has paid for them. A page may go just as it is told of one, so every
 // page that comes to the conversation is told again, until the file is fetched or the conversation deleted.
-import { fileStage } from '../../../../src/services/dsh/cloudTaskStages.ts';
+import { fileStageOf } from '../../../../src/services/dsh/cloudTaskStages.ts';
 import type { StageRequest } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
 import { resolveVoktTokenUserId } from '../../../common/backendToken.ts';
@@ -9,9 +9,9 @@ import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
 
 /** Many more than anybody leaves in the cloud. */
-const MAX_KEPT = 512;
+const MAX_FILES = 512;
 
-interface ToldFile {
+interface ReportedFile {
   readonly sessionId: string;
   readonly taskId: string;
   readonly capabilityId: string;
@@ -20,9 +20,9 @@ interface ToldFile {
   readonly artifact: ArtifactRef;
 }
 
-interface CloudFile extends ToldFile {
+interface CloudFile extends ReportedFile {
   /** Who was signed in when it came. */
-  readonly user: string | null;
+  readonly userId: string | null;
   isFetched: boolean;
 }
 
@@ -32,48 +32,48 @@ export function createCloudFiles() {
   const files = new Map<string, CloudFile>();
   return {
     /** False for one that is fetched already. */
-    note(file: Omit<CloudFile, 'isFetched'>): boolean {
+    add(file: Omit<CloudFile, 'isFetched'>): boolean {
       const { uri } = file.artifact;
       const known = files.get(uri);
       if (known) return !known.isFetched;
       files.set(uri, { ...file, isFetched: false });
-      dropOldest(files, MAX_KEPT);
+      dropOldest(files, MAX_FILES);
       return true;
     },
-    noteFetched({ taskId, artifactId }: Pick<StageRequest, 'taskId' | 'artifactId'>): void {
+    markFetched({ taskId, artifactId }: Pick<StageRequest, 'taskId' | 'artifactId'>): void {
       for (const file of files.values())
         if (file.taskId === taskId && file.artifact.artifactId === artifactId) file.isFetched = true;
     },
-    waitingFor: (user: string | null): readonly CloudFile[] =>
-      [...files.values()].filter((file) => file.user === user && !file.isFetched),
+    listUnfetched: (userId: string | null): readonly CloudFile[] =>
+      [...files.values()].filter((file) => file.userId === userId && !file.isFetched),
     clear(sessionId: string): void {
       for (const [uri, file] of files) if (file.sessionId === sessionId) files.delete(uri);
     },
   };
 }
 
-function userOf({ deps }: Bridge): string | null {
+function signedInUserOf({ deps }: Bridge): string | null {
   const token = deps.cloudAgentConfig?.voktTokenProvider();
   return token ? resolveVoktTokenUserId(token) : null;
 }
 
 /** False where no page knows the session's turns yet. It is told with them. */
-export function showCloudFile(bridge: Bridge, file: ToldFile): boolean {
-  if (!bridge.cloudFiles.note({ ...file, user: userOf(bridge) })) return true;
-  const following = subscriptionsOf(bridge, file.sessionId);
-  for (const { pipeline, isUpToDate } of following)
+export function showCloudFile(bridge: Bridge, file: ReportedFile): boolean {
+  if (!bridge.cloudFiles.add({ ...file, userId: signedInUserOf(bridge) })) return true;
+  const subscriptions = subscriptionsOf(bridge, file.sessionId);
+  for (const { pipeline, isUpToDate } of subscriptions)
     if (isUpToDate) pipeline.applyCloudDelegateArtifact(file.artifact);
-  return following.some(({ untold }) => !untold);
+  return subscriptions.some(({ delayedUpdates }) => !delayedUpdates);
 }
 
 /** For whoever is signed in. */
-export const filesWaiting = (bridge: Bridge) => bridge.cloudFiles.waitingFor(userOf(bridge));
+export const listUnfetchedFiles = (bridge: Bridge) => bridge.cloudFiles.listUnfetched(signedInUserOf(bridge));
 
 export function showCloudFilesAgain(bridge: Bridge, subscription: Subscription): void {
   const { pipeline } = subscription;
-  for (const { sessionId, taskId, capabilityId, workId, artifact } of filesWaiting(bridge)) {
+  for (const { sessionId, taskId, capabilityId, workId, artifact } of listUnfetchedFiles(bridge)) {
     if (sessionId !== subscription.sessionId) continue;
-    const stage = workId && fileStage(workId);
+    const stage = workId && fileStageOf(workId);
     if (stage) pipeline.applyCloudDelegateProgress({ taskId, capabilityId, stage, title: '已生成文件' });
     pipeline.applyCloudDelegateArtifact(artifact);
   }

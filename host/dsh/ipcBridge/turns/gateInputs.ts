@@ -23,7 +23,7 @@ export interface TurnGateInputs {
   readonly legalRetrievalFailed: boolean;
 }
 
-interface Found {
+interface FoundCitation {
   readonly kind: 'legal' | 'web';
   readonly citation: GateCitation;
 }
@@ -31,32 +31,33 @@ interface Found {
 export type GateInputs = ReturnType<typeof createGateInputs>;
 
 export function createGateInputs(now: () => number) {
-  const found = createTurnNotes<Found>(now);
+  const foundCitations = createTurnNotes<FoundCitation>(now);
   const legalRetrievals = createTurnNotes<'succeeded' | 'failed'>(now);
 
   return {
-    noteCitations(sessionId: string, citations: readonly unknown[]): void {
+    addCitations(sessionId: string, citations: readonly unknown[]): void {
       for (const citation of citations) {
         const kind = isRecord(citation) ? kindOf(citation) : null;
-        if (kind !== null) found.add(sessionId, { kind, citation: gateCitationOf(citation as GateCitation) });
+        if (kind !== null)
+          foundCitations.add(sessionId, { kind, citation: toGateCitation(citation as GateCitation) });
       }
     },
-    noteLegalRetrievalSucceeded: (sessionId: string): void => legalRetrievals.add(sessionId, 'succeeded'),
+    markLegalRetrievalSucceeded: (sessionId: string): void => legalRetrievals.add(sessionId, 'succeeded'),
     /** `at` is when the engine heard of it. */
-    noteToolOutcome(
+    recordToolOutcome(
       sessionId: string,
       { toolId, isError, errorCode }: DshProjectedEventDto<'tool.completed'>,
-      at?: number,
+      recordedAt?: number,
     ): void {
       if (toolId !== LEGAL_RETRIEVAL_TOOL_ID) return;
-      if (!isError) legalRetrievals.add(sessionId, 'succeeded', at);
-      else if (errorCode !== TURN_LIMIT_ERROR) legalRetrievals.add(sessionId, 'failed', at);
+      if (!isError) legalRetrievals.add(sessionId, 'succeeded', recordedAt);
+      else if (errorCode !== TURN_LIMIT_ERROR) legalRetrievals.add(sessionId, 'failed', recordedAt);
     },
     /** Of the turn that has ended then. */
     ofTurn(sessionId: string, endedAt?: number): TurnGateInputs {
-      const counted = found.of(sessionId, endedAt).slice(0, MAX_SESSION_GATE_CITATIONS);
-      const citationsOf = (wanted: Found['kind']) =>
-        counted.filter(({ kind }) => kind === wanted).map(({ citation }) => citation);
+      const countedCitations = foundCitations.of(sessionId, endedAt).slice(0, MAX_SESSION_GATE_CITATIONS);
+      const citationsOf = (wantedKind: FoundCitation['kind']) =>
+        countedCitations.filter(({ kind }) => kind === wantedKind).map(({ citation }) => citation);
       const outcomes = legalRetrievals.of(sessionId, endedAt);
       return {
         legal: citationsOf('legal'),
@@ -66,18 +67,18 @@ export function createGateInputs(now: () => number) {
       };
     },
     clear(sessionId: string, endedAt?: number): void {
-      found.clear(sessionId, endedAt);
+      foundCitations.clear(sessionId, endedAt);
       legalRetrievals.clear(sessionId, endedAt);
     },
   };
 }
 
-function kindOf(citation: GateCitation): Found['kind'] | null {
+function kindOf(citation: GateCitation): FoundCitation['kind'] | null {
   if (isLegalCitation(citation)) return 'legal';
   return textOf(citation, 'citation_id').startsWith(WEB_CITATION_ID_PREFIX) ? 'web' : null;
 }
 
-function gateCitationOf(citation: GateCitation): GateCitation {
+function toGateCitation(citation: GateCitation): GateCitation {
   return {
     citation_id: textOf(citation, 'citation_id'),
     document_title: textOf(citation, 'document_title'),

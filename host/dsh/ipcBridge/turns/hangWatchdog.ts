@@ -4,7 +4,7 @@ import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailu
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../../common/clock.ts';
 import { resolveDshTurnHangWatchdogMs } from '../../runtimeConfig.ts';
-import { isToolAtWork } from '../../tools/toolRoutes.ts';
+import { isToolRunning } from '../../tools/toolRoutes.ts';
 import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
@@ -23,7 +23,7 @@ export interface HangWatch {
 
 export function createHangWatch(deps: DshIpcBridgeDeps, clock: Clock): HangWatch {
   const setTimer =
-    deps.hangWatchdogSetTimer ?? ((delayMs, handler) => setQuietTimer(clock, delayMs, handler));
+    deps.hangWatchdogSetTimer ?? ((delayMs, handler) => setUnrefTimer(clock, delayMs, handler));
   return {
     limitMs: Math.max(0, deps.turnHangWatchdogMs ?? resolveDshTurnHangWatchdogMs(deps.env)),
     clock: createAwakeClock({
@@ -36,7 +36,7 @@ export function createHangWatch(deps: DshIpcBridgeDeps, clock: Clock): HangWatch
 }
 
 /** A timer that doesn't keep the process from ending. */
-function setQuietTimer(clock: Clock, delayMs: number, handler: () => void): TimerHandle {
+function setUnrefTimer(clock: Clock, delayMs: number, handler: () => void): TimerHandle {
   const timer = clock.setTimeout(handler, delayMs);
   (timer as Partial<NodeJS.Timeout>).unref?.();
   return timer;
@@ -74,40 +74,42 @@ function limitFor({ hangWatch }: Bridge, { openToolCalls }: Subscription): numbe
 
 function fireHangWatchdog(bridge: Bridge): void {
   bridge.hangWatch.timer = null;
-  const silent = [...bridge.subscriptions.values()].filter((subscription) => hasHung(bridge, subscription));
-  const hungSessions = new Set<string>();
-  for (const subscription of silent) {
+  const hungSubscriptions = [...bridge.subscriptions.values()].filter((subscription) =>
+    hasHung(bridge, subscription),
+  );
+  const hungSessionIds = new Set<string>();
+  for (const subscription of hungSubscriptions) {
     const { sessionId } = subscription;
-    const isHeardElsewhere = subscriptionsOf(bridge, sessionId).some(
-      (other) => isWatched(other) && !silent.includes(other),
+    const isActiveElsewhere = subscriptionsOf(bridge, sessionId).some(
+      (other) => isWatched(other) && !hungSubscriptions.includes(other),
     );
-    if (!isHeardElsewhere) hungSessions.add(sessionId);
+    if (!isActiveElsewhere) hungSessionIds.add(sessionId);
     const { turnFailureCode: code, userCopy: message } = dshRuntimeFailureCopy('turn-hang');
-    failRunningTurns(subscription, { code, message }, { onlyHere: isHeardElsewhere });
+    failRunningTurns(subscription, { code, message }, { isOnlyForPage: isActiveElsewhere });
   }
   // Otherwise a turn that nobody sees any more would hold up the session's next prompt.
-  for (const sessionId of hungSessions) void cancelAtEngine(bridge, sessionId);
+  for (const sessionId of hungSessionIds) void cancelAtEngine(bridge, sessionId);
   scheduleHangWatchdog(bridge);
 }
 
 function hasHung(bridge: Bridge, subscription: Subscription): boolean {
   if (!isWatched(subscription)) return false;
   const now = bridge.hangWatch.clock.now();
-  if (waitsForOthers(bridge, subscription.sessionId)) {
+  if (isWaitingForOthers(bridge, subscription.sessionId)) {
     subscription.lastActivityAt = now;
     return false;
   }
-  const idle = now - subscription.lastActivityAt;
-  const limit = limitFor(bridge, subscription);
-  if (idle < limit) return false;
+  const idleMs = now - subscription.lastActivityAt;
+  const limitMs = limitFor(bridge, subscription);
+  if (idleMs < limitMs) return false;
   bridge.logger.warn(
-    `turn hang watchdog fired (subscription idle ${idle}ms >= ${limit}ms); synthesizing honest terminal`,
+    `turn hang watchdog fired (subscription idle ${idleMs}ms >= ${limitMs}ms); synthesizing honest terminal`,
   );
   return true;
 }
 
 /** A turn that waits for a tool of the host, a sub-agent or the user is not hanging. */
-function waitsForOthers({ parts }: Bridge, sessionId: string): boolean {
+function isWaitingForOthers({ parts }: Bridge, sessionId: string): boolean {
   const hasSubAgent = getSharedSpawnAgentToolService()?.hasRunningFor(sessionId) === true;
-  return isToolAtWork(sessionId) || hasSubAgent || parts.decisions?.hasPending(sessionId) === true;
+  return isToolRunning(sessionId) || hasSubAgent || parts.decisions?.hasPending(sessionId) === true;
 }

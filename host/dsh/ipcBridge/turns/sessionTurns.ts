@@ -19,14 +19,14 @@ export interface OpenPrompt {
   /** What he has set for them. */
   readonly masking: DshPromptDesensitizationSettings | null;
   /** Called once, when the engine is known to have taken the prompt. */
-  accepted(): void;
+  onAccepted(): void;
   /** Called once, after that, when the turns before it have ended. */
-  begins(): void;
+  onBegin(): void;
   /** Called for a prompt that is given up before its turn was heard to end. */
-  dropped(): void;
+  onDropped(): void;
 }
 
-interface PromptOnItsWay {
+interface QueuedPrompt {
   readonly prompt: OpenPrompt;
   sent: SentPrompt | null;
   isAccepted: boolean;
@@ -46,19 +46,19 @@ interface SentPrompt {
 const SILENCE_OF_LOST_PROMPTS_MS = 30_000;
 
 export class SessionTurns {
-  readonly files = createHandedFiles();
+  readonly handedFiles = createHandedFiles();
   /** By turn, in milliseconds since the epoch. */
   readonly startTimes = new Map<string, number | undefined>();
   readonly #now: () => number;
-  #prompts: PromptOnItsWay[] = [];
+  #prompts: QueuedPrompt[] = [];
   /** By request id, for good: the engine may have a prompt whose sending failed, and starts one turn for each id. */
-  readonly #sent = new Map<string, SentPrompt>();
-  readonly #ends = new Map<string, ShownEnd | Promise<ShownEnd>>();
-  #lastSignAt: number;
+  readonly #sentByRequestId = new Map<string, SentPrompt>();
+  readonly #endByTurn = new Map<string, ShownEnd | Promise<ShownEnd>>();
+  #lastActivityAt: number;
 
   constructor(now: () => number) {
     this.#now = now;
-    this.#lastSignAt = now();
+    this.#lastActivityAt = now();
   }
 
   /** True from the moment a prompt is being prepared until the last turn has ended. */
@@ -67,7 +67,7 @@ export class SessionTurns {
   }
 
   /** Whether the engine has a prompt whose turn has not ended. */
-  get isAtWork(): boolean {
+  get hasPromptAtEngine(): boolean {
     return this.promptsAtEngine > 0;
   }
 
@@ -81,8 +81,8 @@ export class SessionTurns {
   }
 
   /** Whether the engine was ever sent a prompt. */
-  get wasAsked(): boolean {
-    return this.#sent.size > 0;
+  get hasSentPrompts(): boolean {
+    return this.#sentByRequestId.size > 0;
   }
 
   /** The prompt whose turn runs or is about to. */
@@ -99,26 +99,30 @@ export class SessionTurns {
   }
 
   /** False, changing nothing, for a prompt that is open already: the engine starts no second turn for it. */
-  open(prompt: OpenPrompt): boolean {
+  addPrompt(prompt: OpenPrompt): boolean {
     if (this.#find(prompt.requestId)) return false;
     this.#prompts.push({ prompt, sent: null, isAccepted: false, hasBegun: false });
     return true;
   }
 
   /** True when no other turn is ahead of the prompt. One that is sent again after its turn has ended is dropped. */
-  noteSent(requestId: string): boolean {
+  markSent(requestId: string): boolean {
     const lacksMaskedCopy = this.#find(requestId)?.prompt.isForMasking === true;
-    const sent = this.#sent.get(requestId) ?? { sentAt: this.#now(), turnId: null, lacksMaskedCopy };
-    this.#sent.set(requestId, sent);
-    if (sent.turnId !== null && this.#ends.has(sent.turnId)) this.withdraw(requestId);
-    const own = this.#find(requestId);
-    if (own) own.sent = sent;
-    return own !== undefined && own === this.#prompts[0];
+    const sent = this.#sentByRequestId.get(requestId) ?? {
+      sentAt: this.#now(),
+      turnId: null,
+      lacksMaskedCopy,
+    };
+    this.#sentByRequestId.set(requestId, sent);
+    if (sent.turnId !== null && this.#endByTurn.has(sent.turnId)) this.withdraw(requestId);
+    const ownPrompt = this.#find(requestId);
+    if (ownPrompt) ownPrompt.sent = sent;
+    return ownPrompt !== undefined && ownPrompt === this.#prompts[0];
   }
 
-  noteAccepted(requestId: string): void {
-    const accepted = this.#find(requestId);
-    if (accepted) this.#accept(accepted);
+  markAccepted(requestId: string): void {
+    const queuedPrompt = this.#find(requestId);
+    if (queuedPrompt) this.#accept(queuedPrompt);
     this.#beginNext();
   }
 
@@ -135,88 +139,95 @@ export class SessionTurns {
   dropSent(ifCancelled: TurnFailure, withheld: TurnFailure | null): void {
     for (const { sent, prompt } of this.#prompts) {
       const ifCompleted = prompt.requestId === this.runningRequestId ? withheld : null;
-      if (sent?.turnId) this.#ends.set(sent.turnId, { ifCancelled, ifCompleted });
+      if (sent?.turnId) this.#endByTurn.set(sent.turnId, { ifCancelled, ifCompleted });
       else if (sent && ifCompleted) sent.end = { ifCompleted };
     }
     this.#drop(({ sent }) => sent !== null);
   }
 
-  #drop(isOver: (prompt: PromptOnItsWay) => boolean): void {
-    const over = this.#prompts.filter(isOver);
-    this.#prompts = this.#prompts.filter((prompt) => !over.includes(prompt));
-    for (const { prompt } of over) prompt.dropped();
+  #drop(shouldDrop: (prompt: QueuedPrompt) => boolean): void {
+    const droppedPrompts = this.#prompts.filter(shouldDrop);
+    this.#prompts = this.#prompts.filter((prompt) => !droppedPrompts.includes(prompt));
+    for (const { prompt } of droppedPrompts) prompt.onDropped();
   }
 
   /**
    * The turn belongs to the oldest prompt without one, unless it is a turn of the time before that was sent. Open
    * prompts come first; one that is no longer open has the turn if the page repeats it.
    */
-  noteStart(turnId: string, startedAtMs: number | undefined, isReplayed: boolean): void {
+  handleStart(turnId: string, startedAtMs: number | undefined, isReplayed: boolean): void {
     this.startTimes.set(turnId, startedAtMs);
-    if (this.#ends.has(turnId) || this.#sent.values().some((sent) => sent.turnId === turnId)) return;
-    const mayBeItsOwn = (sent: SentPrompt | null) =>
+    if (this.#endByTurn.has(turnId) || this.#sentByRequestId.values().some((sent) => sent.turnId === turnId))
+      return;
+    const canOwnTurn = (sent: SentPrompt | null) =>
       sent?.turnId === null && (!isReplayed || (startedAtMs ?? 0) >= sent.sentAt);
-    const own = this.#prompts.find(({ sent }) => mayBeItsOwn(sent));
-    const sent = own?.sent ?? this.#sent.values().find(mayBeItsOwn);
+    const ownPrompt = this.#prompts.find(({ sent }) => canOwnTurn(sent));
+    const sent = ownPrompt?.sent ?? this.#sentByRequestId.values().find(canOwnTurn);
     if (sent) sent.turnId = turnId;
-    if (isReplayed && sent?.end) this.#ends.set(turnId, sent.end);
-    if (!own) return;
-    this.#accept(own);
-    this.#begin(own);
+    if (isReplayed && sent?.end) this.#endByTurn.set(turnId, sent.end);
+    if (!ownPrompt) return;
+    this.#accept(ownPrompt);
+    this.#begin(ownPrompt);
   }
 
   /** Whether what is heard of that turn is news. */
-  isRunning(turnId: string, isReplayed: boolean): boolean {
-    return isReplayed ? this.#prompts.some(({ sent }) => sent?.turnId === turnId) : !this.#ends.has(turnId);
+  isTurnOpen(turnId: string, isReplayed: boolean): boolean {
+    return isReplayed
+      ? this.#prompts.some(({ sent }) => sent?.turnId === turnId)
+      : !this.#endByTurn.has(turnId);
   }
 
   /**
    * Calls `settle` at the first that is heard of a turn's end, before the next prompt begins. An end of the past
    * is news only while the turn's prompt is open: nobody was there to hear it.
    */
-  noteEnd(
+  handleEnd(
     turnId: string,
     isReplayed: boolean,
     settle: (requestId: string | undefined) => ShownEnd | Promise<ShownEnd>,
   ): void {
-    if (this.#ends.has(turnId)) return;
-    const own = this.#prompts.find(({ sent }) => sent?.turnId === turnId);
+    if (this.#endByTurn.has(turnId)) return;
+    const ownPrompt = this.#prompts.find(({ sent }) => sent?.turnId === turnId);
     // What is kept for a turn belongs to an open prompt, if there is one.
-    if (!own && (isReplayed || this.isBusy)) {
-      this.#ends.set(turnId, null);
+    if (!ownPrompt && (isReplayed || this.isBusy)) {
+      this.#endByTurn.set(turnId, null);
       return;
     }
-    this.#prompts = this.#prompts.filter((prompt) => prompt !== own);
-    this.noteSign();
-    this.#keepEnd(turnId, settle(own?.prompt.requestId));
+    this.#prompts = this.#prompts.filter((prompt) => prompt !== ownPrompt);
+    this.markActivity();
+    this.#storeEnd(turnId, settle(ownPrompt?.prompt.requestId));
     this.#beginNext();
   }
 
-  #keepEnd(turnId: string, end: ShownEnd | Promise<ShownEnd>): void {
-    this.#ends.set(turnId, end);
-    if (end instanceof Promise) void end.then((settled) => this.#ends.set(turnId, settled));
+  #storeEnd(turnId: string, end: ShownEnd | Promise<ShownEnd>): void {
+    this.#endByTurn.set(turnId, end);
+    if (end instanceof Promise) void end.then((settled) => this.#endByTurn.set(turnId, settled));
   }
 
   /** How the turn's end is shown, every time; a promise while that is still being found out. */
-  endOf(turnId: string): ShownEnd | Promise<ShownEnd> {
-    return this.#ends.get(turnId) ?? null;
+  shownEndOf(turnId: string): ShownEnd | Promise<ShownEnd> {
+    return this.#endByTurn.get(turnId) ?? null;
   }
 
   /** For the turn that runs. */
-  noteMaskedCopy(): void {
+  markMaskedCopyMade(): void {
     const sent = this.#running?.sent;
     if (sent) sent.lacksMaskedCopy = false;
   }
 
   /** What the user is told of files that he doesn't get, whatever the answer says. */
   noticeOf(turnId: string): string {
-    const isUnmasked = this.#sent.values().some((sent) => sent.turnId === turnId && sent.lacksMaskedCopy);
-    return [isUnmasked && '这次没有生成脱敏副本', this.files.noticeOf(turnId)].filter(Boolean).join('\n');
+    const isUnmasked = this.#sentByRequestId
+      .values()
+      .some((sent) => sent.turnId === turnId && sent.lacksMaskedCopy);
+    return [isUnmasked && '这次没有生成脱敏副本', this.handedFiles.noticeOf(turnId)]
+      .filter(Boolean)
+      .join('\n');
   }
 
   /** Something was heard of the session. */
-  noteSign(): void {
-    this.#lastSignAt = this.#now();
+  markActivity(): void {
+    this.#lastActivityAt = this.#now();
   }
 
   /**
@@ -224,18 +235,18 @@ export class SessionTurns {
    * taken for theirs. What is kept for them goes with the next turn that ends.
    */
   forgetLostPrompts(): void {
-    if (this.#now() - this.#lastSignAt >= SILENCE_OF_LOST_PROMPTS_MS) this.#prompts = [];
+    if (this.#now() - this.#lastActivityAt >= SILENCE_OF_LOST_PROMPTS_MS) this.#prompts = [];
   }
 
-  #find(requestId: string): PromptOnItsWay | undefined {
+  #find(requestId: string): QueuedPrompt | undefined {
     return this.#prompts.find(({ prompt }) => prompt.requestId === requestId);
   }
 
-  #accept(accepted: PromptOnItsWay): void {
-    this.noteSign();
-    if (accepted.isAccepted) return;
-    accepted.isAccepted = true;
-    accepted.prompt.accepted();
+  #accept(queuedPrompt: QueuedPrompt): void {
+    this.markActivity();
+    if (queuedPrompt.isAccepted) return;
+    queuedPrompt.isAccepted = true;
+    queuedPrompt.prompt.onAccepted();
   }
 
   #beginNext(): void {
@@ -243,9 +254,9 @@ export class SessionTurns {
     if (next?.isAccepted) this.#begin(next);
   }
 
-  #begin(next: PromptOnItsWay): void {
+  #begin(next: QueuedPrompt): void {
     if (next.hasBegun) return;
     next.hasBegun = true;
-    next.prompt.begins();
+    next.prompt.onBegin();
   }
 }

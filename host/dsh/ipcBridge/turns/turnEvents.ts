@@ -15,35 +15,35 @@ import { citationGateCandidate, runDshAgentCitationGate } from './citationGate.t
 import { clearSessionState } from './clearing.ts';
 import { noteHangActivity } from './hangWatchdog.ts';
 import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
-import { noteCitationsTold } from './shownCitations.ts';
+import { markCitationsDelivered } from './shownCitations.ts';
 import { withheldContentFailure } from './turnFailures.ts';
 
 /** Who hears of the turns, and what it has heard of the last one. */
-export type TurnWitness = Pick<
+export type TurnObserver = Pick<
   Subscription,
-  'sessionId' | 'lastTurnId' | 'answerText' | 'openToolCalls' | 'speaksForSession'
+  'sessionId' | 'lastTurnId' | 'answerText' | 'openToolCalls' | 'canEndTurns'
 >;
 
-export function takeEvents(
+export function handleEvents(
   bridge: Bridge,
   subscription: Subscription,
   events: readonly DshProjectedEventDto[],
   delivery: Delivery,
 ): void {
   noteHangActivity(bridge, subscription);
-  noteEvents(bridge, subscription, events, delivery);
+  applyEvents(bridge, subscription, events, delivery);
   showEvents(bridge, subscription, events);
-  if (!delivery.replayed && events.some(isTurnEnd)) noteCitationsTold(bridge, subscription);
+  if (!delivery.replayed && events.some(isTurnEnd)) markCitationsDelivered(bridge, subscription);
 }
 
-export function noteEvents(
+export function applyEvents(
   bridge: Bridge,
-  witness: TurnWitness,
+  observer: TurnObserver,
   events: readonly DshProjectedEventDto[],
   delivery: Delivery,
 ): void {
   try {
-    for (const event of events) noteEvent(bridge, witness, event, delivery);
+    for (const event of events) applyEvent(bridge, observer, event, delivery);
   } catch (error) {
     bridge.logger.error(`subscription projected batch failed: ${errorText(error)}`);
   }
@@ -60,90 +60,96 @@ export function showEvents(
 ): void {
   const turns = turnsOf(bridge, sessionId);
   const verdicts = events
-    .flatMap((event) => [endOf(turns, event), isComplete(event) && turns.files.lookAgain(event.turnId)])
+    .flatMap((event) => [
+      shownEndOf(turns, event),
+      isTurnCompleted(event) && turns.handedFiles.checkAgain(event.turnId),
+    ])
     .filter((found) => found instanceof Promise);
   const deliver = () =>
-    bridge.registry.deliver(id, { kind: 'events', events: events.map((event) => shownAs(turns, event)) });
+    bridge.registry.deliver(id, {
+      kind: 'events',
+      events: events.map((event) => toShownEvent(turns, event)),
+    });
   deliveries.push(deliver, verdicts.length > 0 ? Promise.all(verdicts) : undefined);
 }
 
-function endOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd | Promise<ShownEnd> {
-  return isTurnEnd(event) && event.type !== 'turn.failed' ? turns.endOf(event.turnId) : null;
+function shownEndOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd | Promise<ShownEnd> {
+  return isTurnEnd(event) && event.type !== 'turn.failed' ? turns.shownEndOf(event.turnId) : null;
 }
 
 /** Any other answer can be had anew, with its files. */
-const isComplete = (event: DshProjectedEventDto): event is DshProjectedEventDto<'turn.completed'> =>
+const isTurnCompleted = (event: DshProjectedEventDto): event is DshProjectedEventDto<'turn.completed'> =>
   event.type === 'turn.completed';
 
-function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
-  const judged = judgedAs(turns, event);
-  const notice = isComplete(event) && turns.noticeOf(event.turnId);
+function toShownEvent(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
+  const judged = applyVerdict(turns, event);
+  const notice = isTurnCompleted(event) && turns.noticeOf(event.turnId);
   if (!notice) return judged;
   const withNotice = (words?: string) => (words ? `${words}\n${notice}` : notice);
   if (judged.type === 'turn.completed') return { ...judged, gateNotice: withNotice(judged.gateNotice) };
   return judged.type === 'turn.failed' ? { ...judged, message: withNotice(judged.message) } : judged;
 }
 
-function judgedAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
-  const end = endOf(turns, event);
+function applyVerdict(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
+  const end = shownEndOf(turns, event);
   if (!isTurnEnd(event) || end === null || end instanceof Promise) return event;
   if ('gateNotice' in end) return { ...event, ...end };
   const failure = 'code' in end ? end : event.type === 'turn.cancelled' ? end.ifCancelled : end.ifCompleted;
   return failure ? { ...event, type: 'turn.failed', ...failure } : event;
 }
 
-function noteEvent(
+function applyEvent(
   bridge: Bridge,
-  witness: TurnWitness,
+  observer: TurnObserver,
   event: DshProjectedEventDto,
   { replayed: isReplayed, recordedAt }: Delivery,
 ): void {
-  const { sessionId, openToolCalls } = witness;
+  const { sessionId, openToolCalls } = observer;
   const turns = turnsOf(bridge, sessionId);
   switch (event.type) {
     case 'turn.started':
-      witness.lastTurnId = event.turnId;
-      witness.answerText = '';
+      observer.lastTurnId = event.turnId;
+      observer.answerText = '';
       openToolCalls.clear();
-      turns.noteStart(event.turnId, event.startedAtMs, isReplayed);
+      turns.handleStart(event.turnId, event.startedAtMs, isReplayed);
       break;
     case 'answer.delta':
-      witness.answerText += event.text;
+      observer.answerText += event.text;
       break;
     case 'answer.replace':
-      witness.answerText = event.text;
+      observer.answerText = event.text;
       break;
     case 'tool.started':
       openToolCalls.add(event.callId);
       break;
     case 'tool.completed':
       openToolCalls.delete(event.callId);
-      if (turns.isRunning(witness.lastTurnId, isReplayed))
-        bridge.gateInputs.noteToolOutcome(sessionId, event, recordedAt);
+      if (turns.isTurnOpen(observer.lastTurnId, isReplayed))
+        bridge.gateInputs.recordToolOutcome(sessionId, event, recordedAt);
       break;
     case 'turn.completed':
     case 'turn.failed':
     case 'turn.cancelled':
       openToolCalls.clear();
-      if (!witness.speaksForSession) break;
-      turns.noteEnd(event.turnId, isReplayed, (requestId) =>
-        settleTurn(bridge, witness, event, requestId, recordedAt),
+      if (!observer.canEndTurns) break;
+      turns.handleEnd(event.turnId, isReplayed, (requestId) =>
+        settleTurn(bridge, observer, event, requestId, recordedAt),
       );
-      if (isReplayed) bridge.shownCitations.notePastEnd(sessionId, event.turnId, recordedAt);
+      if (isReplayed) bridge.shownCitations.handlePastTurnEnd(sessionId, event.turnId, recordedAt);
   }
 }
 
 /** Runs once for each turn, when its end arrives: everything kept for the turn is read and then dropped. */
 function settleTurn(
   bridge: Bridge,
-  { sessionId, answerText: text }: TurnWitness,
+  { sessionId, answerText: text }: TurnObserver,
   event: DshProjectedEventDto<TurnEndType>,
   requestId: string | undefined,
   recordedAt: number | undefined,
 ): ShownEnd | Promise<ShownEnd> {
   const { turnId } = event;
   // Where no other turn can have begun, all that came is this one's, though somebody may have put the clock back since.
-  const endedAt = turnsOf(bridge, sessionId).isAtWork ? recordedAt : undefined;
+  const endedAt = turnsOf(bridge, sessionId).hasPromptAtEngine ? recordedAt : undefined;
   const isCompleted = event.type === 'turn.completed';
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
   const inputs = bridge.gateInputs.ofTurn(sessionId, endedAt);
@@ -163,7 +169,7 @@ function settleTurn(
       terminal: isCompleted && withheld === null ? 'completed' : 'failed',
       endedAt,
     });
-  bridge.shownCitations.noteEnd(sessionId, turnId, endedAt);
+  bridge.shownCitations.handleTurnEnd(sessionId, turnId, endedAt);
   clearSessionState(bridge, 'turnEnd', sessionId, { endedAt });
   return end;
 }

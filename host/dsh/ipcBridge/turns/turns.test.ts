@@ -7,7 +7,7 @@ import { registerSharedLegalRetrievalService, resetSharedToolServices } from '..
 import { getSharedWorkspaceReadTokenStore } from '../../workspaceTools/tokenStore.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { maskingSettingsOf, setDesensitization } from '../services/documentReading.ts';
-import { putInCloudAgent, putInSubAgents } from '../services/testServices.ts';
+import { registerTestCloudAgent, registerTestSubAgents } from '../services/testServices.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { noteGateCitationsWithSpawnBridge } from './toolCitations.ts';
 
@@ -71,7 +71,7 @@ test('an answer that nobody heard end still lacks what was withheld, though its 
 const tokens = getSharedWorkspaceReadTokenStore();
 
 /** As a tool does that has read something for the model. */
-function leaveText(requestId: string, registeredAt: number): void {
+function registerText(requestId: string, registeredAt: number): void {
   const marker = `[morvelin-workspace-read ${requestId}]`;
   const entry = { sessionId: SESSION, requestId, marker, injection: '', registeredAt };
   tokens.register(entry as Parameters<typeof tokens.register>[0]);
@@ -80,7 +80,7 @@ function leaveText(requestId: string, registeredAt: number): void {
 test('the past of a session clears and delegates nothing, an end that nobody heard does', async () => {
   const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
   const delegated: string[] = [];
-  putInCloudAgent({
+  registerTestCloudAgent({
     autoDelegateOnTurnTerminal: ({ turnKey, terminal }) => void delegated.push(`${turnKey} ${terminal}`),
   });
   session.start();
@@ -89,7 +89,7 @@ test('the past of a session clears and delegates nothing, an end that nobody hea
   const view = await subscribe();
   await prompt('r1');
   session.start();
-  leaveText('t1', clock.now());
+  registerText('t1', clock.now());
   await unsubscribe(await subscribe());
   await unsubscribe(view);
   assert.notEqual(tokens.find(SESSION, 't1'), null);
@@ -99,7 +99,7 @@ test('the past of a session clears and delegates nothing, an end that nobody hea
   const last = await subscribe();
   assert.equal(tokens.find(SESSION, 't1'), null);
   assert.deepEqual(delegated, [`${SESSION}:turn:2 completed`]);
-  leaveText('t2', clock.now());
+  registerText('t2', clock.now());
   await subscribe();
   await unsubscribe(last);
   assert.notEqual(tokens.find(SESSION, 't2'), null);
@@ -109,7 +109,7 @@ test('the past of a session clears and delegates nothing, an end that nobody hea
 test('a turn that fails with its engine is delegated, and one that ends because the engine is stopped is not', async () => {
   const { session, prompt, subscribe, engine } = createTestBridge();
   const delegated: string[] = [];
-  putInCloudAgent({ autoDelegateOnTurnTerminal: ({ terminal }) => void delegated.push(terminal) });
+  registerTestCloudAgent({ autoDelegateOnTurnTerminal: ({ terminal }) => void delegated.push(terminal) });
   for (const state of ['stopped', 'crashed'] as const) {
     engine('ready');
     await subscribe();
@@ -121,31 +121,31 @@ test('a turn that fails with its engine is delegated, and one that ends because 
 });
 
 /** The page leaves, and the host loses its own stream twice: until it tries again, the next page brings the news. */
-async function loseSight({ unsubscribe, session }: ReturnType<typeof createTestBridge>, view: string) {
+async function loseAllStreams({ unsubscribe, session }: ReturnType<typeof createTestBridge>, view: string) {
   await unsubscribe(view);
   session.dropStreams();
   session.dropStreams();
 }
 
 /** The turn has read a text, and another question waits behind it. */
-async function beginUnheard(made: ReturnType<typeof createTestBridge>) {
-  const { session, prompt, subscribe, clock } = made;
+async function startTurnAndLoseStreams(testBridge: ReturnType<typeof createTestBridge>) {
+  const { session, prompt, subscribe, clock } = testBridge;
   const view = await subscribe();
   await prompt('r1');
   session.start();
-  leaveText('t1', clock.now());
+  registerText('t1', clock.now());
   await prompt('r2');
-  await loseSight(made, view);
+  await loseAllStreams(testBridge, view);
 }
 
 test('what a turn has read survives the late news that the one before it ended', async () => {
-  const made = createTestBridge();
-  const { session, subscribe, clock } = made;
-  await beginUnheard(made);
+  const testBridge = createTestBridge();
+  const { session, subscribe, clock } = testBridge;
+  await startTurnAndLoseStreams(testBridge);
   session.end();
   session.start();
   await clock.advance(1);
-  leaveText('t2', clock.now());
+  registerText('t2', clock.now());
   await subscribe();
   assert.deepEqual([tokens.find(SESSION, 't1'), tokens.find(SESSION, 't2')?.requestId], [null, 't2']);
   session.end();
@@ -157,16 +157,16 @@ test('what a turn has read goes with it, also where the clock was put back meanw
   await subscribe();
   await prompt('r1');
   session.start();
-  leaveText('t1', clock.now());
+  registerText('t1', clock.now());
   clock.jump(-3_600_000);
   session.end();
   assert.equal(tokens.find(SESSION, 't1'), null);
 });
 
 test('the host goes on trying to hear of a turn behind which a question waits', async () => {
-  const made = createTestBridge();
-  const { session, prompt, clock, bridge } = made;
-  await beginUnheard(made);
+  const testBridge = createTestBridge();
+  const { session, prompt, clock, bridge } = testBridge;
+  await startTurnAndLoseStreams(testBridge);
   for (let loss = 0; loss < 2; loss += 1) {
     await clock.advance(1000);
     session.dropStreams();
@@ -186,14 +186,14 @@ test('the host goes on trying to hear of a turn behind which a question waits', 
 
 test('words to mask hold for their turn, however late the news that the one before it ended', async () => {
   let bridge!: Bridge;
-  const made = createTestBridge({
+  const testBridge = createTestBridge({
     parts(parent) {
       bridge = parent;
       return { toolSettings: { setDesensitization } };
     },
   });
-  const { session, prompt, subscribe } = made;
-  const words = () => maskingSettingsOf(bridge, SESSION)?.extraTerms;
+  const { session, prompt, subscribe } = testBridge;
+  const readWordsToMask = () => maskingSettingsOf(bridge, SESSION)?.extraTerms;
   const masking = (...extraTerms: string[]) => ({
     localToolIntent: { toolId: 'file_desensitization', desensitization: { extraTerms } },
   });
@@ -201,14 +201,14 @@ test('words to mask hold for their turn, however late the news that the one befo
   await prompt('r1');
   session.start();
   await prompt('r2', masking('张三'));
-  await loseSight(made, view);
+  await loseAllStreams(testBridge, view);
   session.end();
   session.start();
-  assert.deepEqual(words(), ['张三']);
+  assert.deepEqual(readWordsToMask(), ['张三']);
   await subscribe();
-  assert.deepEqual(words(), ['张三']);
+  assert.deepEqual(readWordsToMask(), ['张三']);
   session.end();
-  assert.equal(words(), undefined);
+  assert.equal(readWordsToMask(), undefined);
 });
 
 test('where a masked copy was asked for and none was made, the end of just that turn says so', async () => {
@@ -226,7 +226,7 @@ test('where a masked copy was asked for and none was made, the end of just that 
   session.start();
   session.end();
   session.start();
-  turnsOf(bridge, SESSION).noteMaskedCopy();
+  turnsOf(bridge, SESSION).markMaskedCopyMade();
   session.end();
   session.start();
   session.end();
@@ -299,12 +299,12 @@ test('an answer is judged as it stands when its own turn ends', async () => {
     deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
   });
   await subscribe();
-  const stream = (text: string) =>
+  const streamText = (text: string) =>
     session.streams[0].handlers.onAssistantStream({ type: 'chunk', chunk: { type: 'text-delta', text } });
   const draft = '依据《民法典》第五条。';
   const answers = [
-    () => ['依据《民法典》第五百', '八十五条，可以调整。'].forEach(stream),
-    () => stream('好的。'),
+    () => ['依据《民法典》第五百', '八十五条，可以调整。'].forEach(streamText),
+    () => streamText('好的。'),
     () => [draft, '好的。'].forEach(session.answer),
   ];
   for (const [index, answer] of answers.entries()) {
@@ -326,9 +326,9 @@ test('an answer is judged by what was found in its own turn', async () => {
       return {};
     },
   });
-  putInSubAgents({ parentOf: (sessionId) => (sessionId === 'child' ? SESSION : null) });
+  registerTestSubAgents({ parentOf: (sessionId) => (sessionId === 'child' ? SESSION : null) });
   await subscribe();
-  const search = (errorCode?: string) => () => {
+  const reportSearch = (errorCode?: string) => () => {
     session.record('tool/call', { callId: 'c', toolId: 'legal_retrieval' });
     session.record('tool/result', { callId: 'c', isError: errorCode !== undefined, error: errorCode });
   };
@@ -338,16 +338,16 @@ test('an answer is judged by what was found in its own turn', async () => {
     chunk_text: '约定的违约金过分高于造成的损失的，可以予以适当减少。',
   };
   const notice = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
-  const find = (sessionId: string, callId: string) => () =>
+  const reportCitation = (sessionId: string, callId: string) => () =>
     noteGateCitationsWithSpawnBridge(bridge, sessionId, callId, [citation]);
   const turns: [() => void, string][] = [
     [() => {}, notice],
-    [search(), ''],
-    [find('child', 'c'), ''],
+    [reportSearch(), ''],
+    [reportCitation('child', 'c'), ''],
     // The repair of an earlier answer, which may come long after that was shown.
-    [find(SESSION, `${SESSION}:turn:1-cr-1`), notice],
-    [search('LEGAL_RETRIEVAL_TURN_LIMIT'), notice],
-    [search('LEGAL_RETRIEVAL_BACKEND'), CITATION_GATE_RETRIEVAL_FAILED_NOTICE],
+    [reportCitation(SESSION, `${SESSION}:turn:1-cr-1`), notice],
+    [reportSearch('LEGAL_RETRIEVAL_TURN_LIMIT'), notice],
+    [reportSearch('LEGAL_RETRIEVAL_BACKEND'), CITATION_GATE_RETRIEVAL_FAILED_NOTICE],
   ];
   for (const [work] of turns) {
     await prompt(`r${Math.random()}`, { selectedRuntime: 'dsh_agent' });
@@ -371,10 +371,10 @@ test('sources that came while no page followed the session are told to the next 
       return {};
     },
   });
-  const find = (callId: string) =>
+  const reportCitation = (callId: string) =>
     noteGateCitationsWithSpawnBridge(bridge, SESSION, callId, [{ document_title: callId }]);
   /** The sources that a page shows under each turn. */
-  const toldTo = async (view: string) => {
+  const readSourcesOn = async (view: string) => {
     await clock.advance(1);
     const page = createDshMessageProjection({ sessionId: SESSION });
     for (const { subscriptionId, event } of sent)
@@ -384,12 +384,12 @@ test('sources that came while no page followed the session are told to the next 
   const first = await subscribe();
   await prompt('r1');
   session.start();
-  find('a');
+  reportCitation('a');
   await unsubscribe(first);
-  find('b');
+  reportCitation('b');
   const second = await subscribe();
-  find('c');
-  assert.deepEqual(await toldTo(second), ['a b c']);
+  reportCitation('c');
+  assert.deepEqual(await readSourcesOn(second), ['a b c']);
   await prompt('r2');
   await prompt('r3');
   await unsubscribe(second);
@@ -397,15 +397,15 @@ test('sources that came while no page followed the session are told to the next 
     session.end();
     session.start();
     await clock.advance(1);
-    find(source);
+    reportCitation(source);
     await clock.advance(1);
   }
   const third = await subscribe();
-  find(`${SESSION}:turn:2-cr-1`);
-  find('f');
+  reportCitation(`${SESSION}:turn:2-cr-1`);
+  reportCitation('f');
   const fourth = await subscribe();
   const expected = ['a b c', `d ${SESSION}:turn:2-cr-1`, 'e f'];
-  assert.deepEqual([await toldTo(third), await toldTo(fourth)], [expected, expected]);
+  assert.deepEqual([await readSourcesOn(third), await readSourcesOn(fourth)], [expected, expected]);
 
   for (const view of [third, fourth]) await unsubscribe(view);
   engine('starting');
@@ -414,12 +414,16 @@ test('sources that came while no page followed the session are told to the next 
   await prompt('r4');
   await clock.advance(1);
   session.start();
-  find('g');
+  reportCitation('g');
   const last = await subscribe();
-  assert.deepEqual((await toldTo(last)).slice(2), ['e f', 'g']);
+  assert.deepEqual((await readSourcesOn(last)).slice(2), ['e f', 'g']);
   await prompt('r5');
   session.end();
   session.start();
-  find('g');
-  assert.deepEqual((await toldTo(last)).slice(3), ['g', 'g'], 'a call of another turn with the same id');
+  reportCitation('g');
+  assert.deepEqual(
+    (await readSourcesOn(last)).slice(3),
+    ['g', 'g'],
+    'a call of another turn with the same id',
+  );
 });

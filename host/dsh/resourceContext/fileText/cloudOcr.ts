@@ -10,7 +10,7 @@ import { dropOldest } from '../../../common/dropOldest.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 
 const EXTRACTION_PATH = '/morvelin/api/bank/agents/element-documents/materials/extract';
-const LONGEST_READING_MS = 300_000;
+const READING_TIMEOUT_MS = 300_000;
 /** Nobody may ever ask again for a text that came too late. */
 const MAX_READINGS = 50;
 
@@ -41,9 +41,9 @@ export function createCloudOcrFallback({
   let consecutiveFailures = 0;
   let suppressUntil = 0;
   /** By user and content; with the texts that came too late, until somebody asks for them. */
-  const readings = new Map<string, Promise<string | null>>();
+  const readingByFile = new Map<string, Promise<string | null>>();
 
-  function token(): string | null {
+  function readToken(): string | null {
     try {
       return voktTokenProvider() || null;
     } catch {
@@ -52,45 +52,49 @@ export function createCloudOcrFallback({
   }
 
   return async ({ bytes, filename }) => {
-    const voktToken = origin === '' ? null : token();
+    const voktToken = origin === '' ? null : readToken();
     if (voktToken === null) return null;
     const key = `${resolveVoktTokenUserId(voktToken)} ${hash('sha256', bytes)}`;
-    const known = readings.get(key);
+    const existingReading = readingByFile.get(key);
     const isPaused = clock.now() < suppressUntil;
-    if (isPaused && !known) return null;
-    const reading = known ?? startReading(key, voktToken, bytes, filename);
+    if (isPaused && !existingReading) return null;
+    const reading = existingReading ?? startReading(key, voktToken, bytes, filename);
     // During a pause nobody waits, but a text that has come is there at once.
-    const text = await (isPaused ? Promise.race([reading, null]) : inTime(reading));
-    if (text !== null) readings.delete(key);
-    if (!known) noteOutcome(text !== null);
+    const text = await (isPaused ? Promise.race([reading, null]) : waitUntilTimeout(reading));
+    if (text !== null) readingByFile.delete(key);
+    if (!existingReading) updateFailureCount(text !== null);
     return text;
   };
 
   function startReading(key: string, voktToken: string, bytes: Uint8Array, filename: string) {
-    const reading = read(voktToken, bytes, filename);
-    readings.set(key, reading);
-    dropOldest(readings, MAX_READINGS);
-    reading.then((text) => text === null && readings.delete(key));
+    const reading = requestExtraction(voktToken, bytes, filename);
+    readingByFile.set(key, reading);
+    dropOldest(readingByFile, MAX_READINGS);
+    reading.then((text) => text === null && readingByFile.delete(key));
     return reading;
   }
 
-  function inTime(reading: Promise<string | null>): Promise<string | null> {
+  function waitUntilTimeout(reading: Promise<string | null>): Promise<string | null> {
     return withTimeLimit(reading, timeoutMs, () => new Error('still being read'), clock).catch(() => null);
   }
 
-  async function read(voktToken: string, bytes: Uint8Array, filename: string): Promise<string | null> {
+  async function requestExtraction(
+    voktToken: string,
+    bytes: Uint8Array,
+    filename: string,
+  ): Promise<string | null> {
     const form = new FormData();
     form.set('file', new Blob([new Uint8Array(bytes)], { type: 'application/pdf' }), filename || 'scan.pdf');
     const headers = { accept: 'application/json', ...tokenHeader.bearer(voktToken) };
     const url = `${origin}${EXTRACTION_PATH}`;
-    return extractedText(
-      await callBackend({ url, headers, form, timeoutMs: LONGEST_READING_MS, http, clock }),
+    return readExtractedText(
+      await callBackend({ url, headers, form, timeoutMs: READING_TIMEOUT_MS, http, clock }),
     );
   }
 
   /** Of each reading once, however many wait for it. One that takes too long has failed, whatever comes of it. */
-  function noteOutcome(isRead: boolean): void {
-    consecutiveFailures = isRead ? 0 : consecutiveFailures + 1;
+  function updateFailureCount(hasSucceeded: boolean): void {
+    consecutiveFailures = hasSucceeded ? 0 : consecutiveFailures + 1;
     if (consecutiveFailures < failureThreshold) return;
     suppressUntil = clock.now() + suppressWindowMs;
     consecutiveFailures = 0;
@@ -98,7 +102,7 @@ export function createCloudOcrFallback({
 }
 
 /** Empty for a file that has none, null where the answer isn't one. */
-function extractedText({ status, text }: Awaited<ReturnType<typeof callBackend>>): string | null {
+function readExtractedText({ status, text }: Awaited<ReturnType<typeof callBackend>>): string | null {
   if ((status !== 200 && status !== 201) || text === null) return null;
   const extracted = readEnvelope(text).data?.extracted_text;
   return typeof extracted === 'string' ? extracted.trim() : null;

@@ -37,7 +37,7 @@ export interface DocumentTextExtractionInput {
   /** Counts sheets and slides, too. */
   readonly maxPages: number;
   /** For spreadsheets: keeps empty cells, so that each value stands under its heading, and puts each row on one line. */
-  readonly keepsColumns?: boolean;
+  readonly shouldKeepColumns?: boolean;
   /** For PDF files: reads the pages that hold no text. */
   readonly pdfOcrFallback?: PdfOcrFallbackOptions;
   /** For PDF files: in place of the application's own. */
@@ -84,9 +84,9 @@ const NO_EXTRACTION: DocumentExtraction = {
   extractDocumentText: async () => ({ ok: false, reason: 'unsupported-type' }),
 };
 
-const extraction = createSlot<DocumentExtraction>('last');
-export const registerDocumentExtraction = extraction.register;
-export const getDocumentExtraction = (): DocumentExtraction => extraction.get() ?? NO_EXTRACTION;
+const extractionSlot = createSlot<DocumentExtraction>('last');
+export const registerDocumentExtraction = extractionSlot.register;
+export const getDocumentExtraction = (): DocumentExtraction => extractionSlot.get() ?? NO_EXTRACTION;
 
 /** What reads scanned pages, with its limits for one file and for all files of one prompt. */
 export interface PromptOcrContext {
@@ -108,10 +108,10 @@ export interface PromptOcrContext {
   }) => Promise<string | null>;
 }
 
-const ocrContextLoader = createSlot<() => Promise<PromptOcrContext | null>>('last');
-export const registerPromptOcrContextLoader = ocrContextLoader.register;
+const ocrContextLoaderSlot = createSlot<() => Promise<PromptOcrContext | null>>('last');
+export const registerPromptOcrContextLoader = ocrContextLoaderSlot.register;
 export const loadPromptOcrContext = async (): Promise<PromptOcrContext | null> =>
-  (await ocrContextLoader.get()?.()) ?? null;
+  (await ocrContextLoaderSlot.get()?.()) ?? null;
 
 export interface ImageToRead {
   readonly workspaceId: string;
@@ -142,8 +142,8 @@ export type ImageOcrReader = (image: ImageToRead) => Promise<
   | { readonly ok: false; readonly kind: ImageOcrFailure }
 >;
 
-const imageOcrReader = createSlot<ImageOcrReader>('last');
-export const registerImageOcrReader = imageOcrReader.register;
+const imageOcrReaderSlot = createSlot<ImageOcrReader>('last');
+export const registerImageOcrReader = imageOcrReaderSlot.register;
 /** Recognises the text of an image on this computer. Unavailable until a reader is registered. */
 export const readImageText: ImageOcrReader = async (image) =>
-  (await imageOcrReader.get()?.(image)) ?? { ok: false, kind: 'unavailable' };
+  (await imageOcrReaderSlot.get()?.(image)) ?? { ok: false, kind: 'unavailable' };

@@ -6,45 +6,45 @@ import { once } from 'node:events';
 import type { ReaderTasks } from './readerProcess.ts';
 
 const TIME_LIMIT_MS = 60_000;
-const IDLE_MS = 60_000;
+const IDLE_TIMEOUT_MS = 60_000;
 
 export interface DocumentReadersDeps {
   /** The folder of the application's package.json. */
   appPath(): string;
   /** The script of the processes. */
-  readonly readerProcess: string;
+  readonly readerScript: string;
   /** A process ends when its heap needs more. */
-  readonly readerMemoryMb?: number;
+  readonly maxHeapMb?: number;
   /** And when it takes more in all, with what it unpacks and draws. */
-  readonly readerTotalMb?: number;
+  readonly maxTotalMb?: number;
   /** For each thing that a process is asked for. */
   readonly timeLimitMs?: number;
 }
 
 /** Has the process do one task after the other. Null when it ended over one; fails when only the task did. */
-export type AskReader = <Name extends keyof ReaderTasks>(
+export type RunReaderTask = <Name extends keyof ReaderTasks>(
   task: Name,
-  given: Parameters<ReaderTasks[Name]>[0],
+  input: Parameters<ReaderTasks[Name]>[0],
 ) => Promise<Awaited<ReturnType<ReaderTasks[Name]>> | null>;
 
 type Reader = ReturnType<typeof startReader>;
 
 /** What this gives lends a process to one piece of work at a time. */
-export function createDocumentReaders(deps: DocumentReadersDeps) {
-  let idle: Reader[] = [];
+export function createReaderPool(deps: DocumentReadersDeps) {
+  let idleReaders: Reader[] = [];
 
-  return async <T>(work: (ask: AskReader) => Promise<T>): Promise<T> => {
-    idle = idle.filter((reader) => reader.isFree());
-    const reader = idle.pop() ?? startReader(deps);
+  return async <T>(work: (runTask: RunReaderTask) => Promise<T>): Promise<T> => {
+    idleReaders = idleReaders.filter((reader) => reader.isFree());
+    const reader = idleReaders.pop() ?? startReader(deps);
     reader.wake();
     try {
-      return await work(reader.ask);
+      return await work(reader.runTask);
     } finally {
       if (reader.isFree()) {
-        reader.rest();
-        idle.push(reader);
+        reader.becomeIdle();
+        idleReaders.push(reader);
       } else {
-        reader.end();
+        reader.kill();
       }
     }
   };
@@ -52,38 +52,38 @@ export function createDocumentReaders(deps: DocumentReadersDeps) {
 
 function startReader({
   appPath,
-  readerProcess,
-  readerMemoryMb = 1536,
-  readerTotalMb = 3072,
+  readerScript,
+  maxHeapMb = 1536,
+  maxTotalMb = 3072,
   timeLimitMs = TIME_LIMIT_MS,
 }: DocumentReadersDeps) {
-  const child = fork(readerProcess, [appPath(), `${readerTotalMb * 1024 * 1024}`], {
-    execArgv: [`--max-old-space-size=${readerMemoryMb}`],
+  const child = fork(readerScript, [appPath(), `${maxTotalMb * 1024 * 1024}`], {
+    execArgv: [`--max-old-space-size=${maxHeapMb}`],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
-  const gone = new AbortController();
+  const endController = new AbortController();
   let isBusy = false;
-  let restTimer: NodeJS.Timeout | undefined;
+  let idleTimer: NodeJS.Timeout | undefined;
 
-  function end(): void {
-    gone.abort();
+  function kill(): void {
+    endController.abort();
     child.kill('SIGKILL');
   }
 
   // A process that works doesn't notice that the application has ended.
-  process.once('exit', end);
-  child.once('exit', () => process.off('exit', end));
+  process.once('exit', kill);
+  child.once('exit', () => process.off('exit', kill));
   // Comes after the last answer, however long that is; the end of the process may come before.
-  child.once('disconnect', () => gone.abort());
-  child.on('error', () => gone.abort());
+  child.once('disconnect', () => endController.abort());
+  child.on('error', () => endController.abort());
 
-  const ask: AskReader = async (task, given) => {
+  const runTask: RunReaderTask = async (task, input) => {
     isBusy = true;
-    const timer = setTimeout(end, timeLimitMs);
-    const answered = once(child, 'message', { signal: gone.signal }).catch(() => [null]);
-    child.send({ task, given }, (error) => error && gone.abort());
-    const [reply] = await answered;
+    const timer = setTimeout(kill, timeLimitMs);
+    const nextMessage = once(child, 'message', { signal: endController.signal }).catch(() => [null]);
+    child.send({ task, given: input }, (error) => error && endController.abort());
+    const [reply] = await nextMessage;
     clearTimeout(timer);
     if (reply === null) return null;
     isBusy = false;
@@ -92,17 +92,17 @@ function startReader({
   };
 
   return {
-    ask,
-    end,
-    isFree: () => !isBusy && !gone.signal.aborted,
+    runTask,
+    kill,
+    isFree: () => !isBusy && !endController.signal.aborted,
     /** Lets the application end meanwhile. */
-    rest(): void {
+    becomeIdle(): void {
       child.unref();
       child.channel?.unref();
-      restTimer = setTimeout(end, IDLE_MS).unref();
+      idleTimer = setTimeout(kill, IDLE_TIMEOUT_MS).unref();
     },
     wake(): void {
-      clearTimeout(restTimer);
+      clearTimeout(idleTimer);
       child.ref();
       child.channel?.ref();
     },

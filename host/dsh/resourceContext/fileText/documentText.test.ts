@@ -2,19 +2,19 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deflateSync } from 'node:zlib';
 import { docx, type Parts, pdf, pdfText, pptx, xlsx, zip } from '../../../common/testDocuments.ts';
-import type { AskReader } from './documentReaders.ts';
+import type { RunReaderTask } from './documentReaders.ts';
 import { extractPdfText } from './pdfText.ts';
 import { createTestExtraction } from './testExtraction.ts';
 
 /** As a browser prints it: the file tells which character each sign is, and takes some for radicals. */
-function printedPdf(text: string): Buffer {
-  const meanings = [...text].map((sign) => {
-    const code = sign.charCodeAt(0).toString(16).padStart(4, '0');
+function createPrintedPdf(text: string): Buffer {
+  const characterMappings = [...text].map((character) => {
+    const code = character.charCodeAt(0).toString(16).padStart(4, '0');
     return `<${code}><${code}>`;
   });
   const map =
     'begincmap 1 begincodespacerange <0000><ffff> endcodespacerange ' +
-    `${meanings.length} beginbfchar ${meanings.join('\n')} endbfchar endcmap`;
+    `${characterMappings.length} beginbfchar ${characterMappings.join('\n')} endbfchar endcmap`;
   const file = pdf([text])
     .toString()
     .replace('/Encoding/UniGB-UCS2-H', '/Encoding/Identity-H/ToUnicode 9 0 R')
@@ -22,15 +22,15 @@ function printedPdf(text: string): Buffer {
   return Buffer.from(file);
 }
 
-const EVERYTHING = { stoppedEarly: false, pagesProcessed: 0, pageCount: 0 };
+const WHOLE_DOCUMENT = { stoppedEarly: false, pagesProcessed: 0, pageCount: 0 };
 
 test('documents of every kind give their text, their breaks and tables included', async (t) => {
   const { extract } = createTestExtraction(t);
   assert.deepEqual(
     await extract('DOCX', docx(['甲方：张三\n乙方：李四', { table: [['本金', '一百万元']] }])),
-    { ok: true, text: '甲方：张三\n乙方：李四\n\n本金\n\n一百万元', ...EVERYTHING },
+    { ok: true, text: '甲方：张三\n乙方：李四\n\n本金\n\n一百万元', ...WHOLE_DOCUMENT },
   );
-  assert.deepEqual(await extract('pdf', printedPdf('⼈⺠法院⼾籍⻓')), {
+  assert.deepEqual(await extract('pdf', createPrintedPdf('⼈⺠法院⼾籍⻓')), {
     ok: true,
     text: '人民法院户籍长',
     ...{ stoppedEarly: false, pagesProcessed: 1, pageCount: 1 },
@@ -56,8 +56,8 @@ test('documents of every kind give their text, their breaks and tables included'
     },
   );
   // Some servers add a line break to the files that they send.
-  const sent = Buffer.concat([pptx([[], ['争议焦点', '一\n二']]), Buffer.from('\r\n')]);
-  assert.deepEqual(await extract('pptx', sent), {
+  const presentation = Buffer.concat([pptx([[], ['争议焦点', '一\n二']]), Buffer.from('\r\n')]);
+  assert.deepEqual(await extract('pptx', presentation), {
     ok: true,
     text: '## Slide 2\n争议焦点\n一\n二',
     ...{ stoppedEarly: false, pagesProcessed: 2, pageCount: 2 },
@@ -82,9 +82,9 @@ test('cells are read by their kind, and parts without a list by their number', a
     read.ok && read.text,
     '## Sheet: \n甲 &lt;中&nbsp;&#0; | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十\n月',
   );
-  const distant = sheet('<c r="Z1"><v>1</v></c><c/><c><v>2</v></c><c t="e"><v>#REF!</v></c>');
-  const spreadsheet = xlsx([], { ...parts, 'xl/worksheets/sheet2.xml': distant });
-  const inColumns = await extract('xlsx', spreadsheet, { keepsColumns: true });
+  const distantCells = sheet('<c r="Z1"><v>1</v></c><c/><c><v>2</v></c><c t="e"><v>#REF!</v></c>');
+  const spreadsheet = xlsx([], { ...parts, 'xl/worksheets/sheet2.xml': distantCells });
+  const inColumns = await extract('xlsx', spreadsheet, { shouldKeepColumns: true });
   assert.equal(inColumns.ok && inColumns.text, `## Sheet: \n${' | '.repeat(25)}1 |  | 2\n## Sheet: \n十 月`);
 
   // Only the format of their cells tells that some numbers are dates.
@@ -122,15 +122,15 @@ test('cells are read by their kind, and parts without a list by their number', a
   );
 
   // Some programs leave it to Excel to compute a total.
-  const total = (result: string) => `<c><f>SUM(A1:A9)</f>${result}</c>`;
-  const totals = `<row>${total('')}${total('<v></v>')}${total('<v>0</v>')}${total('<v>900</v>')}<c><v>0</v></c></row>`;
+  const totalCell = (result: string) => `<c><f>SUM(A1:A9)</f>${result}</c>`;
+  const totalsRow = `<row>${totalCell('')}${totalCell('<v></v>')}${totalCell('<v>0</v>')}${totalCell('<v>900</v>')}<c><v>0</v></c></row>`;
   for (const [settings, row] of [
     ['', '=SUM(A1:A9) | =SUM(A1:A9) | 0 | 900 | 0'],
     ['<calcPr fullCalcOnLoad="1"/>', '=SUM(A1:A9) | =SUM(A1:A9) | =SUM(A1:A9) | 900 | 0'],
   ] as const) {
     const parts = {
       'xl/workbook.xml': `<workbook>${settings}</workbook>`,
-      'xl/worksheets/sheet1.xml': totals,
+      'xl/worksheets/sheet1.xml': totalsRow,
     };
     const read = await extract('xlsx', xlsx([], parts));
     assert.equal(read.ok && read.text, `## Sheet: \n${row}`);
@@ -144,18 +144,18 @@ test('rows are read under any prefix for their own names, and elements of other 
     'http://purl.oclc.org/ooxml/spreadsheetml/main',
   ];
   for (const namespace of namespaces) {
-    const part = (element: string, content: string) =>
+    const wrapContent = (element: string, content: string) =>
       `<x:${element} xmlns:r="urn:r" xmlns:other="urn:o" xmlns:x="${namespace}" xmlns:y="${namespace}">${content}</x:${element}>`;
-    const report = xlsx([], {
-      'xl/workbook.xml': part('workbook', '<x:sheets><x:sheet name="付款" r:id="rId1"/></x:sheets>'),
+    const reportWorkbook = xlsx([], {
+      'xl/workbook.xml': wrapContent('workbook', '<x:sheets><x:sheet name="付款" r:id="rId1"/></x:sheets>'),
       'xl/_rels/workbook.xml.rels': '<Relationship Id="rId1" Target="worksheets/report.xml"/>',
-      'xl/sharedStrings.xml': part('sst', '<x:si><x:t>一期</x:t></x:si>'),
-      'xl/worksheets/report.xml': part(
+      'xl/sharedStrings.xml': wrapContent('sst', '<x:si><x:t>一期</x:t></x:si>'),
+      'xl/worksheets/report.xml': wrapContent(
         'worksheet',
         '<x:row><x:c t="s"><x:v>0</x:v></x:c><other:c><other:v>1</other:v></other:c><y:c><y:v>100</y:v></y:c></x:row>',
       ),
     });
-    const read = await extract('xlsx', report);
+    const read = await extract('xlsx', reportWorkbook);
     assert.equal(read.ok && read.text, '## Sheet: 付款\n一期 | 100');
   }
 });
@@ -165,8 +165,8 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
   const run = (content: string) => `<w:r><w:rPr><w:b/></w:rPr>${content}</w:r>`;
   const text = (text: string) => run(`<w:t>${text}</w:t>`);
   const ruby = `<w:ruby><w:rubyPr/><w:rt>${text('zhāng')}</w:rt><w:rubyBase>${text('张')}</w:rubyBase></w:ruby>`;
-  const merged = `<w:fldSimple w:instr=" MERGEFIELD 名 ">${text('三')}</w:fldSimple>`;
-  const control =
+  const mergeField = `<w:fldSimple w:instr=" MERGEFIELD 名 ">${text('三')}</w:fldSimple>`;
+  const checkboxControl =
     '<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">' +
     `<w14:checked w14:val="1"/></w14:checkbox></w:sdtPr><w:sdtContent>${text('☒')}</w:sdtContent></w:sdt>`;
   const field = (instructions: string[], form = '', result = '') =>
@@ -175,19 +175,21 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     run('<w:fldChar w:fldCharType="separate"/>') +
     result +
     run('<w:fldChar w:fldCharType="end"/>');
-  const box = (settings: string) => field([' FORMCHECKBOX '], `<w:checkBox>${settings}</w:checkBox>`);
-  const entries =
+  const checkboxField = (settings: string) =>
+    field([' FORMCHECKBOX '], `<w:checkBox>${settings}</w:checkBox>`);
+  const dropDownEntries =
     '<w:ddList><w:result w:val="1"/><w:listEntry w:val="男"/><w:listEntry w:val="A&amp;B"/></w:ddList>';
   const math = (content: string) => `<m:oMathPara><m:oMath>${content}</m:oMath></m:oMathPara>`;
-  const piece = (text: string) => `<m:r><m:rPr/><m:t>${text}</m:t></m:r>`;
-  const boxed = (text: string) => `<w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent>`;
+  const formulaRun = (text: string) => `<m:r><m:rPr/><m:t>${text}</m:t></m:r>`;
+  const textBoxContent = (text: string) =>
+    `<w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent>`;
   const shape = (text: string) =>
-    `<w:drawing><wp:inline><a:graphic><a:graphicData><wps:wsp><wps:txbx>${boxed(text)}</wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing>`;
-  const drawing = (newer: string, older: string) =>
-    `<mc:AlternateContent><mc:Choice>${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent>`;
-  const sign = (font: string, code: string) => run(`<w:sym w:font="${font}" w:char="${code}"/>`);
+    `<w:drawing><wp:inline><a:graphic><a:graphicData><wps:wsp><wps:txbx>${textBoxContent(text)}</wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  const drawing = (newerForm: string, olderForm: string) =>
+    `<mc:AlternateContent><mc:Choice>${newerForm}</mc:Choice><mc:Fallback>${olderForm}</mc:Fallback></mc:AlternateContent>`;
+  const symbol = (font: string, code: string) => run(`<w:sym w:font="${font}" w:char="${code}"/>`);
   const cases: [xml: string, read: string][] = [
-    [`${text('原告')}${run(ruby)}${merged}${control}${text('男')}`, '原告张三☒男'],
+    [`${text('原告')}${run(ruby)}${mergeField}${checkboxControl}${text('男')}`, '原告张三☒男'],
     [
       `<w:dir w:val="ltr">${text('138')}<w:bdo w:val="ltr">${text('0013')}</w:bdo></w:dir>${text('8000')}`,
       '13800138000',
@@ -205,20 +207,23 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
       '利息［注：按年计算，见 2‑1\t☑含税□不含税≥1］。',
     ],
     [
-      box('<w:default w:val="0"/><w:checked/>') +
-        box('<w:default/><w:checked w:val="0"/>') +
-        box('<w:default/>'),
+      checkboxField('<w:default w:val="0"/><w:checked/>') +
+        checkboxField('<w:default/><w:checked w:val="0"/>') +
+        checkboxField('<w:default/>'),
       '☑☐☑',
     ],
-    [field([' FORMDROPDOWN '], entries), 'A&B'],
-    [math(piece('违约金=') + piece('a×b')), '违约金=a×b'],
-    [math(`<m:f><m:num>${piece('a')}</m:num><m:den>${piece('b')}</m:den></m:f>`), '［公式］'],
+    [field([' FORMDROPDOWN '], dropDownEntries), 'A&B'],
+    [math(formulaRun('违约金=') + formulaRun('a×b')), '违约金=a×b'],
+    [math(`<m:f><m:num>${formulaRun('a')}</m:num><m:den>${formulaRun('b')}</m:den></m:f>`), '［公式］'],
     [run('<w:object><o:OLEObject ProgID="Equation.3"/></w:object>'), '［公式］'],
     [field([' SET 甲方 "张三" '], '', text('张三')) + text('甲方'), '甲方'],
-    [run(`<w:t>图</w:t><w:pict><v:oval><v:textbox>${boxed('圆')}</v:textbox></v:oval></w:pict>`), '图\n\n圆'],
+    [
+      run(`<w:t>图</w:t><w:pict><v:oval><v:textbox>${textBoxContent('圆')}</v:textbox></v:oval></w:pict>`),
+      '图\n\n圆',
+    ],
     [run(shape('框')) + text('图'), '图\n\n框'],
     [run(drawing(shape('框'), '<w:pict/>')) + text('图'), '图\n\n框'],
-    [run(drawing(shape('框'), `<w:pict>${boxed('框')}</w:pict>`)) + text('图'), '图\n\n框'],
+    [run(drawing(shape('框'), `<w:pict>${textBoxContent('框')}</w:pict>`)) + text('图'), '图\n\n框'],
   ];
   const namespaces = ['a', 'm', 'o', 'wp', 'wps']
     .map((prefix) => `xmlns:${prefix}="urn:${prefix}"`)
@@ -226,10 +231,10 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     .concat('xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"')
     .join(' ');
   const paragraphs = cases.map(([xml]) => `<w:p ${namespaces}>${xml}</w:p>`);
-  const noted =
+  const noteContent =
     `<w:moveFrom w:id="1">${text('按月')}</w:moveFrom>${text('按年计算，见 2')}${run('<w:noBreakHyphen/>')}${text('1')}${run('<w:tab/>')}` +
-    `${sign('Wingdings 2', '0052')}${text('含税')}${sign('Wingdings 2', 'F0A3')}${text('不含税')}${sign('Symbol', 'F0B3')}${text('1')}`;
-  const notes = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${noted}</w:p></w:footnote></w:footnotes>`;
+    `${symbol('Wingdings 2', '0052')}${text('含税')}${symbol('Wingdings 2', 'F0A3')}${text('不含税')}${symbol('Symbol', 'F0B3')}${text('1')}`;
+  const notes = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${noteContent}</w:p></w:footnote></w:footnotes>`;
   const read = await extract('docx', docx([{ xml: paragraphs.join('') }], { 'word/footnotes.xml': notes }));
   assert.ok(read.ok);
   assert.deepEqual(
@@ -268,11 +273,11 @@ test('a page is followed by the filled fields of its form, except for hidden one
   assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
 
   // A long text is kept apart from its field. Here it is the page's own.
-  const apart = pdf(['事实与理由'], ['/FT/Tx/T(facts)/V 6 0 R/AP<</N 6 0 R>>'])
+  const pdfWithLongField = pdf(['事实与理由'], ['/FT/Tx/T(facts)/V 6 0 R/AP<</N 6 0 R>>'])
     .toString()
     .replace('<</Length', '<</Resources<</Font<</F1 3 0 R>>>>/BBox[0 0 595 842]/Length');
-  const long = await extract('pdf', Buffer.from(apart));
-  assert.equal(long.ok && long.text, '事实与理由\nfacts：事实与理由');
+  const resultOfLongField = await extract('pdf', Buffer.from(pdfWithLongField));
+  assert.equal(resultOfLongField.ok && resultOfLongField.text, '事实与理由\nfacts：事实与理由');
 });
 
 test('reading stops at the budget and at the most pages, and says so', async (t) => {
@@ -308,14 +313,14 @@ test('reading stops at the budget and at the most pages, and says so', async (t)
 
 test('a file that gives no text says why, and a small one that unpacks to much is given up', async (t) => {
   const { extract } = createTestExtraction(t);
-  const sealed = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+  const oleHeader = Buffer.from('d0cf11e0a1b11ae1', 'hex');
   const document = docx(['正文']);
-  const spaces = (size: number) => [{ name: 'word/document.xml', content: Buffer.alloc(size, 0x20) }];
+  const blankDocument = (size: number) => [{ name: 'word/document.xml', content: Buffer.alloc(size, 0x20) }];
   const cases: [string, Uint8Array, string][] = [
-    ['doc', sealed, 'unsupported-type'],
-    ['docx', sealed, 'magic-mismatch'],
-    ['docx', Buffer.concat([sealed, Buffer.from('EncryptionInfo', 'utf16le')]), 'encrypted'],
-    ['xlsx', sealed, 'encrypted'],
+    ['doc', oleHeader, 'unsupported-type'],
+    ['docx', oleHeader, 'magic-mismatch'],
+    ['docx', Buffer.concat([oleHeader, Buffer.from('EncryptionInfo', 'utf16le')]), 'encrypted'],
+    ['xlsx', oleHeader, 'encrypted'],
     ['pptx', new Uint8Array(), 'magic-mismatch'],
     ['pdf', Buffer.concat([Buffer.from('\n'), pdf(['一'])]), 'magic-mismatch'],
     ['xlsx', pptx([['一']]), 'magic-mismatch'],
@@ -326,7 +331,7 @@ test('a file that gives no text says why, and a small one that unpacks to much i
     ['pdf', Buffer.from('%PDF-1.7 nothing'), 'corrupt'],
     ['docx', docx([], { 'word/document.xml': Buffer.alloc(129 << 20, 0x20) }), 'too-large'],
     ['xlsx', xlsx([], { 'xl/sharedStrings.xml': Buffer.alloc(129 << 20, 0x20) }), 'too-large'],
-    ['docx', zip(spaces(10).map((part) => ({ ...part, claimedSize: 5 }))), 'corrupt'],
+    ['docx', zip(blankDocument(10).map((part) => ({ ...part, claimedSize: 5 }))), 'corrupt'],
   ];
   for (const [extension, bytes, reason] of cases)
     assert.deepEqual(await extract(extension, bytes), { ok: false, reason });
@@ -336,39 +341,41 @@ test('a file that gives no text says why, and a small one that unpacks to much i
 });
 
 test('a document that takes all memory or endless time ends its own process, not the application', async (t) => {
-  const corrupt = { ok: false, reason: 'corrupt' };
-  const withLittleMemory = createTestExtraction(t, { readerMemoryMb: 100 });
+  const corruptResult = { ok: false, reason: 'corrupt' };
+  const withLittleMemory = createTestExtraction(t, { maxHeapMb: 100 });
   // Each sign is replaced by a function of ours, and the memory for all of them is taken at one go.
   const cell = `<sst><si><t>${'&#x4E2D;'.repeat(2_000_000)}</t></si></sst>`;
-  const greedy = xlsx([], { 'xl/sharedStrings.xml': cell });
-  assert.deepEqual(await withLittleMemory.extract('xlsx', greedy), corrupt);
+  const hugeWorkbook = xlsx([], { 'xl/sharedStrings.xml': cell });
+  assert.deepEqual(await withLittleMemory.extract('xlsx', hugeWorkbook), corruptResult);
   // How its texts look costs a long document neither memory nor time.
-  const looks = `<w:rPr>${'<w:lang w:val="zh-CN" w:eastAsia="zh-CN"/>'.repeat(50)}</w:rPr>`;
-  const formatted = `<w:p><w:pPr>${looks}</w:pPr><w:r>${looks}<w:t>正文</w:t></w:r></w:p>`.repeat(2000);
-  const next = await withLittleMemory.extract('docx', docx([{ xml: formatted }]));
-  assert.ok(next.ok);
+  const formatting = `<w:rPr>${'<w:lang w:val="zh-CN" w:eastAsia="zh-CN"/>'.repeat(50)}</w:rPr>`;
+  const formatted = `<w:p><w:pPr>${formatting}</w:pPr><w:r>${formatting}<w:t>正文</w:t></w:r></w:p>`.repeat(
+    2000,
+  );
+  const nextResult = await withLittleMemory.extract('docx', docx([{ xml: formatted }]));
+  assert.ok(nextResult.ok);
   // Buffers don't count for the limit above.
-  const withSmallBuffers = createTestExtraction(t, { readerTotalMb: 400 });
-  const blanks = deflateSync(Buffer.alloc(32 * 1024 * 1024, ' ')).toString('latin1');
-  const unpacking = pdf(['一'])
+  const withSmallBuffers = createTestExtraction(t, { maxTotalMb: 400 });
+  const deflatedBlanks = deflateSync(Buffer.alloc(32 * 1024 * 1024, ' ')).toString('latin1');
+  const expandingPdf = pdf(['一'])
     .toString('latin1')
     .replace('/Contents 6 0 R', `/Contents[${'6 0 R '.repeat(32)}]`)
     .replace(
       /<<\/Length.*endstream/s,
-      () => `<</Filter/FlateDecode/Length ${blanks.length}>>stream\n${blanks}\nendstream`,
+      () => `<</Filter/FlateDecode/Length ${deflatedBlanks.length}>>stream\n${deflatedBlanks}\nendstream`,
     );
-  assert.deepEqual(await withSmallBuffers.extract('pdf', Buffer.from(unpacking, 'latin1')), corrupt);
+  assert.deepEqual(await withSmallBuffers.extract('pdf', Buffer.from(expandingPdf, 'latin1')), corruptResult);
   assert.ok((await withSmallBuffers.extract('pdf', pdf(['一']))).ok);
 
   const withLittleTime = createTestExtraction(t, { timeLimitMs: 500 });
-  const steps = 'q Q '.repeat(20_000_000);
-  const endless = pdf(['一']).toString('latin1').replace('BT', `${steps}BT`);
-  assert.deepEqual(await withLittleTime.extract('pdf', Buffer.from(endless, 'latin1')), corrupt);
+  const drawingSteps = 'q Q '.repeat(20_000_000);
+  const endlessPdf = pdf(['一']).toString('latin1').replace('BT', `${drawingSteps}BT`);
+  assert.deepEqual(await withLittleTime.extract('pdf', Buffer.from(endlessPdf, 'latin1')), corruptResult);
   // Of a page with such a form only the fields are lost.
-  const ask = async (task: string) =>
+  const runTask = async (task: string) =>
     task === 'pdf' ? { ok: true, texts: ['正文'], pageCount: 1, canBeDrawn: true } : null;
   const input = { bytes: pdf([]), extension: 'pdf', byteBudget: 1000, maxPages: 1 };
-  assert.partialDeepStrictEqual(await extractPdfText(ask as AskReader, input), {
+  assert.partialDeepStrictEqual(await extractPdfText(runTask as RunReaderTask, input), {
     text: '正文',
     stoppedEarly: true,
   });

@@ -7,8 +7,8 @@ import type {
   DocumentTextExtraction,
   DocumentTextExtractionInput,
 } from './documentExtraction.ts';
-import { type AskReader, createDocumentReaders, type DocumentReadersDeps } from './documentReaders.ts';
-import { UNPACKS_TO_TOO_MUCH, wholeNumber } from './extractedText.ts';
+import { createReaderPool, type DocumentReadersDeps, type RunReaderTask } from './documentReaders.ts';
+import { toWholeNumber, UNPACKS_TO_TOO_MUCH } from './extractedText.ts';
 import { extractPdfText } from './pdfText.ts';
 
 const ZIP_LOCAL_FILE_HEADER = [0x50, 0x4b, 0x03, 0x04];
@@ -16,21 +16,21 @@ const PDF_MAGIC = [0x25, 0x50, 0x44, 0x46];
 /** Old Office files, and new ones that are sealed with a password. */
 const OLE2_COMPOUND_MAGIC = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
 /** Only the latter have a part of this name. */
-const SEALED_PART = Buffer.from('EncryptionInfo', 'utf16le');
+const ENCRYPTED_PART_NAME = Buffer.from('EncryptionInfo', 'utf16le');
 
 export function createDocumentExtraction(deps: DocumentReadersDeps): DocumentExtraction {
-  const withReader = createDocumentReaders(deps);
+  const withReader = createReaderPool(deps);
   return {
-    async extractDocumentText(given) {
+    async extractDocumentText(rawInput) {
       const input: DocumentTextExtractionInput = {
-        ...given,
-        extension: given.extension.trim().toLowerCase(),
-        byteBudget: wholeNumber(given.byteBudget, 0),
-        maxPages: wholeNumber(given.maxPages, 1),
+        ...rawInput,
+        extension: rawInput.extension.trim().toLowerCase(),
+        byteBudget: toWholeNumber(rawInput.byteBudget, 0),
+        maxPages: toWholeNumber(rawInput.maxPages, 1),
       };
-      const reading = ownValue(READERS, input.extension)?.(input) ?? UNSUPPORTED;
-      if (typeof reading !== 'function') return reading;
-      return (await withReader(reading).catch(failed)) ?? CORRUPT;
+      const taskOrFailure = ownValue(TASK_CREATORS, input.extension)?.(input) ?? UNSUPPORTED;
+      if (typeof taskOrFailure !== 'function') return taskOrFailure;
+      return (await withReader(taskOrFailure).catch(toFailure)) ?? CORRUPT;
     },
   };
 }
@@ -40,28 +40,32 @@ const MISMATCH: DocumentTextExtraction = { ok: false, reason: 'magic-mismatch' }
 const ENCRYPTED: DocumentTextExtraction = { ok: false, reason: 'encrypted' };
 const CORRUPT: DocumentTextExtraction = { ok: false, reason: 'corrupt' };
 
-const failed = (error: unknown): DocumentTextExtraction =>
+const toFailure = (error: unknown): DocumentTextExtraction =>
   errorText(error) === UNPACKS_TO_TOO_MUCH ? { ok: false, reason: 'too-large' } : CORRUPT;
 
 const hasMagicPrefix = (bytes: Uint8Array, prefix: readonly number[]): boolean =>
   prefix.every((byte, index) => bytes[index] === byte);
 
 /** What has the document read, or why that isn't even tried. */
-type Reading = ((ask: AskReader) => Promise<DocumentTextExtraction | null>) | DocumentTextExtraction;
+type ReadTaskOrFailure =
+  ((runTask: RunReaderTask) => Promise<DocumentTextExtraction | null>) | DocumentTextExtraction;
 
-const READERS: Readonly<Record<ExtractableKind, (input: DocumentTextExtractionInput) => Reading>> = {
-  docx: (input) => readOffice('docx', input),
-  pdf: (input) => (hasMagicPrefix(input.bytes, PDF_MAGIC) ? (ask) => extractPdfText(ask, input) : MISMATCH),
-  xlsx: (input) => readOffice('xlsx', input),
-  pptx: (input) => readOffice('pptx', input),
+const TASK_CREATORS: Readonly<
+  Record<ExtractableKind, (input: DocumentTextExtractionInput) => ReadTaskOrFailure>
+> = {
+  docx: (input) => createOfficeTask('docx', input),
+  pdf: (input) =>
+    hasMagicPrefix(input.bytes, PDF_MAGIC) ? (runTask) => extractPdfText(runTask, input) : MISMATCH,
+  xlsx: (input) => createOfficeTask('xlsx', input),
+  pptx: (input) => createOfficeTask('pptx', input),
 };
 
-function readOffice(
+function createOfficeTask(
   kind: 'docx' | 'xlsx' | 'pptx',
-  { bytes, byteBudget, maxPages, keepsColumns }: DocumentTextExtractionInput,
-): Reading {
+  { bytes, byteBudget, maxPages, shouldKeepColumns }: DocumentTextExtractionInput,
+): ReadTaskOrFailure {
   if (hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER))
-    return (ask) => ask(kind, { bytes, byteBudget, maxPages, keepsColumns });
+    return (runTask) => runTask(kind, { bytes, byteBudget, maxPages, shouldKeepColumns });
   if (!hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC)) return MISMATCH;
-  return kind === 'docx' && !Buffer.from(bytes).includes(SEALED_PART) ? MISMATCH : ENCRYPTED;
+  return kind === 'docx' && !Buffer.from(bytes).includes(ENCRYPTED_PART_NAME) ? MISMATCH : ENCRYPTED;
 }

@@ -3,7 +3,7 @@ import { isFilled } from '../../../../src/services/dsh/text.ts';
 import type { DocumentTextExtraction, ExtractedText } from './documentExtraction.ts';
 
 /** Stands above the text of a Word file with tracked changes or comments. */
-export const REVIEWED = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
+export const REVIEWED_NOTICE = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
 
 /** Without the white space and NUL characters at either end. Looks at each of them once, however many there are. */
 export function normalizeExtractedText(text: string): string {
@@ -17,13 +17,13 @@ export function normalizeExtractedText(text: string): string {
 const isPadding = (character: string) => /[\s\0]/.test(character);
 
 /** A document that holds nothing but white space has no text. */
-export function textOrNoText({ text, ...counts }: ExtractedText): DocumentTextExtraction {
+export function toExtractionResult({ text, ...counts }: ExtractedText): DocumentTextExtraction {
   const normalized = normalizeExtractedText(text);
   return normalized === '' ? { ok: false, reason: 'no-text' } : { ok: true, text: normalized, ...counts };
 }
 
 /** The text of a page, followed by what its form fields hold. */
-export const withFields = (text: string, fields = ''): string => [text, fields].filter(isFilled).join('\n');
+export const appendFields = (text: string, fields = ''): string => [text, fields].filter(isFilled).join('\n');
 
 /** Older Chinese programs write their texts in the national encoding. */
 export function decodeText(bytes: Uint8Array): string {
@@ -38,7 +38,7 @@ export function decodeText(bytes: Uint8Array): string {
 export const UNPACKS_TO_TOO_MUCH = 'unpacks to too much';
 
 /** A limit as a whole number of at least `minimum`. */
-export const wholeNumber = (value: number, minimum: number): number =>
+export const toWholeNumber = (value: number, minimum: number): number =>
   Math.max(minimum, Math.trunc(value) || 0);
 
 /** What a sheet or a slide says. One without lines is left out, its heading too. */
@@ -53,35 +53,35 @@ export interface Section {
  * which the budget ran out doesn't count as processed, unless nothing at all was left.
  */
 export async function joinSections<T>(
-  places: readonly T[],
-  readSection: (place: T, index: number) => Promise<Section>,
+  sources: readonly T[],
+  readSection: (source: T, index: number) => Promise<Section>,
   { byteBudget, maxPages }: { readonly byteBudget: number; readonly maxPages: number },
 ): Promise<DocumentTextExtraction> {
-  const written: string[] = [];
+  const writtenLines: string[] = [];
   let size = 0;
   const isFull = () => size >= byteBudget;
-  function write(line: string): void {
-    written.push(line);
+  function addLine(line: string): void {
+    writtenLines.push(line);
     size += Buffer.byteLength(line) + 1;
   }
   /** False when something is left that there was no room for. */
-  function writeSection({ heading, lines }: Section, isLast: boolean): boolean {
+  function addSection({ heading, lines }: Section, isLast: boolean): boolean {
     let hasHeading = false;
     for (const line of lines) {
-      if (!hasHeading) write(heading);
+      if (!hasHeading) addLine(heading);
       hasHeading = true;
       if (isFull()) return false;
-      write(line);
+      addLine(line);
     }
     return isLast || !hasHeading || !isFull();
   }
 
-  const pageCount = places.length;
+  const pageCount = sources.length;
   let pagesProcessed = 0;
-  for (const [index, place] of places.slice(0, maxPages).entries()) {
-    if (!writeSection(await readSection(place, index), index === pageCount - 1)) break;
+  for (const [index, source] of sources.slice(0, maxPages).entries()) {
+    if (!addSection(await readSection(source, index), index === pageCount - 1)) break;
     pagesProcessed += 1;
   }
   const stoppedEarly = pagesProcessed < pageCount;
-  return textOrNoText({ text: written.join('\n'), stoppedEarly, pagesProcessed, pageCount });
+  return toExtractionResult({ text: writtenLines.join('\n'), stoppedEarly, pagesProcessed, pageCount });
 }

@@ -21,9 +21,9 @@ test('a full segment ends before the number or address that it would cut in two'
     ['a'.repeat(24), 'aaaaaa'],
   ]) {
     const text = segments.join('');
-    const planned = planUtf8Segments(text, 24).map(({ start, end }) => text.slice(start, end));
-    assert.deepEqual(planned, segments);
+    const plannedSegments = planUtf8Segments(text, 24).map(({ start, end }) => text.slice(start, end));
+    assert.deepEqual(plannedSegments, segments);
   }
-  const card = '6222 0212 3456 7890 123 ';
-  assert.deepEqual(planUtf8Segments(card.repeat(6), 128)[0], { start: 0, end: card.length * 5 });
+  const cardNumber = '6222 0212 3456 7890 123 ';
+  assert.deepEqual(planUtf8Segments(cardNumber.repeat(6), 128)[0], { start: 0, end: cardNumber.length * 5 });
 });

@@ -2,7 +2,7 @@
 // needs them.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { measureUtf8, utf8Size } from '../../../../src/services/dsh/text.ts';
-import { wholeEnd } from './wholeCuts.ts';
+import { findSafeEnd } from './wholeCuts.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 const SEGMENT_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes;
@@ -17,14 +17,14 @@ export interface LongDocument {
 }
 
 /** For a text of the file that a tool had to cut. */
-export const readOnHint = (fileId: string): string =>
+export const buildReadBySegmentHint = (fileId: string): string =>
   `请用 workspace_read(fileId="${fileId}", segment=k) 从 segment=1 起逐段读取全文，勿凭不完整内容作答。`;
 
 /** Ends a text that isn't all of the file, so that its last line isn't taken for the end. */
-export const UNREAD_REST = '\n（其后内容未读取）';
+export const UNREAD_REST_NOTICE = '\n（其后内容未读取）';
 
 /** The wanted segment, counted from 1, or the note where none is wanted or there is no such segment. */
-export function presentLongDocument(
+export function buildLongDocument(
   readText: string,
   entry: WorkspaceFileEntry,
   {
@@ -37,23 +37,23 @@ export function presentLongDocument(
     readonly segment?: number;
   },
 ): LongDocument {
-  const text = hasUnreadRest ? readText + UNREAD_REST : readText;
-  const common = { onDemandFullText: text, referenceOnly: true } as const;
-  const wanted = segment === undefined ? null : presentSegment(text, segment);
-  if (wanted) return { ...common, ...wanted };
+  const text = hasUnreadRest ? readText + UNREAD_REST_NOTICE : readText;
+  const commonFields = { onDemandFullText: text, referenceOnly: true } as const;
+  const wantedSegment = segment === undefined ? null : buildSegment(text, segment);
+  if (wantedSegment) return { ...commonFields, ...wantedSegment };
   const totalSegments = planUtf8Segments(text, SEGMENT_BYTES).length;
-  const extent = isExtracted && !hasUnreadRest ? '全文' : '';
-  const original = isExtracted ? `，原文 ${entry.sizeBytes} 字节` : '';
+  const wholeTextLabel = isExtracted && !hasUnreadRest ? '全文' : '';
+  const originalSizeNote = isExtracted ? `，原文 ${entry.sizeBytes} 字节` : '';
   const content = [
-    `《${entry.name}》为超长文档，未随本条消息注入全文（提取文字 ${utf8Size(text)} 字节${original}）。`,
-    `该文件已就绪：可用 workspace_read(fileId="${entry.fileId}", segment=k) 分段读取${extent}，共 ${totalSegments} 段（每段约 2 万字）。`,
+    `《${entry.name}》为超长文档，未随本条消息注入全文（提取文字 ${utf8Size(text)} 字节${originalSizeNote}）。`,
+    `该文件已就绪：可用 workspace_read(fileId="${entry.fileId}", segment=k) 分段读取${wholeTextLabel}，共 ${totalSegments} 段（每段约 2 万字）。`,
     '请按回答需要逐段读取（先读 segment=1），勿凭不完整内容作答。',
   ].join('\n');
-  return { ...common, content, byteLength: utf8Size(content), segmentInfo: { totalSegments } };
+  return { ...commonFields, content, byteLength: utf8Size(content), segmentInfo: { totalSegments } };
 }
 
 /** Null where the text has no such segment. */
-export function presentSegment(
+export function buildSegment(
   text: string,
   segment: number,
 ): Pick<LongDocument, 'content' | 'byteLength' | 'segmentInfo'> | null {
@@ -74,7 +74,7 @@ export function planUtf8Segments(text: string, segmentBytes: number): { start: n
   while (start < text.length) {
     const { length } = measureUtf8(text.slice(start), segmentBytes);
     if (length === 0) break;
-    const end = wholeEnd(text, start, start + length);
+    const end = findSafeEnd(text, start, start + length);
     segments.push({ start, end });
     start = end;
   }

@@ -18,7 +18,7 @@ const CLOUD_OCR_MIN_LOCAL_RATIO: Readonly<Record<CloudOcrTriggerReason, number>>
 };
 
 /** The recognition of scanned pages, as all files of one call use it. */
-export interface OcrOfCall {
+export interface CallOcrState {
   readonly context: PromptOcrContext;
   /** Who was signed in when the call began. */
   readonly ownerScope: string | null | undefined;
@@ -35,15 +35,15 @@ export interface OcrOfCall {
 export const ocrCacheKey = (bytes: Uint8Array): string => hash('sha256', bytes);
 
 /** What is left of the file is nobody's business any more, least of all of whoever has signed in since. */
-const hasReaderLeft = ({ context, ownerScope, isStopped }: OcrOfCall): boolean =>
+const isNoLongerWanted = ({ context, ownerScope, isStopped }: CallOcrState): boolean =>
   isStopped() || context.ownerScope?.() !== ownerScope;
 
-export const hasNoTimeLeft = ({ elapsedMs, context }: OcrOfCall): boolean =>
+export const hasNoTimeLeft = ({ elapsedMs, context }: CallOcrState): boolean =>
   elapsedMs >= context.budgetMsPerTurn;
 
 /** The budget is looked at before a file's first scanned page: a file that was begun runs to its own limits. */
 export function wrapPageRecognizerWithTurnBudget(
-  ocr: OcrOfCall,
+  ocr: CallOcrState,
   entry: WorkspaceFileEntry,
 ): { readonly recognizePage: PageRecognizer; isExhausted(): boolean } {
   const { workspaceId, fileId } = entry;
@@ -53,7 +53,7 @@ export function wrapPageRecognizerWithTurnBudget(
     isExhausted: () => isExhausted === true,
     async recognizePage(page) {
       isExhausted ??= hasNoTimeLeft(ocr);
-      if (isExhausted || hasReaderLeft(ocr)) return { ok: false, kind: 'unavailable' };
+      if (isExhausted || isNoLongerWanted(ocr)) return { ok: false, kind: 'unavailable' };
       const startedAt = ocr.now();
       try {
         return await recognize(page);
@@ -67,7 +67,7 @@ export function wrapPageRecognizerWithTurnBudget(
 /** Null where the local text stays. */
 export async function tryCloudOcrReplacement(
   local: ExtractedText,
-  ocr: OcrOfCall,
+  ocr: CallOcrState,
   {
     entry,
     bytes,
@@ -78,14 +78,14 @@ export async function tryCloudOcrReplacement(
   const reason = cloudOcrFallback ? needsCloudOcrFallback(local) : null;
   if (!cloudOcrFallback || reason === null) return null;
   const key = `${cacheKey}:cloud`;
-  const minLength = CLOUD_OCR_MIN_LOCAL_RATIO[reason] * countSigns(local.text);
+  const minLength = CLOUD_OCR_MIN_LOCAL_RATIO[reason] * countCharacters(local.text);
   const subject = `fileId=${entry.fileId} reason=${reason}`;
 
   let outcome = cache?.get(key) ?? null;
   const source = outcome ? 'cache' : 'live';
-  if (!outcome && !hasReaderLeft(ocr)) {
-    const answer = await cloudOcrFallback({ bytes, filename: entry.name });
-    outcome = answer === null ? null : asOutcome(answer.trim(), local);
+  if (!outcome && !isNoLongerWanted(ocr)) {
+    const cloudText = await cloudOcrFallback({ bytes, filename: entry.name });
+    outcome = cloudText === null ? null : buildCloudOutcome(cloudText.trim(), local);
     // Also where it is of no use: the cloud would say the same again.
     if (outcome) cache?.put(key, outcome);
   }
@@ -99,7 +99,7 @@ export async function tryCloudOcrReplacement(
 }
 
 /** A file without text, such as one of photos, is known by its notice line alone. */
-function asOutcome(text: string, { text: localText, pageCount }: ExtractedText): ExtractedText {
+function buildCloudOutcome(text: string, { text: localText, pageCount }: ExtractedText): ExtractedText {
   const isScanned = text === '' || localText.includes(SCANNED_OCR_MARKER_ANCHOR);
   return {
     text: isScanned ? `${SCANNED_OCR_MARKER}\n${text}`.trimEnd() : text,
@@ -110,9 +110,9 @@ function asOutcome(text: string, { text: localText, pageCount }: ExtractedText):
 }
 
 function isAdoptable(text: string, minLength: number): boolean {
-  const read = text.replace(SCANNED_OCR_MARKER, '');
-  return countSigns(read) > minLength && !/[\0\ufffd]/.test(read);
+  const textWithoutMarker = text.replace(SCANNED_OCR_MARKER, '');
+  return countCharacters(textWithoutMarker) > minLength && !/[\0\ufffd]/.test(textWithoutMarker);
 }
 
 /** White space isn't counted: half of a text that fell to pieces are ends of lines. */
-const countSigns = (text: string): number => text.replace(/\s+/g, '').length;
+const countCharacters = (text: string): number => text.replace(/\s+/g, '').length;

@@ -6,23 +6,23 @@ import { documentFiles } from '../../../common/smallDocument.ts';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { createPdfOcrCache } from './pdfOcrCache.ts';
 
-const outcome = (text: string) => ({ text, stoppedEarly: false, pagesProcessed: 1, pageCount: 1 });
+const createOutcome = (text: string) => ({ text, stoppedEarly: false, pagesProcessed: 1, pageCount: 1 });
 
 test('the texts used last outlive a restart, a hundred of them', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
-  const open = () => createPdfOcrCache({ ...documentFiles, filePath, nowMs: () => 5 });
-  let cache = open();
+  const openCache = () => createPdfOcrCache({ ...documentFiles, filePath, nowMs: () => 5 });
+  let cache = openCache();
   assert.equal(cache.get('0'), null);
-  cache.put('0', outcome(''));
-  cache.put('0', outcome('长'.repeat(1_228_801)));
+  cache.put('0', createOutcome(''));
+  cache.put('0', createOutcome('长'.repeat(1_228_801)));
   assert.ok(!existsSync(filePath));
 
-  for (let key = 0; key < 100; key += 1) cache.put(`${key}`, outcome(`第${key}份`));
-  cache = open();
+  for (let key = 0; key < 100; key += 1) cache.put(`${key}`, createOutcome(`第${key}份`));
+  cache = openCache();
   // Used again, so that the next one takes the place of the second.
-  assert.deepEqual(cache.get('0'), outcome('第0份'));
-  cache.put('100', outcome('第100份'));
-  cache = open();
+  assert.deepEqual(cache.get('0'), createOutcome('第0份'));
+  cache.put('100', createOutcome('第100份'));
+  cache = openCache();
   assert.deepEqual(
     ['0', '1', '2', '100'].map((key) => cache.get(key)?.text),
     ['第0份', undefined, '第2份', '第100份'],
@@ -30,7 +30,7 @@ test('the texts used last outlive a restart, a hundred of them', (t) => {
   assert.equal(statSync(filePath).mode & 0o777, 0o600);
 
   rmSync(filePath);
-  cache.put('1', outcome('又一份'));
+  cache.put('1', createOutcome('又一份'));
   assert.equal(JSON.parse(readFileSync(filePath, 'utf8')).entries.length, 100);
 });
 
@@ -39,7 +39,7 @@ test('a text that was kept for one file is found for the file and for its conten
   const content = 'c'.repeat(64);
   const rows = ['', ':cloud'].map((kind) => ({
     key: `lf_${'f'.repeat(32)}:${content}${kind}`,
-    ...outcome(`全文${kind}`),
+    ...createOutcome(`全文${kind}`),
     usedAt: 1,
   }));
   writeFileSync(filePath, JSON.stringify({ version: 1, entries: rows }));
@@ -53,14 +53,14 @@ test('a text that was kept for one file is found for the file and for its conten
 
 test('rows and documents that are broken count as missing', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
-  const row = { key: 'good', ...outcome('好'), usedAt: 1 };
+  const row = { key: 'good', ...createOutcome('好'), usedAt: 1 };
   const rows = [
     { ...row, key: 'half', pagesProcessed: 1.5 },
     { ...row, key: 'early', usedAt: -1 },
     { ...row, key: 'open', stoppedEarly: undefined },
     row,
   ];
-  for (const [text, kept] of [
+  for (const [text, expectedText] of [
     [JSON.stringify({ version: 2, entries: rows }), '好'],
     ['[]', undefined],
     ['{"entries":{}}', undefined],
@@ -68,9 +68,9 @@ test('rows and documents that are broken count as missing', (t) => {
   ] as const) {
     writeFileSync(filePath, text);
     const cache = createPdfOcrCache({ ...documentFiles, filePath });
-    assert.equal(cache.get('good')?.text, kept);
+    assert.equal(cache.get('good')?.text, expectedText);
     for (const key of ['half', 'early', 'open']) assert.equal(cache.get(key), null);
-    cache.put('new', outcome('新'));
+    cache.put('new', createOutcome('新'));
     assert.equal(JSON.parse(readFileSync(filePath, 'utf8')).entries.at(-1).key, 'new');
   }
 });

@@ -6,7 +6,7 @@ import type { ExtractedText, PdfOcrCache } from './documentExtraction.ts';
 
 const MAX_ENTRIES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceOcrCacheEntries;
 /** Earlier versions put the file's id before the hash of its content. */
-const FORMER_FILE_ID = /^lf_[0-9a-f]{32}:(?=[0-9a-f]{64}(?::|$))/;
+const FORMER_FILE_ID_PREFIX = /^lf_[0-9a-f]{32}:(?=[0-9a-f]{64}(?::|$))/;
 const ENTRY_TEXT_MAX_CHARS = 4 * DSH_BRIDGE_LIMITS.maxWorkspaceResourceFileBytes;
 
 interface PdfOcrCacheEntry extends ExtractedText {
@@ -21,18 +21,18 @@ export interface PdfOcrCacheDeps extends DocumentFiles {
 }
 
 /** Neither operation fails: without its document the cache lasts as long as the process. */
-export function createPdfOcrCache({ filePath, nowMs = Date.now, ...files }: PdfOcrCacheDeps): PdfOcrCache {
+export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrCacheDeps): PdfOcrCache {
   /** The one used last stands last. Null until the first use. */
   let entries: PdfOcrCacheEntry[] | null = null;
 
-  function load(): PdfOcrCacheEntry[] {
+  function loadEntries(): PdfOcrCacheEntry[] {
     entries ??= readEntries();
     return entries;
   }
 
   function readEntries(): PdfOcrCacheEntry[] {
     try {
-      const document = files.existsSync(filePath) ? parseJson(files.readFileSync(filePath, 'utf8')) : null;
+      const document = fs.existsSync(filePath) ? parseJson(fs.readFileSync(filePath, 'utf8')) : null;
       const rows = isRecord(document) && Array.isArray(document.entries) ? document.entries : [];
       return rows.filter(isEntry).slice(0, MAX_ENTRIES);
     } catch {
@@ -40,10 +40,10 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...files }: PdfO
     }
   }
 
-  function keepLast(entry: PdfOcrCacheEntry): void {
-    entries = [...load().filter(({ key }) => key !== entry.key), entry].slice(-MAX_ENTRIES);
+  function storeAsLatest(entry: PdfOcrCacheEntry): void {
+    entries = [...loadEntries().filter(({ key }) => key !== entry.key), entry].slice(-MAX_ENTRIES);
     try {
-      files.writeFileSync(filePath, `${JSON.stringify({ version: 1, entries })}\n`);
+      fs.writeFileSync(filePath, `${JSON.stringify({ version: 1, entries })}\n`);
     } catch {
       // It is tried again with the next text.
     }
@@ -51,15 +51,17 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...files }: PdfO
 
   return {
     get(key) {
-      const entry = load().findLast((row) => [row.key, row.key.replace(FORMER_FILE_ID, '')].includes(key));
+      const entry = loadEntries().findLast((row) =>
+        [row.key, row.key.replace(FORMER_FILE_ID_PREFIX, '')].includes(key),
+      );
       if (!entry) return null;
-      keepLast({ ...entry, usedAt: nowMs() });
+      storeAsLatest({ ...entry, usedAt: nowMs() });
       const { text, stoppedEarly, pagesProcessed, pageCount } = entry;
       return { text, stoppedEarly, pagesProcessed, pageCount };
     },
     put(key, { text, stoppedEarly, pagesProcessed, pageCount }) {
       const entry = { key, text, stoppedEarly, pagesProcessed, pageCount, usedAt: nowMs() };
-      if (isEntry(entry)) keepLast(entry);
+      if (isEntry(entry)) storeAsLatest(entry);
     },
   };
 }

@@ -1,19 +1,19 @@
 // The text of a PDF file, page by page. Pages that are only a picture go to the recognition, where there is one.
 import type { DocumentTextExtraction, DocumentTextExtractionInput } from './documentExtraction.ts';
-import type { AskReader } from './documentReaders.ts';
-import { normalizeExtractedText, textOrNoText, withFields } from './extractedText.ts';
+import type { RunReaderTask } from './documentReaders.ts';
+import { appendFields, normalizeExtractedText, toExtractionResult } from './extractedText.ts';
 import { runPdfOcrFallback } from './scannedPages.ts';
 
 /** Null when the file can't be read to its end. */
 export async function extractPdfText(
-  ask: AskReader,
+  runTask: RunReaderTask,
   { bytes, byteBudget, maxPages, pdfResourcePaths, pdfOcrFallback }: DocumentTextExtractionInput,
 ): Promise<DocumentTextExtraction | null> {
-  const pages = await ask('pdf', { bytes, byteBudget, maxPages, pdfResourcePaths });
-  if (!pages?.ok) return pages;
-  const { texts, pageCount, canBeDrawn } = pages;
+  const readResult = await runTask('pdf', { bytes, byteBudget, maxPages, pdfResourcePaths });
+  if (!readResult?.ok) return readResult;
+  const { texts, pageCount, canBeDrawn } = readResult;
   const pagesProcessed = texts.length;
-  const fields = await ask('pdfFields', { pageCount: pagesProcessed, byteBudget }).catch(() => null);
+  const fields = await runTask('pdfFields', { pageCount: pagesProcessed, byteBudget }).catch(() => null);
   const stoppedEarly = pagesProcessed < pageCount || (fields?.length ?? 0) < pagesProcessed;
   if (pdfOcrFallback) {
     const entries = texts.map((text, index) => ({
@@ -22,10 +22,10 @@ export async function extractPdfText(
       fields: fields?.[index],
     }));
     const plan = { entries, pageCount, textLayerStoppedEarly: stoppedEarly };
-    const drawPage = canBeDrawn ? (pageNumber: number) => ask('pdfPage', pageNumber) : null;
+    const drawPage = canBeDrawn ? (pageNumber: number) => runTask('pdfPage', pageNumber) : null;
     if (entries.some(({ text }) => text === null))
       return runPdfOcrFallback(drawPage, pdfOcrFallback, byteBudget, plan);
   }
-  const text = texts.map((text, index) => withFields(text, fields?.[index]?.filled)).join('\n');
-  return textOrNoText({ text, stoppedEarly, pagesProcessed, pageCount });
+  const text = texts.map((text, index) => appendFields(text, fields?.[index]?.filledText)).join('\n');
+  return toExtractionResult({ text, stoppedEarly, pagesProcessed, pageCount });
 }

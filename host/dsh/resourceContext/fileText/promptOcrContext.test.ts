@@ -43,18 +43,18 @@ test('a scanned page goes to the reader of images as a file of its own', async (
     text: '￥1,234,567.89、￥ 12,345.00、￥1234.56、￥1.234.567、¥1.234.56、￥1.234.5678',
   });
   assert.deepEqual(await recognize('.pdf'), { ok: false, kind: 'failed' });
-  const [{ entry, requestId }, { entry: unnamed }] = images as [ImageToRead, ImageToRead];
+  const [{ entry, requestId }, { entry: unnamedPage }] = images as [ImageToRead, ImageToRead];
   assert.deepEqual(
     [entry.name, entry.fileId, entry.sizeBytes, requestId],
     ['合同.终稿（第 3 页）.png', 'lf_1-ocr-p3', 3, 'pdf-ocr-lf_1-p3'],
   );
-  assert.equal(unnamed.name, '.pdf（第 3 页）.png');
+  assert.equal(unnamedPage.name, '.pdf（第 3 页）.png');
 });
 
 test('the cloud reads a file in the name of the user, and is left alone while it fails', async () => {
   const clock = createTestClock();
   let answer: () => Promise<{ status: number; text(): Promise<string> }>;
-  const extracted = (text: unknown, status = 200) => {
+  const answerWithText = (text: unknown, status = 200) => {
     const reply = { status, text: async () => JSON.stringify({ data: { extracted_text: text } }) };
     return async () => reply;
   };
@@ -74,7 +74,7 @@ test('the cloud reads a file in the name of the user, and is left alone while it
     return read({ bytes: Buffer.from('%PDF'), filename: '合同.pdf' });
   };
 
-  assert.equal(await ask(extracted(' 合同全文\n', 201)), '合同全文');
+  assert.equal(await ask(answerWithText(' 合同全文\n', 201)), '合同全文');
   const [url, { headers, body }] = requests[0];
   assert.equal(url, 'https://cloud.test/morvelin/api/bank/agents/element-documents/materials/extract');
   assert.equal(headers['vokt-auth'], 'bearer token');
@@ -82,57 +82,57 @@ test('the cloud reads a file in the name of the user, and is left alone while it
   assert.deepEqual([file.name, file.type, await file.text()], ['合同.pdf', 'application/pdf', '%PDF']);
 
   // Two failures and a success: nothing happens. The third in a row starts the pause.
-  const failures = [extracted('字', 202), extracted(null)];
-  for (const failure of failures) assert.equal(await ask(failure), null);
-  assert.equal(await ask(extracted(' ')), '', 'of photos there is no text');
-  for (const failure of failures) assert.equal(await ask(failure), null);
+  const failingAnswers = [answerWithText('字', 202), answerWithText(null)];
+  for (const failure of failingAnswers) assert.equal(await ask(failure), null);
+  assert.equal(await ask(answerWithText(' ')), '', 'of photos there is no text');
+  for (const failure of failingAnswers) assert.equal(await ask(failure), null);
   token = null;
-  assert.equal(await ask(extracted('字')), null);
+  assert.equal(await ask(answerWithText('字')), null);
   token = 'token';
   // Whoever asks meanwhile waits for the same answer.
-  const stalled = [1, 2].map(() => ask(() => new Promise(() => {})));
+  const stalledRequests = [1, 2].map(() => ask(() => new Promise(() => {})));
   await clock.advance(30_000);
-  assert.deepEqual(await Promise.all(stalled), [null, null]);
+  assert.deepEqual(await Promise.all(stalledRequests), [null, null]);
   assert.equal(requests.length, 7);
   await clock.advance(299_999);
-  assert.equal(await ask(extracted('字')), null);
+  assert.equal(await ask(answerWithText('字')), null);
   await clock.advance(1);
-  assert.equal(await ask(extracted('字')), '字');
+  assert.equal(await ask(answerWithText('字')), '字');
 });
 
 test('a text that comes too late for one question serves the next, even while the cloud is left alone', async () => {
   const clock = createTestClock();
-  const answers: ((text: string) => void)[] = [];
+  const answerCallbacks: ((text: string) => void)[] = [];
   const read = createCloudOcrFallback({
     baseUrl: 'https://cloud.test',
     voktTokenProvider: () => 'token',
     clock,
     http: async () => {
-      const text = await new Promise<string>((resolve) => answers.push(resolve));
+      const text = await new Promise<string>((resolve) => answerCallbacks.push(resolve));
       return { status: 200, text: async () => JSON.stringify({ data: { extracted_text: text } }) };
     },
   });
   const ask = (filename: string) => read({ bytes: Buffer.from(filename), filename });
-  const askInVain = async (...names: string[]) => {
-    const asked = names.map(ask);
+  const askUntilTimeout = async (...names: string[]) => {
+    const pendingTexts = names.map(ask);
     await clock.advance(30_000);
-    assert.deepEqual(await Promise.all(asked), Array(names.length).fill(null));
+    assert.deepEqual(await Promise.all(pendingTexts), Array(names.length).fill(null));
   };
 
   // However many wait for it, one reading is one failure: the third file is still sent.
-  await askInVain('一.pdf', '一.pdf', '一.pdf');
-  await askInVain('二.pdf', '一.pdf');
-  await askInVain('三.pdf');
-  assert.equal(answers.length, 3);
-  answers[0]('第一份');
+  await askUntilTimeout('一.pdf', '一.pdf', '一.pdf');
+  await askUntilTimeout('二.pdf', '一.pdf');
+  await askUntilTimeout('三.pdf');
+  assert.equal(answerCallbacks.length, 3);
+  answerCallbacks[0]('第一份');
   await clock.advance(0);
   assert.deepEqual(await Promise.all(['一.pdf', '二.pdf', '四.pdf'].map(ask)), ['第一份', null, null]);
-  assert.equal(answers.length, 3);
+  assert.equal(answerCallbacks.length, 3);
 
   // After five minutes a reading is given up, and the file is sent again.
   await clock.advance(300_000);
-  await askInVain('二.pdf');
-  assert.equal(answers.length, 4);
+  await askUntilTimeout('二.pdf');
+  assert.equal(answerCallbacks.length, 4);
 });
 
 test('texts that came too late and that nobody asks for again don’t pile up', async () => {
@@ -151,9 +151,9 @@ test('texts that came too late and that nobody asks for again don’t pile up', 
   });
   const ask = (page: number) => read({ bytes: Buffer.from([page]), filename: '' });
   for (let page = 0; page < 60; page += 1) {
-    const late = ask(page);
+    const lateText = ask(page);
     await clock.advance(40_000);
-    assert.equal(await late, null);
+    assert.equal(await lateText, null);
   }
   assert.deepEqual([await ask(59), requests], ['字', 60]);
   void ask(0);

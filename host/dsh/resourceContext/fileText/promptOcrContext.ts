@@ -28,7 +28,7 @@ export function createPromptOcrContext({ cacheFilePath, cloud, logger }: PromptO
     createPageRecognizer:
       ({ workspaceId, fileId, entry }) =>
       async ({ pngBytes: bytes, pageNumber }) => {
-        const page = pageEntry(entry, pageNumber, bytes);
+        const page = createPageEntry(entry, pageNumber, bytes);
         const requestId = `pdf-ocr-${fileId}-p${pageNumber}`;
         const answer = await readImageText({
           workspaceId,
@@ -49,7 +49,7 @@ export function createPromptOcrContext({ cacheFilePath, cloud, logger }: PromptO
 }
 
 /** The page's picture, as if it were a file beside the PDF. */
-function pageEntry(pdf: WorkspaceFileEntry, pageNumber: number, bytes: Uint8Array): WorkspaceFileEntry {
+function createPageEntry(pdf: WorkspaceFileEntry, pageNumber: number, bytes: Uint8Array): WorkspaceFileEntry {
   const baseName = pdf.name.replace(/\.[^.]+$/, '') || pdf.name;
   return {
     fileId: `${pdf.fileId}-ocr-p${pageNumber}`,

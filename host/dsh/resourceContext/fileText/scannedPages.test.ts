@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setImmediate as turnOfLoop } from 'node:timers/promises';
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { pdf } from '../../../common/testDocuments.ts';
 import type { ExtractedText, PageRecognizer, PdfOcrFallbackOptions } from './documentExtraction.ts';
 import { runPdfOcrFallback } from './scannedPages.ts';
 import { createTestExtraction } from './testExtraction.ts';
 
-const read: PageRecognizer = async ({ pageNumber }) => ({ ok: true, text: `第${pageNumber}页` });
+const recognizeText: PageRecognizer = async ({ pageNumber }) => ({ ok: true, text: `第${pageNumber}页` });
 const TIME_LIMIT = 120_000;
 const unavailable = { ok: false, kind: 'unavailable' } as const;
 
@@ -36,14 +36,14 @@ test('a notice tells which scanned pages were read; what may go better another t
     {
       pages: ['', '', ''],
       // It dies on the second page.
-      recognizePage: async (page) => (page.pageNumber === 1 ? read(page) : unavailable),
+      recognizePage: async (page) => (page.pageNumber === 1 ? recognizeText(page) : unavailable),
       notice: '【扫描件本地识别（OCR）；第 2-3 页没有识别出文字】',
       ...{ stoppedEarly: true, isKept: false },
     },
     {
       pages: ['', '', ''],
       recognizePage: async (page) => {
-        if (page.pageNumber < 3) return read(page);
+        if (page.pageNumber < 3) return recognizeText(page);
         t.mock.timers.tick(TIME_LIMIT);
         return new Promise(() => {});
       },
@@ -54,7 +54,7 @@ test('a notice tells which scanned pages were read; what may go better another t
       pages: ['一', '', '三', '', ''],
       recognizePage: async (page) => {
         if (page.pageNumber === 4) throw new Error('broken picture');
-        return read(page);
+        return recognizeText(page);
       },
       notice: '【扫描件本地识别（OCR）：第 2、5 页为扫描页，已本地识别；第 4 页没有识别出文字】',
     },
@@ -78,9 +78,12 @@ test('a notice tells which scanned pages were read; what may go better another t
     },
     { pages: [''], recognizePage: async () => unavailable, notice: 'no-text', isKept: false },
   ];
-  for (const { pages, recognizePage = read, options, notice, isKept = true, ...expected } of cases) {
-    const kept = new Map<string, ExtractedText>();
-    const cache = { get: (key: string) => kept.get(key) ?? null, put: kept.set.bind(kept) };
+  for (const { pages, recognizePage = recognizeText, options, notice, isKept = true, ...expected } of cases) {
+    const storedOutcomes = new Map<string, ExtractedText>();
+    const cache = {
+      get: (key: string) => storedOutcomes.get(key) ?? null,
+      put: storedOutcomes.set.bind(storedOutcomes),
+    };
     const pdfOcrFallback = {
       recognizePage,
       maxOcrPages: 20,
@@ -90,7 +93,7 @@ test('a notice tells which scanned pages were read; what may go better another t
       ...options,
     };
     const outcome = await extract('pdf', pdf(pages), { pdfOcrFallback });
-    assert.equal(kept.size, Number(isKept), notice);
+    assert.equal(storedOutcomes.size, Number(isKept), notice);
     if (!outcome.ok) {
       assert.equal(outcome.reason, notice);
       continue;
@@ -106,8 +109,8 @@ test('a notice tells which scanned pages were read; what may go better another t
       ...expected,
     });
     if (!isKept) continue;
-    const again = { ...pdfOcrFallback, recognizePage: () => assert.fail('read again') };
-    assert.deepEqual(await extract('pdf', pdf(pages), { pdfOcrFallback: again }), outcome);
+    const optionsWithoutReader = { ...pdfOcrFallback, recognizePage: () => assert.fail('read again') };
+    assert.deepEqual(await extract('pdf', pdf(pages), { pdfOcrFallback: optionsWithoutReader }), outcome);
   }
   assert.deepEqual(
     warnings.mock.calls.map(({ arguments: [line] }) => line),
@@ -119,15 +122,18 @@ test('a filled form without text of its own is recognised, and its fields are sa
   t.mock.method(console, 'info', () => {});
   const { extract } = createTestExtraction(t);
   // Only the second has a picture, which shows on that of the page.
-  const form = pdf([''], ['/FT/Tx/T(name)/V(Zhang)', '/FT/Ch/T(court)/V(Beijing)/AP<</N 6 0 R>>']);
-  const textWith = async (recognizePage: PageRecognizer) => {
+  const filledForm = pdf([''], ['/FT/Tx/T(name)/V(Zhang)', '/FT/Ch/T(court)/V(Beijing)/AP<</N 6 0 R>>']);
+  const readFormWith = async (recognizePage: PageRecognizer) => {
     const options = { recognizePage, maxOcrPages: 1, timeoutMs: TIME_LIMIT };
-    const read = await extract('pdf', form, { pdfOcrFallback: options });
+    const read = await extract('pdf', filledForm, { pdfOcrFallback: options });
     return read.ok && read.text;
   };
-  assert.equal(await textWith(read), '【扫描件本地识别（OCR）】\n第1页\nname：Zhang');
-  const failed = await textWith(async () => ({ ok: false, kind: 'failed' }));
-  assert.equal(failed, '【扫描件本地识别（OCR）；第 1 页没有识别出文字】\nname：Zhang\ncourt：Beijing');
+  assert.equal(await readFormWith(recognizeText), '【扫描件本地识别（OCR）】\n第1页\nname：Zhang');
+  const textAfterFailure = await readFormWith(async () => ({ ok: false, kind: 'failed' }));
+  assert.equal(
+    textAfterFailure,
+    '【扫描件本地识别（OCR）；第 1 页没有识别出文字】\nname：Zhang\ncourt：Beijing',
+  );
 });
 
 test('while a page is being recognised the next one is drawn, and only that', async (t) => {
@@ -140,9 +146,9 @@ test('while a page is being recognised the next one is drawn, and only that', as
     return new Uint8Array(1);
   };
   const recognizePage: PageRecognizer = async (page) => {
-    await turnOfLoop();
+    await nextTurnOfLoop();
     log.push(`has read ${page.pageNumber}, ${warnings.mock.callCount()} warnings`);
-    return read(page);
+    return recognizeText(page);
   };
   const entries = [1, 2, 3, 4, 5].map((pageNumber) => ({ pageNumber, text: null }));
   const plan = { entries, pageCount: 5, textLayerStoppedEarly: false };
@@ -157,7 +163,13 @@ test('a page whose drawing ends the process does not cost the others for good', 
   t.mock.method(console, 'info', () => {});
   const drawPage = async (pageNumber: number) => (pageNumber === 1 ? new Uint8Array(1) : null);
   const cache = { get: () => null, put: () => assert.fail('kept') };
-  const options = { recognizePage: read, maxOcrPages: 20, timeoutMs: TIME_LIMIT, cache, cacheKey: 'f' };
+  const options = {
+    recognizePage: recognizeText,
+    maxOcrPages: 20,
+    timeoutMs: TIME_LIMIT,
+    cache,
+    cacheKey: 'f',
+  };
   const entries = [1, 2, 3].map((pageNumber) => ({ pageNumber, text: null }));
   const plan = { entries, pageCount: 3, textLayerStoppedEarly: false };
   assert.deepEqual(await runPdfOcrFallback(drawPage, options, 1000, plan), {

@@ -8,7 +8,7 @@ import type {
   PageRecognizer,
   PdfOcrFallbackOptions,
 } from './documentExtraction.ts';
-import { normalizeExtractedText, textOrNoText, wholeNumber, withFields } from './extractedText.ts';
+import { appendFields, normalizeExtractedText, toExtractionResult, toWholeNumber } from './extractedText.ts';
 import type { PageFields } from './readerProcess/pdfFields.ts';
 
 /** Every line about scanned pages begins so. */
@@ -39,64 +39,64 @@ export async function runPdfOcrFallback(
   plan: PdfOcrPlan,
 ): Promise<DocumentTextExtraction> {
   const { entries, pageCount } = plan;
-  const scans = entries.filter(({ text }) => text === null).map(({ pageNumber }) => pageNumber);
+  const scanPageNumbers = entries.filter(({ text }) => text === null).map(({ pageNumber }) => pageNumber);
   console.info(
-    `[pdf-ocr] fallback run: entries=${entries.length} scanPages=${scans.length} pageCount=${pageCount} cache=${cache ? 'on' : 'off'}`,
+    `[pdf-ocr] fallback run: entries=${entries.length} scanPages=${scanPageNumbers.length} pageCount=${pageCount} cache=${cache ? 'on' : 'off'}`,
   );
-  const known = cacheKey ? cache?.get(cacheKey) : null;
-  if (known) return { ok: true, ...known };
+  const cachedOutcome = cacheKey ? cache?.get(cacheKey) : null;
+  if (cachedOutcome) return { ok: true, ...cachedOutcome };
   if (!drawPage) {
     const text = mergeTexts(plan, new Map());
-    return textOrNoText({ text, stoppedEarly: true, pagesProcessed: entries.length, pageCount });
+    return toExtractionResult({ text, stoppedEarly: true, pagesProcessed: entries.length, pageCount });
   }
 
-  const wanted = scans.slice(0, wholeNumber(maxOcrPages, 1));
-  const drawNext = drawAhead(drawPage, wanted);
-  const run = await recognizeScans(wanted, plan, {
+  const pagesToRecognize = scanPageNumbers.slice(0, toWholeNumber(maxOcrPages, 1));
+  const drawWithPrefetch = prefetchDrawings(drawPage, pagesToRecognize);
+  const recognition = await recognizeScans(pagesToRecognize, plan, {
     recognizePage: async (pageNumber) => {
-      const pngBytes = await drawNext(pageNumber);
+      const pngBytes = await drawWithPrefetch(pageNumber);
       return pngBytes ? recognizePage({ pngBytes, pageNumber }) : { ok: false, kind: 'unavailable' };
     },
-    deadline: Date.now() + wholeNumber(timeoutMs, 1),
+    deadline: Date.now() + toWholeNumber(timeoutMs, 1),
     byteBudget,
   });
   // What another time may do better is neither final nor kept.
-  const mayImprove = run.isTimedOut || run.wasUnavailable;
-  const body = mergeTexts(plan, run.texts);
-  if (body === '') return { ok: false, reason: mayImprove ? 'no-text' : 'ocr-failed' };
-  const outcome = describeOutcome(body, scans, plan, run, mayImprove);
-  if (cacheKey && !mayImprove) cache?.put(cacheKey, outcome);
+  const canImprove = recognition.isTimedOut || recognition.wasUnavailable;
+  const mergedText = mergeTexts(plan, recognition.texts);
+  if (mergedText === '') return { ok: false, reason: canImprove ? 'no-text' : 'ocr-failed' };
+  const outcome = buildOutcomeWithNotice(mergedText, scanPageNumbers, plan, recognition, canImprove);
+  if (cacheKey && !canImprove) cache?.put(cacheKey, outcome);
   return { ok: true, ...outcome };
 }
 
 /** For pages that are asked for in this order: while one is being recognised, the next is drawn. */
-function drawAhead(drawPage: DrawPdfPage, pageNumbers: readonly number[]): DrawPdfPage {
-  let next: ReturnType<DrawPdfPage> | null = null;
+function prefetchDrawings(drawPage: DrawPdfPage, pageNumbers: readonly number[]): DrawPdfPage {
+  let nextDrawing: ReturnType<DrawPdfPage> | null = null;
   return async (pageNumber) => {
-    const drawing = next ?? drawPage(pageNumber);
-    next = null;
+    const drawing = nextDrawing ?? drawPage(pageNumber);
+    nextDrawing = null;
     const pngBytes = await drawing;
-    const following = pageNumbers[pageNumbers.indexOf(pageNumber) + 1];
-    if (pngBytes && following !== undefined) {
-      next = drawPage(following);
+    const nextPageNumber = pageNumbers[pageNumbers.indexOf(pageNumber) + 1];
+    if (pngBytes && nextPageNumber !== undefined) {
+      nextDrawing = drawPage(nextPageNumber);
       // Whoever asks for the page hears of it.
-      next.catch(() => {});
+      nextDrawing.catch(() => {});
     }
     return pngBytes;
   };
 }
 
-interface Run {
+interface RecognitionRun {
   /** By page number. */
   readonly texts: ReadonlyMap<number, string>;
-  readonly attempted: readonly number[];
+  readonly attemptedPages: readonly number[];
   readonly isTimedOut: boolean;
   /** Whether the reader was away for one of the pages. */
   readonly wasUnavailable: boolean;
 }
 
 async function recognizeScans(
-  scans: readonly number[],
+  scanPageNumbers: readonly number[],
   plan: PdfOcrPlan,
   {
     recognizePage,
@@ -107,12 +107,12 @@ async function recognizeScans(
     readonly deadline: number;
     readonly byteBudget: number;
   },
-): Promise<Run> {
+): Promise<RecognitionRun> {
   const texts = new Map<number, string>();
-  const attempted: number[] = [];
+  const attemptedPages: number[] = [];
   let isTimedOut = false;
   let wasUnavailable = false;
-  for (const pageNumber of scans) {
+  for (const pageNumber of scanPageNumbers) {
     isTimedOut = Date.now() >= deadline;
     if (isTimedOut) break;
     try {
@@ -125,53 +125,57 @@ async function recognizeScans(
       const message = errorText(error).slice(0, 160) || 'unknown';
       console.warn(`[pdf-ocr] page ${pageNumber} skipped by render/recognize error: ${message}`);
     }
-    attempted.push(pageNumber);
+    attemptedPages.push(pageNumber);
     if (Buffer.byteLength(mergeTexts(plan, texts)) >= byteBudget) break;
   }
-  return { texts, attempted, isTimedOut, wasUnavailable };
+  return { texts, attemptedPages, isTimedOut, wasUnavailable };
 }
 
 function mergeTexts({ entries }: PdfOcrPlan, recognized: ReadonlyMap<number, string>): string {
   return normalizeExtractedText(
     entries
       .map(({ pageNumber, text, fields }) => {
-        const seen = recognized.get(pageNumber);
-        return seen === undefined
-          ? withFields(text ?? '', fields?.filled)
-          : withFields(seen, fields?.undrawn);
+        const recognizedText = recognized.get(pageNumber);
+        return recognizedText === undefined
+          ? appendFields(text ?? '', fields?.filledText)
+          : appendFields(recognizedText, fields?.undrawnText);
       })
       .join('\n'),
   );
 }
 
-function describeOutcome(
-  body: string,
-  scans: readonly number[],
+function buildOutcomeWithNotice(
+  mergedText: string,
+  scanPageNumbers: readonly number[],
   { entries, pageCount, textLayerStoppedEarly }: PdfOcrPlan,
-  { texts, attempted, isTimedOut }: Run,
-  mayImprove: boolean,
+  { texts, attemptedPages, isTimedOut }: RecognitionRun,
+  canImprove: boolean,
 ): ExtractedText {
-  const isIncomplete = attempted.length < scans.length;
-  const isWhollyScanned = scans.length === entries.length;
-  const withoutText = attempted.filter((pageNumber) => !texts.has(pageNumber));
-  const gaps = withoutText.length > 0 ? `；第 ${compressPageNumbers(withoutText)} 页没有识别出文字` : '';
-  const outcome = (notice: string, stoppedEarly = false): ExtractedText => ({
-    text: `${SCANNED_OCR_MARKER_ANCHOR}${notice}】\n${body}`,
-    stoppedEarly: stoppedEarly || textLayerStoppedEarly || isIncomplete || mayImprove,
-    pagesProcessed: isWhollyScanned ? attempted.length : entries.length,
+  const isIncomplete = attemptedPages.length < scanPageNumbers.length;
+  const isWhollyScanned = scanPageNumbers.length === entries.length;
+  const pagesWithoutText = attemptedPages.filter((pageNumber) => !texts.has(pageNumber));
+  const gapsNote =
+    pagesWithoutText.length > 0 ? `；第 ${compressPageNumbers(pagesWithoutText)} 页没有识别出文字` : '';
+  const buildOutcome = (notice: string, stoppedEarly = false): ExtractedText => ({
+    text: `${SCANNED_OCR_MARKER_ANCHOR}${notice}】\n${mergedText}`,
+    stoppedEarly: stoppedEarly || textLayerStoppedEarly || isIncomplete || canImprove,
+    pagesProcessed: isWhollyScanned ? attemptedPages.length : entries.length,
     pageCount,
   });
 
   if (isWhollyScanned) {
-    const range = `前 ${attempted.length} 页内容（共 ${pageCount} 页）`;
-    if (isTimedOut) return outcome(`：识别超时，以下为已识别的${range}${gaps}`);
-    return outcome(attempted.length < pageCount ? `：以下为${range}${gaps}` : `（OCR）${gaps}`);
+    const range = `前 ${attemptedPages.length} 页内容（共 ${pageCount} 页）`;
+    if (isTimedOut) return buildOutcome(`：识别超时，以下为已识别的${range}${gapsNote}`);
+    return buildOutcome(
+      attemptedPages.length < pageCount ? `：以下为${range}${gapsNote}` : `（OCR）${gapsNote}`,
+    );
   }
-  if (texts.size === 0) return outcome(`：第 ${compressPageNumbers(scans)} 页为扫描页，未能识别出文字`, true);
-  let limits = isIncomplete ? `（仅识别前 ${attempted.length} 个扫描页）` : '';
-  if (isTimedOut) limits = '（识别超时，按已识别部分收口）';
-  return outcome(
-    `（OCR）：第 ${compressPageNumbers([...texts.keys()])} 页为扫描页，已本地识别${limits}${gaps}`,
+  if (texts.size === 0)
+    return buildOutcome(`：第 ${compressPageNumbers(scanPageNumbers)} 页为扫描页，未能识别出文字`, true);
+  let limitNote = isIncomplete ? `（仅识别前 ${attemptedPages.length} 个扫描页）` : '';
+  if (isTimedOut) limitNote = '（识别超时，按已识别部分收口）';
+  return buildOutcome(
+    `（OCR）：第 ${compressPageNumbers([...texts.keys()])} 页为扫描页，已本地识别${limitNote}${gapsNote}`,
   );
 }
 

@@ -8,17 +8,27 @@ import type { DocumentTextExtractionInput } from './documentExtraction.ts';
 import type { DocumentReadersDeps } from './documentReaders.ts';
 import { createDocumentExtraction } from './documentText.ts';
 
-export function createTestExtraction(t: TestContext, more: Partial<DocumentReadersDeps> = {}) {
+export function createTestExtraction(t: TestContext, readerOptions: Partial<DocumentReadersDeps> = {}) {
   const appPath = temporaryFolder(t);
-  const engine = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  const engineFolder = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   // The engine's package holds its data under the names that the build gives them.
-  symlinkSync(engine, path.join(appPath, 'dist'), 'junction');
-  symlinkSync(path.dirname(engine), path.join(appPath, 'node_modules'), 'junction');
-  const readerProcess = path.join(import.meta.dirname, 'readerProcess.ts');
-  const extraction = createDocumentExtraction({ appPath: () => appPath, readerProcess, ...more });
+  symlinkSync(engineFolder, path.join(appPath, 'dist'), 'junction');
+  symlinkSync(path.dirname(engineFolder), path.join(appPath, 'node_modules'), 'junction');
+  const readerScript = path.join(import.meta.dirname, 'readerProcess.ts');
+  const extraction = createDocumentExtraction({ appPath: () => appPath, readerScript, ...readerOptions });
   return {
     extraction,
-    extract: (extension: string, bytes: Uint8Array, more: Partial<DocumentTextExtractionInput> = {}) =>
-      extraction.extractDocumentText({ extension, bytes, byteBudget: 4_194_304, maxPages: 300, ...more }),
+    extract: (
+      extension: string,
+      bytes: Uint8Array,
+      inputOptions: Partial<DocumentTextExtractionInput> = {},
+    ) =>
+      extraction.extractDocumentText({
+        extension,
+        bytes,
+        byteBudget: 4_194_304,
+        maxPages: 300,
+        ...inputOptions,
+      }),
   };
 }

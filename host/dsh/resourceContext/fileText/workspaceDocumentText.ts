@@ -13,19 +13,19 @@ import {
   getDocumentExtraction,
 } from './documentExtraction.ts';
 import {
+  type CallOcrState,
   hasNoTimeLeft,
-  type OcrOfCall,
   ocrCacheKey,
   tryCloudOcrReplacement,
   wrapPageRecognizerWithTurnBudget,
 } from './pdfOcr.ts';
 import { SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts';
 import {
-  FILE_TEXT_CEILING_BYTES,
   type FileText,
+  MAX_FILE_TEXT_BYTES,
+  REFUSAL_BY_STORE_FAILURE,
   type Refusal,
   refuse,
-  STORE_REFUSALS,
 } from './workspaceFileText.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
@@ -35,49 +35,50 @@ const WORKSPACE_OCR_TURN_BUDGET_EXHAUSTED_NOTICE = '本轮识别时长已达上�
 export async function readDocumentFile(
   entry: WorkspaceFileEntry,
   adapter: WorkspaceResourceStoreAdapter,
-  ocr: OcrOfCall | null,
+  ocr: CallOcrState | null,
 ): Promise<FileText | Refusal> {
   const { extension } = entry;
-  const read = await adapter.readBinaryFile?.(entry);
-  if (!read) return refuse('resource-unsupported', '本地文件库二进制读取通道暂不可用，无法提取文字内容');
-  if (!read.ok)
-    return read.reason === 'unsupported'
+  const readResult = await adapter.readBinaryFile?.(entry);
+  if (!readResult)
+    return refuse('resource-unsupported', '本地文件库二进制读取通道暂不可用，无法提取文字内容');
+  if (!readResult.ok)
+    return readResult.reason === 'unsupported'
       ? refuse('resource-unsupported', `本地文件库二进制读取通道暂未覆盖 ${extension} 文件，无法提取文字内容`)
-      : STORE_REFUSALS[read.reason];
+      : REFUSAL_BY_STORE_FAILURE[readResult.reason];
 
-  const extraction = await (extension === 'pdf'
-    ? extractPdf(entry, read.bytes, ocr)
-    : getDocumentExtraction().extractDocumentText(extractionInput(entry, read.bytes)));
-  if (!extraction.ok) {
-    const { reason } = extraction;
+  const extractionResult = await (extension === 'pdf'
+    ? extractPdf(entry, readResult.bytes, ocr)
+    : getDocumentExtraction().extractDocumentText(buildExtractionInput(entry, readResult.bytes)));
+  if (!extractionResult.ok) {
+    const { reason } = extractionResult;
     const code = reason === 'too-large' ? 'resource-too-large' : 'resource-unsupported';
-    return refuse(code, extractionMessage(reason, extension));
+    return refuse(code, messageForFailure(reason, extension));
   }
-  const { preface = '', stoppedEarly, pagesProcessed, pageCount } = extraction;
-  const text = preface + extraction.text;
+  const { preface = '', stoppedEarly, pagesProcessed, pageCount } = extractionResult;
+  const text = preface + extractionResult.text;
   if (text.includes('\0')) return refuse('resource-unsupported', '提取出的文字内容包含异常字节，无法发送');
   if (text.includes('\ufffd'))
     return refuse('resource-unsupported', '提取出的文字内容不是有效文本，无法发送');
   // Its first line tells which pages are missing, so a short contract with an empty last page is no long document.
-  const tellsItsGaps = text.startsWith(SCANNED_OCR_MARKER_ANCHOR) && pageCount <= MAX_PAGES;
-  const isIncomplete = (stoppedEarly && !tellsItsGaps) || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES;
+  const hasGapNotice = text.startsWith(SCANNED_OCR_MARKER_ANCHOR) && pageCount <= MAX_PAGES;
+  const isIncomplete = (stoppedEarly && !hasGapNotice) || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES;
   return { ok: true, text, isIncomplete, hasUnreadRest: pagesProcessed < pageCount };
 }
 
-const extractionInput = ({ extension }: WorkspaceFileEntry, bytes: Uint8Array) => ({
+const buildExtractionInput = ({ extension }: WorkspaceFileEntry, bytes: Uint8Array) => ({
   bytes,
   extension,
-  byteBudget: FILE_TEXT_CEILING_BYTES,
+  byteBudget: MAX_FILE_TEXT_BYTES,
   maxPages: MAX_PAGES,
 });
 
 async function extractPdf(
   entry: WorkspaceFileEntry,
   bytes: Uint8Array,
-  ocr: OcrOfCall | null,
+  ocr: CallOcrState | null,
 ): Promise<DocumentTextExtraction | { readonly ok: false; readonly reason: 'ocr-budget-exhausted' }> {
   const { extractDocumentText } = getDocumentExtraction();
-  const input = extractionInput(entry, bytes);
+  const input = buildExtractionInput(entry, bytes);
   if (!ocr) {
     console.warn(
       `[pdf-ocr] fallback context missing for ${entry.fileId}; scanned pdf will resolve as no-text`,
@@ -90,11 +91,11 @@ async function extractPdf(
   const { recognizePage, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
   const cacheKey = ocrCacheKey(bytes);
   const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey };
-  const local = await extractDocumentText({ ...input, pdfOcrFallback });
+  const localResult = await extractDocumentText({ ...input, pdfOcrFallback });
   if (isExhausted()) return { ok: false, reason: 'ocr-budget-exhausted' };
-  if (!local.ok) return local;
-  const replacement = await tryCloudOcrReplacement(local, ocr, { entry, bytes, cacheKey });
-  return replacement ? { ok: true, ...replacement } : local;
+  if (!localResult.ok) return localResult;
+  const replacement = await tryCloudOcrReplacement(localResult, ocr, { entry, bytes, cacheKey });
+  return replacement ? { ok: true, ...replacement } : localResult;
 }
 
 const NO_TEXT_MESSAGES: Readonly<Record<string, string>> = {
@@ -104,7 +105,7 @@ const NO_TEXT_MESSAGES: Readonly<Record<string, string>> = {
   pptx: '该 PPT 演示文稿未提取到文字内容（可能为空文稿或仅含图片）',
 };
 
-const EXTRACTION_MESSAGES = {
+const FAILURE_MESSAGES = {
   'no-text': '该文档未提取到文字内容',
   'ocr-failed': WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE,
   'ocr-budget-exhausted': WORKSPACE_OCR_TURN_BUDGET_EXHAUSTED_NOTICE,
@@ -117,8 +118,8 @@ const EXTRACTION_MESSAGES = {
   'embedded-text': '该 Word 文档的正文是嵌入的网页内容，无法直接提取，请用 Word 打开并重新保存后重试',
 } satisfies Record<ExtractionFailureReason | 'ocr-budget-exhausted', string>;
 
-function extractionMessage(reason: keyof typeof EXTRACTION_MESSAGES, extension: string): string {
-  const message = (reason === 'no-text' && NO_TEXT_MESSAGES[extension]) || EXTRACTION_MESSAGES[reason];
+function messageForFailure(reason: keyof typeof FAILURE_MESSAGES, extension: string): string {
+  const message = (reason === 'no-text' && NO_TEXT_MESSAGES[extension]) || FAILURE_MESSAGES[reason];
   // A reader that was registered may have reasons of its own.
   return message ?? '无法提取该文件的文字内容';
 }

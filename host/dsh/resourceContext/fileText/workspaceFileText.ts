@@ -7,7 +7,7 @@ import {
   WORKSPACE_NOT_UTF8_NOTICE,
   WORKSPACE_UNAVAILABLE_NOTICE,
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
-import { withoutOpenEnd } from './wholeCuts.ts';
+import { removeOpenEnd } from './wholeCuts.ts';
 import type {
   WorkspaceFileEntry,
   WorkspaceResourceStoreAdapter,
@@ -15,7 +15,7 @@ import type {
 } from './workspaceStoreAdapter.ts';
 
 /** Of one file, whatever its kind. More than a prompt carries is for reading in segments. */
-export const FILE_TEXT_CEILING_BYTES = 4 * 1024 * 1024;
+export const MAX_FILE_TEXT_BYTES = 4 * 1024 * 1024;
 const READ_PAGE_CHARS = 32_768;
 /** Bounds a store that always has more. */
 const MAX_READ_PAGES = 400;
@@ -35,15 +35,15 @@ export function refuse(code: ResourceErrorCode, message: string): Refusal {
   return { ok: false, code, message };
 }
 
-const NO_ACCESS = refuse('resource-forbidden', '没有访问该文件的权限，请确认本地工作空间归属');
+const ACCESS_REFUSAL = refuse('resource-forbidden', '没有访问该文件的权限，请确认本地工作空间归属');
 
-export const STORE_REFUSALS: Readonly<Record<WorkspaceStoreFailure, Refusal>> = {
+export const REFUSAL_BY_STORE_FAILURE: Readonly<Record<WorkspaceStoreFailure, Refusal>> = {
   'store-unavailable': {
     ...refuse('resource-not-found', WORKSPACE_UNAVAILABLE_NOTICE),
     isFatal: true,
   },
-  'workspace-not-found': NO_ACCESS,
-  forbidden: NO_ACCESS,
+  'workspace-not-found': ACCESS_REFUSAL,
+  forbidden: ACCESS_REFUSAL,
   'file-not-found': refuse('resource-not-found', '文件不存在或尚未索引，请重新扫描后再试'),
   unsupported: refuse('resource-unsupported', '本地文件库读取通道暂未覆盖该文件类型'),
   'too-large': refuse('resource-too-large', '文件超出本地存储大小上限，无法读取'),
@@ -52,8 +52,8 @@ export const STORE_REFUSALS: Readonly<Record<WorkspaceStoreFailure, Refusal>> = 
 const LOOKUP_FAILED = '文件读取失败，请稍后重试';
 
 /** The same for a file that is only looked up. */
-export const LOOKUP_REFUSALS: typeof STORE_REFUSALS = {
-  ...STORE_REFUSALS,
+export const REFUSAL_BY_LOOKUP_FAILURE: typeof REFUSAL_BY_STORE_FAILURE = {
+  ...REFUSAL_BY_STORE_FAILURE,
   unsupported: refuse('resource-unsupported', LOOKUP_FAILED),
   'too-large': refuse('resource-too-large', LOOKUP_FAILED),
 };
@@ -76,18 +76,19 @@ export async function readTextFile(
   let text = '';
   let size = 0;
   let hasMore = true;
-  for (let pages = 0; hasMore && size < maxBytes; pages += 1) {
-    if (pages === MAX_READ_PAGES) return refuse('resource-too-large', '文件读取超出分页安全边界，请稍后重试');
+  for (let pageCount = 0; hasMore && size < maxBytes; pageCount += 1) {
+    if (pageCount === MAX_READ_PAGES)
+      return refuse('resource-too-large', '文件读取超出分页安全边界，请稍后重试');
     const page = { workspaceId, fileId, offset: text.length, length: READ_PAGE_CHARS };
-    const read = await adapter.readTextPage(page);
-    if (!read.ok) return STORE_REFUSALS[read.reason];
-    text += read.content;
-    size += utf8Size(read.content);
-    hasMore = read.hasMore;
+    const pageResult = await adapter.readTextPage(page);
+    if (!pageResult.ok) return REFUSAL_BY_STORE_FAILURE[pageResult.reason];
+    text += pageResult.content;
+    size += utf8Size(pageResult.content);
+    hasMore = pageResult.hasMore;
   }
   if (text.includes('\0')) return refuse('resource-unsupported', '文件内容包含二进制字节，无法作为文本发送');
   if (text.includes('\ufffd')) return refuse('resource-unsupported', WORKSPACE_NOT_UTF8_NOTICE);
-  const whole = hasMore ? withoutOpenEnd(text) : text;
-  const isIncomplete = hasMore || utf8Size(whole) >= WORKSPACE_FILE_MAX_BYTES;
-  return { ok: true, text: whole, isIncomplete, hasUnreadRest: hasMore };
+  const safeText = hasMore ? removeOpenEnd(text) : text;
+  const isIncomplete = hasMore || utf8Size(safeText) >= WORKSPACE_FILE_MAX_BYTES;
+  return { ok: true, text: safeText, isIncomplete, hasUnreadRest: hasMore };
 }

@@ -18,13 +18,13 @@ const MAX_BYTES = 307_200;
 const CHANGED = '文件内容已发生变化，请移除后重新添加后再发送';
 
 /** A workspace with these files, and the references that the page makes to them. */
-function openFiles(t: TestContext, files: Record<string, string | Uint8Array>) {
+function openWorkspaceWith(t: TestContext, files: Record<string, string | Uint8Array>) {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const [name, content] of Object.entries(files)) addFile(name, content);
   store.scanWorkspace(scope);
-  const listed = store.listFiles(scope);
+  const listedFiles = store.listFiles(scope);
   const refTo = (name: string, changes: Partial<WorkspaceResourceRef> = {}): WorkspaceResourceRef => {
-    const { id, workspace_id, content_hash } = listed.find((file) => file.name === name)!;
+    const { id, workspace_id, content_hash } = listedFiles.find((file) => file.name === name)!;
     const uri = `local://${workspace_id}/${id}`;
     return {
       kind: 'workspace-file',
@@ -41,7 +41,7 @@ function openFiles(t: TestContext, files: Record<string, string | Uint8Array>) {
 }
 
 test('readable files go along in their order, each other one is left out with its reason', async (t) => {
-  const { adapter, refTo } = openFiles(t, {
+  const { adapter, refTo } = openWorkspaceWith(t, {
     '甲.txt': '甲方',
     '乙.md': '乙方',
     '照片.png': 'png',
@@ -67,10 +67,10 @@ test('readable files go along in their order, each other one is left out with it
     ],
     [refTo('甲.txt', { uri: 'local://lws_1/lf_1', ...unnamed }), '文件 8', '文件引用格式无效，无法读取内容'],
   ];
-  const failing = cases.map(([ref]) => ref);
+  const unreadableRefs = cases.map(([ref]) => ref);
   const first = refTo('甲.txt');
   const last = refTo('乙.md', { version: refTo('乙.md').version?.toUpperCase() });
-  const resolution = await resolveWorkspaceResourceRefs([first, ...failing, last], adapter);
+  const resolution = await resolveWorkspaceResourceRefs([first, ...unreadableRefs, last], adapter);
   assert.ok(resolution.ok);
   assert.deepEqual(
     resolution.droppedFiles,
@@ -91,7 +91,7 @@ test('readable files go along in their order, each other one is left out with it
     { ...resolution.files[1], resourceIndex: 9, content: '乙方' },
   ]);
 
-  assert.deepEqual(await resolveWorkspaceResourceRefs(failing, adapter), {
+  assert.deepEqual(await resolveWorkspaceResourceRefs(unreadableRefs, adapter), {
     ok: false,
     code: 'resource-version-mismatch',
     message: `《甲.txt》：${CHANGED}`,
@@ -100,7 +100,7 @@ test('readable files go along in their order, each other one is left out with it
 });
 
 test('a file that a question needs goes as it lies on the disk, however far behind the index is, or all come back', async (t) => {
-  const { adapter, refTo, root, addFile } = openFiles(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
+  const { adapter, refTo, root, addFile } = openWorkspaceWith(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
   const resolve = (changes: Partial<WorkspaceResourceRef> = {}) => {
     const refs = [refTo('甲.txt', { isNeeded: true }), refTo('乙.txt', { isNeeded: true, ...changes })];
     return resolveWorkspaceResourceRefs(refs, adapter);
@@ -132,10 +132,10 @@ test('a file that a question needs goes as it lies on the disk, however far behi
     { displayName: '乙.txt', message: '文件超出本地存储大小上限，无法读取' },
   ]);
   rmSync(target);
-  const others = await resolve({ isNeeded: false });
-  assert.ok(others.ok);
+  const resultWithoutNeed = await resolve({ isNeeded: false });
+  assert.ok(resultWithoutNeed.ok);
   assert.deepEqual(
-    others.droppedFiles.map(({ displayName }) => displayName),
+    resultWithoutNeed.droppedFiles.map(({ displayName }) => displayName),
     ['乙.txt'],
   );
   renameSync(root, `${root}2`);
@@ -145,28 +145,28 @@ test('a file that a question needs goes as it lies on the disk, however far behi
 
 test('of many changed files three are named, so that all of the refusal is told', async (t) => {
   const names = Array.from({ length: 10 }, (_, index) => `${index}${'长'.repeat(70)}.txt`);
-  const { adapter, refTo } = openFiles(t, Object.fromEntries(names.map((name) => [name, name])));
+  const { adapter, refTo } = openWorkspaceWith(t, Object.fromEntries(names.map((name) => [name, name])));
   const refuse = async (count: number) => {
     const refs = names.slice(0, count).map((name) => refTo(name, { isNeeded: true, version: '0' }));
     const resolution = await resolveWorkspaceResourceRefs(refs, adapter);
     assert.ok(!resolution.ok && resolution.message.length <= 300);
     return resolution.message.replaceAll(/长+/g, '');
   };
-  const rest = '：文件内容已发生变化，或已不在原处，请移除后重新添加后再发送';
-  assert.equal(await refuse(3), `《0》《1》《2》${rest}`);
-  assert.equal(await refuse(10), `《0》《1》《2》和另外 7 份${rest}`);
+  const reasonText = '：文件内容已发生变化，或已不在原处，请移除后重新添加后再发送';
+  assert.equal(await refuse(3), `《0》《1》《2》${reasonText}`);
+  assert.equal(await refuse(10), `《0》《1》《2》和另外 7 份${reasonText}`);
 });
 
 test('of a file that is only to be masked the model learns no more than its name', async (t) => {
-  const { refTo, adapter } = openFiles(t, {
+  const { refTo, adapter } = openWorkspaceWith(t, {
     '借条.txt': '张三 138',
     '扫描.pdf': pdf(['']),
     '页.html': '<p>',
   });
-  const closed = () => assert.fail('a file was opened');
-  const names = { ...adapter, readTextPage: closed, readBinaryFile: closed };
+  const failOnRead = () => assert.fail('a file was opened');
+  const namesOnlyAdapter = { ...adapter, readTextPage: failOnRead, readBinaryFile: failOnRead };
   const refs = ['借条.txt', '扫描.pdf', '页.html'].map((name) => refTo(name));
-  const resolution = await resolveWorkspaceResourceRefs(refs, names, null, { namesOnly: true });
+  const resolution = await resolveWorkspaceResourceRefs(refs, namesOnlyAdapter, null, { namesOnly: true });
   assert.ok(resolution.ok);
   assert.deepEqual(
     resolution.files.map(({ displayName }) => displayName),
@@ -176,25 +176,28 @@ test('of a file that is only to be masked the model learns no more than its name
 });
 
 test('a store that goes away, too many files and too much text refuse the whole question', async (t) => {
-  const { adapter, access, refTo } = openFiles(t, { '甲.txt': '甲方', '长.txt': '长'.repeat(110_000) });
-  const short = refTo('甲.txt');
-  const long = refTo('长.txt', { truncationLimit: MAX_BYTES });
+  const { adapter, access, refTo } = openWorkspaceWith(t, {
+    '甲.txt': '甲方',
+    '长.txt': '长'.repeat(110_000),
+  });
+  const shortRef = refTo('甲.txt');
+  const longRef = refTo('长.txt', { truncationLimit: MAX_BYTES });
   const unavailable = ['resource-not-found', '本地工作区存储暂不可用，请稍后重试'];
-  let looks = 0;
+  let ownerLookups = 0;
   const signingOut = createWorkspaceResourceStoreAdapter({
     ...access,
     ownerScope() {
-      looks += 1;
-      if (looks > 3) throw new Error('desktop customer identity unavailable');
+      ownerLookups += 1;
+      if (ownerLookups > 3) throw new Error('desktop customer identity unavailable');
       return access.ownerScope();
     },
   });
   const cases = [
-    [[short], null, ...unavailable, 0],
-    [[short, short, short], signingOut, ...unavailable, 1],
-    [Array(21).fill(short), adapter, 'resource-too-large', '单轮文件数超过上限', 0],
+    [[shortRef], null, ...unavailable, 0],
+    [[shortRef, shortRef, shortRef], signingOut, ...unavailable, 1],
+    [Array(21).fill(shortRef), adapter, 'resource-too-large', '单轮文件数超过上限', 0],
     [
-      [long, long, short, long],
+      [longRef, longRef, shortRef, longRef],
       adapter,
       'resource-too-large',
       '《长.txt》：加入后本轮文件合计超过 640 KB 上限',
@@ -212,7 +215,7 @@ test('a store that goes away, too many files and too much text refuse the whole 
 
 test('a long text is cut where the user agreed, and otherwise read in segments', async (t) => {
   const emoji = '😀'.repeat(MAX_BYTES / 4);
-  const { adapter, refTo } = openFiles(t, {
+  const { adapter, refTo } = openWorkspaceWith(t, {
     '短.txt': 'a'.repeat(MAX_BYTES - 1),
     '长.txt': `a${emoji}`,
     '通讯录.txt': `${'长'.repeat(MAX_BYTES / 3 - 2)}13800138000`,
@@ -227,29 +230,32 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   const short = await resolve(refTo('短.txt'));
   assert.deepEqual([short.content.length, short.truncated], [MAX_BYTES - 1, false]);
 
-  const cut = await resolve(refTo('长.txt', { truncationLimit: MAX_BYTES }));
-  assert.equal(cut.content, `a${emoji.slice(2)}`);
-  assert.deepEqual([cut.byteLength, cut.truncated, cut.referenceOnly], [MAX_BYTES - 3, true, undefined]);
+  const cutFile = await resolve(refTo('长.txt', { truncationLimit: MAX_BYTES }));
+  assert.equal(cutFile.content, `a${emoji.slice(2)}`);
+  assert.deepEqual(
+    [cutFile.byteLength, cutFile.truncated, cutFile.referenceOnly],
+    [MAX_BYTES - 3, true, undefined],
+  );
 
   // Half a number wouldn't be masked.
   const beforeNumber = await resolve(refTo('通讯录.txt', { truncationLimit: MAX_BYTES }));
   assert.deepEqual([beforeNumber.byteLength, beforeNumber.content.at(-1)], [MAX_BYTES - 6, '长']);
 
   const ref = refTo('长.txt');
-  const note = await resolve(ref);
+  const noteOnLongFile = await resolve(ref);
   const [, fileId] = /(lf_\w+)$/.exec(ref.uri)!;
   assert.equal(
-    note.content,
+    noteOnLongFile.content,
     `《长.txt》为超长文档，未随本条消息注入全文（提取文字 307201 字节）。
 该文件已就绪：可用 workspace_read(fileId="${fileId}", segment=k) 分段读取，共 5 段（每段约 2 万字）。
 请按回答需要逐段读取（先读 segment=1），勿凭不完整内容作答。`,
   );
-  assert.equal(note.truncated, false);
+  assert.equal(noteOnLongFile.truncated, false);
   const segments = await Promise.all([1, 2, 3, 4, 5].map((segment) => resolve(ref, segment)));
   const texts = segments.map(({ content }, index) => content.replace(`【分段 ${index + 1}/5】\n`, ''));
   assert.equal(texts.join(''), `a${emoji}`);
   assert.ok(segments.every(({ byteLength }) => byteLength <= 65_536));
-  assert.equal((await resolve(ref, 6)).content, note.content);
+  assert.equal((await resolve(ref, 6)).content, noteOnLongFile.content);
 
   assert.match((await resolve(refTo('聊天记录.txt'), 37)).content, /最后一行$/);
   // Of a still longer text only the beginning is read. It may end within a character, and says that it isn't all.
@@ -260,7 +266,7 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
 
 test('what goes along with a scan is read before that, and none is recognised for a text that the cloud can’t read', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
-  const { adapter, refTo, root, scan } = openFiles(t, {
+  const { adapter, refTo, root, scan } = openWorkspaceWith(t, {
     '扫描.pdf': pdf(['']),
     '笔记.txt': '甲方',
     '长.txt': '长'.repeat(110_000),
@@ -308,7 +314,7 @@ test('what goes along with a scan is read before that, and none is recognised fo
 
 test('a question comes back where a scan changes while the one before it is being recognised', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
-  const { adapter, refTo, root } = openFiles(t, { '一.pdf': pdf(['']), '二.pdf': pdf(['', '']) });
+  const { adapter, refTo, root } = openWorkspaceWith(t, { '一.pdf': pdf(['']), '二.pdf': pdf(['', '']) });
   const ocr: PromptOcrContext = {
     createPageRecognizer: () => async () => {
       writeFileSync(path.join(root, '二.pdf'), pdf(['']));
@@ -326,8 +332,8 @@ test('a question comes back where a scan changes while the one before it is bein
 });
 
 test('a question comes back where a text is saved while the one before it is being read', async (t) => {
-  const { adapter, refTo, root } = openFiles(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
-  const saving: typeof adapter = {
+  const { adapter, refTo, root } = openWorkspaceWith(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
+  const savingAdapter: typeof adapter = {
     ...adapter,
     readTextPage(page) {
       writeFileSync(path.join(root, '乙.txt'), '乙方又改');
@@ -335,15 +341,15 @@ test('a question comes back where a text is saved while the one before it is bei
     },
   };
   const refs = ['甲.txt', '乙.txt'].map((name) => refTo(name, { isNeeded: true }));
-  const resolution = await resolveWorkspaceResourceRefs(refs, saving);
+  const resolution = await resolveWorkspaceResourceRefs(refs, savingAdapter);
   assert.ok(!resolution.ok);
   assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
 });
 
 test('a text that is written on while a Word file is being read goes as it was, in its own place', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
-  const { adapter, refTo, root } = openFiles(t, { '合同.docx': docx(['甲方']), '笔记.txt': '乙方' });
-  const writing: typeof adapter = {
+  const { adapter, refTo, root } = openWorkspaceWith(t, { '合同.docx': docx(['甲方']), '笔记.txt': '乙方' });
+  const writingAdapter: typeof adapter = {
     ...adapter,
     readBinaryFile(file) {
       writeFileSync(path.join(root, '笔记.txt'), '乙方又改');
@@ -351,17 +357,17 @@ test('a text that is written on while a Word file is being read goes as it was, 
     },
   };
   const refs = ['合同.docx', '笔记.txt'].map((name) => refTo(name, { isNeeded: true }));
-  const resolution = await resolveWorkspaceResourceRefs(refs, writing);
+  const resolution = await resolveWorkspaceResourceRefs(refs, writingAdapter);
   assert.deepEqual(resolution.ok && resolution.files.map(({ content }) => content), ['甲方', '乙方']);
 });
 
 test('the first line of a Word file with tracked changes tells how it was read', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const changed = '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>甲方</w:t></w:r></w:ins></w:p>';
-  const { adapter, refTo } = openFiles(t, { '合同.docx': docx([{ xml: changed }]) });
+  const { adapter, refTo } = openWorkspaceWith(t, { '合同.docx': docx([{ xml: changed }]) });
   const resolution = await resolveWorkspaceResourceRefs([refTo('合同.docx')], adapter);
-  const told = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
-  assert.equal(resolution.ok && resolution.files[0]?.content, `${told}\n甲方`);
+  const notice = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
+  assert.equal(resolution.ok && resolution.files[0]?.content, `${notice}\n甲方`);
 });
 
 test('a text that ends before its file says so, also below a notice about a scanned page', async (t) => {
@@ -370,7 +376,7 @@ test('a text that ends before its file says so, also below a notice about a scan
   const counts = { stoppedEarly: true, pagesProcessed: 2, pageCount: 9 };
   const extractDocumentText = async () => ({ ok: true, text, ...counts }) as const;
   t.after(registerDocumentExtraction({ extractDocumentText }));
-  const { adapter, refTo } = openFiles(t, { '合同.pdf': '%PDF' });
+  const { adapter, refTo } = openWorkspaceWith(t, { '合同.pdf': '%PDF' });
   const resolution = await resolveWorkspaceResourceRefs([refTo('合同.pdf')], adapter);
   assert.equal(resolution.ok && resolution.files[0]?.content, `${text}\n（其后内容未读取）`);
 });
@@ -382,7 +388,7 @@ test('scanned documents share the time for reading them, and a weak text gives w
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const clause = '本合同自双方签字盖章之日起生效，一式两份，双方各执一份。';
   const amounts = `${clause}\n地址 192.168.1.100.1 和 10.100.2.200.3`;
-  const { adapter, refTo, root } = openFiles(t, {
+  const { adapter, refTo, root } = openWorkspaceWith(t, {
     '一.pdf': pdf(['']),
     '二.pdf': pdf(['', '']),
     '三.pdf': pdf([' ']),
@@ -455,7 +461,7 @@ test('scanned documents share the time for reading them, and a weak text gives w
   writeFileSync(path.join(root, '一.pdf'), pdf(['甲']));
   const recognize = ocr.createPageRecognizer;
   assert.deepEqual(await read('一.pdf'), [clause]);
-  const leaving = {
+  const contextOfLeavingUser = {
     ...ocr,
     cache: null,
     createPageRecognizer: (...file: Parameters<typeof recognize>) => {
@@ -463,7 +469,7 @@ test('scanned documents share the time for reading them, and a weak text gives w
       return recognize(...file);
     },
   };
-  const resolution = await resolveWorkspaceResourceRefs([refTo('一.pdf')], adapter, leaving);
+  const resolution = await resolveWorkspaceResourceRefs([refTo('一.pdf')], adapter, contextOfLeavingUser);
   assert.equal(resolution.ok && resolution.files[0]?.content, '甲');
 
   // Nor are the other pages recognised under the next user's name, or for a question that he has stopped.

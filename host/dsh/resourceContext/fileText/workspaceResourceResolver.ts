@@ -4,9 +4,9 @@
 import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
+  ATTACH_AGAIN_ADVICE,
   parseWorkspaceFileRefUri,
   truncateToUtf8ByteBudget,
-  WORKSPACE_ATTACH_ANEW,
   WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS,
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_READABLE_TEXT_EXTENSIONS,
@@ -16,20 +16,20 @@ import {
 import { extensionOf } from '../../../localWorkspace/store/file-kinds.ts';
 import type { AttachedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
-import { type LongDocument, presentLongDocument, UNREAD_REST } from './longDocument.ts';
-import type { OcrOfCall } from './pdfOcr.ts';
-import { wholeEnd } from './wholeCuts.ts';
+import { buildLongDocument, type LongDocument, UNREAD_REST_NOTICE } from './longDocument.ts';
+import type { CallOcrState } from './pdfOcr.ts';
+import { findSafeEnd } from './wholeCuts.ts';
 import { readDocumentFile } from './workspaceDocumentText.ts';
 import {
-  FILE_TEXT_CEILING_BYTES,
-  LOOKUP_REFUSALS,
+  MAX_FILE_TEXT_BYTES,
+  REFUSAL_BY_LOOKUP_FAILURE,
+  REFUSAL_BY_STORE_FAILURE,
   type Refusal,
   readTextFile,
   refuse,
-  STORE_REFUSALS,
 } from './workspaceFileText.ts';
 import {
-  asTold,
+  useNameForModel,
   type WorkspaceFileEntry,
   type WorkspaceResourceStoreAdapter,
 } from './workspaceStoreAdapter.ts';
@@ -65,15 +65,15 @@ export interface ResolveOptions {
 }
 
 /** More would not fit into what the user is told. */
-const MAX_NAMED = 3;
-const ONLY_TO_BE_MASKED =
+const MAX_NAMED_FILES = 3;
+const ONLY_TO_BE_MASKED_NOTICE =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
-const PDF = 2;
+const PDF_SLOWNESS = 2;
 /** 0 for a text. */
 function slownessOf({ displayName }: WorkspaceResourceRef): number {
   const extension = extensionOf(textOrEmpty(displayName)).slice(1);
-  return extension === 'pdf' ? PDF : Number(WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension));
+  return extension === 'pdf' ? PDF_SLOWNESS : Number(WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension));
 }
 
 /**
@@ -88,8 +88,8 @@ export async function resolveWorkspaceResourceRefs(
 ): Promise<WorkspaceResourceResolution> {
   if (refs.length === 0) return { ok: true, files: [], droppedFiles: [] };
   if (refs.length > WORKSPACE_TURN_MAX_FILES)
-    return failure(refuse('resource-too-large', '单轮文件数超过上限'), 0);
-  if (adapter === null) return failure(STORE_REFUSALS['store-unavailable'], 0);
+    return createRefusedCall(refuse('resource-too-large', '单轮文件数超过上限'), 0);
+  if (adapter === null) return createRefusedCall(REFUSAL_BY_STORE_FAILURE['store-unavailable'], 0);
 
   const { isStopped = () => false, now = Date.now } = options;
   const ocr = ocrContext && {
@@ -99,22 +99,23 @@ export async function resolveWorkspaceResourceRefs(
     now,
     elapsedMs: 0,
   };
-  const changed: WorkspaceResourceRef[] = [];
-  for (const ref of refs) if (await isChanged(ref, adapter)) changed.push(ref);
-  if (changed.length > 0) return failure(refuseChanged(changed), refs.indexOf(changed[0]));
+  const changedRefs: WorkspaceResourceRef[] = [];
+  for (const ref of refs) if (await isChanged(ref, adapter)) changedRefs.push(ref);
+  if (changedRefs.length > 0)
+    return createRefusedCall(refuseChanged(changedRefs), refs.indexOf(changedRefs[0]));
 
-  const read = (ref: WorkspaceResourceRef, fileIndex: number) =>
+  const readRef = (ref: WorkspaceResourceRef, fileIndex: number) =>
     resolveOne(ref, fileIndex + 1, { ...options, adapter, ocr });
-  const readBefore = new Map<number, FileOutcome>();
+  const outcomeByFileIndex = new Map<number, FileOutcome>();
   const quickestFirst = [...refs.entries()].toSorted(
     ([, one], [, other]) => slownessOf(one) - slownessOf(other),
   );
   for (const [fileIndex, ref] of quickestFirst) {
-    if (slownessOf(ref) === PDF) break;
-    const file = await read(ref, fileIndex);
+    if (slownessOf(ref) === PDF_SLOWNESS) break;
+    const file = await readRef(ref, fileIndex);
     // No scan is recognised for a question that comes back anyway.
-    if (!file.outcome.ok && file.outcome.isFatal) return failure(file.outcome, fileIndex);
-    readBefore.set(fileIndex, file);
+    if (!file.outcome.ok && file.outcome.isFatal) return createRefusedCall(file.outcome, fileIndex);
+    outcomeByFileIndex.set(fileIndex, file);
   }
 
   const files: ResolvedWorkspaceFile[] = [];
@@ -122,24 +123,24 @@ export async function resolveWorkspaceResourceRefs(
   let firstFailure: RefusedCall | null = null;
   let totalBytes = 0;
   for (const [fileIndex, ref] of refs.entries()) {
-    const { displayName, outcome } = readBefore.get(fileIndex) ?? (await read(ref, fileIndex));
+    const { displayName, outcome } = outcomeByFileIndex.get(fileIndex) ?? (await readRef(ref, fileIndex));
     if (outcome.ok) {
       files.push(outcome.file);
       totalBytes += outcome.file.byteLength;
       if (totalBytes <= WORKSPACE_TURN_MAX_TOTAL_BYTES) continue;
       const message = `《${displayName}》：加入后本轮文件合计超过 ${WORKSPACE_TURN_MAX_TOTAL_BYTES / 1024} KB 上限`;
-      return failure(refuse('resource-too-large', message), fileIndex);
+      return createRefusedCall(refuse('resource-too-large', message), fileIndex);
     }
-    if (outcome.isFatal) return failure(outcome, fileIndex);
+    if (outcome.isFatal) return createRefusedCall(outcome, fileIndex);
     const { code, message } = outcome;
     const name = displayName || `文件 ${fileIndex + 1}`;
     droppedFiles.push({ displayName: name, message });
-    firstFailure ??= failure(refuse(code, `《${name}》：${message}`), fileIndex);
+    firstFailure ??= createRefusedCall(refuse(code, `《${name}》：${message}`), fileIndex);
   }
   return firstFailure && files.length === 0 ? firstFailure : { ok: true, files, droppedFiles };
 }
 
-function failure({ code, message }: Refusal, fileIndex: number): RefusedCall {
+function createRefusedCall({ code, message }: Refusal, fileIndex: number): RefusedCall {
   return { ok: false, code, message, fileIndex };
 }
 
@@ -148,21 +149,21 @@ async function isChanged(
   { isNeeded, uri, version }: WorkspaceResourceRef,
   adapter: WorkspaceResourceStoreAdapter,
 ): Promise<boolean> {
-  const place = isNeeded ? parseWorkspaceFileRefUri(uri) : null;
-  return place !== null && adapter.isChanged(place, textOrEmpty(version).toLowerCase());
+  const fileRef = isNeeded ? parseWorkspaceFileRefUri(uri) : null;
+  return fileRef !== null && adapter.isChanged(fileRef, textOrEmpty(version).toLowerCase());
 }
 
 /** All at once, because the user has to look at each. */
 function refuseChanged(refs: readonly WorkspaceResourceRef[]): Refusal {
-  const names = refs.slice(0, MAX_NAMED).map((ref) => `《${nameOf(ref)}》`);
-  const others = refs.length > MAX_NAMED ? `和另外 ${refs.length - MAX_NAMED} 份` : '';
-  const message = `${names.join('')}${others}：文件内容已发生变化，或已不在原处${WORKSPACE_ATTACH_ANEW}`;
+  const names = refs.slice(0, MAX_NAMED_FILES).map((ref) => `《${nameOf(ref)}》`);
+  const othersNote = refs.length > MAX_NAMED_FILES ? `和另外 ${refs.length - MAX_NAMED_FILES} 份` : '';
+  const message = `${names.join('')}${othersNote}：文件内容已发生变化，或已不在原处${ATTACH_AGAIN_ADVICE}`;
   return { ...refuse('resource-version-mismatch', message), isFatal: true };
 }
 
-interface Call extends ResolveOptions {
+interface CallContext extends ResolveOptions {
   readonly adapter: WorkspaceResourceStoreAdapter;
-  readonly ocr: OcrOfCall | null;
+  readonly ocr: CallOcrState | null;
 }
 
 interface FileOutcome {
@@ -177,21 +178,21 @@ const nameOf = ({ displayName }: WorkspaceResourceRef): string =>
 async function resolveOne(
   ref: WorkspaceResourceRef,
   resourceIndex: number,
-  call: Call,
+  call: CallContext,
 ): Promise<FileOutcome> {
   const displayName = nameOf(ref);
   if (ref.kind !== 'workspace-file' || ref.origin !== 'local') {
     const outcome = refuse('resource-unsupported', '该引用不是本地工作区文件，无法读取内容');
     return { displayName, outcome };
   }
-  const place = parseWorkspaceFileRefUri(ref.uri);
-  if (place === null)
+  const fileRef = parseWorkspaceFileRefUri(ref.uri);
+  if (fileRef === null)
     return { displayName, outcome: refuse('resource-not-found', '文件引用格式无效，无法读取内容') };
-  const found = await call.adapter.lookupFile(place);
+  const lookup = await call.adapter.lookupFile(fileRef);
   // Once more, just before it is read: the files before it may have taken minutes.
   if (await isChanged(ref, call.adapter)) return { displayName, outcome: refuseChanged([ref]) };
-  if (!found.ok) return { displayName, outcome: LOOKUP_REFUSALS[found.reason] };
-  const entry = asTold(found.entry);
+  if (!lookup.ok) return { displayName, outcome: REFUSAL_BY_LOOKUP_FAILURE[lookup.reason] };
+  const entry = useNameForModel(lookup.entry);
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
 
@@ -199,11 +200,11 @@ async function readFile(
   { uri, version, truncationLimit, isNeeded }: WorkspaceResourceRef,
   resourceIndex: number,
   entry: WorkspaceFileEntry,
-  { adapter, ocr, segment, namesOnly, isForCloud }: Call,
+  { adapter, ocr, segment, namesOnly, isForCloud }: CallContext,
 ): Promise<FileOutcome['outcome']> {
   const contentHash = textOrEmpty(version).toLowerCase();
   if (!isNeeded && contentHash !== entry.contentHash.toLowerCase())
-    return refuse('resource-version-mismatch', `文件内容已发生变化${WORKSPACE_ATTACH_ANEW}`);
+    return refuse('resource-version-mismatch', `文件内容已发生变化${ATTACH_AGAIN_ADVICE}`);
 
   const file = {
     resourceIndex,
@@ -214,8 +215,8 @@ async function readFile(
     originalSizeBytes: entry.sizeBytes,
   };
   if (namesOnly) {
-    const byteLength = utf8Size(ONLY_TO_BE_MASKED);
-    return { ok: true, file: { ...file, content: ONLY_TO_BE_MASKED, byteLength, truncated: false } };
+    const byteLength = utf8Size(ONLY_TO_BE_MASKED_NOTICE);
+    return { ok: true, file: { ...file, content: ONLY_TO_BE_MASKED_NOTICE, byteLength, truncated: false } };
   }
 
   const { extension, canReadText } = entry;
@@ -225,23 +226,23 @@ async function readFile(
       'resource-unsupported',
       '该文件类型暂不支持发送：支持文本文档（txt/md/csv/json 等）与 Word（.docx）/PDF 的文字内容',
     );
-  const mayBeCut = truncationLimit === WORKSPACE_FILE_MAX_BYTES;
-  const read = await (isExtracted
+  const canBeCut = truncationLimit === WORKSPACE_FILE_MAX_BYTES;
+  const readResult = await (isExtracted
     ? readDocumentFile(entry, adapter, ocr)
-    : readTextFile(entry, adapter, mayBeCut ? WORKSPACE_FILE_MAX_BYTES : FILE_TEXT_CEILING_BYTES));
-  if (!read.ok) return read;
+    : readTextFile(entry, adapter, canBeCut ? WORKSPACE_FILE_MAX_BYTES : MAX_FILE_TEXT_BYTES));
+  if (!readResult.ok) return readResult;
 
-  const { text, isIncomplete, hasUnreadRest } = read;
-  if (isIncomplete && !mayBeCut) {
+  const { text, isIncomplete, hasUnreadRest } = readResult;
+  if (isIncomplete && !canBeCut) {
     if (isForCloud) {
       const message = `《${entry.name}》太长，云端读不到全文，请分成几份再附上`;
       return { ...refuse('resource-too-large', message), isFatal: true };
     }
-    const long = presentLongDocument(text, entry, { isExtracted, hasUnreadRest, segment });
-    return { ok: true, file: { ...file, ...long, truncated: false } };
+    const longDocument = buildLongDocument(text, entry, { isExtracted, hasUnreadRest, segment });
+    return { ok: true, file: { ...file, ...longDocument, truncated: false } };
   }
-  const { text: fitting } = truncateToUtf8ByteBudget(text, WORKSPACE_FILE_MAX_BYTES);
-  const cut = text.slice(0, wholeEnd(text, 0, fitting.length));
-  const content = hasUnreadRest && !isIncomplete ? cut + UNREAD_REST : cut;
+  const { text: fittingText } = truncateToUtf8ByteBudget(text, WORKSPACE_FILE_MAX_BYTES);
+  const shortenedText = text.slice(0, findSafeEnd(text, 0, fittingText.length));
+  const content = hasUnreadRest && !isIncomplete ? shortenedText + UNREAD_REST_NOTICE : shortenedText;
   return { ok: true, file: { ...file, content, byteLength: utf8Size(content), truncated: isIncomplete } };
 }

@@ -17,17 +17,17 @@ test('files are found in every area and read as what they are; each failure has 
   const idOf = (name: string) => store.listFiles(scope).find((file) => file.name === name)!.id;
   const pasted = { fileName: '粘贴.md', bytes: Buffer.from('# 要点') };
   const attachment = await store.importSessionAttachment({ ...scope, sessionId: 'dshs_12345678', ...pasted });
-  let signedIn = ownerScope;
+  let signedInOwner = ownerScope;
   const adapter = createWorkspaceResourceStoreAdapter({
     store,
     ownerScope() {
-      if (signedIn === '') throw new Error('desktop customer identity unavailable');
-      return signedIn;
+      if (signedInOwner === '') throw new Error('desktop customer identity unavailable');
+      return signedInOwner;
     },
   });
   const complaint = { workspaceId, fileId: idOf('起诉状.TXT') };
   const contract = { workspaceId, fileId: idOf('合同.docx') };
-  const link = { workspaceId, fileId: idOf('改名.txt') };
+  const linkedFile = { workspaceId, fileId: idOf('改名.txt') };
   rmSync(path.join(root, '改名.txt'));
   symlinkSync(path.join(root, '合同.docx'), path.join(root, '改名.txt'));
   const page = { offset: 2, length: 4 };
@@ -35,9 +35,9 @@ test('files are found in every area and read as what they are; each failure has 
   const countLists = () =>
     store.listAuditEvents({ ownerScope }).filter(({ operation }) => operation === 'document_list').length;
   const listsBefore = countLists();
-  const found = await adapter.lookupFile(complaint);
-  assert.ok(found.ok);
-  const { contentHash, ...entry } = found.entry;
+  const lookup = await adapter.lookupFile(complaint);
+  assert.ok(lookup.ok);
+  const { contentHash, ...entry } = lookup.entry;
   assert.match(contentHash, /^[\da-f]{64}$/);
   assert.deepEqual(entry, {
     ...complaint,
@@ -61,11 +61,11 @@ test('files are found in every area and read as what they are; each failure has 
     [adapter.lookupFile({ workspaceId, fileId: `lf_${'0'.repeat(32)}` }), 'file-not-found'],
     [adapter.readTextPage({ ...contract, ...page }), 'unsupported'],
     [adapter.readBinaryFile(complaint), 'unsupported'],
-    [adapter.readTextPage({ ...link, ...page }), 'forbidden'],
+    [adapter.readTextPage({ ...linkedFile, ...page }), 'forbidden'],
   ];
-  signedIn = 'vokt-customer:8';
+  signedInOwner = 'vokt-customer:8';
   failures.push([adapter.lookupFile(complaint), 'workspace-not-found']);
-  signedIn = '';
+  signedInOwner = '';
   failures.push([adapter.lookupFile(complaint), 'store-unavailable']);
   for (const [answer, reason] of failures) assert.deepEqual(await answer, { ok: false, reason });
 });
@@ -89,11 +89,11 @@ test('a large file is compared without holding up the host: one that is written 
     [() => addFile('a.txt', `${content}b`), true],
     [() => renameSync(root, `${root}2`), false],
   ];
-  for (const [meanwhile, isChanged] of cases) {
+  for (const [changeMeanwhile, isChanged] of cases) {
     addFile('a.txt', content);
-    const look = adapter.isChanged(file, hash('sha256', content));
-    setImmediate(meanwhile);
-    assert.equal(await look, isChanged, `${meanwhile}`);
+    const comparison = adapter.isChanged(file, hash('sha256', content));
+    setImmediate(changeMeanwhile);
+    assert.equal(await comparison, isChanged, `${changeMeanwhile}`);
   }
 });
 
@@ -107,10 +107,10 @@ test('what a store leaves out of a file is filled in, and a file without bytes c
     readBinaryDocumentById: () => ({}),
   } as unknown as LocalWorkspaceAccess['store'];
   const adapter = createWorkspaceResourceStoreAdapter({ store, ownerScope: () => 'vokt-customer:7' });
-  const known = { ...file, name: '甲', extension: 'txt', contentHash: '', sizeBytes: 0 };
+  const expectedFields = { ...file, name: '甲', extension: 'txt', contentHash: '', sizeBytes: 0 };
   assert.deepEqual(await adapter.lookupFile(file), {
     ok: true,
-    entry: { ...known, mediaType: 'text/plain;charset=utf-8', canReadText: false },
+    entry: { ...expectedFields, mediaType: 'text/plain;charset=utf-8', canReadText: false },
   });
   const page = { ...file, offset: 0, length: 9 };
   assert.deepEqual(await adapter.readTextPage(page), { ok: true, content: '', hasMore: false });

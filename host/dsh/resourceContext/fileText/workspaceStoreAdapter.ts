@@ -12,7 +12,7 @@ import {
 } from '../../../localWorkspace/store/errors.ts';
 import { extensionOf } from '../../../localWorkspace/store/file-kinds.ts';
 import type { WorkspaceRequest } from '../../../localWorkspace/store/records.ts';
-import { listNamedFiles, type NamedFile, type tellApart } from '../fileNames.ts';
+import { type createNameDistinguisher, listFilesWithNames, type NamedFile } from '../fileNames.ts';
 
 export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
   /** In lower case, without the dot; empty when the name has none. */
@@ -36,10 +36,10 @@ const STORE_ERRORS = [
 /** Any other error, as when nobody is signed in. */
 const OTHER_ERROR = ['store-unavailable'] as const;
 /** What a look at a changed file may fail with: it is gone, or is being written. */
-const SIGNS_OF_CHANGE = ['FILE_NOT_FOUND', 'VERSION_CONFLICT'] as const;
+const CODES_OF_CHANGED_FILE = ['FILE_NOT_FOUND', 'VERSION_CONFLICT'] as const;
 
 export type WorkspaceStoreFailure = (typeof STORE_ERRORS)[number][0] | (typeof OTHER_ERROR)[0];
-type StoreAnswer<T> = Promise<
+type StoreResult<T> = Promise<
   ({ readonly ok: true } & T) | { readonly ok: false; readonly reason: WorkspaceStoreFailure }
 >;
 
@@ -50,10 +50,10 @@ interface TextPageRequest extends WorkspaceFileRef {
 }
 
 export interface WorkspaceResourceStoreAdapter {
-  lookupFile(file: WorkspaceFileRef): StoreAnswer<{ readonly entry: WorkspaceFileEntry }>;
-  readTextPage(page: TextPageRequest): StoreAnswer<{ readonly content: string; readonly hasMore: boolean }>;
+  lookupFile(file: WorkspaceFileRef): StoreResult<{ readonly entry: WorkspaceFileEntry }>;
+  readTextPage(page: TextPageRequest): StoreResult<{ readonly content: string; readonly hasMore: boolean }>;
   /** Absent where the store hands out texts only. */
-  readBinaryFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
+  readBinaryFile?(file: WorkspaceFileRef): StoreResult<{ readonly bytes: Uint8Array }>;
   /** Whether the file on the disk is gone or has another hash. False where it can't be read: reading it tells why. */
   isChanged(file: WorkspaceFileRef, contentHash: string): Promise<boolean>;
 }
@@ -75,33 +75,33 @@ export function createWorkspaceResourceStoreAdapter({
   store,
   ownerScope,
 }: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceStoreAdapter {
-  const namesIn = new Map<string, ReturnType<typeof tellApart>>();
+  const namesByWorkspace = new Map<string, ReturnType<typeof createNameDistinguisher>>();
 
   /** Fails for a foreign workspace. */
-  function namesOfWorkspace(workspace: WorkspaceRequest): ReturnType<typeof tellApart> {
+  function namesOfWorkspace(workspace: WorkspaceRequest): ReturnType<typeof createNameDistinguisher> {
     const key = `${workspace.workspaceId} ${workspace.ownerScope}`;
-    const names = namesIn.get(key) ?? listNamedFiles(store, workspace).namesOf;
-    namesIn.set(key, names);
+    const names = namesByWorkspace.get(key) ?? listFilesWithNames(store, workspace).namesOf;
+    namesByWorkspace.set(key, names);
     return names;
   }
 
   return {
     lookupFile: ({ workspaceId, fileId }) =>
-      answer(() => {
+      runStoreOperation(() => {
         const workspace = { ownerScope: ownerScope(), workspaceId };
         const namesOf = namesOfWorkspace(workspace);
         const file = store.findFileRowById({ ...workspace, fileId });
         if (file === null) throw storeError('FILE_NOT_FOUND');
-        return { entry: { ...entryOf(file, workspaceId), ...namesOf(file) } };
+        return { entry: { ...createEntry(file, workspaceId), ...namesOf(file) } };
       }),
     readTextPage: ({ workspaceId, fileId, offset, length }) =>
-      answer(() => {
+      runStoreOperation(() => {
         const page = { ownerScope: ownerScope(), workspaceId, fileId, offset, length };
         const { content = '', has_more } = store.readDocumentById(page);
         return { content, hasMore: has_more === true };
       }),
     readBinaryFile: ({ workspaceId, fileId }) =>
-      answer(() => {
+      runStoreOperation(() => {
         const { bytes } = store.readBinaryDocumentById({ ownerScope: ownerScope(), workspaceId, fileId });
         if (!(bytes instanceof Uint8Array)) throw new Error('no bytes');
         return { bytes };
@@ -112,22 +112,22 @@ export function createWorkspaceResourceStoreAdapter({
       try {
         return !(await store.hasContent({ ownerScope: ownerScope(), workspaceId, fileId, contentHash }));
       } catch (error) {
-        return SIGNS_OF_CHANGE.some((code) => isStoreError(error, code));
+        return CODES_OF_CHANGED_FILE.some((code) => isStoreError(error, code));
       }
     },
   };
 }
 
 /** For what is read for the model. */
-export const asTold = (entry: WorkspaceFileEntry): WorkspaceFileEntry => ({
+export const useNameForModel = (entry: WorkspaceFileEntry): WorkspaceFileEntry => ({
   ...entry,
-  name: entry.toldName ?? entry.name,
+  name: entry.nameForModel ?? entry.name,
 });
 
 /** The store reads a whole file at once, even for a page of it. After that everything else takes its turn. */
-async function answer<T>(ask: () => T): StoreAnswer<T> {
+async function runStoreOperation<T>(operation: () => T): StoreResult<T> {
   try {
-    return { ok: true, ...ask() };
+    return { ok: true, ...operation() };
   } catch (error) {
     const message = errorText(error);
     const [reason] = STORE_ERRORS.find(([, code]) => message.includes(code)) ?? OTHER_ERROR;
@@ -138,7 +138,7 @@ async function answer<T>(ask: () => T): StoreAnswer<T> {
 }
 
 /** A store may leave out what it doesn't know of a file. */
-function entryOf(row: Partial<PublicFile>, workspaceId: string): WorkspaceFileEntry {
+function createEntry(row: Partial<PublicFile>, workspaceId: string): WorkspaceFileEntry {
   const { id = '', workspace_id = workspaceId, name = '', relative_path = name, capability } = row;
   return {
     fileId: id,

@@ -1,12 +1,12 @@
 // Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
 // in it raises an error and gives no text at all.
 import {
-  MOBILE_NUMBERS,
+  MOBILE_NUMBER_SHAPES,
   maskNumbers,
   type NumberShape,
 } from '../../../../src/services/dsh/sensitiveShapes.ts';
 import { textOrEmpty } from '../../../../src/services/dsh/text.ts';
-import { CARD_NUMBERS, ID_NUMBERS } from './cardNumbers.ts';
+import { CARD_NUMBER_SHAPES, ID_NUMBER_SHAPES } from './cardNumbers.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
   email: '[已脱敏:邮箱]',
@@ -18,7 +18,7 @@ export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
 export type RedactionKind = keyof typeof DSH_REDACTION_PLACEHOLDERS;
 
 /** Whether it holds what the model reads, and so writes, in place of a person's numbers. */
-export function holdsPlaceholder(content: string | Buffer): boolean {
+export function hasPlaceholder(content: string | Buffer): boolean {
   return Object.values(DSH_REDACTION_PLACEHOLDERS).some((placeholder) => content.includes(placeholder));
 }
 
@@ -36,42 +36,42 @@ export class MorvelinRedactionError extends Error {
 }
 
 /** In the order in which they are looked for, each in what the one before has left. */
-const NUMBERS: readonly (readonly [RedactionKind, readonly NumberShape[]])[] = [
-  ['id-card', ID_NUMBERS],
-  ['mobile', MOBILE_NUMBERS],
-  ['bank-card', CARD_NUMBERS],
+const SHAPES_BY_KIND: readonly (readonly [RedactionKind, readonly NumberShape[]])[] = [
+  ['id-card', ID_NUMBER_SHAPES],
+  ['mobile', MOBILE_NUMBER_SHAPES],
+  ['bank-card', CARD_NUMBER_SHAPES],
 ];
 
 /** File ids and content hashes: the model hands them back to tools, so no digits inside them may be masked. */
-const REFERENCES = /((?:lf|lws)_[\da-fA-F]{32}|sha256[:=][\da-fA-F]{64})/;
+const FILE_REFERENCE = /((?:lf|lws)_[\da-fA-F]{32}|sha256[:=][\da-fA-F]{64})/;
 
 export function redactSensitiveContent(content: unknown): RedactionResult {
   const source = textOrEmpty(content);
   const appliedCounts = { 'id-card': 0, 'bank-card': 0, mobile: 0, email: 0 };
-  let current: RedactionKind = 'email';
+  let currentKind: RedactionKind = 'email';
   const mask = () => {
-    appliedCounts[current] += 1;
-    return DSH_REDACTION_PLACEHOLDERS[current];
+    appliedCounts[currentKind] += 1;
+    return DSH_REDACTION_PLACEHOLDERS[currentKind];
   };
-  function* numbersInTurn() {
-    for (const [kind, shapes] of NUMBERS) {
-      current = kind;
+  function* shapesInOrder() {
+    for (const [kind, shapes] of SHAPES_BY_KIND) {
+      currentKind = kind;
       yield* shapes;
     }
   }
   try {
     // Splitting at a captured group leaves the references at the odd places.
-    const pieces = source.split(REFERENCES);
+    const pieces = source.split(FILE_REFERENCE);
     for (let index = 0; index < pieces.length; index += 2) {
-      current = 'email';
+      currentKind = 'email';
       const withoutAddresses = maskEmailAddresses(pieces[index] as string, mask);
-      pieces[index] = maskNumbers(withoutAddresses, mask, numbersInTurn());
+      pieces[index] = maskNumbers(withoutAddresses, mask, shapesInOrder());
     }
     const text = pieces.join('');
     return { text, appliedCounts, applied: text !== source };
   } catch (error) {
     throw new MorvelinRedactionError(
-      `detector threw for kind=${current} (${error instanceof Error ? error.name : 'unknown'})`,
+      `detector threw for kind=${currentKind} (${error instanceof Error ? error.name : 'unknown'})`,
     );
   }
 }
@@ -81,28 +81,28 @@ const LOCAL_PART_CHARACTER = /[A-Za-z0-9._%+-]/;
 /** Looks at each "@" and extends to both sides: a pattern would try every start in a long run of letters. */
 function maskEmailAddresses(text: string, mask: () => string): string {
   let output = '';
-  let copied = 0;
+  let copiedUpTo = 0;
   for (let at = text.indexOf('@'); at !== -1; at = text.indexOf('@', at + 1)) {
     let start = at;
-    while (start > copied && LOCAL_PART_CHARACTER.test(text[start - 1] as string)) start -= 1;
-    const domain = start < at ? domainLength(text, at + 1) : 0;
+    while (start > copiedUpTo && LOCAL_PART_CHARACTER.test(text[start - 1] as string)) start -= 1;
+    const domain = start < at ? measureDomain(text, at + 1) : 0;
     if (domain === 0) continue;
-    output += text.slice(copied, start) + mask();
-    copied = at + 1 + domain;
+    output += text.slice(copiedUpTo, start) + mask();
+    copiedUpTo = at + 1 + domain;
   }
-  return output + text.slice(copied);
+  return output + text.slice(copiedUpTo);
 }
 
 /** Length of the longest domain that begins here and ends in a label of letters; 0 where there is none. */
-function domainLength(text: string, from: number): number {
-  const [run] = /^[A-Za-z0-9.-]*/.exec(text.slice(from)) as RegExpExecArray;
-  let read = 0;
+function measureDomain(text: string, from: number): number {
+  const [candidate] = /^[A-Za-z0-9.-]*/.exec(text.slice(from)) as RegExpExecArray;
+  let readLength = 0;
   let length = 0;
-  for (const label of run.split('.')) {
+  for (const label of candidate.split('.')) {
     const letters = /^[A-Za-z]{2,}/.exec(label);
-    if (read > 0 && letters) length = read + letters[0].length;
+    if (readLength > 0 && letters) length = readLength + letters[0].length;
     if (label === '') break;
-    read += label.length + 1;
+    readLength += label.length + 1;
   }
   return length;
 }

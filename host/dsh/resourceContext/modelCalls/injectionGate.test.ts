@@ -9,45 +9,50 @@ import {
   type WorkspaceAiReadSource,
 } from './injectionGate.ts';
 
-const NONE = { injected: 0, denied: 0, redaction_failed: 0, stale: 0, partial: 0 };
-const consent: WorkspaceAiReadSource = { aiReadFor: () => true };
+const NO_COUNTS = { injected: 0, denied: 0, redaction_failed: 0, stale: 0, partial: 0 };
+const consentingSource: WorkspaceAiReadSource = { aiReadFor: () => true };
 
 test('without a clear yes of the user, no content goes out', () => {
-  const failing = () => {
+  const throwError = () => {
     throw new Error('no settings');
   };
-  const sources = [null, { aiReadFor: () => false }, { aiReadFor: () => 1 as never }, { aiReadFor: failing }];
+  const sources = [
+    null,
+    { aiReadFor: () => false },
+    { aiReadFor: () => 1 as never },
+    { aiReadFor: throwError },
+  ];
   for (const source of sources) {
     const unregister = source ? registerSharedWorkspaceAiReadSource(source) : () => {};
     const prepared = prepareWorkspaceInjectionForModel('正文', 's1');
     assert.deepEqual(prepared, { outcome: 'denied', text: AI_READ_DENIED_PLACEHOLDER });
     unregister();
   }
-  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NONE, denied: 4 });
-  assert.deepEqual(consumeInjectionTerminals('s1'), NONE);
+  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NO_COUNTS, denied: 4 });
+  assert.deepEqual(consumeInjectionTerminals('s1'), NO_COUNTS);
 });
 
 test('with consent the text is redacted; a marker counts once until the counts are taken', (t) => {
-  t.after(registerSharedWorkspaceAiReadSource(consent));
+  t.after(registerSharedWorkspaceAiReadSource(consentingSource));
   const prepared = prepareWorkspaceInjectionForModel('电话13800138000', 's1');
   assert.equal(prepared.text, '电话[已脱敏:手机号]');
   prepareWorkspaceInjectionForModel('正文', 's1');
   prepareWorkspaceInjectionForModel('正文', null);
-  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NONE, injected: 2 });
+  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NO_COUNTS, injected: 2 });
 
-  const swap = (occurrence: number) =>
+  const replaceMarker = (occurrence: number) =>
     prepareWorkspaceInjectionForModel('正文', 's1', { token: 'wsk_1', occurrence });
-  for (const occurrence of [1, 2, 1, 2]) swap(occurrence);
-  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NONE, injected: 2 });
-  swap(1);
-  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NONE, injected: 1 });
+  for (const occurrence of [1, 2, 1, 2]) replaceMarker(occurrence);
+  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NO_COUNTS, injected: 2 });
+  replaceMarker(1);
+  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NO_COUNTS, injected: 1 });
 });
 
 test('a redaction that fails is counted and gives no text', (t) => {
-  t.after(registerSharedWorkspaceAiReadSource(consent));
+  t.after(registerSharedWorkspaceAiReadSource(consentingSource));
   t.mock.method(String.prototype, 'replace', () => {
     throw new Error('fault');
   });
   assert.throws(() => prepareWorkspaceInjectionForModel('正文', 's1'), MorvelinRedactionError);
-  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NONE, redaction_failed: 1 });
+  assert.deepEqual(consumeInjectionTerminals('s1'), { ...NO_COUNTS, redaction_failed: 1 });
 });

@@ -67,7 +67,7 @@ export type InjectionTerminalSummary = Readonly<Record<InjectionTerminalKind, nu
 interface SessionTerminals {
   readonly summary: Record<InjectionTerminalKind, number>;
   /** Markers counted already: every model call carries the whole conversation and swaps them all again. */
-  readonly counted: Set<string>;
+  readonly countedMarkers: Set<string>;
 }
 
 const terminalsBySession = new Map<string, SessionTerminals>();
@@ -79,13 +79,16 @@ export function noteInjectionTerminal(
 ): void {
   if (!sessionId) return;
   // What a sub-agent had to do without is missing in the answer that takes over its conclusion.
-  const asking = askingSessionOf(sessionId);
-  const terminals = terminalsBySession.get(asking) ?? { summary: { ...NO_TERMINALS }, counted: new Set() };
-  terminalsBySession.set(asking, terminals);
+  const askingSessionId = askingSessionOf(sessionId);
+  const terminals = terminalsBySession.get(askingSessionId) ?? {
+    summary: { ...NO_TERMINALS },
+    countedMarkers: new Set(),
+  };
+  terminalsBySession.set(askingSessionId, terminals);
   if (marker) {
     const key = `${kind} ${marker.token} ${marker.occurrence}`;
-    if (terminals.counted.has(key)) return;
-    terminals.counted.add(key);
+    if (terminals.countedMarkers.has(key)) return;
+    terminals.countedMarkers.add(key);
   }
   terminals.summary[kind] += 1;
 }

@@ -23,7 +23,7 @@ import {
 } from '../../tools/toolServices.ts';
 import { createResourceContextStore } from '../contextStore.ts';
 import { createDshLoopbackProxy, createDshLoopbackProxyForGatewayRoute } from './loopbackProxy.ts';
-import { testFile, testPrompt } from './testPrompt.ts';
+import { createTestFile, createTestPrompt } from './testPrompt.ts';
 
 const SECRET = 'f'.repeat(48);
 const BEARER = { authorization: `Bearer ${SECRET}` };
@@ -75,7 +75,11 @@ interface Answer {
   readonly body: string;
 }
 
-async function send(url: string, options: RequestOptions = {}, body: string | Buffer = ''): Promise<Answer> {
+async function sendRequest(
+  url: string,
+  options: RequestOptions = {},
+  body: string | Buffer = '',
+): Promise<Answer> {
   const call = request(url, { method: 'POST', ...options }).end(body);
   const [answer] = (await once(call, 'response')) as [IncomingMessage];
   let text = '';
@@ -84,7 +88,7 @@ async function send(url: string, options: RequestOptions = {}, body: string | Bu
 }
 
 /** Lets the event loop turn until the condition holds. */
-async function until(condition: () => boolean): Promise<void> {
+async function waitUntil(condition: () => boolean): Promise<void> {
   while (!condition()) await new Promise(setImmediate);
 }
 
@@ -92,7 +96,7 @@ const codeOf = (answer: Answer) => `${answer.status} ${JSON.parse(answer.body).e
 
 /** A prompt with a file, and the model call that the engine makes of it. */
 function promptWithFile(content: string) {
-  const prompt = testPrompt('r1', testFile(1, { content }));
+  const prompt = createTestPrompt('r1', createTestFile(1, { content }));
   const messages = [{ role: 'user', content: `请看附件\n${prompt.markerLines[0]}` }];
   return { prompt, call: JSON.stringify({ messages }) };
 }
@@ -101,11 +105,11 @@ test('an attached file reaches the model masked, in its frame, and the same way 
   const { url, calls, contextStore, log } = await startProxy(t);
   const { prompt, call } = promptWithFile('张三，电话13800138000');
   // A prompt that waits in the queue keeps its file when the turn before it ends.
-  contextStore.register({ ...prompt, waiting: true });
+  contextStore.register({ ...prompt, isWaiting: true });
   contextStore.clearTurnTerminal('s1');
-  contextStore.begin('s1', 'r1');
+  contextStore.markStarted('s1', 'r1');
 
-  for (let round = 0; round < 2; round += 1) await send(`${url}/chat/completions`, {}, call);
+  for (let round = 0; round < 2; round += 1) await sendRequest(`${url}/chat/completions`, {}, call);
   const [first, second] = calls.map(({ body }) => body);
   const [message] = JSON.parse(first as string).messages;
   assert.match(
@@ -121,12 +125,12 @@ test('when redaction fails the gateway sees nothing', async (t) => {
   const { prompt, call } = promptWithFile('引发故障的正文');
   contextStore.register(prompt);
   const replace = String.prototype.replace as (this: string, ...rest: unknown[]) => string;
-  const faulty = t.mock.method(String.prototype, 'replace', function (this: string, ...rest: unknown[]) {
+  const replaceMock = t.mock.method(String.prototype, 'replace', function (this: string, ...rest: unknown[]) {
     if (this.includes('引发故障')) throw new Error('fault');
     return replace.apply(this, rest);
   });
-  const answer = await send(`${url}/chat/completions`, {}, call);
-  faulty.mock.restore();
+  const answer = await sendRequest(`${url}/chat/completions`, {}, call);
+  replaceMock.mock.restore();
   assert.equal(answer.status, 502);
   assert.deepEqual(JSON.parse(answer.body), {
     error: { code: 'MORVELIN_REDACTION_FAILED', message: 'in-flight redaction failed (fail-closed)' },
@@ -144,7 +148,7 @@ test('a model call goes on as it came, without what concerns the connection only
     'X-Twice': ['1', '2'],
     TE: 'trailers',
   };
-  const answer = await send(`${url}/chat/completions?beta=1`, { headers }, '{"a": 1}');
+  const answer = await sendRequest(`${url}/chat/completions?beta=1`, { headers }, '{"a": 1}');
   assert.equal(answer.status, 201);
   assert.equal(answer.body, 'ok');
   assert.equal(answer.headers['x-id'], '7');
@@ -164,13 +168,13 @@ test('a model call goes on as it came, without what concerns the connection only
 test('a body of 32 MiB passes, one more byte is refused, and the next request works', async (t) => {
   const { url, calls } = await startProxy(t);
   const limit = 33_554_432;
-  assert.equal((await send(`${url}/chat/completions`, {}, Buffer.alloc(limit))).status, 200);
+  assert.equal((await sendRequest(`${url}/chat/completions`, {}, Buffer.alloc(limit))).status, 200);
   assert.equal(calls[0]?.size, limit);
   for (const path of ['/chat/completions', '/morvelin/tools/kb.search']) {
-    const answer = await send(`${url}${path}`, {}, Buffer.alloc(limit + 1));
+    const answer = await sendRequest(`${url}${path}`, {}, Buffer.alloc(limit + 1));
     assert.equal(codeOf(answer), '413 MORVELIN_PROXY_BODY_TOO_LARGE');
   }
-  assert.equal((await send(`${url}/chat/completions`)).status, 200);
+  assert.equal((await sendRequest(`${url}/chat/completions`)).status, 200);
 });
 
 test('an answer arrives as it is written, and one that breaks off does not look whole', async (t) => {
@@ -196,7 +200,7 @@ test('an engine that hangs up does not hold up the rest of its answer', async (t
   const [answer] = (await once(call, 'response')) as [IncomingMessage];
   await once(answer, 'readable');
   call.destroy();
-  await until(() => log().at(-1)?.startsWith('info proxy') === true);
+  await waitUntil(() => log().at(-1)?.startsWith('info proxy') === true);
   assert.equal(log().at(-1), 'info proxy POST /chat/completions -> 200 bytes=20000000 injected=no');
 });
 
@@ -204,26 +208,26 @@ test('a gateway that cannot be reached gives 502', async (t) => {
   const logger = createBoundedLogger();
   const proxy = createDshLoopbackProxyForGatewayRoute({ baseURL: 'http://127.0.0.1:1' }, { logger });
   t.after(() => proxy.stop());
-  const answer = await send(`${await proxy.start()}/chat/completions`);
+  const answer = await sendRequest(`${await proxy.start()}/chat/completions`);
   assert.equal(codeOf(answer), '502 MORVELIN_PROXY_UPSTREAM_UNAVAILABLE');
   // Without a tool secret there are no tool routes.
-  const tool = await send(`${proxy.baseUrl()}/morvelin/tools/kb.search`, { headers: BEARER });
+  const tool = await sendRequest(`${proxy.baseUrl()}/morvelin/tools/kb.search`, { headers: BEARER });
   assert.equal(codeOf(tool), '404 MORVELIN_PROXY_PATH_NOT_ALLOWED');
 });
 
-const oneLoopbackAddress = process.platform !== 'linux' && 'this system has one loopback address only';
+const reasonToSkip = process.platform !== 'linux' && 'this system has one loopback address only';
 
-test('a peer with another loopback address is refused', { skip: oneLoopbackAddress }, async (t) => {
+test('a peer with another loopback address is refused', { skip: reasonToSkip }, async (t) => {
   const { url } = await startProxy(t);
   const options = { headers: BEARER, localAddress: '127.0.0.2' };
-  const answer = await send(`${url}/morvelin/tools/kb.search`, options);
+  const answer = await sendRequest(`${url}/morvelin/tools/kb.search`, options);
   assert.equal(codeOf(answer), '403 MORVELIN_PROXY_LOOPBACK_ONLY');
 });
 
 test('any path but the known ones is refused', async (t) => {
   const { url, log } = await startProxy(t);
   for (const path of ['/chat/completions/', '/v1/chat/completions', '/morvelin/tools/kb.search/']) {
-    assert.equal(codeOf(await send(`${url}${path}`)), '404 MORVELIN_PROXY_PATH_NOT_ALLOWED');
+    assert.equal(codeOf(await sendRequest(`${url}${path}`)), '404 MORVELIN_PROXY_PATH_NOT_ALLOWED');
   }
   assert.equal(log().at(-1), 'warn proxy rejected non-gateway path: POST /morvelin/tools/kb.search/');
 });
@@ -233,9 +237,9 @@ test('each tool route checks method, bearer and service, in this order', async (
   assert.notEqual(TOOL_ROUTES.size, 0);
   for (const path of TOOL_ROUTES.keys()) {
     const codes = [
-      codeOf(await send(`${url}${path}`, { method: 'GET', headers: BEARER })),
-      codeOf(await send(`${url}${path}`, { headers: { authorization: `bearer ${SECRET}` } })),
-      codeOf(await send(`${url}${path}?x=1`, { headers: BEARER })),
+      codeOf(await sendRequest(`${url}${path}`, { method: 'GET', headers: BEARER })),
+      codeOf(await sendRequest(`${url}${path}`, { headers: { authorization: `bearer ${SECRET}` } })),
+      codeOf(await sendRequest(`${url}${path}?x=1`, { headers: BEARER })),
     ];
     if (path.endsWith('/case.search')) {
       assert.deepEqual(codes, Array(3).fill('503 CASE_SEARCH_UNAVAILABLE'));
@@ -261,17 +265,20 @@ test('a tool call reaches its service, whose answer is written as it is', async 
     handleKbSearch: () => Promise.reject(new Error('fault')),
     clearTurnTerminal() {},
   });
-  const post = (route: string, options: RequestOptions = { headers: BEARER }) =>
-    send(`${url}/morvelin/tools/${route}`, options, '{"问":1}');
+  const callTool = (route: string, options: RequestOptions = { headers: BEARER }) =>
+    sendRequest(`${url}/morvelin/tools/${route}`, options, '{"问":1}');
 
   const body = '{"问":1}';
-  const read = await post('workspace.read');
+  const read = await callTool('workspace.read');
   assert.equal(read.status, 418);
   assert.deepEqual(JSON.parse(read.body), { authOk: true, body });
   assert.equal(log().at(-1), 'info workspace tool endpoint -> 418');
-  assert.deepEqual(JSON.parse((await post('case.prediction')).body), { authOk: true, body, told: false });
-  assert.deepEqual(JSON.parse((await post('case.search', { method: 'PUT' })).body), { authOk: false, body });
-  assert.equal(codeOf(await post('kb.search')), '502 MORVELIN_PROXY_UPSTREAM_UNAVAILABLE');
+  assert.deepEqual(JSON.parse((await callTool('case.prediction')).body), { authOk: true, body, told: false });
+  assert.deepEqual(JSON.parse((await callTool('case.search', { method: 'PUT' })).body), {
+    authOk: false,
+    body,
+  });
+  assert.equal(codeOf(await callTool('kb.search')), '502 MORVELIN_PROXY_UPSTREAM_UNAVAILABLE');
 });
 
 test('a service learns within a second that its caller has hung up', async (t) => {
@@ -292,44 +299,44 @@ test('a service learns within a second that its caller has hung up', async (t) =
   const isAbandoned = await started.promise;
   assert.equal(isAbandoned(), false);
   call.destroy();
-  await until(isAbandoned);
+  await waitUntil(isAbandoned);
   finish.resolve();
 });
 
 test('what belongs to a turn is read only once the turn is known, and for nobody who has hung up', async (t) => {
   const { url, calls, contextStore } = await startProxy(t);
-  const { prompt, call: withFile } = promptWithFile('合同');
+  const { prompt, call: callWithFile } = promptWithFile('合同');
   contextStore.register(prompt);
   const { formatMarker, createToken, getSharedStore } = MARKER_TOKENS.skillLoad;
   const marker = formatMarker(createToken());
   const entry = { sessionId: 's2', requestId: 'r1', marker, injection: '', registeredAt: Date.now() };
   getSharedStore().register({ ...entry, executionHint: '', grantedVia: '' });
   registerSharedWorkspaceToolService({ handleWorkspaceRead: async () => ({ status: 200, body: '{}' }) });
-  const concerned: string[] = [];
-  const news = Promise.withResolvers<void>();
+  const concernedSessions: string[] = [];
+  const newsArrival = Promise.withResolvers<void>();
   t.after(
     registerSharedTurnNews({
-      arrived(sessionIds) {
-        concerned.push(sessionIds().join());
-        return news.promise;
+      waitUntilArrived(sessionIds) {
+        concernedSessions.push(sessionIds().join());
+        return newsArrival.promise;
       },
     }),
   );
 
   const model = `${url}/chat/completions`;
-  const withText = JSON.stringify({ messages: [{ role: 'tool', content: marker }] });
-  const cancelled = request(model, { method: 'POST' }).end(withFile);
-  cancelled.on('error', () => {});
-  await until(() => concerned.length === 1);
-  cancelled.destroy();
+  const callWithText = JSON.stringify({ messages: [{ role: 'tool', content: marker }] });
+  const cancelledCall = request(model, { method: 'POST' }).end(callWithFile);
+  cancelledCall.on('error', () => {});
+  await waitUntil(() => concernedSessions.length === 1);
+  cancelledCall.destroy();
   const answers = Promise.all([
-    send(model, {}, withFile),
-    send(model, {}, withText),
-    send(`${url}/morvelin/tools/workspace.read`, { headers: BEARER }, '{"sessionId":"s3"}'),
+    sendRequest(model, {}, callWithFile),
+    sendRequest(model, {}, callWithText),
+    sendRequest(`${url}/morvelin/tools/workspace.read`, { headers: BEARER }, '{"sessionId":"s3"}'),
   ]);
-  await until(() => concerned.length === 4);
-  assert.deepEqual([concerned.sort(), calls], [['s1', 's1', 's2', 's3'], []]);
-  news.resolve();
+  await waitUntil(() => concernedSessions.length === 4);
+  assert.deepEqual([concernedSessions.sort(), calls], [['s1', 's1', 's2', 's3'], []]);
+  newsArrival.resolve();
   assert.deepEqual(
     (await answers).map(({ status }) => status),
     [200, 200, 200],

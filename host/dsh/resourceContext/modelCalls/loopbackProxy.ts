@@ -4,16 +4,16 @@ import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerRespon
 import https from 'node:https';
 import { withoutTrailing } from '../../../../src/services/dsh/text.ts';
 import {
-  answerJson,
+  buildErrorBody,
   type CreateServer,
   createLoopbackServer,
-  errorBody,
   isLoopbackAddress,
   type LoopbackServer,
   pathOf,
   readBody,
+  sendJson,
 } from '../../../common/loopbackServer.ts';
-import { turnNewsArrived } from '../../../common/turnNews.ts';
+import { waitForTurnNews } from '../../../common/turnNews.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boundedLog.ts';
 import { MODEL_UNREACHABLE_CODE } from '../../eventProjection/errorCodes.ts';
 import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
@@ -40,11 +40,11 @@ const HOP_BY_HOP_HEADERS = new Set([
   'host',
 ]);
 
-const UPSTREAM_UNAVAILABLE_BODY = errorBody(
+const UPSTREAM_UNAVAILABLE_BODY = buildErrorBody(
   MODEL_UNREACHABLE_CODE,
   'model gateway proxy failed (fail-closed)',
 );
-const REDACTION_FAILED_BODY = errorBody(
+const REDACTION_FAILED_BODY = buildErrorBody(
   'MORVELIN_REDACTION_FAILED',
   'in-flight redaction failed (fail-closed)',
 );
@@ -97,10 +97,10 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
   } = options;
   const target = withoutTrailing(options.targetBaseUrl, '/');
 
-  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = pathOf(request);
     try {
-      await route(path, request, response);
+      await routeRequest(path, request, response);
     } catch (error) {
       const isRedaction = error instanceof MorvelinRedactionError;
       failClosed(response, isRedaction ? REDACTION_FAILED_BODY : UPSTREAM_UNAVAILABLE_BODY);
@@ -110,18 +110,22 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     }
   }
 
-  async function route(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function routeRequest(
+    path: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
     if (!isLoopbackAddress(request.socket.remoteAddress)) {
-      return answerJson(response, 403, errorBody('MORVELIN_PROXY_LOOPBACK_ONLY'));
+      return sendJson(response, 403, buildErrorBody('MORVELIN_PROXY_LOOPBACK_ONLY'));
     }
     const toolRoute = workspaceToolSecret === null ? undefined : TOOL_ROUTES.get(path);
     if (!toolRoute && !allowedPaths.includes(path)) {
       logger.warn(`proxy rejected non-gateway path: ${request.method} ${path}`);
-      return answerJson(response, 404, errorBody('MORVELIN_PROXY_PATH_NOT_ALLOWED'));
+      return sendJson(response, 404, buildErrorBody('MORVELIN_PROXY_PATH_NOT_ALLOWED'));
     }
     const body = await readBody(request, MAX_REQUEST_BYTES);
-    if (body === null) return answerJson(response, 413, errorBody('MORVELIN_PROXY_BODY_TOO_LARGE'));
-    await turnNewsArrived(() => sessionsOf(body, contextStore));
+    if (body === null) return sendJson(response, 413, buildErrorBody('MORVELIN_PROXY_BODY_TOO_LARGE'));
+    await waitForTurnNews(() => sessionsOf(body, contextStore));
     // It may have been cancelled meanwhile, and would still cost the user something.
     if (request.socket.destroyed) return;
     if (toolRoute) return toolRoute(request, response, body, workspaceToolSecret as string, logger);
@@ -132,22 +136,22 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     path: string,
     request: IncomingMessage,
     response: ServerResponse,
-    received: Buffer,
+    receivedBody: Buffer,
   ): Promise<void> {
     const { method = 'GET', url = '/' } = request;
-    getSharedDocumentReadingService()?.noteModelCall?.(received);
-    const rewritten = mutateChatCompletionsBody(received, contextStore);
-    const body = rewritten ?? received;
+    getSharedDocumentReadingService()?.noteModelCall?.(receivedBody);
+    const rewritten = mutateChatCompletionsBody(receivedBody, contextStore);
+    const body = rewritten ?? receivedBody;
     const headers = { ...forwardedHeaders(request.rawHeaders), 'content-length': String(body.length) };
     const answer = await transport(`${target}${url}`, { method, headers, body });
     if (answer.status === 401) onCredentialRefused?.(request.headers.authorization);
-    const bytes = await passOn(answer, response);
+    const bytes = await streamAnswer(answer, response);
     const injected = rewritten ? 'yes' : 'no';
     logger.info(`proxy ${method} ${path} -> ${answer.status} bytes=${bytes} injected=${injected}`);
   }
 
   const server = createLoopbackServer({
-    listener: handle,
+    listener: handleRequest,
     createServerFn,
     onStarted: () => logger.info(`loopback proxy started -> ${target}`),
     onStopped: () => logger.info('loopback proxy stopped'),
@@ -170,15 +174,15 @@ function forwardedHeaders(rawHeaders: readonly string[]): Record<string, string>
     const [name = '', value = ''] = rawHeaders.slice(index, index + 2);
     const key = name.toLowerCase();
     if (value === '' || key === 'content-length' || HOP_BY_HOP_HEADERS.has(key)) continue;
-    const earlier = headers.get(key);
-    if (earlier) earlier.value += `, ${value}`;
+    const earlierHeader = headers.get(key);
+    if (earlierHeader) earlierHeader.value += `, ${value}`;
     else headers.set(key, { name, value });
   }
   return Object.fromEntries([...headers.values()].map(({ name, value }) => [name, value]));
 }
 
 /** Streams the gateway's answer to the engine, each chunk as it comes, and gives the number of its bytes. */
-async function passOn(answer: UpstreamAnswer, response: ServerResponse): Promise<number> {
+async function streamAnswer(answer: UpstreamAnswer, response: ServerResponse): Promise<number> {
   const headers = Object.entries(answer.headers).filter(
     ([name, value]) =>
       value !== undefined &&
@@ -190,28 +194,28 @@ async function passOn(answer: UpstreamAnswer, response: ServerResponse): Promise
   let bytes = 0;
   for await (const chunk of answer.stream) {
     bytes += chunk.length;
-    await write(response, chunk);
+    await writeChunk(response, chunk);
   }
   response.end();
   return bytes;
 }
 
 /** Waits where the engine reads more slowly than the gateway writes, but not for one that has hung up. */
-async function write(response: ServerResponse, chunk: Uint8Array): Promise<void> {
+async function writeChunk(response: ServerResponse, chunk: Uint8Array): Promise<void> {
   if (response.destroyed || response.write(chunk)) return;
   await new Promise<void>((resolve) => {
-    const done = () => {
-      response.off('drain', done).off('close', done);
+    const stopWaiting = () => {
+      response.off('drain', stopWaiting).off('close', stopWaiting);
       resolve();
     };
-    response.on('drain', done).on('close', done);
+    response.on('drain', stopWaiting).on('close', stopWaiting);
   });
 }
 
 /** An answer that has begun ends without its closing chunk, so that a part of it cannot pass for the whole. */
 function failClosed(response: ServerResponse, body: string): void {
   if (!response.headersSent) {
-    answerJson(response, 502, body);
+    sendJson(response, 502, body);
     return;
   }
   response.write(body);
@@ -222,10 +226,10 @@ export function createDefaultTransport(): UpstreamTransport {
   return (url, { method, headers, body }) =>
     new Promise((resolve, reject) => {
       const { request } = url.startsWith('https://') ? https : http;
-      const call = request(url, { method, headers }, (answer) =>
+      const upstreamRequest = request(url, { method, headers }, (answer) =>
         resolve({ status: answer.statusCode ?? 502, headers: answer.headers, stream: answer }),
       );
-      call.on('error', reject);
-      call.end(body);
+      upstreamRequest.on('error', reject);
+      upstreamRequest.end(body);
     });
 }

@@ -8,7 +8,7 @@ import { createWorkspaceReadTokenStore } from '../../workspaceTools/tokenStore.t
 import { createResourceContextStore } from '../contextStore.ts';
 import { consumeInjectionTerminals, registerSharedWorkspaceAiReadSource } from './injectionGate.ts';
 import { mutateChatCompletionsBody, TITLE_PROMPT_PREFIX } from './modelCallRewriting.ts';
-import { testFile, testPrompt } from './testPrompt.ts';
+import { createTestFile, createTestPrompt } from './testPrompt.ts';
 
 type Messages = readonly unknown[];
 
@@ -26,14 +26,14 @@ function rewrite(messages: Messages): Messages | null {
 }
 
 /** Registers a prompt with one file and gives its marker line. */
-function attach(digit: number, content = '正文'): string {
-  const prompt = testPrompt(`r${digit}`, testFile(digit, { content }));
+function registerFile(digit: number, content = '正文'): string {
+  const prompt = createTestPrompt(`r${digit}`, createTestFile(digit, { content }));
   contextStore.register(prompt);
   return prompt.markerLines[0] as string;
 }
 
 /** A marker of the family whose text is kept for session "s1". */
-function keep(family: 'workspaceRead' | 'documentTool' | 'webSearch', injection: string): string {
+function registerMarker(family: 'workspaceRead' | 'documentTool' | 'webSearch', injection: string): string {
   const { createToken, formatMarker } = MARKER_TOKENS[family];
   const marker = formatMarker(createToken());
   const common = { sessionId: 's1', requestId: marker, marker, injection, registeredAt: Date.now() };
@@ -51,14 +51,14 @@ function keep(family: 'workspaceRead' | 'documentTool' | 'webSearch', injection:
 }
 
 test('markers of tools become their texts, literally, and file content only with consent', (t) => {
-  const read = keep('workspaceRead', '电话13800138000，价格 $& 元');
-  const processed = keep('documentTool', '文档正文');
-  const searched = keep('webSearch', '$1 13800138000');
+  const readMarker = registerMarker('workspaceRead', '电话13800138000，价格 $& 元');
+  const documentMarker = registerMarker('documentTool', '文档正文');
+  const searchMarker = registerMarker('webSearch', '$1 13800138000');
   const messages = [
-    { role: 'user', content: `请看 ${read}` },
+    { role: 'user', content: `请看 ${readMarker}` },
     { role: 'assistant', content: null, tool_calls: [{ id: 'c1' }] },
-    { role: 'tool', tool_call_id: 'c1', content: `${read}\n${read}\n${searched}` },
-    { role: 'assistant', content: [{ type: 'text', text: processed }, { type: 'image_url' }] },
+    { role: 'tool', tool_call_id: 'c1', content: `${readMarker}\n${readMarker}\n${searchMarker}` },
+    { role: 'assistant', content: [{ type: 'text', text: documentMarker }, { type: 'image_url' }] },
   ];
   const denied = rewrite(messages);
   assert.match(JSON.stringify(denied), /用户未授权助手读取.*用户未授权助手读取.*用户未授权助手读取/s);
@@ -80,69 +80,79 @@ test('markers of tools become their texts, literally, and file content only with
 
 test('a marker without its text becomes a placeholder, one that is malformed stays', () => {
   const hex = '0123456789abcdef01234567';
-  const malformed = `[morvelin-web-search wst_${hex.toUpperCase()}]`;
-  assert.deepEqual(rewrite([{ role: 'tool', content: `[morvelin-web-search wst_${hex}]${malformed}` }]), [
-    { role: 'tool', content: `（该联网检索结果已不可用）${malformed}` },
-  ]);
-  assert.equal(rewrite([{ role: 'tool', content: malformed }]), null);
+  const malformedMarker = `[morvelin-web-search wst_${hex.toUpperCase()}]`;
+  assert.deepEqual(
+    rewrite([{ role: 'tool', content: `[morvelin-web-search wst_${hex}]${malformedMarker}` }]),
+    [{ role: 'tool', content: `（该联网检索结果已不可用）${malformedMarker}` }],
+  );
+  assert.equal(rewrite([{ role: 'tool', content: malformedMarker }]), null);
 });
 
 test('attached files go to the newest message that has them, and their markers go from all', () => {
-  const older = attach(1);
-  const newer = attach(2, '张三 a@b.com');
+  const olderMarker = registerFile(1);
+  const newerMarker = registerFile(2, '张三 a@b.com');
   const block = contextStore
-    .findActiveByMarkerLines(newer)
+    .findActiveByMarkerLines(newerMarker)
     ?.modelContext.openForInjection('dsh-resource-proxy');
-  const masked = block?.replace('a@b.com', '[已脱敏:邮箱]');
-  const unknown = newer.replace('v2 ', 'v2 AAAA');
+  const maskedBlock = block?.replace('a@b.com', '[已脱敏:邮箱]');
+  const unknownMarker = newerMarker.replace('v2 ', 'v2 AAAA');
 
   assert.deepEqual(
     rewrite([
-      { role: 'user', content: `第一问\n${older}` },
-      { role: 'user', content: [{ type: 'text', text: `第二问\n${newer}` }, { type: 'image_url' }] },
-      { role: 'user', content: `第三问\n\n\n\n谢谢 \n${unknown}` },
+      { role: 'user', content: `第一问\n${olderMarker}` },
+      { role: 'user', content: [{ type: 'text', text: `第二问\n${newerMarker}` }, { type: 'image_url' }] },
+      { role: 'user', content: `第三问\n\n\n\n谢谢 \n${unknownMarker}` },
     ]),
     [
       { role: 'user', content: '第一问' },
       {
         role: 'user',
-        content: [{ type: 'text', text: '第二问' }, { type: 'image_url' }, { type: 'text', text: masked }],
+        content: [
+          { type: 'text', text: '第二问' },
+          { type: 'image_url' },
+          { type: 'text', text: maskedBlock },
+        ],
       },
       { role: 'user', content: '第三问\n\n谢谢' },
     ],
   );
-  assert.deepEqual(rewrite([{ role: 'user', content: `问\n${newer}` }]), [
-    { role: 'user', content: `问\n\n${masked}` },
+  assert.deepEqual(rewrite([{ role: 'user', content: `问\n${newerMarker}` }]), [
+    { role: 'user', content: `问\n\n${maskedBlock}` },
   ]);
-  assert.deepEqual(rewrite([{ role: 'user', content: newer }]), [{ role: 'user', content: masked }]);
-  assert.equal(rewrite([{ role: 'user', content: `问\n${unknown}` }]), null);
+  assert.deepEqual(rewrite([{ role: 'user', content: newerMarker }]), [
+    { role: 'user', content: maskedBlock },
+  ]);
+  assert.equal(rewrite([{ role: 'user', content: `问\n${unknownMarker}` }]), null);
 
-  const earlier = { ...testFile(4), displayName: '借条13800138000.txt' };
-  const markerOf = (displayName: string) => encodeDurableResourceMarkerV2({ ...earlier, displayName });
-  assert.deepEqual(rewrite([{ role: 'user', content: `问\n${markerOf(earlier.displayName)}` }]), [
+  const earlierFile = { ...createTestFile(4), displayName: '借条13800138000.txt' };
+  const markerOf = (displayName: string) => encodeDurableResourceMarkerV2({ ...earlierFile, displayName });
+  assert.deepEqual(rewrite([{ role: 'user', content: `问\n${markerOf(earlierFile.displayName)}` }]), [
     { role: 'user', content: `问\n${markerOf('借条[已脱敏:手机号].txt')}` },
   ]);
 });
 
 test('a request for a title loses the markers of files and nothing else', () => {
-  const marker = attach(3);
-  const tool = keep('webSearch', '结果');
-  const ask = (quoted: string) => [
-    { role: 'system', content: tool },
+  const marker = registerFile(3);
+  const toolMarker = registerMarker('webSearch', '结果');
+  const createTitleRequest = (quoted: string) => [
+    { role: 'system', content: toolMarker },
     { role: 'user', content: `${TITLE_PROMPT_PREFIX}\n${quoted}` },
   ];
   assert.deepEqual(
-    rewrite(ask(JSON.stringify([{ text: `借款\n${marker}`, at: 1 }, { text: '利息' }]))),
-    ask('[{"text":"借款","at":1},{"text":"利息"}]'),
+    rewrite(createTitleRequest(JSON.stringify([{ text: `借款\n${marker}`, at: 1 }, { text: '利息' }]))),
+    createTitleRequest('[{"text":"借款","at":1},{"text":"利息"}]'),
   );
-  assert.equal(rewrite(ask(JSON.stringify([{ text: '借款' }]))), null);
-  assert.equal(rewrite(ask(`[${marker}`)), null);
+  assert.equal(rewrite(createTitleRequest(JSON.stringify([{ text: '借款' }]))), null);
+  assert.equal(rewrite(createTitleRequest(`[${marker}`)), null);
   // With a second message of the user it is a conversation like any other.
-  assert.notEqual(rewrite([...ask(JSON.stringify([{ text: marker }])), { role: 'user', content: '' }]), null);
+  assert.notEqual(
+    rewrite([...createTitleRequest(JSON.stringify([{ text: marker }])), { role: 'user', content: '' }]),
+    null,
+  );
 });
 
 test('a body that is no conversation goes on as it came', () => {
-  const marker = attach(4);
+  const marker = registerFile(4);
   for (const body of [
     '',
     'null',

@@ -21,7 +21,7 @@ const FAMILY_NAMES = Object.keys(MARKER_TOKENS) as MarkerFamilyName[];
 
 type Message = Record<string, unknown>;
 type ModelCall = Readonly<Record<string, unknown>> & { readonly messages: readonly unknown[] };
-export type FamilySwitches = Readonly<Partial<Record<MarkerFamilyName, boolean>>>;
+export type OccurringFamilies = Readonly<Partial<Record<MarkerFamilyName, boolean>>>;
 
 /** The new body, or null when the call goes on as it came. Throws when redaction fails: then nothing may go. */
 export function mutateChatCompletionsBody(
@@ -32,29 +32,29 @@ export function mutateChatCompletionsBody(
   const text = body.toString();
   const call = parseCall(text);
   if (call === null) return null;
-  const withMessages = (messages: readonly unknown[]) => bytesOf({ ...call, messages });
+  const buildBody = (messages: readonly unknown[]) => toBytes({ ...call, messages });
 
-  const title = sanitizeTitleGenerationMessages(call.messages);
-  if (title !== null) return title.changed ? withMessages(title.messages) : null;
+  const titleRequest = sanitizeTitleGenerationMessages(call.messages);
+  if (titleRequest !== null) return titleRequest.changed ? buildBody(titleRequest.messages) : null;
 
-  const switches = Object.fromEntries(
+  const occurringFamilies = Object.fromEntries(
     FAMILY_NAMES.map((family) => [family, text.search(MARKER_TOKENS[family].markerPattern) !== -1]),
   );
-  const hasToolMarkers = Object.values(switches).includes(true);
-  const nextOccurrence = countOccurrences();
+  const hasToolMarkers = Object.values(occurringFamilies).includes(true);
+  const nextOccurrence = createOccurrenceCounter();
   const messages = hasToolMarkers
     ? call.messages.map((message) =>
         hasRole(message, 'tool') || hasRole(message, 'assistant')
-          ? substituteMarkersInMessage(message, switches, workspaceReadStore, nextOccurrence)
+          ? substituteMarkersInMessage(message, occurringFamilies, workspaceReadStore, nextOccurrence)
           : message,
       )
     : call.messages;
 
-  const withFiles = containsDurableResourceMarkerToken(text)
+  const messagesWithFiles = containsDurableResourceMarkerToken(text)
     ? (appendAttachedFiles(messages, contextStore) ?? maskMarkedNames(messages))
     : null;
-  if (withFiles !== null) return withMessages(withFiles);
-  return hasToolMarkers ? withMessages(messages) : null;
+  if (messagesWithFiles !== null) return buildBody(messagesWithFiles);
+  return hasToolMarkers ? buildBody(messages) : null;
 }
 
 /** A tool call names its session. One to the model doesn't, and concerns those whose texts it will be filled with. */
@@ -65,10 +65,12 @@ export function sessionsOf(
   const text = body.toString();
   const call = parseJson(text);
   if (isRecord(call) && isFilled(call.sessionId)) return [call.sessionId];
-  const kept = Object.values(MARKER_TOKENS).flatMap(({ markerPattern, getSharedStore }) =>
+  const markerEntries = Object.values(MARKER_TOKENS).flatMap(({ markerPattern, getSharedStore }) =>
     Array.from(text.matchAll(markerPattern), ([, token]) => getSharedStore().lookup(token as string)),
   );
-  return [...kept, contextStore.findActiveByMarkerLines(text)].flatMap((entry) => entry?.sessionId ?? []);
+  return [...markerEntries, contextStore.findActiveByMarkerLines(text)].flatMap(
+    (entry) => entry?.sessionId ?? [],
+  );
 }
 
 function parseCall(text: string): ModelCall | null {
@@ -78,7 +80,7 @@ function parseCall(text: string): ModelCall | null {
 }
 
 /** Each message by itself: as one text, a long conversation takes much longer to become bytes. */
-function bytesOf(call: ModelCall): Buffer {
+function toBytes(call: ModelCall): Buffer {
   const pieces: Buffer[] = [];
   const write = (text: string) => pieces.push(Buffer.from(text));
   for (const [name, value] of Object.entries(call)) {
@@ -109,15 +111,15 @@ export function sanitizeTitleGenerationMessages(
   messages: readonly unknown[],
 ): { readonly messages: unknown[]; readonly changed: boolean } | null {
   const unchanged = { messages: [...messages], changed: false };
-  const [message, ...others] = messages.filter((candidate) => hasRole(candidate, 'user'));
-  const userText = message && others.length === 0 ? extractUserText(message) : null;
+  const [message, ...otherUserMessages] = messages.filter((candidate) => hasRole(candidate, 'user'));
+  const userText = message && otherUserMessages.length === 0 ? extractUserText(message) : null;
   if (!message || !userText?.startsWith(TITLE_PROMPT_PREFIX)) return null;
   if (!containsDurableResourceMarkerToken(userText)) return unchanged;
 
-  const quoted = stripQuotedMessages(userText.slice(TITLE_PROMPT_PREFIX.length));
+  const messagesJson = stripQuotedMessages(userText.slice(TITLE_PROMPT_PREFIX.length));
   const isOneText = typeof message.content === 'string' || textParts(message).length === 1;
-  if (quoted === null || !isOneText) return unchanged;
-  const rebuilt = mapTexts(message, () => `${TITLE_PROMPT_PREFIX}\n${quoted}`);
+  if (messagesJson === null || !isOneText) return unchanged;
+  const rebuilt = mapTexts(message, () => `${TITLE_PROMPT_PREFIX}\n${messagesJson}`);
   return {
     messages: messages.map((candidate) => (candidate === message ? rebuilt : candidate)),
     changed: true,
@@ -126,23 +128,23 @@ export function sanitizeTitleGenerationMessages(
 
 /** The quoted list without the markers in its texts; null when it can't be read or holds none. */
 function stripQuotedMessages(json: string): string | null {
-  const quoted = parseJson(json);
-  if (!Array.isArray(quoted)) return null;
+  const quotedMessages = parseJson(json);
+  if (!Array.isArray(quotedMessages)) return null;
   let changed = false;
-  const stripped = quoted.map((entry) => {
+  const strippedMessages = quotedMessages.map((entry) => {
     if (!isRecord(entry) || typeof entry.text !== 'string') return entry;
     const text = stripMarkerLines(entry.text);
     changed ||= text !== entry.text;
     return { ...entry, text };
   });
-  return changed ? JSON.stringify(stripped) : null;
+  return changed ? JSON.stringify(strippedMessages) : null;
 }
 
 // Markers of tool results
 
 type OccurrenceCounter = (token: string) => MarkerOccurrence;
 
-function countOccurrences(): OccurrenceCounter {
+function createOccurrenceCounter(): OccurrenceCounter {
   const seen = new Map<string, number>();
   return (token) => {
     const occurrence = (seen.get(token) ?? 0) + 1;
@@ -158,7 +160,7 @@ type Substitution = (
   nextOccurrence?: OccurrenceCounter,
 ) => string;
 
-function substitutionOf(family: MarkerFamilyName): Substitution {
+function createSubstitution(family: MarkerFamilyName): Substitution {
   const { markerPattern, stalePlaceholder, insertion, getSharedStore } = MARKER_TOKENS[family];
   return (text, store = getSharedStore(), nextOccurrence) =>
     text.replace(markerPattern, (_marker, token: string) => {
@@ -171,7 +173,7 @@ function substitutionOf(family: MarkerFamilyName): Substitution {
 }
 
 const SUBSTITUTIONS = Object.fromEntries(
-  FAMILY_NAMES.map((family) => [family, substitutionOf(family)]),
+  FAMILY_NAMES.map((family) => [family, createSubstitution(family)]),
 ) as Readonly<Record<MarkerFamilyName, Substitution>>;
 
 export const {
@@ -188,11 +190,11 @@ export const {
 /** The families go one after the other, each over what the one before has left. */
 export function substituteMarkersInMessage(
   message: Message,
-  switches: FamilySwitches,
+  occurringFamilies: OccurringFamilies,
   workspaceReadStore?: MarkerTokenStore,
   nextOccurrence?: OccurrenceCounter,
 ): Message {
-  const families = FAMILY_NAMES.filter((family) => switches[family]);
+  const families = FAMILY_NAMES.filter((family) => occurringFamilies[family]);
   const storeOf = (family: MarkerFamilyName) => (family === 'workspaceRead' ? workspaceReadStore : undefined);
   return mapTexts(message, (text) =>
     families.reduce(
@@ -212,14 +214,14 @@ function appendAttachedFiles(
   for (const target of messages.toReversed()) {
     const userText = hasRole(target, 'user') ? extractUserText(target) : null;
     if (userText === null || !containsDurableResourceMarkerToken(userText)) continue;
-    const active = contextStore.findActiveByMarkerLines(userText);
-    if (active === null) continue;
-    const block = redactSensitiveContent(active.modelContext.openForInjection(CONSUMER)).text;
-    if (block === '') return null;
+    const fileContext = contextStore.findActiveByMarkerLines(userText);
+    if (fileContext === null) continue;
+    const filesBlock = redactSensitiveContent(fileContext.modelContext.openForInjection(CONSUMER)).text;
+    if (filesBlock === '') return null;
     return messages.map((message) => {
       if (!hasRole(message, 'user')) return message;
       const stripped = sanitizeUserMessage(message);
-      return message === target ? appendBlock(stripped, block) : stripped;
+      return message === target ? appendBlock(stripped, filesBlock) : stripped;
     });
   }
   return null;
@@ -227,15 +229,17 @@ function appendAttachedFiles(
 
 /** Markers that stay hold their files' names, in a code that anybody can read. Null when no name has to be masked. */
 function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
-  let hasMasked = false;
+  let hasMaskedName = false;
   const maskName = (name: string) => {
     const { text, applied } = redactSensitiveContent(name);
-    hasMasked ||= applied;
+    hasMaskedName ||= applied;
     return text;
   };
-  const maskIn = (text: string) => renameMarkedFiles(text, maskName);
-  const changed = messages.map((message) => (hasRole(message, 'user') ? mapTexts(message, maskIn) : message));
-  return hasMasked ? changed : null;
+  const maskNamesIn = (text: string) => renameMarkedFiles(text, maskName);
+  const changed = messages.map((message) =>
+    hasRole(message, 'user') ? mapTexts(message, maskNamesIn) : message,
+  );
+  return hasMaskedName ? changed : null;
 }
 
 function appendBlock(message: Message, block: string): Message {
@@ -271,10 +275,10 @@ export function extractUserText(message: Message): string | null {
   return parts.length > 0 ? parts.map((part) => part.text).join('\n') : null;
 }
 
-function mapTexts(message: Message, change: (text: string) => string): Message {
+function mapTexts(message: Message, changeText: (text: string) => string): Message {
   const { content } = message;
-  if (typeof content === 'string') return { ...message, content: change(content) };
+  if (typeof content === 'string') return { ...message, content: changeText(content) };
   if (!Array.isArray(content)) return message;
-  const changed = content.map((part) => (isTextPart(part) ? { ...part, text: change(part.text) } : part));
+  const changed = content.map((part) => (isTextPart(part) ? { ...part, text: changeText(part.text) } : part));
   return { ...message, content: changed };
 }

@@ -3,7 +3,7 @@ import { type AttachedFile, buildResourceTurnContext } from '../attachedFiles.ts
 import type { ResourceContext } from '../contextStore.ts';
 
 /** `digit`, of which ids and hash are made, tells one file from another. */
-export function testFile(digit: number, changes: Partial<AttachedFile> = {}): AttachedFile {
+export function createTestFile(digit: number, changes: Partial<AttachedFile> = {}): AttachedFile {
   const id = String(digit).repeat(32);
   return {
     resourceIndex: 1,
@@ -18,7 +18,7 @@ export function testFile(digit: number, changes: Partial<AttachedFile> = {}): At
   };
 }
 
-export function testPrompt(requestId: string, file: AttachedFile): ResourceContext {
+export function createTestPrompt(requestId: string, file: AttachedFile): ResourceContext {
   const { modelContext, auditMetadata, durableResourceRefs } = buildResourceTurnContext({ files: [file] });
   return { sessionId: 's1', requestId, markerLines: durableResourceRefs, modelContext, auditMetadata };
 }

@@ -13,13 +13,14 @@ export function citationGatePartialNotice(input: {
   readonly legalRetrievalFailed: boolean;
 }): string {
   const failed = input.report.citations.filter((item) => !item.source_matched);
-  const unmatched = failed.filter((item) => item.citation_id === null).length;
-  const mismatched = failed.length - unmatched;
-  if (input.legalRetrievalFailed && unmatched > 0) return CITATION_GATE_RETRIEVAL_FAILED_NOTICE;
-  if (mismatched > 0 && unmatched > 0)
-    return `有 ${mismatched} 处法条引用与权威检索结果不一致，另有 ${unmatched} 处未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索`;
-  if (mismatched > 0) return `有 ${mismatched} 处法条引用与权威检索结果不一致，已按未通过处理`;
-  if (unmatched > 0)
-    return `有 ${unmatched} 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索`;
+  const missingSourceCount = failed.filter((item) => item.citation_id === null).length;
+  const differingTextCount = failed.length - missingSourceCount;
+  if (input.legalRetrievalFailed && missingSourceCount > 0) return CITATION_GATE_RETRIEVAL_FAILED_NOTICE;
+  if (differingTextCount > 0 && missingSourceCount > 0)
+    return `有 ${differingTextCount} 处法条引用与权威检索结果不一致，另有 ${missingSourceCount} 处未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索`;
+  if (differingTextCount > 0)
+    return `有 ${differingTextCount} 处法条引用与权威检索结果不一致，已按未通过处理`;
+  if (missingSourceCount > 0)
+    return `有 ${missingSourceCount} 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索`;
   return `本轮有 ${countUnverified(input.report)} 处引用未通过核验，请谨慎参考`;
 }

@@ -1,7 +1,7 @@
 // Finds the articles of laws that an answer cites, each with the passage that it quotes from there.
 import { hasWhiteSpace } from '../text.ts';
 import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName, withInnerMarks } from './normalize.ts';
-import { CASE_PAPER, isCasePaper } from './sourceTitles.ts';
+import { CASE_PAPER_ENDING, isCasePaper } from './sourceTitles.ts';
 
 export interface CitedArticleRef {
   /** As written between the book-title marks, but with 〈〉 around a name inside, and without an article at the end. */
@@ -53,7 +53,7 @@ const UNMARKED_NAME_LENGTH = 20;
 /** What may stand between a name and its article: 合同中的**第八条**. */
 const BEFORE_ARTICLE = /[- \u3000*`”的中里]+$/;
 /** 采购合同, 采购合同终稿, 采购合同v3, 员工奖惩办法.docx. */
-const UNMARKED_DOCUMENT = new RegExp(`(?:${CASE_PAPER}|[稿版]|[A-Za-z]\\w*)$`);
+const UNMARKED_DOCUMENT = new RegExp(`(?:${CASE_PAPER_ENDING}|[稿版]|[A-Za-z]\\w*)$`);
 /** 该法, 同法, 该办法, 上述规定. */
 const LAW_NAMED_LAST = /本法$|(?:[该述]|(?<!合)同一?)(?:法|条例|细则|办法|规定|解释)$/;
 const UNMARKED_LAW = /(?:法典?|条例|细则|办法|规定|纪要|解释(?:[（(][一二三四五][）)])?)$/;
@@ -64,7 +64,7 @@ const QUOTE_WINDOW_LENGTH = 120;
 const TERM = /[“"][^“”"]+[”"](?=原则|制度|规则)/g;
 const FIRST_QUOTATION = /^([^“”"]*)[“"]+([^“”"]+)[”"]/;
 /** A quotation may stand on a line of its own after a colon. */
-const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER}第`);
+const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER_ENDING}第`);
 /** No comma, except one right before the quotation or after 规定. */
 const UP_TO_OWN_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
 

@@ -9,10 +9,10 @@ type Environment = Readonly<Record<string, string | undefined>>;
 
 const SWITCH_VALUES: Readonly<Record<string, boolean>> = { '1': true, true: true, '0': false, false: false };
 
-function switchOf(variable: string) {
+function createSwitchReader(variableName: string) {
   return (env: Environment = process.env, { devDefault }: { readonly devDefault?: boolean } = {}): boolean =>
-    ownValue(SWITCH_VALUES, env[variable]?.trim()) ?? devDefault === true;
+    ownValue(SWITCH_VALUES, env[variableName]?.trim()) ?? devDefault === true;
 }
 
-export const resolveCitationGateEnabled = switchOf(CITATION_GATE_FLAG_ENV);
-export const resolveCitationGateDegradeEnabled = switchOf(CITATION_GATE_DEGRADE_FLAG_ENV);
+export const resolveCitationGateEnabled = createSwitchReader(CITATION_GATE_FLAG_ENV);
+export const resolveCitationGateDegradeEnabled = createSwitchReader(CITATION_GATE_DEGRADE_FLAG_ENV);

@@ -12,8 +12,8 @@ export interface GateCitation {
 export const LEGAL_CITATION_ID_PREFIX = 'lc';
 const PASSAGE_KEY_CHUNK_LENGTH = 80;
 
-export function textOf(citation: GateCitation, member: keyof GateCitation): string {
-  return textOrEmpty(citation[member]);
+export function textOf(citation: GateCitation, field: keyof GateCitation): string {
+  return textOrEmpty(citation[field]);
 }
 
 /** The same for all citations of one passage of one document. */

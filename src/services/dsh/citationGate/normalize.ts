@@ -51,21 +51,21 @@ export function parseArticleNumber(numeral: string): number | null {
   const text = numeral.trim();
   if (/^[0-9]{1,5}$/.test(text)) return Number(text);
   let total = 0;
-  let section = 0;
+  let pendingDigits = 0;
   let hasDigit = false;
   for (const character of text) {
     const digit = ownValue(CN_DIGIT, character);
     const unit = ownValue(CN_UNIT, character);
     if (digit !== undefined) {
-      section = section * 10 + digit;
+      pendingDigits = pendingDigits * 10 + digit;
       hasDigit = true;
     } else if (unit !== undefined) {
-      total += (hasDigit ? section : 1) * unit;
-      section = 0;
+      total += (hasDigit ? pendingDigits : 1) * unit;
+      pendingDigits = 0;
       hasDigit = false;
     } else return null;
   }
-  total += section;
+  total += pendingDigits;
   return total >= 1 && total <= MAX_CN_ARTICLE ? total : null;
 }
 
@@ -78,16 +78,16 @@ export function normalizeForCitationCompare(text: string): string {
 }
 
 /** Remarks such as （2020年修正）. A number alone is part of the name: 解释（二） is another law than 解释（一）. */
-const REMARK = new RegExp(`（(?![${CN_NUMERALS}]+）)[^（）]*）`, 'g');
-const NARROW_REMARK = new RegExp(`\\((?![${CN_NUMERALS}]+\\))[^()]*\\)`, 'g');
+const WIDE_BRACKET_REMARK = new RegExp(`（(?![${CN_NUMERALS}]+）)[^（）]*）`, 'g');
+const NARROW_BRACKET_REMARK = new RegExp(`\\((?![${CN_NUMERALS}]+\\))[^()]*\\)`, 'g');
 
 /** The key under which a law is known: 《中华人民共和国民法典》, 民法典（2020年） and 民法典 share one. */
 export function normalizeLawName(name: string): string {
   return normalizeForCitationCompare(
     name
       .replace(/[《》\s]+/g, '')
-      .replace(REMARK, '')
-      .replace(NARROW_REMARK, '')
+      .replace(WIDE_BRACKET_REMARK, '')
+      .replace(NARROW_BRACKET_REMARK, '')
       .replace(/^中华人民共和国/, ''),
   );
 }
@@ -100,9 +100,9 @@ export function parseCitationTitle(title: string): Article & { readonly lawKey: 
   const text = title.trim();
   const nameStart = text.startsWith('《') ? 1 : 0;
   // At least one character is the name: a title that begins with 第五条 has no law before its article.
-  const articleFrom = nameStart + 1;
-  const [article] = text.slice(articleFrom).matchAll(ARTICLE_NO_PATTERN).take(1);
-  const name = article && withInnerMarks(text.slice(nameStart, articleFrom + article.index));
+  const searchStart = nameStart + 1;
+  const [article] = text.slice(searchStart).matchAll(ARTICLE_NO_PATTERN).take(1);
+  const name = article && withInnerMarks(text.slice(nameStart, searchStart + article.index));
   if (name && /^[^《》]+(?:》\s*)?$/.test(name))
     return { lawKey: normalizeLawName(name), ...articleOf(article) };
   return { lawKey: normalizeLawName(text), articleNo: null };

@@ -7,11 +7,11 @@ import {
   type CitationGateInput,
   runCitationGatePipeline,
 } from './orchestrator.ts';
-import { reportForLog } from './reportForLog.ts';
+import { redactReportForLog } from './reportForLog.ts';
 import { verifyCitations } from './verifier.ts';
 import { verifyWebSources } from './webSourceGate.ts';
 
-const article = (title: string, chunk = '', id = 'lc-1') => ({
+const legalCitation = (title: string, chunk = '', id = 'lc-1') => ({
   citation_id: id,
   document_title: title,
   chunk_text: chunk,
@@ -19,7 +19,7 @@ const article = (title: string, chunk = '', id = 'lc-1') => ({
 
 /** Runs the gate and tells which repairs it asked for. */
 async function runGate(answerText: string, repairs: Partial<CitationGateInput> = {}) {
-  const asked: string[] = [];
+  const requestedRepairs: string[] = [];
   const { rewrite, supplementRetrieval } = repairs;
   const result = await runCitationGatePipeline({
     turnId: 't1',
@@ -27,16 +27,16 @@ async function runGate(answerText: string, repairs: Partial<CitationGateInput> =
     retrieved: [],
     ...repairs,
     rewrite: async (report) => {
-      asked.push('rewrite');
+      requestedRepairs.push('rewrite');
       return rewrite ? rewrite(report) : null;
     },
     supplementRetrieval: async (request) => {
-      asked.push(...request.queries);
+      requestedRepairs.push(...request.queries);
       return supplementRetrieval ? supplementRetrieval(request) : null;
     },
   });
   const { outcome, terminalState, unverifiableCount, report } = result;
-  return { asked, result: [outcome, terminalState, unverifiableCount, report.attempts], report };
+  return { requestedRepairs, result: [outcome, terminalState, unverifiableCount, report.attempts], report };
 }
 
 test('an answer is judged at most twice, and a supplement comes before a rewrite', async () => {
@@ -49,14 +49,14 @@ test('an answer is judged at most twice, and a supplement comes before a rewrite
     [
       'the supplement backs it',
       '《民法典》第五条',
-      { supplementRetrieval: async () => [article('民法典第5条')] },
+      { supplementRetrieval: async () => [legalCitation('民法典第5条')] },
       [query],
       ['fixed', 'completed', 0, 2],
     ],
     [
       'the supplement brings something else',
       '《民法典》第五条',
-      { supplementRetrieval: async () => [article('民法典第6条')] },
+      { supplementRetrieval: async () => [legalCitation('民法典第6条')] },
       [query],
       ['fail', 'partial', 1, 2],
     ],
@@ -78,7 +78,7 @@ test('an answer is judged at most twice, and a supplement comes before a rewrite
   ];
   for (const [name, answer, repairs, asked, result] of cases) {
     const run = await runGate(answer, repairs);
-    assert.deepEqual([run.asked, run.result], [asked, result], name);
+    assert.deepEqual([run.requestedRepairs, run.result], [asked, result], name);
   }
 });
 
@@ -96,10 +96,13 @@ test('one query a law, for at most four laws', () => {
 
 test('nothing is looked up by the title of a paper of the case', async () => {
   const title = '最高人民法院关于适用《民法典》的解释（二）（2020修正）';
-  const { asked } = await runGate(
+  const { requestedRepairs } = await runGate(
     `《张三借款确认函》第三条“李四欠款”，《张三还款计划》第二条“分期”，《${title}》第一条`,
   );
-  assert.deepEqual(asked, ['《最高人民法院关于适用〈民法典〉的解释（二）（2020修正）》 第1条', 'rewrite']);
+  assert.deepEqual(requestedRepairs, [
+    '《最高人民法院关于适用〈民法典〉的解释（二）（2020修正）》 第1条',
+    'rewrite',
+  ]);
 
   const laws = [
     '融资担保公司监督管理条例',
@@ -115,7 +118,7 @@ test('nothing is looked up by the title of a paper of the case', async () => {
     '最高人民法院关于远山公司破产的批复',
     '最高人民法院关于张三诉李四案的裁定',
   ];
-  const { asked: searches } = await runGate(
+  const { requestedRepairs: searches } = await runGate(
     [...ownRules, ...laws].map((name) => `《${name}》第一条`).join('，'),
   );
   assert.deepEqual(searches, [...laws.map((name) => `《${name}》 第1条`), 'rewrite']);
@@ -142,7 +145,7 @@ test('the addresses of an answer have to come from the sources of its turn', () 
 });
 
 test('the notice tells missing sources from contradicting ones', async () => {
-  const retrieved = [article('民法典第5条', '甲')];
+  const retrieved = [legalCitation('民法典第5条', '甲')];
   const mismatched = '《民法典》第五条“乙”';
   const unmatched = '《刑法》第一条';
   const cases: [string, boolean, string][] = [
@@ -164,7 +167,7 @@ test('the notice tells missing sources from contradicting ones', async () => {
 
 test('the log learns nothing of what the answer says', async () => {
   const { report } = await runGate('《刑法》第三条“张三”见 https://example.com/secret');
-  const logged = JSON.stringify(reportForLog(report));
+  const logged = JSON.stringify(redactReportForLog(report));
   assert.doesNotMatch(logged, /刑法|张三|example/);
   assert.match(logged, /"article_no":3,.*"verdict":"fail".*"unmatched_urls":1/);
 });
@@ -195,7 +198,7 @@ test('long answers without a break are judged at once', async () => {
     '修改',
   ];
   await assertLinearInRuns(runs, 100_000, async (answer) => {
-    await runGate(`《民法典》第${answer}`, { retrieved: [article(`民法典${answer}`, answer)] });
+    await runGate(`《民法典》第${answer}`, { retrieved: [legalCitation(`民法典${answer}`, answer)] });
     await runGate(`《${answer}法》第一条 https://${answer}x`);
   });
 });

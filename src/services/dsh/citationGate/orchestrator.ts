@@ -45,18 +45,20 @@ export async function runCitationGatePipeline(input: CitationGateInput): Promise
     );
 
   const report = verify(input.answerText, retrieved, 1);
-  if (report.verdict === 'pass') return gateResult(report);
+  if (report.verdict === 'pass') return buildResult(report);
   const queries = buildCitationRepairQueries(report);
   const supplement =
-    queries.length > 0 ? await orNull(async () => input.supplementRetrieval?.({ turnId, queries })) : null;
+    queries.length > 0
+      ? await nullIfFails(async () => input.supplementRetrieval?.({ turnId, queries }))
+      : null;
   if (supplement?.length)
-    return gateResult(verify(input.answerText, mergeRetrievedCitations(retrieved, supplement), 2));
-  const rewritten = await orNull(async () => input.rewrite(report));
-  return gateResult(rewritten ? verify(rewritten, retrieved, 2) : report);
+    return buildResult(verify(input.answerText, mergeRetrievedCitations(retrieved, supplement), 2));
+  const rewritten = await nullIfFails(async () => input.rewrite(report));
+  return buildResult(rewritten ? verify(rewritten, retrieved, 2) : report);
 }
 
 /** A repair that fails counts as one that brought nothing. */
-async function orNull<T>(repair: () => Promise<T>): Promise<T | null> {
+async function nullIfFails<T>(repair: () => Promise<T>): Promise<T | null> {
   try {
     return await repair();
   } catch {
@@ -64,7 +66,7 @@ async function orNull<T>(repair: () => Promise<T>): Promise<T | null> {
   }
 }
 
-function gateResult(report: CitationGateReport): CitationGateResult {
+function buildResult(report: CitationGateReport): CitationGateResult {
   if (report.verdict === 'fail')
     return { report, outcome: 'fail', terminalState: 'partial', unverifiableCount: countUnverified(report) };
   const outcome = report.attempts === 1 ? 'pass' : 'fixed';
@@ -81,16 +83,16 @@ export function countUnverified({ citations, web_source_check: webCheck }: Citat
 
 /** One query for each law whose articles did not hold. Other titles may be those of the user's files. */
 export function buildCitationRepairQueries({ citations }: CitationGateReport): string[] {
-  const missing = citations.filter(
+  const unverified = citations.filter(
     (item) => !item.source_matched && isLawTitle(item.law_name) && item.article_no >= 1,
   );
-  const itemsByLaw = Map.groupBy(missing, (item) => normalizedRefLawKey(item.law_name));
+  const itemsByLaw = Map.groupBy(unverified, (item) => normalizedRefLawKey(item.law_name));
   itemsByLaw.delete('');
-  return [...new Set(itemsByLaw.values().map(repairQuery))].slice(0, CITATION_REPAIR_MAX_QUERIES);
+  return [...new Set(itemsByLaw.values().map(buildRepairQuery))].slice(0, CITATION_REPAIR_MAX_QUERIES);
 }
 
 /** Without the passage that an article is said to hold: it may be what a client said. */
-function repairQuery(items: readonly CitationVerificationItem[]): string {
+function buildRepairQuery(items: readonly CitationVerificationItem[]): string {
   return [`《${items[0].law_name.trim()}》`, ...new Set(items.map(articleLabel))].join(' ');
 }
 
@@ -104,10 +106,10 @@ export function mergeRetrievedCitations(
   supplement: readonly GateCitation[],
 ): GateCitation[] {
   const knownPassages = new Set(base.map(passageKey));
-  const added = supplement.filter((citation) => {
+  const newCitations = supplement.filter((citation) => {
     const isNew = !knownPassages.has(passageKey(citation));
     knownPassages.add(passageKey(citation));
     return isNew;
   });
-  return [...base, ...added];
+  return [...base, ...newCitations];
 }

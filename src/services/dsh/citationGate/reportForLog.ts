@@ -2,7 +2,7 @@
 // addresses of the answer belong to the user.
 import type { CitationGateReport } from './verifier.ts';
 
-export function reportForLog(report: CitationGateReport) {
+export function redactReportForLog(report: CitationGateReport) {
   const { turn_id, citations, verdict, attempts, web_source_check: webCheck } = report;
   return {
     turn_id,

@@ -5,13 +5,13 @@ import type { GateCitation } from './gateCitation.ts';
 import { parseArticleNumber, parseCitationTitle } from './normalize.ts';
 import { verifyCitations } from './verifier.ts';
 
-const legal = (title: string, chunk = '', id = 'lc-1'): GateCitation => ({
+const legalCitation = (title: string, chunk = '', id = 'lc-1'): GateCitation => ({
   citation_id: id,
   document_title: title,
   chunk_text: chunk,
 });
 
-function itemsOf(answerText: string, ...retrieved: GateCitation[]) {
+function verifyAnswer(answerText: string, ...retrieved: GateCitation[]) {
   return verifyCitations({ turnId: 't1', answerText, retrieved, attempts: 1 }).citations;
 }
 
@@ -170,10 +170,10 @@ test('an article belongs to the law named last before it, and a clause of a cont
 test('an article holds when its text was retrieved and contains the quoted passage', () => {
   const chunk = '当事人订立合同，可以采用 书面形式、口头形式。';
   const answer = '根据《中华人民共和国民法典》第 一百零三 条“采用书面形式，口头形式”';
-  const [item] = itemsOf(
+  const [item] = verifyAnswer(
     answer,
-    legal('民法典第103条', chunk, 'wc-1'),
-    legal('民法典第103条', chunk, 'lc-2'),
+    legalCitation('民法典第103条', chunk, 'wc-1'),
+    legalCitation('民法典第103条', chunk, 'lc-2'),
   );
   assert.deepEqual(item, {
     citation_id: 'lc-2',
@@ -193,7 +193,7 @@ test('an article holds when its text was retrieved and contains the quoted passa
     ['a numeral that is none', '《民法典》第1百条', null],
   ];
   for (const [name, text, citationId] of failing) {
-    const [failed] = itemsOf(text, legal('民法典第103条', chunk));
+    const [failed] = verifyAnswer(text, legalCitation('民法典第103条', chunk));
     assert.deepEqual(
       [failed.citation_id, failed.source_matched, failed.openable],
       [citationId, false, false],
@@ -224,16 +224,21 @@ test('only what stands as a quotation in the sentence of an article is held agai
 });
 
 test('an inserted article is one of its own', () => {
-  const [item] = itemsOf(
+  const [item] = verifyAnswer(
     '《刑法》第一百二十条之一',
-    legal('刑法第120条'),
-    legal('刑法第120条之1', '', 'lc-2'),
+    legalCitation('刑法第120条'),
+    legalCitation('刑法第120条之1', '', 'lc-2'),
   );
   assert.deepEqual([item.citation_id, item.article_no, item.article_branch], ['lc-2', 120, 1]);
 });
 
 test('passages with values of any kind are no obstacle', () => {
-  const odd = { citation_id: 'lc-1', document_title: '民法典第5条', chunk_text: { a: 1 }, source_url: 7 };
-  const [item] = itemsOf('《民法典》第5条', { citation_id: null }, odd);
+  const oddCitation = {
+    citation_id: 'lc-1',
+    document_title: '民法典第5条',
+    chunk_text: { a: 1 },
+    source_url: 7,
+  };
+  const [item] = verifyAnswer('《民法典》第5条', { citation_id: null }, oddCitation);
   assert.deepEqual([item.source_matched, item.openable], [true, false]);
 });

@@ -41,14 +41,14 @@ export function verifyWebSources({
   const allowedUrls = new Set(sourceUrls.filter((url) => url !== '').map(normalizeUrl));
   const urls = answerText.match(URL_PATTERN) ?? [];
   const unmatchedUrls = urls.filter((url) => !allowedUrls.has(normalizeUrl(url)));
-  const isClaimed = EXTERNAL_REFERENCE_PHRASES.some((phrase) => answerText.includes(phrase));
+  const claimsExternalSource = EXTERNAL_REFERENCE_PHRASES.some((phrase) => answerText.includes(phrase));
   const hasWebCitations = webCitations.some((citation) => textOf(citation, 'citation_id') !== '');
   return {
     urls_in_answer: urls,
     unmatched_urls: unmatchedUrls,
-    external_reference_claimed: isClaimed,
+    external_reference_claimed: claimsExternalSource,
     web_citations_available: hasWebCitations,
-    ok: unmatchedUrls.length === 0 && (!isClaimed || hasWebCitations),
+    ok: unmatchedUrls.length === 0 && (!claimsExternalSource || hasWebCitations),
   };
 }
 

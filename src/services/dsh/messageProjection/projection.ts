@@ -1,7 +1,7 @@
 // Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
 // questions, how it ended and what to say about it. The page shows these views.
-import { turnOfSources } from '../citationGate/repairCalls.ts';
-import { MISSING_FILES_NOTICE } from '../protocol/bridgeTables.ts';
+import { turnIdOfSources } from '../citationGate/repairCalls.ts';
+import { MISSING_FILES_NOTICE_START } from '../protocol/bridgeTables.ts';
 import {
   type DshProjectedEventDto,
   isTurnEnd,
@@ -17,7 +17,7 @@ import {
 } from '../protocol/index.ts';
 import { isDshProjectedEventDto } from '../protocol/projectedEvents.ts';
 import { type ArtifactChip, copyQuestionCard, toArtifactChip } from './cards.ts';
-import { fillFromRestored, readRestoredTerminal } from './restoredTerminal.ts';
+import { fillGapsFromRestored, readRestoredTerminal } from './restoredTerminal.ts';
 import { settleRunningTraceEntries, upsertTraceEntry } from './traceTimeline.ts';
 import {
   createTurn,
@@ -53,7 +53,7 @@ export interface DshMessageProjectionOptions {
 
 export type DshMessageProjection = ReturnType<typeof createDshMessageProjection>;
 
-type TurnText = DshProjectedEventDto<
+type TurnTextEvent = DshProjectedEventDto<
   'answer.delta' | 'answer.replace' | 'thinking.delta' | 'thinking.replace'
 >;
 type ToolEvent = DshProjectedEventDto<'tool.proposed' | 'tool.started' | 'tool.completed'>;
@@ -78,9 +78,9 @@ export function createDshMessageProjection({
   const artifacts = new Map<string, ArtifactChip>();
   const audits: NoEvidenceAuditRecord[] = [];
   /** In which turn each delegated task was first heard of. */
-  const delegatingTurns = new Map<string, string>();
+  const turnIdByTask = new Map<string, string>();
   /** Of the turns that nobody has got hold of since. */
-  const currentViews = new WeakMap<Turn, DshTurnView>();
+  const viewByTurn = new WeakMap<Turn, DshTurnView>();
   let sessionEvents = createInitialSessionEventState(sessionId);
   let consumedCount = 0;
 
@@ -96,38 +96,40 @@ export function createDshMessageProjection({
     return true;
   }
 
-  const folds: { readonly [Type in ProjectedEventType]: (event: DshProjectedEventDto<Type>) => void } = {
+  const eventHandlers: {
+    readonly [Type in ProjectedEventType]: (event: DshProjectedEventDto<Type>) => void;
+  } = {
     'session.created': ignore,
     'approval.requested': ignore,
-    'turn.started': startTurn,
-    'answer.delta': writeText,
-    'answer.replace': writeText,
-    'thinking.delta': writeText,
-    'thinking.replace': writeText,
+    'turn.started': handleTurnStart,
+    'answer.delta': handleText,
+    'answer.replace': handleText,
+    'thinking.delta': handleText,
+    'thinking.replace': handleText,
     'tool.proposed': upsertTool,
     'tool.started': upsertTool,
     'tool.completed': upsertTool,
-    'turn.completed': endTurn,
-    'turn.failed': endTurn,
-    'turn.cancelled': endTurn,
+    'turn.completed': handleTurnEnd,
+    'turn.failed': handleTurnEnd,
+    'turn.cancelled': handleTurnEnd,
     'artifact.created': ({ artifact }) => {
       const chip = toArtifactChip(artifact);
-      for (const chips of [artifacts, ownerTurn()?.artifacts])
+      for (const chips of [artifacts, currentTurn()?.artifacts])
         if (chips && !chips.has(artifactKeyOf(chip))) chips.set(artifactKeyOf(chip), chip);
     },
     'citations.attached': ({ taskId, citations }) => {
-      const turn = turnOf(turnOfSources(taskId)) ?? ownerTurn();
+      const turn = turnOf(turnIdOfSources(taskId)) ?? currentTurn();
       if (turn) mergeCitations(turn, citations);
     },
     'question.requested': (event) => {
-      const cards = ownerTurn()?.questions;
+      const cards = currentTurn()?.questions;
       if (cards && !cards.has(event.questionId)) cards.set(event.questionId, copyQuestionCard(event));
     },
     'cloud.progress': (event) => {
       // A task may go on after its turn, while the next one runs.
-      const turn = turnOf(delegatingTurns.get(event.taskId) ?? turnOfTask?.(event.taskId)) ?? ownerTurn();
+      const turn = turnOf(turnIdByTask.get(event.taskId) ?? turnOfTask?.(event.taskId)) ?? currentTurn();
       if (!turn) return;
-      delegatingTurns.set(event.taskId, turn.turnId);
+      turnIdByTask.set(event.taskId, turn.turnId);
       upsertTrace(turn, event);
       if (turn.status !== 'streaming') settleRunningTraceEntries(turn.traceTimeline, 'done', traceClock);
       turn.cloudStages.add(event.title);
@@ -135,49 +137,49 @@ export function createDshMessageProjection({
   };
 
   function applyAccepted<Type extends ProjectedEventType>(event: DshProjectedEventDto<Type>): void {
-    folds[event.type as Type](event);
+    eventHandlers[event.type as Type](event);
   }
 
   /** Whoever changes a turn gets it from here or from the next two. */
   function turnOf(turnId: unknown): Turn | undefined {
-    return toChange(turns.findLast((turn) => turn.turnId === turnId));
+    return dropCachedView(turns.findLast((turn) => turn.turnId === turnId));
   }
 
   function streamingTurn(): Turn | undefined {
-    return toChange(turns.findLast((turn) => turn.status === 'streaming'));
+    return dropCachedView(turns.findLast((turn) => turn.status === 'streaming'));
   }
 
   /** The turn to which an event belongs that names none. */
-  function ownerTurn(): Turn | undefined {
-    return streamingTurn() ?? toChange(turns.at(-1));
+  function currentTurn(): Turn | undefined {
+    return streamingTurn() ?? dropCachedView(turns.at(-1));
   }
 
-  function toChange(turn: Turn | undefined): Turn | undefined {
-    if (turn) currentViews.delete(turn);
+  function dropCachedView(turn: Turn | undefined): Turn | undefined {
+    if (turn) viewByTurn.delete(turn);
     return turn;
   }
 
   function currentViewOf(turn: Turn): DshTurnView {
-    const view = currentViews.get(turn) ?? viewOf(turn);
-    currentViews.set(turn, view);
+    const view = viewByTurn.get(turn) ?? viewOf(turn);
+    viewByTurn.set(turn, view);
     return view;
   }
 
-  function startTurn({ turnId, startedAtMs }: DshProjectedEventDto<'turn.started'>): void {
+  function handleTurnStart({ turnId, startedAtMs }: DshProjectedEventDto<'turn.started'>): void {
     if (turnOf(turnId) !== undefined) return;
-    const place = placeOf(turnId);
-    const placeholder = turns[place];
-    const isRestoredById = placeholder?.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId;
-    turns[place] = createTurn(turnId, {
+    const index = findIndexFor(turnId);
+    const placeholder = turns[index];
+    const isOwnPlaceholder = placeholder?.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId;
+    turns[index] = createTurn(turnId, {
       startedAtMs: startedAtMs ?? null,
-      citationGateNotice: isRestoredById ? withoutMissingFiles(placeholder.citationGateNotice) : null,
+      citationGateNotice: isOwnPlaceholder ? removeMissingFileLines(placeholder.citationGateNotice) : null,
       restoredAnswerText: placeholder?.answerText ?? '',
       restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
-      restoredStatus: isRestoredById ? placeholder.status : null,
+      restoredStatus: isOwnPlaceholder ? placeholder.status : null,
       // Its first calls may not be told again.
-      tools: new Map(isRestoredById ? placeholder.tools : []),
+      tools: new Map(isOwnPlaceholder ? placeholder.tools : []),
     });
-    restoreCitations(turns[place], placeholder?.citations ?? []);
+    restoreCitations(turns[index], placeholder?.citations ?? []);
   }
 
   /**
@@ -185,25 +187,25 @@ export function createDshMessageProjection({
    * that lies beyond them. One without a number goes behind the last real turn, where either the next placeholder
    * stands or nothing.
    */
-  function placeOf(turnId: string): number {
-    const own = turns.findIndex((turn) => turn.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId);
-    if (own !== -1) return own;
-    const numbered = Number(/:turn:([0-9]+)$/.exec(turnId)?.[1]) - 1;
-    if (numbered >= turns.length) return turns.length;
-    if (isRestoredTurnId(turns[numbered]?.turnId)) return numbered;
+  function findIndexFor(turnId: string): number {
+    const placeholderIndex = turns.findIndex((turn) => turn.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId);
+    if (placeholderIndex !== -1) return placeholderIndex;
+    const indexFromNumber = Number(/:turn:([0-9]+)$/.exec(turnId)?.[1]) - 1;
+    if (indexFromNumber >= turns.length) return turns.length;
+    if (isRestoredTurnId(turns[indexFromNumber]?.turnId)) return indexFromNumber;
     return turns.findLastIndex((turn) => !isRestoredTurnId(turn.turnId)) + 1;
   }
 
-  function writeText({ type, turnId, text }: TurnText): void {
+  function handleText({ type, turnId, text }: TurnTextEvent): void {
     const turn = turnOf(turnId);
     if (turn?.status !== 'streaming') return;
-    if (type === 'answer.delta') turn.saidAnswerText += text;
-    else if (type === 'answer.replace') turn.saidAnswerText = text;
+    if (type === 'answer.delta') turn.completeAnswerText += text;
+    else if (type === 'answer.replace') turn.completeAnswerText = text;
     // After a request to stop, what the model still says is not shown.
     if (turn.cancelRequested) return;
     if (type === 'thinking.delta') writeThinkingText(turn, text, 'append');
     else if (type === 'thinking.replace') writeThinkingText(turn, text, 'replace');
-    else turn.answerText = turn.saidAnswerText;
+    else turn.answerText = turn.completeAnswerText;
   }
 
   function upsertTool(event: ToolEvent): void {
@@ -219,28 +221,28 @@ export function createDshMessageProjection({
     upsertTraceEntry(turn.traceTimeline, event, { sessionId, turnId: turn.turnId }, traceClock);
   }
 
-  function endTurn(event: DshProjectedEventDto<TurnEndType>): void {
+  function handleTurnEnd(event: DshProjectedEventDto<TurnEndType>): void {
     const turn = turnOf(event.turnId);
     if (turn?.status !== 'streaming') return;
-    settleTurn(turn, STATUS_AFTER_END[event.type]);
+    finishTurn(turn, STATUS_AFTER_END[event.type]);
     turn.thinkingElapsedMs = event.thinkingElapsedMs ?? turn.thinkingElapsedMs;
     if (event.type === 'turn.completed' && isNonEmptyString(event.gateNotice)) {
-      const isOnlyOfFiles = withoutMissingFiles(event.gateNotice) === null;
-      const kept = isOnlyOfFiles && turn.citationGateNotice;
-      turn.citationGateNotice = kept ? `${kept}\n${event.gateNotice}` : event.gateNotice;
+      const isOnlyMissingFiles = removeMissingFileLines(event.gateNotice) === null;
+      const earlierNotice = isOnlyMissingFiles && turn.citationGateNotice;
+      turn.citationGateNotice = earlierNotice ? `${earlierNotice}\n${event.gateNotice}` : event.gateNotice;
     }
     if (event.type === 'turn.failed') {
       turn.failureCode = event.code;
       turn.failureMessage = event.message;
     }
-    if (turn.answerText === '' || isCutShort(turn)) turn.answerText = turn.restoredAnswerText;
+    if (turn.answerText === '' || shouldShowRestoredAnswer(turn)) turn.answerText = turn.restoredAnswerText;
     enforceNoEvidenceConstraint(turn);
   }
 
-  function settleTurn(turn: Turn, status: TurnTerminalStatus): void {
+  function finishTurn(turn: Turn, status: TurnTerminalStatus): void {
     turn.status = status;
     // A request to stop may have come too late.
-    if (status === 'completed') turn.answerText = turn.saidAnswerText;
+    if (status === 'completed') turn.answerText = turn.completeAnswerText;
     else turn.citationGateNotice = null;
     settleRunningTraceEntries(turn.traceTimeline, status === 'failed' ? 'failed' : 'done', traceClock);
   }
@@ -267,18 +269,18 @@ export function createDshMessageProjection({
     const turn = turnOf(turnId);
     if (turn === undefined) {
       const tools = new Map(restored.tools.map((tool) => [tool.callId, tool]));
-      const added = createTurn(turnId, { status, answerText, failureCode, failureMessage, tools });
-      fillFromRestored(added, restored);
-      turns.splice(index, 0, added);
-      enforceNoEvidenceConstraint(added);
+      const addedTurn = createTurn(turnId, { status, answerText, failureCode, failureMessage, tools });
+      fillGapsFromRestored(addedTurn, restored);
+      turns.splice(index, 0, addedTurn);
+      enforceNoEvidenceConstraint(addedTurn);
       return true;
     }
-    if (turn.status !== 'streaming') return fillFromRestored(turn, restored);
-    settleTurn(turn, status);
+    if (turn.status !== 'streaming') return fillGapsFromRestored(turn, restored);
+    finishTurn(turn, status);
     Object.assign(turn, { failureCode, failureMessage, cancelRequested: false });
     turn.answerText = answerText || turn.answerText;
     enforceNoEvidenceConstraint(turn);
-    fillFromRestored(turn, status === 'completed' ? restored : { ...restored, citationGateNotice: null });
+    fillGapsFromRestored(turn, status === 'completed' ? restored : { ...restored, citationGateNotice: null });
     return true;
   }
 
@@ -303,7 +305,7 @@ export function createDshMessageProjection({
     forceTerminalCancelled(turnId: string): boolean {
       const turn = turnOf(turnId);
       if (turn?.status !== 'streaming') return false;
-      settleTurn(turn, 'cancelled');
+      finishTurn(turn, 'cancelled');
       return true;
     },
     applyRestoredTerminal,
@@ -321,7 +323,7 @@ export function createDshMessageProjection({
  * What the cloud had written of an answer that was broken off isn't in the engine's record, and of a complete one only the
  * end may be told again.
  */
-function isCutShort({ status, restoredStatus, restoredAnswerText, answerText }: Turn): boolean {
+function shouldShowRestoredAnswer({ status, restoredStatus, restoredAnswerText, answerText }: Turn): boolean {
   if (restoredStatus === null || restoredAnswerText.length <= answerText.length) return false;
   return (
     status !== 'completed' || (restoredStatus === 'completed' && restoredAnswerText.endsWith(answerText))
@@ -329,8 +331,8 @@ function isCutShort({ status, restoredStatus, restoredAnswerText, answerText }: 
 }
 
 /** Every view of a turn's end tells anew which files are missing. What else was wrong with it may be told only once. */
-function withoutMissingFiles(notice: string | null): string | null {
-  const lines = notice?.split('\n').filter((line) => !line.startsWith(MISSING_FILES_NOTICE));
+function removeMissingFileLines(notice: string | null): string | null {
+  const lines = notice?.split('\n').filter((line) => !line.startsWith(MISSING_FILES_NOTICE_START));
   return lines?.join('\n') || null;
 }
 

@@ -43,36 +43,36 @@ export function readRestoredTerminal(input: unknown) {
   const { status, index, turnId, thinkingElapsedMs, citationGateNotice } = input;
   if (!isTurnTerminalStatus(status) || !isFilled(turnId)) return null;
   if (!isFiniteNumber(index) || index < 0) return null;
-  const failed = status === 'failed';
+  const hasFailed = status === 'failed';
   return {
     status,
     index,
     turnId,
     answerText: textOrNull(input.answerText) ?? '',
-    thinkingSteps: entriesOf(input.thinkingSteps, isNonEmptyString).slice(0, MAX_THINKING_STEPS),
-    citations: entriesOf(input.citations, isTitledCitation),
-    tools: entriesOf(input.tools, isTurnTool),
+    thinkingSteps: validEntriesOf(input.thinkingSteps, isNonEmptyString).slice(0, MAX_THINKING_STEPS),
+    citations: validEntriesOf(input.citations, isTitledCitation),
+    tools: validEntriesOf(input.tools, isTurnTool),
     thinkingText: sanitizeDshThinkingText(input.thinkingText),
     thinkingElapsedMs: isFiniteNumber(thinkingElapsedMs) ? Math.max(0, thinkingElapsedMs) : null,
     citationGateNotice: isNonEmptyString(citationGateNotice) ? citationGateNotice : null,
-    failureCode: failed ? textOrNull(input.failureCode) : null,
-    failureMessage: failed ? textOrNull(input.failureMessage) : null,
+    failureCode: hasFailed ? textOrNull(input.failureCode) : null,
+    failureMessage: hasFailed ? textOrNull(input.failureMessage) : null,
   };
 }
 
 /** Gives a finished turn what it lacks, and tells whether that was anything. */
-export function fillFromRestored(turn: Turn, restored: RestoredTerminal): boolean {
-  const steps = turn.restoredThinkingSteps.length === 0 && restored.thinkingSteps.length > 0;
-  const citations = turn.citations.length === 0 && restored.citations.length > 0;
-  const thinking = restored.thinkingText !== '' && thinkingTextOf(turn) === '';
-  const elapsed = turn.thinkingElapsedMs === null && restored.thinkingElapsedMs !== null;
-  const notice = turn.citationGateNotice === null && restored.citationGateNotice !== null;
-  if (steps) turn.restoredThinkingSteps = restored.thinkingSteps;
-  if (citations) restoreCitations(turn, restored.citations);
-  if (thinking) writeThinkingText(turn, restored.thinkingText, 'replace');
-  if (elapsed) turn.thinkingElapsedMs = restored.thinkingElapsedMs;
-  if (notice) turn.citationGateNotice = restored.citationGateNotice;
-  return steps || citations || thinking || elapsed || notice;
+export function fillGapsFromRestored(turn: Turn, restored: RestoredTerminal): boolean {
+  const hasNewSteps = turn.restoredThinkingSteps.length === 0 && restored.thinkingSteps.length > 0;
+  const hasNewCitations = turn.citations.length === 0 && restored.citations.length > 0;
+  const hasNewThinking = restored.thinkingText !== '' && thinkingTextOf(turn) === '';
+  const hasNewElapsedTime = turn.thinkingElapsedMs === null && restored.thinkingElapsedMs !== null;
+  const hasNewNotice = turn.citationGateNotice === null && restored.citationGateNotice !== null;
+  if (hasNewSteps) turn.restoredThinkingSteps = restored.thinkingSteps;
+  if (hasNewCitations) restoreCitations(turn, restored.citations);
+  if (hasNewThinking) writeThinkingText(turn, restored.thinkingText, 'replace');
+  if (hasNewElapsedTime) turn.thinkingElapsedMs = restored.thinkingElapsedMs;
+  if (hasNewNotice) turn.citationGateNotice = restored.citationGateNotice;
+  return hasNewSteps || hasNewCitations || hasNewThinking || hasNewElapsedTime || hasNewNotice;
 }
 
 function isFiniteNumber(value: unknown): value is number {
@@ -83,7 +83,7 @@ function textOrNull(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
 }
 
-function entriesOf<T>(list: unknown, isEntry: (entry: unknown) => entry is T): T[] {
+function validEntriesOf<T>(list: unknown, isEntry: (entry: unknown) => entry is T): T[] {
   return Array.isArray(list) ? list.filter(isEntry) : [];
 }
 

@@ -10,14 +10,14 @@ export interface TraceTimelineRow extends TraceEntry {
   readonly durationMs: number | null;
 }
 
-interface FollowedRow {
+interface TimedRow {
   readonly row: TraceTimelineRow;
   /** Null for a row that was never seen running. */
   readonly runningSinceMs: number | null;
 }
 
 /** By row key, in order of first event. */
-export type TraceTimeline = Map<string, FollowedRow>;
+export type TraceTimeline = Map<string, TimedRow>;
 
 export function upsertTraceEntry(
   timeline: TraceTimeline,
@@ -35,15 +35,15 @@ export function upsertTraceEntry(
     row: { ...entry, summary: '', durationMs: null },
     runningSinceMs: entry.status === 'running' ? now() : null,
   };
-  const followed = { row: { ...row, summary: nextSummary(row.summary, entry) }, runningSinceMs };
-  timeline.set(entry.key, entry.status === 'running' ? followed : endRow(followed, entry.status, now));
+  const timedRow = { row: { ...row, summary: nextSummary(row.summary, entry) }, runningSinceMs };
+  timeline.set(entry.key, entry.status === 'running' ? timedRow : endRow(timedRow, entry.status, now));
 }
 
 /** A call that has ended says more than its status only where it failed for a reason that the user can act on. */
-function nextSummary(before: string, { kind, status, summary }: TraceEntry): string {
-  if (kind === 'cloud') return summary || before;
-  if (status === 'running') return before || summary;
-  return status === 'failed' && summary !== GENERIC_FAILURE ? summary : before;
+function nextSummary(previousSummary: string, { kind, status, summary }: TraceEntry): string {
+  if (kind === 'cloud') return summary || previousSummary;
+  if (status === 'running') return previousSummary || summary;
+  return status === 'failed' && summary !== GENERIC_FAILURE ? summary : previousSummary;
 }
 
 /** Ends what still runs when the turn ends. */
@@ -52,11 +52,11 @@ export function settleRunningTraceEntries(
   status: 'done' | 'failed',
   now: () => number,
 ): void {
-  for (const [key, followed] of timeline)
-    if (followed.row.status === 'running') timeline.set(key, endRow(followed, status, now));
+  for (const [key, timedRow] of timeline)
+    if (timedRow.row.status === 'running') timeline.set(key, endRow(timedRow, status, now));
 }
 
-function endRow({ row, runningSinceMs }: FollowedRow, status: 'done' | 'failed', now: () => number) {
+function endRow({ row, runningSinceMs }: TimedRow, status: 'done' | 'failed', now: () => number) {
   const endsNow = row.status === 'running' && runningSinceMs !== null;
   const durationMs = endsNow ? Math.max(0, now() - runningSinceMs) : row.durationMs;
   return { row: { ...row, status, durationMs }, runningSinceMs };

@@ -15,7 +15,7 @@ export const DSH_THINKING_RAW_BUFFER_CAP = 64_000;
 
 export type GateTerminal = 'completed' | 'partial';
 
-interface TurnFacts {
+interface TurnFields {
   readonly turnId: string;
   status: 'streaming' | TurnTerminalStatus;
   startedAtMs: number | null;
@@ -32,7 +32,7 @@ interface TurnFacts {
   cancelRequested: boolean;
 }
 
-export interface DshTurnView extends Readonly<TurnFacts> {
+export interface DshTurnView extends Readonly<TurnFields> {
   readonly thinkingText: string;
   readonly tools: readonly TurnTool[];
   readonly artifacts: readonly ArtifactChip[];
@@ -45,24 +45,24 @@ export interface DshTurnView extends Readonly<TurnFacts> {
   readonly answerStarted: boolean;
 }
 
-export interface Turn extends TurnFacts {
+export interface Turn extends TurnFields {
   readonly tools: Map<string, TurnTool>;
   readonly artifacts: Map<string, ArtifactChip>;
   readonly questions: Map<string, QuestionCard>;
   readonly cloudStages: Set<string>;
   readonly traceTimeline: TraceTimeline;
   /** With what came after a request to stop. */
-  saidAnswerText: string;
+  completeAnswerText: string;
   /** How this turn had ended with the restored answer. Null where that may be another's, which only stood in its place. */
-  restoredStatus: TurnFacts['status'] | null;
+  restoredStatus: TurnFields['status'] | null;
   citations: CitationDto[];
   citationKeys: Set<string>;
   /** As it arrived. Making it safe to show takes the whole text, so that waits until somebody looks. */
   rawThinkingText: string;
-  shownThinkingText: string | null;
+  sanitizedThinkingText: string | null;
 }
 
-export function createTurn(turnId: string, known: Partial<Turn>): Turn {
+export function createTurn(turnId: string, initialFields: Partial<Turn>): Turn {
   return {
     turnId,
     status: 'streaming',
@@ -82,13 +82,13 @@ export function createTurn(turnId: string, known: Partial<Turn>): Turn {
     questions: new Map(),
     cloudStages: new Set(),
     traceTimeline: new Map(),
-    saidAnswerText: '',
+    completeAnswerText: '',
     restoredStatus: null,
     citations: [],
     citationKeys: new Set(),
     rawThinkingText: '',
-    shownThinkingText: null,
-    ...known,
+    sanitizedThinkingText: null,
+    ...initialFields,
   };
 }
 
@@ -96,15 +96,15 @@ export function sanitizeDshThinkingText(text: unknown): string {
   return sanitizeTraceText(text, { maxLen: DSH_THINKING_TEXT_MAX_LENGTH, keepNumberSlashes: true });
 }
 
-export function writeThinkingText(turn: Turn, text: string, how: 'append' | 'replace'): void {
-  const before = how === 'append' ? turn.rawThinkingText : '';
-  turn.rawThinkingText = before + cutText(text, DSH_THINKING_RAW_BUFFER_CAP - before.length);
-  turn.shownThinkingText = null;
+export function writeThinkingText(turn: Turn, text: string, mode: 'append' | 'replace'): void {
+  const previousText = mode === 'append' ? turn.rawThinkingText : '';
+  turn.rawThinkingText = previousText + cutText(text, DSH_THINKING_RAW_BUFFER_CAP - previousText.length);
+  turn.sanitizedThinkingText = null;
 }
 
 export function thinkingTextOf(turn: Turn): string {
-  turn.shownThinkingText ??= sanitizeDshThinkingText(turn.rawThinkingText);
-  return turn.shownThinkingText;
+  turn.sanitizedThinkingText ??= sanitizeDshThinkingText(turn.rawThinkingText);
+  return turn.sanitizedThinkingText;
 }
 
 /** Appends the citations that the turn does not have yet. */

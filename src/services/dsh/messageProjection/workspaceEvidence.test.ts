@@ -28,13 +28,13 @@ test('an answer is caught when it counts, lists or names files', () => {
 });
 
 test('only a completed look at the workspace is evidence', () => {
-  const violatedWith = (tools: unknown) =>
+  const isViolatedWith = (tools: unknown) =>
     detectUnevidencedWorkspaceAnswer({ answerText: '共有 3 个文件', tools }).violated;
-  assert.equal(violatedWith([null, { toolId: 'workspace_search', phase: 'completed' }]), false);
-  assert.equal(violatedWith([{ toolId: 'contract_review', phase: 'completed' }]), false);
-  assert.equal(violatedWith([{ toolId: 'workspace_read', phase: 'failed' }]), true);
-  assert.equal(violatedWith([{ toolId: 'web_search', phase: 'completed' }]), true);
-  assert.equal(violatedWith(undefined), true);
+  assert.equal(isViolatedWith([null, { toolId: 'workspace_search', phase: 'completed' }]), false);
+  assert.equal(isViolatedWith([{ toolId: 'contract_review', phase: 'completed' }]), false);
+  assert.equal(isViolatedWith([{ toolId: 'workspace_read', phase: 'failed' }]), true);
+  assert.equal(isViolatedWith([{ toolId: 'web_search', phase: 'completed' }]), true);
+  assert.equal(isViolatedWith(undefined), true);
 });
 
 test('a long answer is searched in a moment', () =>

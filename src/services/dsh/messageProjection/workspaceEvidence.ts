@@ -50,13 +50,13 @@ export function detectUnevidencedWorkspaceAnswer(turn: {
   const signals: EvidenceSignal[] = [];
   if (!hasWorkspaceToolEvidence(turn.tools)) {
     if (WORKSPACE_FILE_COUNT_PATTERNS.some((pattern) => pattern.test(answer))) signals.push('file-count');
-    if (namesWorkspaceFiles(answer)) signals.push('file-name');
+    if (mentionsFileNames(answer)) signals.push('file-name');
   }
   return { violated: signals.length > 0, signals };
 }
 
 /** One file name alone may be the user's own word for an attachment. */
-function namesWorkspaceFiles(answer: string): boolean {
-  const count = answer.match(WORKSPACE_FILENAME_EXTENSION_PATTERN)?.length ?? 0;
-  return count > 1 || (count === 1 && WORKSPACE_FILENAME_CONTEXT_PATTERN.test(answer));
+function mentionsFileNames(answer: string): boolean {
+  const nameCount = answer.match(WORKSPACE_FILENAME_EXTENSION_PATTERN)?.length ?? 0;
+  return nameCount > 1 || (nameCount === 1 && WORKSPACE_FILENAME_CONTEXT_PATTERN.test(answer));
 }

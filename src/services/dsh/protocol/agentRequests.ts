@@ -24,7 +24,7 @@ interface AgentRequests {
        */
       readonly promptedSessionIds?: readonly string[];
       /**
-       * The questions that are worked on, or whose files wait in the cloud, as `chosenWorkId` names them. Where the host
+       * The questions that are worked on, or whose files wait in the cloud, as `workIdOfTurn` names them. Where the host
        * can't tell the question, its session's id stands for it. Missing where there are none.
        */
       readonly workUnderWay?: readonly string[];
@@ -40,11 +40,11 @@ interface AgentRequests {
     answer: { readonly droppedFiles: readonly DroppedFile[] } | null;
   };
   'dsh.bindResources': {
-    input: OfSession & { readonly bindings: readonly ResourceBinding[] };
+    input: WithSessionId & { readonly bindings: readonly ResourceBinding[] };
     answer: never;
   };
-  'dsh.unbindResources': { input: OfSession & { readonly bindingIds: readonly string[] }; answer: never };
-  'dsh.cancel': { input: OfSession; answer: { readonly accepted: boolean } };
+  'dsh.unbindResources': { input: WithSessionId & { readonly bindingIds: readonly string[] }; answer: never };
+  'dsh.cancel': { input: WithSessionId; answer: { readonly accepted: boolean } };
   'dsh.decideApproval': { input: ApprovalDecision; answer: null };
   'dsh.subscribe': { input: SubscribeRequest; answer: { readonly subscriptionId?: string } };
   'dsh.bootstrapGatewaySession': {
@@ -54,14 +54,14 @@ interface AgentRequests {
   'dsh.artifacts': { input: ArtifactRequest; answer: ArtifactAnswer };
   'dsh.getRuntimePolicy': { input: { readonly voktToken?: string }; answer: GrayscalePolicySnapshot };
   'dsh.accessMode': { input: AccessModeRequest; answer: AccessModeAnswer };
-  'dsh.purgeSession': { input: OfSession; answer: PurgeReport };
+  'dsh.purgeSession': { input: WithSessionId; answer: PurgeReport };
   'dsh.answerUserQuestion': {
     input: { readonly questionId: string; readonly answers: readonly UserQuestionAnswer[] };
     answer: null;
   };
-  'dsh.spawnRuns': { input: OfSession; answer: { readonly runs: readonly SubAgentSummary[] } };
+  'dsh.spawnRuns': { input: WithSessionId; answer: { readonly runs: readonly SubAgentSummary[] } };
   'dsh:legal-retrieval-supplement': {
-    input: OfSession & { readonly turnRequestId: string; readonly queries: readonly string[] };
+    input: WithSessionId & { readonly turnRequestId: string; readonly queries: readonly string[] };
     answer: LegalRetrievalSupplement;
   };
   'dsh.cloudDelegateConversations': {
@@ -80,12 +80,12 @@ interface RequestHead {
 /** Those for which the request's id may be missing. */
 export const CHANNELS_WITHOUT_REQUEST_ID = ['dsh.status', 'dsh.subscribe'] as const;
 
-type HeadOf<Channel> = Channel extends (typeof CHANNELS_WITHOUT_REQUEST_ID)[number]
+type RequestHeadFor<Channel> = Channel extends (typeof CHANNELS_WITHOUT_REQUEST_ID)[number]
   ? Omit<RequestHead, 'requestId'> & Partial<RequestHead>
   : RequestHead;
 
 export type AgentInput<Channel extends DshBridgeChannel> = AgentRequests[Channel]['input'];
-export type AgentRequest<Channel extends DshBridgeChannel> = HeadOf<Channel> & AgentInput<Channel>;
+export type AgentRequest<Channel extends DshBridgeChannel> = RequestHeadFor<Channel> & AgentInput<Channel>;
 export type AgentAnswer<Channel extends DshBridgeChannel> = AgentRequests[Channel]['answer'];
 export type AgentResult<Channel extends DshBridgeChannel> = DshBridgeResult<AgentAnswer<Channel>>;
 
@@ -94,11 +94,11 @@ export type AgentRequestKey<Channel extends DshBridgeChannel> = KeyOf<AgentReque
 type KeyOf<Union> = Union extends unknown ? keyof Union & string : never;
 
 type NoFields = object;
-interface OfSession {
+interface WithSessionId {
   readonly sessionId: string;
 }
 
-export interface PromptRequest extends OfSession {
+export interface PromptRequest extends WithSessionId {
   readonly text: string;
   readonly resourceRefs?: readonly PromptFileRef[];
   readonly delegation?: DshPromptDelegationMarker;
@@ -163,7 +163,7 @@ export interface ApprovalDecision {
 
 type SubscribeRequest =
   | { readonly op: 'unsubscribe'; readonly subscriptionId: string }
-  | ({ readonly op?: 'subscribe' } & OfSession);
+  | ({ readonly op?: 'subscribe' } & WithSessionId);
 
 export interface GatewayCredentialRequest {
   /** The signed-in user's backend token. */
@@ -173,7 +173,7 @@ export interface GatewayCredentialRequest {
 }
 
 type ArtifactRequest =
-  | ({ readonly op: 'list-candidates' } & OfSession)
+  | ({ readonly op: 'list-candidates' } & WithSessionId)
   | ({ readonly op: 'stage-cloud-artifact' } & StageRequest)
   | ({ readonly op: 'decide' } & ArtifactDecision);
 
@@ -183,7 +183,7 @@ type ArtifactAnswer =
   | { readonly op: 'decide'; readonly result: ArtifactDecisionOutcome };
 
 /** What the page is shown of an undecided candidate. */
-export interface ArtifactCandidateView extends OfSession {
+export interface ArtifactCandidateView extends WithSessionId {
   readonly candidateId: string;
   readonly turnId: string;
   readonly displayName: string;
@@ -224,7 +224,7 @@ export type ArtifactDecisionOutcome =
       readonly contentVersion: string;
     };
 
-export interface StageRequest extends OfSession {
+export interface StageRequest extends WithSessionId {
   readonly taskId: string;
   readonly artifactId: string;
 }
@@ -268,7 +268,7 @@ export type AccessModeAnswer = { readonly mode: DshAccessMode; readonly aiRead: 
   | { readonly op: 'set' }
 );
 
-interface PurgeReport extends OfSession {
+interface PurgeReport extends WithSessionId {
   readonly turnStopped: boolean;
   readonly memoryCleared: boolean;
   readonly grantsRevoked: boolean;

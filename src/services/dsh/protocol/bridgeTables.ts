@@ -55,9 +55,9 @@ export const DSH_BRIDGE_ERROR_CODES = Object.freeze({
 export type DshBridgeErrorCode = (typeof DSH_BRIDGE_ERROR_CODES)[keyof typeof DSH_BRIDGE_ERROR_CODES];
 
 /** The messages that tell an export's failures apart where they have the code of others. */
-export const EXPORT_FAILURES = Object.freeze({
-  noWorker: 'document worker unavailable',
-  notWritten: 'conversation export failed',
+export const EXPORT_FAILURE_MESSAGES = Object.freeze({
+  workerUnavailable: 'document worker unavailable',
+  exportFailed: 'conversation export failed',
 } as const);
 
 /** The largest allowed values: lengths in UTF-16 code units, sizes in UTF-8 bytes, times in ms. */
@@ -135,9 +135,9 @@ export const DESENSITIZATION_SETTINGS_KEYS = Object.freeze([
 export const DSH_ARTIFACT_OPS = Object.freeze(['list-candidates', 'decide', 'stage-cloud-artifact'] as const);
 export const DSH_ARTIFACT_DECISIONS = Object.freeze(['reject', 'create', 'overwrite'] as const);
 /** Begins the id of the turn that stands for a task in the cloud. */
-export const CLOUD_TASK_TURN = 'clouddel:';
+export const CLOUD_TASK_TURN_PREFIX = 'clouddel:';
 /** Begins the line of a turn's notice that names the files which nobody got. */
-export const MISSING_FILES_NOTICE = '没有交付';
+export const MISSING_FILES_NOTICE_START = '没有交付';
 
 export const LOCAL_TOOL_ID_PATTERN = /^[a-z][a-z0-9_]{0,63}$/;
 export const DELEGATION_CAPABILITY_ID_PATTERN = /^legal\.[a-z0-9]+(\.[a-z0-9-]+)+$/;

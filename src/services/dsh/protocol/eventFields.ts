@@ -10,39 +10,39 @@ export type ProjectedEventType = Exclude<
   'resource.bound' | 'resource.unbound'
 >;
 
-interface OfTurn {
+interface WithTurnId {
   readonly turnId: string;
 }
 
-interface TurnText extends OfTurn {
+interface TurnTextFields extends WithTurnId {
   readonly text: string;
 }
 
-interface TurnEnd extends OfTurn {
+interface TurnEndFields extends WithTurnId {
   /** From the first reasoning to the turn's end. */
   readonly thinkingElapsedMs?: number;
   readonly thinkingText?: string;
 }
 
-interface OfCall {
+interface ToolCallFields {
   readonly callId: string;
   readonly toolId: string;
 }
 
 /** What each type carries besides `seq`, `type` and `sessionId`. */
-export interface ShownEventFields {
+export interface PageEventFields {
   'session.created': Readonly<Record<never, never>>;
-  'turn.started': OfTurn & { readonly startedAtMs?: number };
-  'answer.delta': TurnText;
-  'answer.replace': TurnText;
-  'thinking.delta': TurnText;
-  'thinking.replace': TurnText;
-  'tool.proposed': OfCall & { readonly summary: string };
-  'tool.started': OfCall;
-  'tool.completed': OfCall & { readonly isError: boolean; readonly errorCode?: string };
-  'turn.completed': TurnEnd & { readonly gateNotice?: string };
-  'turn.failed': TurnEnd & { readonly code: string; readonly message: string };
-  'turn.cancelled': TurnEnd;
+  'turn.started': WithTurnId & { readonly startedAtMs?: number };
+  'answer.delta': TurnTextFields;
+  'answer.replace': TurnTextFields;
+  'thinking.delta': TurnTextFields;
+  'thinking.replace': TurnTextFields;
+  'tool.proposed': ToolCallFields & { readonly summary: string };
+  'tool.started': ToolCallFields;
+  'tool.completed': ToolCallFields & { readonly isError: boolean; readonly errorCode?: string };
+  'turn.completed': TurnEndFields & { readonly gateNotice?: string };
+  'turn.failed': TurnEndFields & { readonly code: string; readonly message: string };
+  'turn.cancelled': TurnEndFields;
   'artifact.created': { readonly artifact: ArtifactRef };
   'approval.requested': {
     readonly approvalId: string;
@@ -70,7 +70,7 @@ export type DshProjectedEventDto<Type extends ProjectedEventType = ProjectedEven
     readonly seq: number;
     readonly type: Each;
     readonly sessionId: string;
-  } & ShownEventFields[Each];
+  } & PageEventFields[Each];
 }[Type];
 
 export type TurnEndType = 'turn.completed' | 'turn.failed' | 'turn.cancelled';
@@ -82,7 +82,7 @@ export function isTurnEnd<Event extends { readonly type: string }>(
 }
 
 /** Those of the types, with what only they carry. */
-export function eventsOf<Type extends ProjectedEventType>(
+export function eventsOfType<Type extends ProjectedEventType>(
   events: readonly DshProjectedEventDto[],
   ...types: readonly Type[]
 ): DshProjectedEventDto<Type>[] {

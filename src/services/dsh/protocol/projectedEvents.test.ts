@@ -11,7 +11,12 @@ import {
 /** What each row changes in the valid record before it; `undefined` takes a key away. */
 type Changes = readonly Record<string, unknown>[];
 
-function judge(guard: (value: unknown) => boolean, valid: object, accepted: Changes, refused: Changes): void {
+function checkGuard(
+  guard: (value: unknown) => boolean,
+  valid: object,
+  accepted: Changes,
+  refused: Changes,
+): void {
   assert.equal(guard(valid), true, JSON.stringify(valid));
   for (const change of accepted) assert.equal(guard({ ...valid, ...change }), true, JSON.stringify(change));
   for (const change of refused) {
@@ -24,35 +29,35 @@ function judge(guard: (value: unknown) => boolean, valid: object, accepted: Chan
 }
 
 const id = 'i'.repeat(256);
-const long = '字'.repeat(20_000);
+const longText = '字'.repeat(20_000);
 const uri = `local://${'x'.repeat(504)}`;
 const citation = { document_title: '民法典' };
 const question = { id: 'q1', question: '原告是谁？' };
 
 test('each event type is taken at its limits and refused for one fault at a time', () => {
-  const turnEnd = { thinkingElapsedMs: 0, thinkingText: long };
+  const turnEnd = { thinkingElapsedMs: 0, thinkingText: longText };
   const badTurnEnds = [
     { thinkingElapsedMs: -1 },
     { thinkingText: '' },
-    { thinkingText: `${long}x` },
+    { thinkingText: `${longText}x` },
     { turnId: '' },
   ];
-  const badTexts = [{ text: '' }, { text: `${long}x` }, { turnId: undefined }, { startedAtMs: 1 }];
-  const types: Record<ProjectedEventType, [valid: object, accepted: Changes, refused: Changes]> = {
+  const badTexts = [{ text: '' }, { text: `${longText}x` }, { turnId: undefined }, { startedAtMs: 1 }];
+  const casesByType: Record<ProjectedEventType, [valid: object, accepted: Changes, refused: Changes]> = {
     'session.created': [
       {},
       [{ seq: 0 }],
       [{ seq: -1 }, { seq: 1.5 }, { seq: '1' }, { sessionId: `${id}i` }, { turnId: id }],
     ],
     'turn.started': [{ turnId: id }, [{ startedAtMs: 0 }], [{ startedAtMs: null }, { turnId: 'a\u00a0b' }]],
-    'answer.delta': [{ turnId: id, text: long }, [], badTexts],
+    'answer.delta': [{ turnId: id, text: longText }, [], badTexts],
     'answer.replace': [{ turnId: id, text: ' ' }, [], badTexts],
-    'thinking.delta': [{ turnId: id, text: long }, [], badTexts],
-    'thinking.replace': [{ turnId: id, text: long }, [], badTexts],
+    'thinking.delta': [{ turnId: id, text: longText }, [], badTexts],
+    'thinking.replace': [{ turnId: id, text: longText }, [], badTexts],
     'tool.proposed': [
       { callId: id, toolId: id, summary: '' },
-      [{ summary: long }],
-      [{ summary: undefined }, { summary: `${long}x` }],
+      [{ summary: longText }],
+      [{ summary: undefined }, { summary: `${longText}x` }],
     ],
     'tool.started': [{ callId: id, toolId: id }, [], [{ text: 'x' }, { callId: 1 }]],
     'tool.completed': [
@@ -62,12 +67,12 @@ test('each event type is taken at its limits and refused for one fault at a time
     ],
     'turn.completed': [
       { turnId: id, ...turnEnd },
-      [{ gateNotice: long }],
+      [{ gateNotice: longText }],
       [...badTurnEnds, { gateNotice: '' }],
     ],
     'turn.failed': [
       { turnId: id, code: 'TOOL_TIMEOUT', message: '', ...turnEnd },
-      [{ message: long }],
+      [{ message: longText }],
       [...badTurnEnds, { code: 'a:b' }, { code: 'a\n' }, { message: undefined }, { gateNotice: 'x' }],
     ],
     'turn.cancelled': [{ turnId: id, ...turnEnd }, [], badTurnEnds],
@@ -93,7 +98,7 @@ test('each event type is taken at its limits and refused for one fault at a time
       [{ citations: new Array(51).fill(citation) }, { citations: new Array(1) }, { citations: [{}] }],
     ],
     'cloud.progress': [
-      { taskId: id, stage: id, title: long },
+      { taskId: id, stage: id, title: longText },
       [{ capabilityId: 'legal.contract.review' }],
       [{ stage: 'a b' }, { title: '' }, { capabilityId: 'Legal.x' }, { capabilityId: 'l'.repeat(65) }],
     ],
@@ -103,8 +108,8 @@ test('each event type is taken at its limits and refused for one fault at a time
       [{ questions: [] }, { questions: {} }],
     ],
   };
-  for (const [type, [fields, accepted, refused]] of Object.entries(types)) {
-    judge(isDshProjectedEventDto, { seq: 1, type, sessionId: id, ...fields }, accepted, [
+  for (const [type, [fields, accepted, refused]] of Object.entries(casesByType)) {
+    checkGuard(isDshProjectedEventDto, { seq: 1, type, sessionId: id, ...fields }, accepted, [
       ...refused,
       { unknown: undefined },
       { sessionId: null },
@@ -117,13 +122,13 @@ test('each event type is taken at its limits and refused for one fault at a time
 });
 
 test('the records inside events are closed and bounded', () => {
-  judge(
+  checkGuard(
     isArtifactRefDto,
     { artifactId: 'a1', uri },
     [{ displayName: '', mimeType: '', version: '' }],
     [{ artifactId: 'a 1' }, { uri: `${uri}x` }, { uri: 'file:///x' }, { displayName: null }, { size: 1 }],
   );
-  judge(
+  checkGuard(
     isCitationDto,
     citation,
     [{ document_title: '字'.repeat(500) }, { source_url: null, score: null, metadata: {} }, { score: 0.5 }],
@@ -137,11 +142,11 @@ test('the records inside events are closed and bounded', () => {
     ],
   );
   const option = { label: '是' };
-  judge(
+  checkGuard(
     (item) => isDshQuestionItemDtoList([item]),
     question,
     [
-      { question: long, header: 'h'.repeat(200), detail: 'd'.repeat(500), multiSelect: true },
+      { question: longText, header: 'h'.repeat(200), detail: 'd'.repeat(500), multiSelect: true },
       { options: [{ label: 'l'.repeat(200), description: '' }] },
       { options: new Array(8).fill(option) },
     ],

@@ -1,16 +1,16 @@
 // Guards of what the page is shown of a session: projected events and the records nested in them. Each takes
 // any value, answers true or false, and never throws or repairs.
 import {
-  filledText,
+  filledTextUpTo,
   hasShape,
   isBoolean,
   isText,
+  nonBlankTextUpTo,
   optional,
   type RecordShape,
   type ShapeOf,
-  tellingText,
-  text,
-  textLike,
+  textMatching,
+  textUpTo,
   type ValueRule,
 } from '../recordShape.ts';
 import { isListOf, isRecord, isTextUpTo, isWholeNumber, ownValue } from '../text.ts';
@@ -20,8 +20,8 @@ import type {
   DshProjectedEventDto,
   DshQuestionItemDto,
   DshQuestionOptionDto,
+  PageEventFields,
   ProjectedEventType,
-  ShownEventFields,
 } from './eventFields.ts';
 import { type ArtifactRef, isOneOf, isSafeOpaqueUri } from './guards.ts';
 
@@ -42,7 +42,7 @@ export function isOpaqueUri(value: unknown): value is string {
   return isTextUpTo(value, MAX_OPAQUE_URI_LENGTH) && isSafeOpaqueUri(value);
 }
 
-const ARTIFACT_REF: RecordShape = {
+const ARTIFACT_REF_SHAPE: RecordShape = {
   artifactId: isDtoId,
   uri: isOpaqueUri,
   displayName: optional(isText),
@@ -51,13 +51,13 @@ const ARTIFACT_REF: RecordShape = {
 };
 
 export function isArtifactRefDto(value: unknown): value is ArtifactRefDto {
-  return hasShape(value, ARTIFACT_REF);
+  return hasShape(value, ARTIFACT_REF_SHAPE);
 }
 
 const isOptionalTextOrNull = optional((value) => value === null || isText(value));
 
-const CITATION: RecordShape = {
-  document_title: tellingText(MAX_CITATION_TITLE_LENGTH),
+const CITATION_SHAPE: RecordShape = {
+  document_title: nonBlankTextUpTo(MAX_CITATION_TITLE_LENGTH),
   chunk_text: isOptionalTextOrNull,
   doc_id: isOptionalTextOrNull,
   category: isOptionalTextOrNull,
@@ -69,23 +69,23 @@ const CITATION: RecordShape = {
 };
 
 export function isCitationDto(value: unknown): value is CitationDto {
-  return hasShape(value, CITATION);
+  return hasShape(value, CITATION_SHAPE);
 }
 
-const QUESTION_OPTION: RecordShape = {
-  label: tellingText(DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
-  description: optional(text(DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength)),
+const QUESTION_OPTION_SHAPE: RecordShape = {
+  label: nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
+  description: optional(textUpTo(DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength)),
 };
 
 function isQuestionOption(value: unknown): value is DshQuestionOptionDto {
-  return hasShape(value, QUESTION_OPTION);
+  return hasShape(value, QUESTION_OPTION_SHAPE);
 }
 
-const QUESTION_ITEM: RecordShape = {
+const QUESTION_ITEM_SHAPE: RecordShape = {
   id: isDtoId,
-  question: tellingText(DSH_BRIDGE_LIMITS.maxQuestionTextLength),
-  header: optional(filledText(DSH_BRIDGE_LIMITS.maxQuestionLabelLength)),
-  detail: optional(filledText(DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength)),
+  question: nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxQuestionTextLength),
+  header: optional(filledTextUpTo(DSH_BRIDGE_LIMITS.maxQuestionLabelLength)),
+  detail: optional(filledTextUpTo(DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength)),
   options: optional((value) =>
     isListOf(value, isQuestionOption, 1, DSH_BRIDGE_LIMITS.maxQuestionOptionsPerItem),
   ),
@@ -93,7 +93,7 @@ const QUESTION_ITEM: RecordShape = {
 };
 
 function isQuestionItem(value: unknown): value is DshQuestionItemDto {
-  return hasShape(value, QUESTION_ITEM);
+  return hasShape(value, QUESTION_ITEM_SHAPE);
 }
 
 /** The questions of one card, whose ids tell their answers apart. */
@@ -105,54 +105,54 @@ export function isDshQuestionItemDtoList(value: unknown): value is readonly DshQ
 }
 
 const isCount: ValueRule = (value) => isWholeNumber(value, 0);
-const eventText = filledText(DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
-const eventTextOrNone = text(DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
-const approvalText = filledText(DSH_BRIDGE_LIMITS.maxApprovalSummaryLength);
+const isEventText = filledTextUpTo(DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
+const isEventTextOrEmpty = textUpTo(DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
+const isApprovalText = filledTextUpTo(DSH_BRIDGE_LIMITS.maxApprovalSummaryLength);
 
 export const isOptionalStartedAtMs = optional(isCount);
 export const isOptionalThinkingElapsedMs = optional(isCount);
-export const isOptionalThinkingText = optional(eventText);
-export const isOptionalGateNotice = optional(eventText);
+export const isOptionalThinkingText = optional(isEventText);
+export const isOptionalGateNotice = optional(isEventText);
 
-const EVERY_EVENT = { seq: isCount, type: isText, sessionId: isDtoId } satisfies RecordShape;
-const TURN_TEXT = { turnId: isDtoId, text: eventText };
-const THINKING = {
+const COMMON_EVENT_SHAPE = { seq: isCount, type: isText, sessionId: isDtoId } satisfies RecordShape;
+const TURN_TEXT_SHAPE = { turnId: isDtoId, text: isEventText };
+const THINKING_SHAPE = {
   thinkingElapsedMs: isOptionalThinkingElapsedMs,
   thinkingText: isOptionalThinkingText,
 };
 
 /** The keys that each type adds to those of every event. */
-const EVENT_SHAPES: { readonly [Type in ProjectedEventType]: ShapeOf<Required<ShownEventFields[Type]>> } = {
+const EVENT_SHAPES: { readonly [Type in ProjectedEventType]: ShapeOf<Required<PageEventFields[Type]>> } = {
   'session.created': {},
   'turn.started': { turnId: isDtoId, startedAtMs: isOptionalStartedAtMs },
-  'answer.delta': TURN_TEXT,
-  'answer.replace': TURN_TEXT,
-  'thinking.delta': TURN_TEXT,
-  'thinking.replace': TURN_TEXT,
-  'tool.proposed': { callId: isDtoId, toolId: isDtoId, summary: eventTextOrNone },
+  'answer.delta': TURN_TEXT_SHAPE,
+  'answer.replace': TURN_TEXT_SHAPE,
+  'thinking.delta': TURN_TEXT_SHAPE,
+  'thinking.replace': TURN_TEXT_SHAPE,
+  'tool.proposed': { callId: isDtoId, toolId: isDtoId, summary: isEventTextOrEmpty },
   'tool.started': { callId: isDtoId, toolId: isDtoId },
   'tool.completed': {
     callId: isDtoId,
     toolId: isDtoId,
     isError: isBoolean,
-    errorCode: optional(textLike(FAILURE_CODE_PATTERN)),
+    errorCode: optional(textMatching(FAILURE_CODE_PATTERN)),
   },
-  'turn.completed': { turnId: isDtoId, ...THINKING, gateNotice: isOptionalGateNotice },
+  'turn.completed': { turnId: isDtoId, ...THINKING_SHAPE, gateNotice: isOptionalGateNotice },
   'turn.failed': {
     turnId: isDtoId,
-    code: textLike(FAILURE_CODE_PATTERN),
-    message: eventTextOrNone,
-    ...THINKING,
+    code: textMatching(FAILURE_CODE_PATTERN),
+    message: isEventTextOrEmpty,
+    ...THINKING_SHAPE,
   },
-  'turn.cancelled': { turnId: isDtoId, ...THINKING },
+  'turn.cancelled': { turnId: isDtoId, ...THINKING_SHAPE },
   'artifact.created': { artifact: isArtifactRefDto },
   'approval.requested': {
     approvalId: isDtoId,
     risk: (value) => isOneOf(value, DSH_APPROVAL_RISK_LEVELS),
-    summary: approvalText,
+    summary: isApprovalText,
     expiresAt: optional((value) => isWholeNumber(value)),
-    operation: optional(approvalText),
-    target: optional(approvalText),
+    operation: optional(isApprovalText),
+    target: optional(isApprovalText),
     rememberable: optional(isBoolean),
   },
   'citations.attached': {
@@ -162,8 +162,8 @@ const EVENT_SHAPES: { readonly [Type in ProjectedEventType]: ShapeOf<Required<Sh
   'cloud.progress': {
     taskId: isDtoId,
     stage: isDtoId,
-    title: eventText,
-    capabilityId: optional(textLike(PROGRESS_CAPABILITY_ID_PATTERN)),
+    title: isEventText,
+    capabilityId: optional(textMatching(PROGRESS_CAPABILITY_ID_PATTERN)),
   },
   'question.requested': { questionId: isDtoId, questions: isDshQuestionItemDtoList },
 };
@@ -171,11 +171,14 @@ const EVENT_SHAPES: { readonly [Type in ProjectedEventType]: ShapeOf<Required<Sh
 /** The complete key list of each projected event, in order. */
 export const PROJECTED_EVENT_ALLOWED_KEYS = Object.freeze(
   Object.fromEntries(
-    Object.entries(EVENT_SHAPES).map(([type, shape]) => [type, Object.keys({ ...EVERY_EVENT, ...shape })]),
+    Object.entries(EVENT_SHAPES).map(([type, shape]) => [
+      type,
+      Object.keys({ ...COMMON_EVENT_SHAPE, ...shape }),
+    ]),
   ),
 ) as unknown as Readonly<Record<ProjectedEventType, readonly string[]>>;
 
 export function isDshProjectedEventDto(value: unknown): value is DshProjectedEventDto {
   const shape = isRecord(value) ? ownValue<RecordShape>(EVENT_SHAPES, value.type) : undefined;
-  return shape !== undefined && hasShape(value, { ...EVERY_EVENT, ...shape });
+  return shape !== undefined && hasShape(value, { ...COMMON_EVENT_SHAPE, ...shape });
 }

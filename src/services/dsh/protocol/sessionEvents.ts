@@ -36,7 +36,7 @@ export type SessionEventOutcome =
       readonly rejectReason: SessionEventRejectReason;
     };
 
-const STATUS_AFTER: { readonly [Type in MorvelinEventType]?: TurnStatus } = {
+const STATUS_AFTER_EVENT: { readonly [Type in MorvelinEventType]?: TurnStatus } = {
   'turn.started': 'running',
   'turn.completed': 'completed',
   'turn.failed': 'failed',
@@ -63,59 +63,62 @@ export function applySessionEvent(state: SessionEventState, event: unknown): Ses
   if (!isOneOf(type, MORVELIN_EVENT_TYPES)) return reject('unknown-event-type');
   if (sessionId !== state.sessionId) return reject('session-mismatch');
   if (!isWholeNumber(seq)) return reject('invalid-seq');
-  const taken = takenSeqsOf(state);
-  if (wasTaken(taken, seq)) return reject('duplicate-seq');
-  const turn = textOrEmpty(turnId);
-  if (turn === '' && isOneOf(type, TURN_SCOPED_EVENT_TYPES)) return reject('invalid-turn-id');
-  if (isTurnTerminalStatus(state.turns.get(turn))) return reject('turn-terminal');
+  const acceptedSeqs = acceptedSeqsOf(state);
+  if (isAlreadyAccepted(acceptedSeqs, seq)) return reject('duplicate-seq');
+  const turnIdOrEmpty = textOrEmpty(turnId);
+  if (turnIdOrEmpty === '' && isOneOf(type, TURN_SCOPED_EVENT_TYPES)) return reject('invalid-turn-id');
+  if (isTurnTerminalStatus(state.turns.get(turnIdOrEmpty))) return reject('turn-terminal');
 
-  const status = STATUS_AFTER[type];
-  const facts = {
+  const status = STATUS_AFTER_EVENT[type];
+  const fields = {
     sessionId: state.sessionId,
-    turns: status === undefined ? state.turns : new Map(state.turns).set(turn, status),
+    turns: status === undefined ? state.turns : new Map(state.turns).set(turnIdOrEmpty, status),
     sessionCreated: state.sessionCreated || type === 'session.created',
   };
-  return { state: createState(facts, withSeq(taken, seq)), accepted: true };
+  return { state: createState(fields, addSeq(acceptedSeqs, seq)), accepted: true };
 }
 
 /**
  * The accepted numbers of one state: the first `count` of a map from each number to its place in the order
  * of acceptance. Successive states share the map and differ only in how much of it they see.
  */
-interface TakenSeqs {
+interface AcceptedSeqs {
   readonly positions: Map<number, number>;
   readonly count: number;
 }
 
-const takenSeqsByState = new WeakMap<SessionEventState, TakenSeqs>();
+const acceptedSeqsByState = new WeakMap<SessionEventState, AcceptedSeqs>();
 
-function createState(facts: Omit<SessionEventState, 'consumedSeqs'>, taken: TakenSeqs): SessionEventState {
+function createState(
+  fields: Omit<SessionEventState, 'consumedSeqs'>,
+  acceptedSeqs: AcceptedSeqs,
+): SessionEventState {
   let consumedSeqs: ReadonlySet<number> | undefined;
   const state = {
-    ...facts,
+    ...fields,
     get consumedSeqs() {
-      consumedSeqs ??= new Set(taken.positions.keys().take(taken.count));
+      consumedSeqs ??= new Set(acceptedSeqs.positions.keys().take(acceptedSeqs.count));
       return consumedSeqs;
     },
   };
-  takenSeqsByState.set(state, taken);
+  acceptedSeqsByState.set(state, acceptedSeqs);
   return state;
 }
 
 /** A state copied or put together by a caller has no map yet. */
-function takenSeqsOf(state: SessionEventState): TakenSeqs {
-  const taken = takenSeqsByState.get(state);
-  if (taken !== undefined) return taken;
+function acceptedSeqsOf(state: SessionEventState): AcceptedSeqs {
+  const acceptedSeqs = acceptedSeqsByState.get(state);
+  if (acceptedSeqs !== undefined) return acceptedSeqs;
   const seqs = [...state.consumedSeqs];
   return { positions: new Map(seqs.map((seq, index) => [seq, index])), count: seqs.length };
 }
 
-function wasTaken(taken: TakenSeqs, seq: number): boolean {
-  const position = taken.positions.get(seq);
-  return position !== undefined && position < taken.count;
+function isAlreadyAccepted(acceptedSeqs: AcceptedSeqs, seq: number): boolean {
+  const position = acceptedSeqs.positions.get(seq);
+  return position !== undefined && position < acceptedSeqs.count;
 }
 
-function withSeq({ positions, count }: TakenSeqs, seq: number): TakenSeqs {
+function addSeq({ positions, count }: AcceptedSeqs, seq: number): AcceptedSeqs {
   // Only the newest state may extend the shared map; one that was already continued goes on with a copy.
   const extended = positions.size === count ? positions : new Map(positions.entries().take(count));
   extended.set(seq, count);

@@ -1,9 +1,9 @@
 // Words by which the page tells what a prompt is after: the law, files of the workspace, or news from the web.
 import { DSH_CAPABILITY_RULES } from './capabilities.ts';
-import { GAP_IN_LINE, GAP_IN_SENTENCE, keywordPatterns } from './keywordRules.ts';
+import { compileKeywordRules, GAP_IN_LINE, GAP_IN_SENTENCE } from './keywordRules.ts';
 
 /** One rule for each family of legal words. */
-export const DSH_LEGAL_DOMAIN_PATTERNS = keywordPatterns(
+export const DSH_LEGAL_DOMAIN_PATTERNS = compileKeywordRules(
   [
     '法律/法条/法规/法典/法案/法庭/司法解释/司法鉴定',
     '判决/裁定/裁判文书/诉讼/仲裁/官司/起诉/上诉/再审/立案/管辖/答辩/反诉/申诉/开庭/庭审',
@@ -24,7 +24,7 @@ export const DSH_LEGAL_DOMAIN_PATTERNS = keywordPatterns(
 );
 
 /** The user asks what files the workspace holds. */
-export const DSH_WORKSPACE_LIST_INTENT_PATTERNS = keywordPatterns(
+export const DSH_WORKSPACE_LIST_INTENT_PATTERNS = compileKeywordRules(
   [
     '工作空间/工作区/空间里/空间中/文件夹 ≤16 有什么/有哪些/哪些/几个/多少个/多少份/列举/列出/看看 ≤10 文件/文档/资料/材料',
     '列出/列举/展示/看看 ≤8 工作空间/工作区/文件夹 ≤8 文件/文档/资料/清单/列表',
@@ -35,7 +35,7 @@ export const DSH_WORKSPACE_LIST_INTENT_PATTERNS = keywordPatterns(
 );
 
 /** The user asks to read or analyse a file. */
-export const DSH_WORKSPACE_READ_INTENT_PATTERNS = keywordPatterns(
+export const DSH_WORKSPACE_READ_INTENT_PATTERNS = compileKeywordRules(
   [
     '读取/读一下/读读/打开/查看/看一下/帮我看看 ≤16 [那份/那个/这个/这份/一下/工作空间里的] ≤20 文件/文档/合同/协议/判决书/起诉状/答辩状/证据/材料/卷宗',
     '合同/协议/判决书/起诉状/文件/文档/材料 ≤6 内容/写的是什么/说的是什么/讲了什么/要点/重点',
@@ -46,7 +46,7 @@ export const DSH_WORKSPACE_READ_INTENT_PATTERNS = keywordPatterns(
 );
 
 /** The user asks for a piece of work built on files of the workspace. */
-export const DSH_WORKSPACE_SYNTHESIS_INTENT_PATTERNS = keywordPatterns(
+export const DSH_WORKSPACE_SYNTHESIS_INTENT_PATTERNS = compileKeywordRules(
   [
     '结合/基于/根据/参考/利用/依据 ≤14 工作空间/工作区/空间里/空间中/文件夹/本地 ≤12 [的] ≤10 文件/文档/资料/材料/内容',
     '工作空间/工作区/空间里/空间中 ≤14 文件/文档/资料/材料 ≤18 写/总结/对比/分析/生成/整理/提纲/报告/要点/清单',
@@ -56,7 +56,7 @@ export const DSH_WORKSPACE_SYNTHESIS_INTENT_PATTERNS = keywordPatterns(
 );
 
 /** The user asks for recent or online information. */
-export const DSH_WEB_SEARCH_INTENT_PATTERNS = keywordPatterns(
+export const DSH_WEB_SEARCH_INTENT_PATTERNS = compileKeywordRules(
   [
     '最近/最新/今日/近期/今年/目前现在/当前 ≤16 动态/进展/新闻/政策/消息/变化/更新/立法/法规/规定',
     '上网/联网/在线 ≤6 查/搜/检索/搜索/了解',
@@ -70,7 +70,7 @@ export const DSH_AGENT_LEGAL_INTENT_PATTERNS: readonly RegExp[] = Object.freeze(
   ...DSH_CAPABILITY_RULES.filter(({ capabilityId }) =>
     ['legal.law.search', 'legal.case.search'].includes(capabilityId),
   ).flatMap((rule) => rule.patterns),
-  ...keywordPatterns(
+  ...compileKeywordRules(
     [
       '法律 问题/咨询/依据/规定/条款/风险',
       '民法典/刑法/民事诉讼法/刑事诉讼法/行政诉讼法/劳动法/劳动合同法/公司法/行政处罚法',

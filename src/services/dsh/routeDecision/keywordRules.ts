@@ -11,21 +11,21 @@ export const GAP_IN_LINE = '.';
 /** Anything within one sentence. */
 export const GAP_IN_SENTENCE = '[^\\n。！？]';
 
-export function keywordPatterns(rules: readonly string[], gap: string): readonly RegExp[] {
-  return Object.freeze(rules.map((rule) => new RegExp(rulePattern(rule, gap))));
+export function compileKeywordRules(rules: readonly string[], gapPattern: string): readonly RegExp[] {
+  return Object.freeze(rules.map((rule) => new RegExp(buildRulePattern(rule, gapPattern))));
 }
 
-function rulePattern(rule: string, gap: string): string {
+function buildRulePattern(rule: string, gapPattern: string): string {
   const elementPattern = (element: string): string => {
     if (element === '|') return '|';
-    if (element.startsWith('≤')) return `${gap}{0,${element.slice(1)}}`;
+    if (element.startsWith('≤')) return `${gapPattern}{0,${element.slice(1)}}`;
     if (element.startsWith('!')) return `(?!${element.slice(1)})`;
-    if (element.startsWith('[')) return `${oneOf(element.slice(1, -1))}?`;
-    return oneOf(element);
+    if (element.startsWith('[')) return `${anyWordOf(element.slice(1, -1))}?`;
+    return anyWordOf(element);
   };
   return rule.split(' ').map(elementPattern).join('');
 }
 
-function oneOf(words: string): string {
+function anyWordOf(words: string): string {
   return `(?:${words.replaceAll('/', '|')})`;
 }

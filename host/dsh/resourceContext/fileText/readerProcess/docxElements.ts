@@ -21,24 +21,24 @@ export const hasTrackedChanges = (part: string): boolean =>
   /<w:(?:ins|del|moveFrom|moveTo|\w+Change)[\s/>]/.test(part);
 
 /** NaN for anything else, and for more than Word can count. */
-export function wholeNumber(value: string | undefined): number {
+export function parseWholeNumber(value: string | undefined): number {
   return value !== undefined && /^\d{1,5}$/.test(value) ? Number(value) : Number.NaN;
 }
 
 /** Where the element ends whose content begins here. Others of its name may stand within it. */
-export function contentEnd(xml: string, name: string, start: number): number {
+export function findContentEnd(xml: string, name: string, start: number): number {
   const tags = new RegExp(`<(/?)${name}(?=[\\s/>])[^<>]*>`, 'g');
   tags.lastIndex = start;
-  let open = 1;
+  let openCount = 1;
   for (let tag = tags.exec(xml); tag; tag = tags.exec(xml)) {
     if (tag[0].endsWith('/>')) continue;
-    open += tag[1] === '' ? 1 : -1;
-    if (open === 0) return tag.index;
+    openCount += tag[1] === '' ? 1 : -1;
+    if (openCount === 0) return tag.index;
   }
   return xml.length;
 }
 
 /** A piece of text, as it stands in a run. */
-export function textElement(text: string): string {
+export function buildTextElement(text: string): string {
   return `<w:t xml:space="preserve">${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</w:t>`;
 }

@@ -3,22 +3,22 @@ import { test } from 'node:test';
 import { docx } from '../../../../common/testDocuments.ts';
 import { createTestExtraction } from '../testExtraction.ts';
 import { writeListNumber } from './docxNumbering/numberFormats.ts';
-import { withNumbers } from './docxNumbering.ts';
+import { insertNumbers } from './docxNumbering.ts';
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
 
 /** Each level by its format, its text and further elements. */
-const definition = (
+const createDefinition = (
   id: number,
   levels: readonly (readonly [format: string, text: string, more?: string])[],
 ) => {
-  const written = levels.map(
+  const levelElements = levels.map(
     ([format, text, more = ''], depth) =>
       `<w:lvl w:ilvl="${depth}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`,
   );
-  return `<w:abstractNum w:abstractNumId="${id}">${written.join('')}</w:abstractNum>`;
+  return `<w:abstractNum w:abstractNumId="${id}">${levelElements.join('')}</w:abstractNum>`;
 };
-const list = (id: number, definition: number, overrides = '') =>
+const createList = (id: number, definition: number, overrides = '') =>
   `<w:num w:numId="${id}"><w:abstractNumId w:val="${definition}"/>${overrides}</w:num>`;
 const startAt = (depth: number, start: number | string) =>
   `<w:lvlOverride w:ilvl="${depth}"><w:startOverride w:val="${start}"/></w:lvlOverride>`;
@@ -36,7 +36,7 @@ const row = (properties: string, cellProperties: string, content: string) =>
 const DELETED = '<w:del w:id="1" w:author="A"/>';
 
 const NUMBERING = `<w:numbering ${WORD}>${[
-  definition(1, [
+  createDefinition(1, [
     ['chineseCountingThousand', '第%1章', '<w:pStyle w:val="Chapter"/>'],
     [
       'chineseCountingThousand',
@@ -46,41 +46,41 @@ const NUMBERING = `<w:numbering ${WORD}>${[
     ['decimal', '%2.%3', '<w:isLgl/>'],
     ['chineseCounting', '（%4）'],
   ]),
-  definition(2, [
+  createDefinition(2, [
     ['decimal', '%1.'],
     ['lowerLetter', '%1.%2)'],
     ['decimal', '%1.%2.%3'],
   ]),
-  definition(3, [['bullet', '\uf0b7']]),
-  definition(4, [['hebrew1', '%1.']]),
-  definition(5, [
+  createDefinition(3, [['bullet', '\uf0b7']]),
+  createDefinition(4, [['hebrew1', '%1.']]),
+  createDefinition(5, [
     ['decimal', '%1.'],
     ['decimal', '%1.%2'],
   ]),
   // A list style, itself missing, and a definition that only names it. Other programs write single quotes.
-  definition(6, [
+  createDefinition(6, [
     ['japaneseCounting', '第%1款　', '<w:suff w:val="nothing"/>'],
     ['decimal', '(%2)'],
   ]).replace('<w:lvl ', '<w:styleLink w:val="Firm"/><w:lvl '),
   "<w:abstractNum w:abstractNumId='7'><w:numStyleLink w:val='Firm'/></w:abstractNum>",
   ...[8, 9].map((id) =>
-    definition(id, [['decimal', '%1)']]).replace('<w:lvl ', '<w:nsid w:val="5A1F"/><w:lvl '),
+    createDefinition(id, [['decimal', '%1)']]).replace('<w:lvl ', '<w:nsid w:val="5A1F"/><w:lvl '),
   ),
-  list(1, 1),
-  list(2, 2),
-  list(3, 2),
-  list(4, 2, startAt(0, 1)),
-  list(5, 2, startAt(0, 8)),
-  list(6, 3),
-  list(7, 4),
-  list(8, 2, startAt(0, '99999999999999999999')),
-  list(9, 5, startAt(0, 8)),
-  list(10, 5, startAt(0, 9)),
-  list(11, 6),
-  list(12, 7),
-  list(13, 8),
-  list(14, 9),
-  list(15, 9, startAt(0, 1)),
+  createList(1, 1),
+  createList(2, 2),
+  createList(3, 2),
+  createList(4, 2, startAt(0, 1)),
+  createList(5, 2, startAt(0, 8)),
+  createList(6, 3),
+  createList(7, 4),
+  createList(8, 2, startAt(0, '99999999999999999999')),
+  createList(9, 5, startAt(0, 8)),
+  createList(10, 5, startAt(0, 9)),
+  createList(11, 6),
+  createList(12, 7),
+  createList(13, 8),
+  createList(14, 9),
+  createList(15, 9, startAt(0, 1)),
 ].join('')}</w:numbering>`;
 
 const STYLES = `<w:styles ${WORD}>${[
@@ -94,7 +94,7 @@ const STYLES = `<w:styles ${WORD}>${[
 
 test('paragraphs have the numbers that Word shows, and none where that is not certain', async (t) => {
   const { extract } = createTestExtraction(t);
-  const box = `<w:p><w:r><w:pict><w:txbxContent>${paragraph('框', numbered(2, 0))}</w:txbxContent></w:pict></w:r></w:p>`;
+  const textBox = `<w:p><w:r><w:pict><w:txbxContent>${paragraph('框', numbered(2, 0))}</w:txbxContent></w:pict></w:r></w:p>`;
   const document: [xml: string, text: string][] = [
     // Numbers that come with the style, and clauses that count on through the chapters.
     [paragraph('总则', styled('Chapter')), '第一章 总则'],
@@ -124,7 +124,7 @@ test('paragraphs have the numbers that Word shows, and none where that is not ce
       '10. 付款与交货',
     ],
     [`<w:tbl>${row(DELETED, '', paragraph('旧', numbered(2, 0)))}</w:tbl>`, ''],
-    [box, '框'],
+    [textBox, '框'],
     [
       paragraph('验收', `${numbered(2, 0)}<w:pPrChange><w:pPr>${numbered(1, 0)}</w:pPr></w:pPrChange>`),
       '11. 验收',
@@ -180,12 +180,12 @@ test('a document whose elements never end is gone through once', () => {
   ];
   for (const xml of endless) {
     const document = xml.repeat(200_000);
-    assert.equal(withNumbers({ document, numbering: NUMBERING, styles: STYLES }), document);
+    assert.equal(insertNumbers({ document, numbering: NUMBERING, styles: STYLES }), document);
   }
 });
 
 test('numbers are written in the format of their list', () => {
-  const written: [format: string, numbers: Record<number, string | undefined>][] = [
+  const expectedTexts: [format: string, numbers: Record<number, string | undefined>][] = [
     ['decimalZero', { 0: '00', 9: '09', 10: '10' }],
     ['decimalFullWidth', { 12: '１２' }],
     ['decimalEnclosedCircleChinese', { 1: '①', 20: '⑳', 21: '21' }],
@@ -200,7 +200,7 @@ test('numbers are written in the format of their list', () => {
     ['ideographDigital', { 10: '一〇' }],
     ['ideographTraditional', { 3: '丙', 10: '癸', 11: undefined }],
   ];
-  for (const [format, numbers] of written)
+  for (const [format, numbers] of expectedTexts)
     for (const [number, text] of Object.entries(numbers))
       assert.equal(writeListNumber(Number(number), format), text, `${format} ${number}`);
 });

@@ -11,7 +11,8 @@ test('what Word hides is not read, in whichever way it is hidden, and what it sh
     style('Hint', '<w:rPr><w:vanish/></w:rPr>') +
     style('Note', '<w:basedOn w:val="Hint"/>') +
     '</w:styles>';
-  const run = (looks: string, text: string) => `<w:r><w:rPr>${looks}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const run = (runProperties: string, text: string) =>
+    `<w:r><w:rPr>${runProperties}</w:rPr><w:t>${text}</w:t></w:r>`;
   const note = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${run('<w:vanish/>', '年')}${run('', '月')}</w:p></w:footnote></w:footnotes>`;
   const reference = '<w:footnoteReference w:id="2"/>';
   const box = `<w:pict><v:textbox><w:txbxContent><w:p>${run('<w:vanish w:val="0"/>', '框')}</w:p></w:txbxContent></v:textbox></w:pict>`;
@@ -28,8 +29,8 @@ test('what Word hides is not read, in whichever way it is hidden, and what it sh
 
 test('words with a line through them are marked, wherever the line comes from', async (t) => {
   const { extract } = createTestExtraction(t);
-  const run = (looks: string, text: string) =>
-    `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const run = (runProperties: string, text: string) =>
+    `<w:r><w:rPr>${runProperties}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
   const struck = (text: string) => run('<w:strike/>', text);
   const style = (id: string, more: string) => `<w:style w:styleId="${id}">${more}</w:style>`;
   const styles = `<w:styles xmlns:w="urn:w">${style('Old', '<w:rPr><w:dstrike/></w:rPr>')}${style('Older', '<w:basedOn w:val="Old"/>')}</w:styles>`;
@@ -87,14 +88,15 @@ test('a box to tick is read where a symbol font makes it of a letter', async (t)
   const { extract } = createTestExtraction(t);
   const inFont = (font: string, text: string, more = '') =>
     `<w:r><w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/>${more}</w:rPr><w:t>${text}</w:t></w:r>`;
-  const former = (font: string) => `<w:rPrChange><w:rPr><w:rFonts w:ascii="${font}"/></w:rPr></w:rPrChange>`;
+  const formerFont = (font: string) =>
+    `<w:rPrChange><w:rPr><w:rFonts w:ascii="${font}"/></w:rPr></w:rPrChange>`;
   const endOfParagraph = '<w:pPr><w:rPr><w:rFonts w:ascii="Wingdings 2"/></w:rPr></w:pPr>';
   const cases: [xml: string, read: string][] = [
     [inFont('Wingdings 2', 'R是£否T无P\uf052\uf0a3'), '☑是□否☒无✓☑□'],
-    [inFont('Wingdings', 'þ是¨否ý无o另ü&#xF0FE;', former('Arial')), '☑是□否☒无□另✓☑'],
+    [inFont('Wingdings', 'þ是¨否ý无o另ü&#xF0FE;', formerFont('Arial')), '☑是□否☒无□另✓☑'],
     [`${endOfParagraph}<w:r><w:t>R&amp;D £1</w:t></w:r>`, 'R&D £1'],
-    [inFont('Arial', 'R&amp;D £1', former('Wingdings 2')), 'R&D £1'],
-    [`<w:r><w:rPr>${former('Wingdings 2')}</w:rPr><w:t>£1</w:t></w:r>`, '£1'],
+    [inFont('Arial', 'R&amp;D £1', formerFont('Wingdings 2')), 'R&D £1'],
+    [`<w:r><w:rPr>${formerFont('Wingdings 2')}</w:rPr><w:t>£1</w:t></w:r>`, '£1'],
   ];
   const read = await extract('docx', docx([{ xml: cases.map(([xml]) => `<w:p>${xml}</w:p>`).join('') }]));
   assert.deepEqual(
@@ -128,8 +130,8 @@ test('tracked changes and comments are told, but not what is left of them', asyn
     [run, false, { 'word/comments.xml': comments }],
     ['<w:r><w:instrText>PAGE</w:instrText><w:t>&lt;w:ins &lt;w:comment</w:t></w:r>', false],
   ];
-  for (const [xml, isTold, parts] of cases) {
+  for (const [xml, isReported, parts] of cases) {
     const read = await extract('docx', docx([{ xml: `<w:p>${xml}</w:p>` }], parts));
-    assert.equal(read.ok && read.preface !== undefined, isTold, xml);
+    assert.equal(read.ok && read.preface !== undefined, isReported, xml);
   }
 });

@@ -1,14 +1,14 @@
 // The text of a Word file: its body with its notes, without headers and footers.
 import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
-import { REVIEWED, textOrNoText } from '../extractedText.ts';
+import { REVIEWED_NOTICE, toExtractionResult } from '../extractedText.ts';
 import { hasTrackedChanges } from './docxElements.ts';
-import { withFieldTexts } from './docxFields.ts';
-import { markedInMarkdown, withReadableLooks, withStruckWords } from './docxLooks.ts';
-import { EMBEDDED_TEXT, withPlainMarkup } from './docxMarkup.ts';
-import { withNotes } from './docxNotes.ts';
-import { withNumbers } from './docxNumbering.ts';
-import { withSigns } from './docxSigns.ts';
+import { insertFieldTexts } from './docxFields.ts';
+import { markHiddenAndStruckText, replaceStruckText, strikeThroughInMarkdown } from './docxLooks.ts';
+import { EMBEDDED_TEXT_PLACEHOLDER, simplifyMarkup } from './docxMarkup.ts';
+import { insertNotes } from './docxNotes.ts';
+import { insertNumbers } from './docxNumbering.ts';
+import { replaceSymbolFontText } from './docxSigns.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
 /** Most of a long file tells how its texts look. Of what is left, the process bears about a quarter of this. */
@@ -21,7 +21,7 @@ type PartKind = 'numbering' | 'styles' | 'footnotes' | 'endnotes' | 'document';
 export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
   const parts = { numbering: '', styles: '', footnotes: '', endnotes: '', document: '' };
-  const file = {
+  const archive = {
     exists: zip.has,
     async read(name: string) {
       const xml = await zip.readZipEntryText(name);
@@ -30,26 +30,32 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
       // The numbers are counted here, and the converter fails at a list whose style is missing.
       if (kind === 'numbering') return '<numbering/>';
       // It asks for all other parts first.
-      return kind === 'document' ? readable(parts) : xml;
+      return kind === 'document' ? prepareDocument(parts) : xml;
     },
   };
   // The converter also takes an opened archive, which its types don't tell.
-  const { value } = await extractRawText({ file } as unknown as Parameters<typeof extractRawText>[0]);
-  const text = withStruckWords(value, markedInMarkdown);
-  if (text.includes(EMBEDDED_TEXT) && text.replaceAll(EMBEDDED_TEXT, '').trim() === '')
+  const { value } = await extractRawText({ file: archive } as unknown as Parameters<
+    typeof extractRawText
+  >[0]);
+  const text = replaceStruckText(value, strikeThroughInMarkdown);
+  if (
+    text.includes(EMBEDDED_TEXT_PLACEHOLDER) &&
+    text.replaceAll(EMBEDDED_TEXT_PLACEHOLDER, '').trim() === ''
+  )
     return { ok: false, reason: 'embedded-text' };
   const isReviewed = [parts.document, parts.footnotes, parts.endnotes].some(
     (part) => hasTrackedChanges(part) || part.includes('<w:comment'),
   );
   const counts = { stoppedEarly: false, pagesProcessed: 0, pageCount: 0 };
-  return textOrNoText({ text, ...counts, ...(isReviewed && { preface: `${REVIEWED}\n` }) });
+  return toExtractionResult({ text, ...counts, ...(isReviewed && { preface: `${REVIEWED_NOTICE}\n` }) });
 }
 
 /** The document's XML with all that the converter would leave out, and without what Word doesn't show. */
-function readable(parts: Readonly<Record<PartKind, string>>): string {
-  const shown = (part: string) => withSigns(withReadableLooks(part, parts.styles));
-  const plain = (part: string) => withPlainMarkup(withFieldTexts(shown(part)));
-  const notes = { footnotes: plain(parts.footnotes), endnotes: plain(parts.endnotes) };
-  const numbered = withNumbers({ ...parts, document: shown(parts.document) });
-  return withPlainMarkup(withNotes(withFieldTexts(numbered), notes));
+function prepareDocument(parts: Readonly<Record<PartKind, string>>): string {
+  const applyFontsAndEffects = (part: string) =>
+    replaceSymbolFontText(markHiddenAndStruckText(part, parts.styles));
+  const simplifyPart = (part: string) => simplifyMarkup(insertFieldTexts(applyFontsAndEffects(part)));
+  const notes = { footnotes: simplifyPart(parts.footnotes), endnotes: simplifyPart(parts.endnotes) };
+  const numberedDocument = insertNumbers({ ...parts, document: applyFontsAndEffects(parts.document) });
+  return simplifyMarkup(insertNotes(insertFieldTexts(numberedDocument), notes));
 }

@@ -3,7 +3,7 @@
 import { Worker } from 'node:worker_threads';
 
 /** Looks from a thread of its own, because the other one is busy unpacking. */
-const WATCH = `
+const MEMORY_WATCHER_SCRIPT = `
   const { workerData: maxBytes } = require('node:worker_threads');
   setInterval(() => {
     if (process.memoryUsage.rss() > maxBytes) process.kill(process.pid, 'SIGKILL');
@@ -11,5 +11,5 @@ const WATCH = `
 `;
 
 export function limitMemory(maxBytes: number): void {
-  new Worker(WATCH, { eval: true, workerData: maxBytes }).unref();
+  new Worker(MEMORY_WATCHER_SCRIPT, { eval: true, workerData: maxBytes }).unref();
 }

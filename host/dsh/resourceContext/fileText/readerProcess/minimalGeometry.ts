@@ -1,9 +1,9 @@
 // The two geometry classes that the PDF engine expects of its surroundings, for computers on which the native canvas, which
 // brings better ones, doesn't load. They are enough to read text, not to draw.
 
-type Six = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
+type MatrixFields = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
 
-const IDENTITY: Six = [1, 0, 0, 1, 0, 0];
+const IDENTITY: MatrixFields = [1, 0, 0, 1, 0, 0];
 
 /** Numbers of a list or a text; anything else has none. */
 export function parseMatrixInit(value: unknown): number[] {
@@ -12,18 +12,19 @@ export function parseMatrixInit(value: unknown): number[] {
   return (value.match(/-?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?/g) ?? []).map(Number);
 }
 
-function toSix(value: unknown): Six {
+function toMatrixFields(value: unknown): MatrixFields {
   if (value instanceof MinimalDOMMatrix) return value.fields;
   const numbers = parseMatrixInit(value);
-  if (numbers.length === 6) return numbers as unknown as Six;
-  if (numbers.length === 16) return [0, 1, 4, 5, 12, 13].map((place) => numbers[place]) as unknown as Six;
+  if (numbers.length === 6) return numbers as unknown as MatrixFields;
+  if (numbers.length === 16)
+    return [0, 1, 4, 5, 12, 13].map((index) => numbers[index]) as unknown as MatrixFields;
   return IDENTITY;
 }
 
-const numberOr = (value: unknown, otherwise: number): number =>
-  typeof value === 'number' && Number.isFinite(value) ? value : otherwise;
+const numberOr = (value: unknown, fallback: number): number =>
+  typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 
-const radians = (degrees: number) => (degrees * Math.PI) / 180;
+const toRadians = (degrees: number) => (degrees * Math.PI) / 180;
 
 /** Maps (x, y) to (a·x + c·y + e, b·x + d·y + f). */
 export class MinimalDOMMatrix {
@@ -35,10 +36,10 @@ export class MinimalDOMMatrix {
   f = 0;
 
   constructor(value?: unknown) {
-    this.#become(toSix(value));
+    this.#setFields(toMatrixFields(value));
   }
 
-  get fields(): Six {
+  get fields(): MatrixFields {
     return [this.a, this.b, this.c, this.d, this.e, this.f];
   }
 
@@ -46,30 +47,30 @@ export class MinimalDOMMatrix {
     return this.fields.every((field, index) => field === IDENTITY[index]);
   }
 
-  #become(six: Six): this {
-    [this.a, this.b, this.c, this.d, this.e, this.f] = six;
+  #setFields(newFields: MatrixFields): this {
+    [this.a, this.b, this.c, this.d, this.e, this.f] = newFields;
     return this;
   }
 
   multiply(other?: unknown): MinimalDOMMatrix {
     const { a, b, c, d, e, f } = this;
-    const o = new MinimalDOMMatrix(other);
+    const otherMatrix = new MinimalDOMMatrix(other);
     return new MinimalDOMMatrix([
-      a * o.a + c * o.b,
-      b * o.a + d * o.b,
-      a * o.c + c * o.d,
-      b * o.c + d * o.d,
-      a * o.e + c * o.f + e,
-      b * o.e + d * o.f + f,
+      a * otherMatrix.a + c * otherMatrix.b,
+      b * otherMatrix.a + d * otherMatrix.b,
+      a * otherMatrix.c + c * otherMatrix.d,
+      b * otherMatrix.c + d * otherMatrix.d,
+      a * otherMatrix.e + c * otherMatrix.f + e,
+      b * otherMatrix.e + d * otherMatrix.f + f,
     ]);
   }
 
   multiplySelf(other?: unknown): this {
-    return this.#become(this.multiply(other).fields);
+    return this.#setFields(this.multiply(other).fields);
   }
 
   preMultiplySelf(other?: unknown): this {
-    return this.#become(new MinimalDOMMatrix(other).multiply(this).fields);
+    return this.#setFields(new MinimalDOMMatrix(other).multiply(this).fields);
   }
 
   translate(tx?: number, ty?: number): MinimalDOMMatrix {
@@ -77,7 +78,7 @@ export class MinimalDOMMatrix {
   }
 
   translateSelf(tx?: number, ty?: number): this {
-    return this.#become(this.translate(tx, ty).fields);
+    return this.#setFields(this.translate(tx, ty).fields);
   }
 
   scale(sx: number, sy?: number): MinimalDOMMatrix {
@@ -85,24 +86,24 @@ export class MinimalDOMMatrix {
   }
 
   scaleSelf(sx: number, sy?: number): this {
-    return this.#become(this.scale(sx, sy).fields);
+    return this.#setFields(this.scale(sx, sy).fields);
   }
 
   rotate(degrees: number): MinimalDOMMatrix {
-    const angle = radians(degrees);
+    const angle = toRadians(degrees);
     return this.multiply([Math.cos(angle), Math.sin(angle), -Math.sin(angle), Math.cos(angle), 0, 0]);
   }
 
   rotateSelf(degrees: number): this {
-    return this.#become(this.rotate(degrees).fields);
+    return this.#setFields(this.rotate(degrees).fields);
   }
 
   skewX(degrees: number): MinimalDOMMatrix {
-    return this.multiply([1, 0, Math.tan(radians(degrees)), 1, 0, 0]);
+    return this.multiply([1, 0, Math.tan(toRadians(degrees)), 1, 0, 0]);
   }
 
   skewY(degrees: number): MinimalDOMMatrix {
-    return this.multiply([1, Math.tan(radians(degrees)), 0, 1, 0, 0]);
+    return this.multiply([1, Math.tan(toRadians(degrees)), 0, 1, 0, 0]);
   }
 
   flipX(): MinimalDOMMatrix {
@@ -122,7 +123,7 @@ export class MinimalDOMMatrix {
   }
 
   invertSelf(): this {
-    return this.#become(this.inverse().fields);
+    return this.#setFields(this.inverse().fields);
   }
 
   transformPoint(point: { readonly x?: number; readonly y?: number } = {}) {
@@ -144,19 +145,19 @@ export class MinimalDOMMatrix {
 /** Takes every operation on a path and keeps its name only. */
 export class MinimalPath2D {
   readonly operations: string[] = [];
-  addPath = () => this.#note('addPath');
-  closePath = () => this.#note('closePath');
-  moveTo = () => this.#note('moveTo');
-  lineTo = () => this.#note('lineTo');
-  bezierCurveTo = () => this.#note('bezierCurveTo');
-  quadraticCurveTo = () => this.#note('quadraticCurveTo');
-  arc = () => this.#note('arc');
-  arcTo = () => this.#note('arcTo');
-  ellipse = () => this.#note('ellipse');
-  rect = () => this.#note('rect');
-  roundRect = () => this.#note('roundRect');
+  addPath = () => this.#record('addPath');
+  closePath = () => this.#record('closePath');
+  moveTo = () => this.#record('moveTo');
+  lineTo = () => this.#record('lineTo');
+  bezierCurveTo = () => this.#record('bezierCurveTo');
+  quadraticCurveTo = () => this.#record('quadraticCurveTo');
+  arc = () => this.#record('arc');
+  arcTo = () => this.#record('arcTo');
+  ellipse = () => this.#record('ellipse');
+  rect = () => this.#record('rect');
+  roundRect = () => this.#record('roundRect');
 
-  #note(operation: string): void {
+  #record(operation: string): void {
     this.operations.push(operation);
   }
 }

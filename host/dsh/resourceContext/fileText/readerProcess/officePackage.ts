@@ -14,7 +14,7 @@ export interface OfficeDocument {
   readonly byteBudget: number;
   /** Sheets or slides. */
   readonly maxPages: number;
-  readonly keepsColumns?: boolean;
+  readonly shouldKeepColumns?: boolean;
 }
 
 export interface OfficePackage {
@@ -29,7 +29,7 @@ export async function loadOoxmlZip(
   bytes: Uint8Array,
   maxBytes = Number.POSITIVE_INFINITY,
 ): Promise<OfficePackage> {
-  const zip = await fromBufferPromise(upToArchiveEnd(bytes), { autoClose: false });
+  const zip = await fromBufferPromise(cutAfterArchiveEnd(bytes), { autoClose: false });
   const entries = new Map<string, Entry>();
   for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
   let bytesLeft = maxBytes;
@@ -51,7 +51,7 @@ const END_RECORD = 'PK\x05\x06';
 const END_RECORD_LENGTH = 22;
 
 /** Some servers add a line break to what they send. The reader takes no byte after the end, other programs do. */
-function upToArchiveEnd(bytes: Uint8Array): Buffer {
+function cutAfterArchiveEnd(bytes: Uint8Array): Buffer {
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const record = file.lastIndexOf(END_RECORD, undefined, 'latin1');
   if (record === -1 || record + END_RECORD_LENGTH > file.length) return file;
@@ -94,33 +94,33 @@ export async function resolveListedParts(
   zip: OfficePackage,
   {
     folder,
-    main,
-    element,
-    numberedName,
+    listPart,
+    elementName,
+    numberedPartName,
   }: {
     readonly folder: string;
     /** The part that lists them, with its name in the folder. */
-    readonly main: string;
-    readonly element: string;
+    readonly listPart: string;
+    readonly elementName: string;
     /** What they are called where no list leads to them. */
-    readonly numberedName: RegExp;
+    readonly numberedPartName: RegExp;
   },
 ): Promise<ListedPart[]> {
-  const targets = new Map<string, string>();
-  const relations = (await zip.readZipEntryText(`${folder}/_rels/${main}.rels`)) ?? '';
+  const targetById = new Map<string, string>();
+  const relations = (await zip.readZipEntryText(`${folder}/_rels/${listPart}.rels`)) ?? '';
   for (const { tag } of xmlElements(relations, 'Relationship')) {
     const id = xmlAttrValue(tag, 'Id');
     const target = xmlAttrValue(tag, 'Target');
-    if (id !== undefined && target !== undefined) targets.set(id, normalizeOoxmlPartPath(target, folder));
+    if (id !== undefined && target !== undefined) targetById.set(id, normalizeOoxmlPartPath(target, folder));
   }
-  const list = (await zip.readZipEntryText(`${folder}/${main}`)) ?? '';
-  const listed = [...xmlElements(list, element)].flatMap(({ tag }) => {
-    const name = targets.get(xmlAttrValue(tag, 'r:id') ?? xmlAttrValue(tag, 'id') ?? '');
+  const list = (await zip.readZipEntryText(`${folder}/${listPart}`)) ?? '';
+  const listedParts = [...xmlElements(list, elementName)].flatMap(({ tag }) => {
+    const name = targetById.get(xmlAttrValue(tag, 'r:id') ?? xmlAttrValue(tag, 'id') ?? '');
     return name !== undefined && zip.has(name) ? [{ name, tag }] : [];
   });
-  if (listed.length > 0) return listed;
+  if (listedParts.length > 0) return listedParts;
   return zip.partNames
-    .filter((name) => numberedName.test(name))
+    .filter((name) => numberedPartName.test(name))
     .sort((one, other) => sheetEntryOrdinal(one) - sheetEntryOrdinal(other))
     .map((name) => ({ name, tag: '' }));
 }

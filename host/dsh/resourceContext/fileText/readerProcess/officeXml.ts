@@ -15,9 +15,9 @@ export interface XmlElement {
 export function* xmlElements(xml: string, name: string): Generator<XmlElement> {
   const startTag = `<${name}`;
   const endTag = `</${name}>`;
-  let at = xml.indexOf(startTag);
-  while (at !== -1) {
-    const tagStart = at + startTag.length;
+  let elementStart = xml.indexOf(startTag);
+  while (elementStart !== -1) {
+    const tagStart = elementStart + startTag.length;
     let end = tagStart;
     if (/[\s/>]/.test(xml.charAt(tagStart))) {
       const tagEnd = xml.indexOf('>', tagStart);
@@ -25,16 +25,16 @@ export function* xmlElements(xml: string, name: string): Generator<XmlElement> {
       const tag = xml.slice(tagStart, tagEnd);
       end = tagEnd + 1;
       if (tag.endsWith('/')) {
-        yield { tag, content: '', start: at, end };
+        yield { tag, content: '', start: elementStart, end };
       } else {
         const contentEnd = xml.indexOf(endTag, end);
         if (contentEnd === -1) return;
         const content = xml.slice(end, contentEnd);
         end = contentEnd + endTag.length;
-        yield { tag, content, start: at, end };
+        yield { tag, content, start: elementStart, end };
       }
     }
-    at = xml.indexOf(startTag, end);
+    elementStart = xml.indexOf(startTag, end);
   }
 }
 

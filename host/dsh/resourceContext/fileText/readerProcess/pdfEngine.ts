@@ -76,7 +76,7 @@ export function createPdfEngine(appPath: () => string) {
   }
 
   async function resolvePdfResourcePaths(): Promise<PdfResourcePaths> {
-    resourcePaths ??= findResources(appPath);
+    resourcePaths ??= findResourcePaths(appPath);
     return resourcePaths;
   }
 
@@ -104,7 +104,7 @@ export function createPdfEngine(appPath: () => string) {
   };
 }
 
-function findResources(appPath: () => string): PdfResourcePaths {
+function findResourcePaths(appPath: () => string): PdfResourcePaths {
   try {
     const root = appPath();
     const found = Object.entries(RESOURCE_FOLDERS).flatMap(([key, name]) => {
@@ -121,7 +121,7 @@ function createCanvasFactory(createCanvas: (width: number, height: number) => Ca
   const checkSize = (width: number, height: number) => {
     if (width <= 0 || height <= 0) throw new Error('Invalid canvas size');
   };
-  const canvasOf = ({ canvas }: CanvasEntry): Canvas => {
+  const requireCanvas = ({ canvas }: CanvasEntry): Canvas => {
     if (!canvas) throw new Error('Canvas is not specified');
     return canvas;
   };
@@ -133,13 +133,13 @@ function createCanvasFactory(createCanvas: (width: number, height: number) => Ca
       return { canvas, context: canvas.getContext('2d') };
     }
     reset(entry: CanvasEntry, width: number, height: number): void {
-      const canvas = canvasOf(entry);
+      const canvas = requireCanvas(entry);
       checkSize(width, height);
       canvas.width = width;
       canvas.height = height;
     }
     destroy(entry: CanvasEntry): void {
-      const canvas = canvasOf(entry);
+      const canvas = requireCanvas(entry);
       canvas.width = 0;
       canvas.height = 0;
       entry.canvas = null;

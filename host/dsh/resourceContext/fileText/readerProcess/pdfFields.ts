@@ -32,9 +32,9 @@ const HIDDEN_FLAG = 2;
 
 /** A line for each, with its name where it has one. */
 export interface PageFields {
-  readonly filled: string;
+  readonly filledText: string;
   /** Those among them that a drawn page doesn't show. */
-  readonly undrawn: string;
+  readonly undrawnText: string;
 }
 
 /** Page by page. Stops at `byteBudget`, maybe before the last page: many fields can share one long value. */
@@ -47,50 +47,55 @@ export async function readFilledFields(
   while (pages.length < pageCount && size < byteBudget) {
     const page = await document.getPage(pages.length + 1);
     // By name, because a field can stand on a page twice, while two fields may be shown under one name.
-    const filled = new Map<string, { readonly line: string; readonly isDrawn: boolean }>();
+    const filledFields = new Map<string, { readonly line: string; readonly isDrawn: boolean }>();
     for (const field of (await page.getAnnotations()) as FormField[]) {
       const { id, fieldName = '', alternativeText } = field;
-      const value = isShown(field) ? filledValue(field) : '';
+      const value = isVisible(field) ? readFilledValue(field) : '';
       if (value === '') continue;
-      const line = isTyped(field) ? value : `${alternativeText || plainName(fieldName)}：${value}`;
-      filled.set(isTyped(field) ? id : `${fieldName}：${value}`, { line, isDrawn: isDrawn(field) });
+      const line = isTypedOntoPage(field)
+        ? value
+        : `${alternativeText || decodeFieldName(fieldName)}：${value}`;
+      filledFields.set(isTypedOntoPage(field) ? id : `${fieldName}：${value}`, {
+        line,
+        isDrawn: isDrawn(field),
+      });
       size += Buffer.byteLength(line);
       if (size >= byteBudget) break;
     }
-    const fields = [...filled.values()];
-    const undrawn = fields.filter(({ isDrawn }) => !isDrawn);
-    pages.push({ filled: linesOf(fields), undrawn: linesOf(undrawn) });
+    const fields = [...filledFields.values()];
+    const undrawnFields = fields.filter(({ isDrawn }) => !isDrawn);
+    pages.push({ filledText: joinLines(fields), undrawnText: joinLines(undrawnFields) });
     page.cleanup();
   }
   return pages;
 }
 
-const linesOf = (fields: readonly { readonly line: string }[]) => fields.map(({ line }) => line).join('\n');
+const joinLines = (fields: readonly { readonly line: string }[]) => fields.map(({ line }) => line).join('\n');
 
-const isTyped = ({ subtype }: FormField): boolean => subtype === 'FreeText';
+const isTypedOntoPage = ({ subtype }: FormField): boolean => subtype === 'FreeText';
 
-const isShown = ({ annotationFlags, hidden, password }: FormField): boolean =>
+const isVisible = ({ annotationFlags, hidden, password }: FormField): boolean =>
   (annotationFlags & HIDDEN_FLAG) === 0 && !hidden && !password;
 
-function filledValue(field: FormField): string {
+function readFilledValue(field: FormField): string {
   const drawnText = (field.textContent ?? []).join('\n');
-  if (isTyped(field)) return plainLines(field.contentsObj.str || drawnText);
+  if (isTypedOntoPage(field)) return normalizeLineBreaks(field.contentsObj.str || drawnText);
   const { fieldType, fieldValue, buttonValue, options = [] } = field;
   if (!fieldType) return '';
   if (typeof fieldValue === 'string') {
     // The engine doesn't read a long text, which the file holds as a stream.
-    if (fieldType !== 'Btn') return plainLines(fieldValue || drawnText);
+    if (fieldType !== 'Btn') return normalizeLineBreaks(fieldValue || drawnText);
     const isChosen = fieldValue !== 'Off' && (buttonValue ?? fieldValue) === fieldValue;
-    return isChosen ? stateText(fieldValue) : '';
+    return isChosen ? decodeState(fieldValue) : '';
   }
-  const shown = new Map(options.map(({ exportValue, displayValue }) => [exportValue, displayValue]));
-  return (fieldValue ?? []).map((value) => shown.get(value) ?? value).join('、');
+  const displayValues = new Map(options.map(({ exportValue, displayValue }) => [exportValue, displayValue]));
+  return (fieldValue ?? []).map((value) => displayValues.get(value) ?? value).join('、');
 }
 
-const plainLines = (text: string) => text.replace(/\r\n?/g, '\n').trim();
+const normalizeLineBreaks = (text: string) => text.replace(/\r\n?/g, '\n').trim();
 
 /** LibreOffice writes the bytes of a Chinese name as #E5#90#8D. */
-const plainName = (name: string) =>
+const decodeFieldName = (name: string) =>
   name.replace(/(?:#[89A-F][\dA-F]){2,}/g, (codes) =>
     decodeText(Buffer.from(codes.replaceAll('#', ''), 'hex')),
   );
@@ -100,7 +105,7 @@ const isDrawn = ({ fieldType, hasAppearance, textContent }: FormField): boolean 
   fieldType === 'Tx' ? textContent !== undefined : hasAppearance;
 
 /** The states of boxes and buttons are bytes to the engine, and "是" is a common one. */
-function stateText(state: string): string {
+function decodeState(state: string): string {
   const isBytes = /[\x80-\xff]/.test(state) && !/[^\x00-\xff]/.test(state);
   return isBytes ? decodeText(Buffer.from(state, 'latin1')) : state;
 }

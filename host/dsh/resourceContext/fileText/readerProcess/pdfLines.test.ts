@@ -7,7 +7,7 @@ const SECOND_FONT =
   '/F2<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UTF16-H/DescendantFonts[4 0 R]>>';
 
 /** Each line tells its texts of 10 points as drawn, with their places; "~" slants one. Each stroke changes the font. */
-function drawnPdf(lines: readonly string[]): Buffer {
+function createDrawnPdf(lines: readonly string[]): Buffer {
   const texts = lines.flatMap((line, index) =>
     line.split(' / ').flatMap((drawn, run) =>
       drawn.split(' ').map((piece) => {
@@ -17,10 +17,10 @@ function drawnPdf(lines: readonly string[]): Buffer {
       }),
     ),
   );
-  return pdfOf(texts);
+  return createPdfWith(texts);
 }
 
-function pdfOf(texts: readonly string[], firstFont = 'UniGB-UCS2-H'): Buffer {
+function createPdfWith(texts: readonly string[], firstFont = 'UniGB-UCS2-H'): Buffer {
   const content = `BT ${texts.join(' ')} ET`;
   const file = pdf(['一'])
     .toString()
@@ -34,7 +34,7 @@ function pdfOf(texts: readonly string[], firstFont = 'UniGB-UCS2-H'): Buffer {
 }
 
 /** Each text with its size and place. */
-const placed = (...texts: readonly (readonly [size: number, x: number, y: number, text: string])[]) =>
+const placeTexts = (...texts: readonly (readonly [size: number, x: number, y: number, text: string])[]) =>
   texts.map(
     ([size, x, y, text]) => `/F1 ${size} Tf 1 0 0 1 ${x} ${y} Tm ${pdfText(text).replace('feff', '')} Tj`,
   );
@@ -55,7 +55,7 @@ test('a sign that was drawn after its line stands in the blank that was left for
     // Drawn twice to look bold.
     ['0:甲方 40:乙方 40.2:乙方', '甲方 乙方乙方'],
   ] as const;
-  const read = await createTestExtraction(t).extract('pdf', drawnPdf(cases.map(([drawn]) => drawn)));
+  const read = await createTestExtraction(t).extract('pdf', createDrawnPdf(cases.map(([drawn]) => drawn)));
   assert.deepEqual(
     read.ok && read.text.split('\n'),
     cases.map(([, text]) => text),
@@ -68,7 +68,7 @@ test('small signs stay in their line, small texts below a heading and columns wr
     const read = await extract('pdf', file);
     return read.ok && read.text;
   };
-  const lines = placed(
+  const lines = placeTexts(
     ...([
       [28, 60, 780, '借款合同'],
       [9, 60, 770, '编号八'],
@@ -80,7 +80,7 @@ test('small signs stay in their line, small texts below a heading and columns wr
       [12, 99.5, 700, '，二层'],
     ] as const),
   );
-  assert.equal(await textOf(pdfOf(lines)), '借款合同\n编号八\n租赁①合同\n共五米2，二层');
-  const columns = placed([12, 500, 780, '起诉状'], [12, 480, 780, '原告张三'], [12, 480, 710, '男']);
-  assert.equal(await textOf(pdfOf(columns, 'UniGB-UCS2-V')), '起诉状\n原告张三 男');
+  assert.equal(await textOf(createPdfWith(lines)), '借款合同\n编号八\n租赁①合同\n共五米2，二层');
+  const columns = placeTexts([12, 500, 780, '起诉状'], [12, 480, 780, '原告张三'], [12, 480, 710, '男']);
+  assert.equal(await textOf(createPdfWith(columns, 'UniGB-UCS2-V')), '起诉状\n原告张三 男');
 });

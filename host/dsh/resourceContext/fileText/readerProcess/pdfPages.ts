@@ -1,5 +1,5 @@
 // The pages of a PDF file: what they say, and how they look. The file that was read last stays open for its pictures.
-import { withoutRadicals } from '../../../../../src/services/dsh/radicals.ts';
+import { replaceRadicals } from '../../../../../src/services/dsh/radicals.ts';
 import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
 import type { PdfEngine } from './pdfEngine.ts';
 import { type PageFields, readFilledFields } from './pdfFields.ts';
@@ -10,7 +10,7 @@ export type PdfDocument = Awaited<LoadingTask['promise']>;
 type PdfPage = Awaited<ReturnType<PdfDocument['getPage']>>;
 
 /** Then the pages that were read have to do. The rest of the time limit is for one that takes long by itself. */
-const ENOUGH_TIME_MS = 30_000;
+const MAX_TEXT_READING_MS = 30_000;
 
 const OCR_RENDER_SCALE = 2;
 /** In pixels. */
@@ -24,7 +24,7 @@ export interface PdfToRead {
   readonly pdfResourcePaths?: PdfResourcePaths;
 }
 
-export type PdfPages =
+export type PdfReadResult =
   | {
       readonly ok: true;
       /** Of the pages that were read, from the first. */
@@ -35,16 +35,16 @@ export type PdfPages =
   | { readonly ok: false; readonly reason: ExtractionFailureReason };
 
 export function createPdfPages(engine: PdfEngine) {
-  let task: LoadingTask | undefined;
+  let loadingTask: LoadingTask | undefined;
 
   return {
-    async readPdfPages({ bytes, pdfResourcePaths, ...limits }: PdfToRead): Promise<PdfPages> {
-      task?.destroy().catch(() => {});
+    async readPdfPages({ bytes, pdfResourcePaths, ...limits }: PdfToRead): Promise<PdfReadResult> {
+      loadingTask?.destroy().catch(() => {});
       try {
         const { getDocument, options } = await engine.load(pdfResourcePaths);
-        task = getDocument({ ...options, data: new Uint8Array(bytes) });
-        const document = await task.promise;
-        const texts = await readTexts(document, limits);
+        loadingTask = getDocument({ ...options, data: new Uint8Array(bytes) });
+        const document = await loadingTask.promise;
+        const texts = await readPageTexts(document, limits);
         const canBeDrawn = engine.getPdfEngineCanvasFactory() !== null;
         return { ok: true, texts, pageCount: document.numPages, canBeDrawn };
       } catch (error) {
@@ -53,12 +53,12 @@ export function createPdfPages(engine: PdfEngine) {
     },
     /** Of the pages of the file that was read last. A task of its own, so that a crafted form doesn't cost their text. */
     async readPdfFields(limits: Parameters<typeof readFilledFields>[1]): Promise<PageFields[]> {
-      const document = await task?.promise;
+      const document = await loadingTask?.promise;
       return document ? readFilledFields(document, limits) : [];
     },
     /** Gives a PNG. */
     async drawPdfPage(pageNumber: number): Promise<Uint8Array> {
-      const document = await task?.promise;
+      const document = await loadingTask?.promise;
       if (!document) throw new Error('no document');
       const page = await document.getPage(pageNumber);
       try {
@@ -70,12 +70,12 @@ export function createPdfPages(engine: PdfEngine) {
   };
 }
 
-async function readTexts(
+async function readPageTexts(
   document: PdfDocument,
   { byteBudget, maxPages }: Pick<PdfToRead, 'byteBudget' | 'maxPages'>,
 ): Promise<string[]> {
   const lastPage = Math.min(document.numPages, maxPages);
-  const end = performance.now() + ENOUGH_TIME_MS;
+  const stopAt = performance.now() + MAX_TEXT_READING_MS;
   const texts: string[] = [];
   let size = -1;
   while (texts.length < lastPage) {
@@ -84,7 +84,7 @@ async function readTexts(
     texts.push(text);
     size += Buffer.byteLength(text) + 1;
     page.cleanup();
-    if (size >= byteBudget || performance.now() >= end) break;
+    if (size >= byteBudget || performance.now() >= stopAt) break;
   }
   return texts;
 }
@@ -96,7 +96,7 @@ async function textLayerToString(layer: AsyncIterable<TextLayer>): Promise<strin
   const lines = createLineReader();
   let text = '';
   for await (const { items } of layer) text += lines.read(items.filter((item) => 'str' in item));
-  return withoutRadicals(text + lines.takeLine());
+  return replaceRadicals(text + lines.finishLine());
 }
 
 function isPdfPasswordError(error: unknown): boolean {
@@ -110,8 +110,8 @@ async function renderPdfPageToPng(page: PdfPage, engine: PdfEngine): Promise<Uin
   const { width, height } = page.getViewport({ scale: 1 });
   const scale = Math.min(OCR_RENDER_SCALE, OCR_RENDER_MAX_DIMENSION / Math.max(width, height, 1));
   const viewport = page.getViewport({ scale });
-  const pixels = (length: number) => Math.max(1, Math.ceil(length));
-  const canvas = engine.loadNativeCanvas()?.createCanvas(pixels(viewport.width), pixels(viewport.height));
+  const toPixels = (length: number) => Math.max(1, Math.ceil(length));
+  const canvas = engine.loadNativeCanvas()?.createCanvas(toPixels(viewport.width), toPixels(viewport.height));
   if (!canvas) throw new Error('ocr canvas unavailable');
   const context = canvas.getContext('2d');
   if (!context) throw new Error('ocr canvas 2d context unavailable');

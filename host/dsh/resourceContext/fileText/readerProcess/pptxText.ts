@@ -14,9 +14,9 @@ export async function extractPptxText({ bytes, ...limits }: OfficeDocument): Pro
   if (!(await ooxmlContentTypeMatches(zip, 'presentationml'))) return { ok: false, reason: 'magic-mismatch' };
   const slides = await resolveListedParts(zip, {
     folder: 'ppt',
-    main: 'presentation.xml',
-    element: 'p:sldId',
-    numberedName: /^ppt\/slides\/slide\d+\.xml$/,
+    listPart: 'presentation.xml',
+    elementName: 'p:sldId',
+    numberedPartName: /^ppt\/slides\/slide\d+\.xml$/,
   });
   return joinSections(
     slides,
@@ -29,11 +29,11 @@ export async function extractPptxText({ bytes, ...limits }: OfficeDocument): Pro
 }
 
 /** As a text of their own, so that the last word of a line doesn't join the first of the next. */
-const LINE_BREAK = /<a:br(?=[\s/>])/g;
+const LINE_BREAK_TAG = /<a:br(?=[\s/>])/g;
 
 function* parsePptxSlideParagraphs(xml: string): Generator<string> {
   for (const { content } of xmlElements(xml, 'a:p')) {
-    const text = xmlText(content.replace(LINE_BREAK, '<a:t>\n</a:t>$&'), 'a:t');
+    const text = xmlText(content.replace(LINE_BREAK_TAG, '<a:t>\n</a:t>$&'), 'a:t');
     if (/[^\n]/.test(text)) yield text;
   }
 }

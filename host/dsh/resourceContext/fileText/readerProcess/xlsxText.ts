@@ -10,59 +10,61 @@ import {
   sanitizeOoxmlLabel,
 } from './officePackage.ts';
 import { decodeXmlEntities, type XmlElement, xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
-import { createDateReader } from './xlsxDates.ts';
+import { createNumberFormatter } from './xlsxDates.ts';
 
 const MAX_ROW_LENGTH = 4 * 1024 * 1024;
 const PIECE_LENGTH = 1024 * 1024;
 
 export async function extractXlsxText({
   bytes,
-  keepsColumns,
+  shouldKeepColumns,
   ...limits
 }: OfficeDocument): Promise<DocumentTextExtraction> {
-  const zip = withPlainNames(await loadOoxmlZip(bytes));
+  const zip = removeSpreadsheetPrefixes(await loadOoxmlZip(bytes));
   if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
   const sheets = await resolveXlsxSheets(zip);
-  const partOf = async (name: string) => (await zip.readZipEntryText(name)) ?? '';
-  const workbook = await partOf('xl/workbook.xml');
+  const readPart = async (name: string) => (await zip.readZipEntryText(name)) ?? '';
+  const workbook = await readPart('xl/workbook.xml');
   const shared = {
-    sharedStrings: parseSharedStrings(await partOf('xl/sharedStrings.xml')),
-    shownNumber: createDateReader({ styles: await partOf('xl/styles.xml'), workbook }),
-    notYetComputed: /\sfullCalcOnLoad=["'](?:1|true)["']/.test(workbook) ? ['', '0'] : [''],
+    sharedStrings: parseSharedStrings(await readPart('xl/sharedStrings.xml')),
+    formatNumber: createNumberFormatter({ styles: await readPart('xl/styles.xml'), workbook }),
+    uncomputedTexts: /\sfullCalcOnLoad=["'](?:1|true)["']/.test(workbook) ? ['', '0'] : [''],
   };
   return joinSections(
     sheets,
     async ({ name, label }) => ({
       heading: `## Sheet: ${label}`,
-      lines: parseXlsxSheetRows(await partOf(name), shared, keepsColumns),
+      lines: parseXlsxSheetRows(await readPart(name), shared, shouldKeepColumns),
     }),
     limits,
   );
 }
 
-const OWN_PREFIXES =
+const SPREADSHEET_PREFIXES =
   /\sxmlns:([\w-]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006|purl\.oclc\.org\/ooxml\/spreadsheetml)\/main["']/g;
 
 /** Report programs write <x:row> for <row>. Other prefixes stay: those are elements of other programs. */
-function withPlainNames(zip: OfficePackage): OfficePackage {
+function removeSpreadsheetPrefixes(zip: OfficePackage): OfficePackage {
   return {
     ...zip,
     async readZipEntryText(name) {
       const xml = await zip.readZipEntryText(name);
-      const prefixes = new Set(Array.from((xml ?? '').matchAll(OWN_PREFIXES), ([, prefix]) => prefix));
-      return xml === null || prefixes.size === 0 ? xml : withoutPrefixes(xml, [...prefixes]);
+      const prefixes = new Set(
+        Array.from((xml ?? '').matchAll(SPREADSHEET_PREFIXES), ([, prefix]) => prefix),
+      );
+      return xml === null || prefixes.size === 0 ? xml : removePrefixes(xml, [...prefixes]);
     },
   };
 }
 
 /** Piece by piece: to replace all prefixes of a large part at once takes ten times its memory. */
-function withoutPrefixes(xml: string, prefixes: readonly string[]): string {
-  const inTags = new RegExp(`(?<=</?)(?:${prefixes.join('|')}):`, 'g');
+function removePrefixes(xml: string, prefixes: readonly string[]): string {
+  const prefixInTag = new RegExp(`(?<=</?)(?:${prefixes.join('|')}):`, 'g');
   const pieces: string[] = [];
   for (let start = 0; start < xml.length; ) {
     const nextTag = xml.indexOf('<', start + PIECE_LENGTH);
     const end = nextTag === -1 ? xml.length : nextTag;
-    pieces.push(xml.slice(start, end).replace(inTags, ''));
+    pieces.push(xml.slice(start, end).replace(prefixInTag, ''));
     start = end;
   }
   return pieces.join('');
@@ -71,9 +73,9 @@ function withoutPrefixes(xml: string, prefixes: readonly string[]): string {
 async function resolveXlsxSheets(zip: OfficePackage) {
   const parts = await resolveListedParts(zip, {
     folder: 'xl',
-    main: 'workbook.xml',
-    element: 'sheet',
-    numberedName: /^xl\/worksheets\/sheet\d+\.xml$/,
+    listPart: 'workbook.xml',
+    elementName: 'sheet',
+    numberedPartName: /^xl\/worksheets\/sheet\d+\.xml$/,
   });
   return parts.map(({ name, tag }) => ({ name, label: sanitizeOoxmlLabel(xmlAttrValue(tag, 'name') ?? '') }));
 }
@@ -83,37 +85,41 @@ function parseSharedStrings(xml: string): string[] {
   return Array.from(xmlElements(xml, 'si'), ({ content }) => {
     // How the text is pronounced follows it.
     const [text] = content.split('<rPh', 1);
-    return withSigns(xmlText(text, 't'));
+    return decodeCharacterCodes(xmlText(text, 't'));
   });
 }
 
 /** Excel writes some signs by their codes, such as _x000D_ in line breaks that came from elsewhere. */
-function withSigns(text: string): string {
+function decodeCharacterCodes(text: string): string {
   return text
     .replace(/_x(000[9AD]|005F)_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
     .replace(/\r\n?/g, '\n');
 }
 
 /** What cells refer to. */
-interface SharedByCells {
+interface SharedCellData {
   readonly sharedStrings: readonly string[];
-  readonly shownNumber: ReturnType<typeof createDateReader>;
+  readonly formatNumber: ReturnType<typeof createNumberFormatter>;
   /** What stands for the result of a formula that the writing program has left to Excel. */
-  readonly notYetComputed: readonly string[];
+  readonly uncomputedTexts: readonly string[];
 }
 
 /** Fails for a row of endless length: a few bytes for each cell are enough to repeat a long shared string. */
-function* parseXlsxSheetRows(xml: string, shared: SharedByCells, keepsColumns = false): Generator<string> {
+function* parseXlsxSheetRows(
+  xml: string,
+  shared: SharedCellData,
+  shouldKeepColumns = false,
+): Generator<string> {
   for (const row of xmlElements(xml, 'row')) {
     const values: string[] = [];
     let length = 0;
     let column = -1;
     for (const cell of xmlElements(row.content, 'c')) {
       column = columnOf(cell) ?? column + 1;
-      const value = cellValue(cell, shared);
+      const value = readCellValue(cell, shared);
       if (value === '') continue;
-      while (keepsColumns && values.length < column) values.push('');
-      values.push(keepsColumns ? value.replaceAll('\n', ' ') : value);
+      while (shouldKeepColumns && values.length < column) values.push('');
+      values.push(shouldKeepColumns ? value.replaceAll('\n', ' ') : value);
       length += value.length;
       if (length > MAX_ROW_LENGTH) throw new Error(UNPACKS_TO_TOO_MUCH);
     }
@@ -128,14 +134,14 @@ function columnOf({ tag }: XmlElement): number | null {
   return [...letters].reduce((sum, letter) => sum * 26 + Number.parseInt(letter, 36) - 9, 0) - 1;
 }
 
-function cellValue(
+function readCellValue(
   { tag, content }: XmlElement,
-  { sharedStrings, shownNumber, notYetComputed }: SharedByCells,
+  { sharedStrings, formatNumber, uncomputedTexts }: SharedCellData,
 ): string {
   if (content === '') return '';
   const type = xmlAttrValue(tag, 't');
   if (type === 'e') return '';
-  if (type === 'inlineStr') return withSigns(xmlText(content, 't'));
+  if (type === 'inlineStr') return decodeCharacterCodes(xmlText(content, 't'));
   if (type === 's') {
     for (const { content: index } of xmlElements(content, 'v'))
       if (/^\d+$/.test(index)) return sharedStrings[Number(index)] ?? '';
@@ -144,9 +150,9 @@ function cellValue(
   const [value] = xmlElements(content, 'v');
   const text = decodeXmlEntities(value?.content ?? '').trim();
   if (type === undefined || type === 'n') {
-    const formula = notYetComputed.includes(text) ? xmlText(content, 'f') : '';
-    return formula === '' ? shownNumber(tag, text) : `=${formula}`;
+    const formula = uncomputedTexts.includes(text) ? xmlText(content, 'f') : '';
+    return formula === '' ? formatNumber(tag, text) : `=${formula}`;
   }
   if (type === 'b' && value) return text === '1' ? 'TRUE' : 'FALSE';
-  return withSigns(text);
+  return decodeCharacterCodes(text);
 }

@@ -1,5 +1,5 @@
 // The numbered lists that a Word file defines, and the counting in them.
-import { elementValue, isSwitchedOn, wholeNumber } from '../docxElements.ts';
+import { elementValue, isSwitchedOn, parseWholeNumber } from '../docxElements.ts';
 import { xmlAttrValue, xmlElements } from '../officeXml.ts';
 import { writeListNumber } from './numberFormats.ts';
 
@@ -13,7 +13,7 @@ export interface List {
    */
   readonly progress: Progress;
   /** By depth. With these numbers the first paragraph of this list starts anew. */
-  readonly newStarts: Map<number, number>;
+  readonly newStartByDepth: Map<number, number>;
 }
 
 interface Definition extends Pick<List, 'levels' | 'progress'> {
@@ -31,9 +31,9 @@ interface Progress {
 /** NaN where it isn't certain what Word counts. */
 interface Count {
   /** What deeper levels show of this one. */
-  readonly shown: number;
+  readonly shownNumber: number;
   /** What the next paragraph on this level gets. */
-  readonly next: number;
+  readonly nextNumber: number;
 }
 
 interface ListLevel {
@@ -42,7 +42,7 @@ interface ListLevel {
   /** With %1 to %9 for the numbers of the levels, such as "第%1条" or "%1.%2 ". */
   readonly text: string;
   /** "2.1" below "第二条". */
-  readonly inFigures: boolean;
+  readonly hasArabicNumerals: boolean;
   /** Begins anew after a paragraph of any level before this one. */
   readonly restartLevel: number;
   /** Paragraphs of this style stand on this level. */
@@ -51,46 +51,46 @@ interface ListLevel {
 
 const LEVEL_COUNT = 9;
 const MAX_TEXT_LENGTH = 100;
-const UNCERTAIN: Count = { shown: Number.NaN, next: Number.NaN };
+const UNCERTAIN_COUNT: Count = { shownNumber: Number.NaN, nextNumber: Number.NaN };
 
 /** By the id that paragraphs and styles name. */
 export function readLists(numbering: string): ReadonlyMap<string, List> {
-  const definitions = new Map<string, Definition>();
-  const listStyles = new Map<string | undefined, Definition>();
-  const progressOfCopies = new Map<string, Progress>();
+  const definitionById = new Map<string, Definition>();
+  const definitionByListStyle = new Map<string | undefined, Definition>();
+  const progressByOrigin = new Map<string, Progress>();
   for (const { tag, content } of xmlElements(numbering, 'w:abstractNum')) {
     const levels = readLevels(content);
     const listStyle = elementValue(content, 'w:numStyleLink');
     const origin = elementValue(content, 'w:nsid');
-    const progress: Progress = progressOfCopies.get(origin ?? '') ?? { counts: [] };
-    if (origin !== undefined) progressOfCopies.set(origin, progress);
+    const progress: Progress = progressByOrigin.get(origin ?? '') ?? { counts: [] };
+    if (origin !== undefined) progressByOrigin.set(origin, progress);
     const definition = { levels, listStyle, progress };
-    definitions.set(xmlAttrValue(tag, 'w:abstractNumId') ?? '', definition);
-    const ownStyle = elementValue(content, 'w:styleLink');
-    if (ownStyle !== undefined) listStyles.set(ownStyle, definition);
+    definitionById.set(xmlAttrValue(tag, 'w:abstractNumId') ?? '', definition);
+    const definedListStyle = elementValue(content, 'w:styleLink');
+    if (definedListStyle !== undefined) definitionByListStyle.set(definedListStyle, definition);
   }
 
   const lists = new Map<string, List>();
   for (const { tag, content } of xmlElements(numbering, 'w:num')) {
     const id = xmlAttrValue(tag, 'w:numId');
     const definitionId = elementValue(content, 'w:abstractNumId') ?? '';
-    const named = definitions.get(definitionId);
-    const definition = listStyles.get(named?.listStyle) ?? named;
+    const namedDefinition = definitionById.get(definitionId);
+    const definition = definitionByListStyle.get(namedDefinition?.listStyle) ?? namedDefinition;
     if (id === undefined || !definition) continue;
     const levels = [...definition.levels];
-    const newStarts = new Map<number, number>();
+    const newStartByDepth = new Map<number, number>();
     for (const override of xmlElements(content, 'w:lvlOverride')) {
       Object.assign(levels, readLevels(override.content));
-      const depth = wholeNumber(xmlAttrValue(override.tag, 'w:ilvl'));
+      const depth = parseWholeNumber(xmlAttrValue(override.tag, 'w:ilvl'));
       const newStart = elementValue(override.content, 'w:startOverride');
       const level = levels[depth];
       if (newStart === undefined || !level) continue;
-      const start = wholeNumber(newStart);
-      newStarts.set(depth, start);
+      const start = parseWholeNumber(newStart);
+      newStartByDepth.set(depth, start);
       // Which of two numbers the level begins with later on isn't certain.
       if (start !== level.start) levels[depth] = { ...level, start: Number.NaN };
     }
-    lists.set(id, { definitionId, levels, progress: definition.progress, newStarts });
+    lists.set(id, { definitionId, levels, progress: definition.progress, newStartByDepth });
   }
   return lists;
 }
@@ -99,52 +99,52 @@ export function readLists(numbering: string): ReadonlyMap<string, List> {
 function readLevels(xml: string): ListLevel[] {
   const levels: ListLevel[] = [];
   for (const { tag, content } of xmlElements(xml, 'w:lvl')) {
-    const depth = wholeNumber(xmlAttrValue(tag, 'w:ilvl'));
+    const depth = parseWholeNumber(xmlAttrValue(tag, 'w:ilvl'));
     if (!(depth < LEVEL_COUNT)) continue;
     const gap = elementValue(content, 'w:suff') === 'nothing' ? '' : ' ';
     levels[depth] = {
-      start: wholeNumber(elementValue(content, 'w:start')),
+      start: parseWholeNumber(elementValue(content, 'w:start')),
       format: elementValue(content, 'w:numFmt') ?? 'decimal',
       text: `${elementValue(content, 'w:lvlText') ?? ''}${gap}`.replace(/\s+/g, ' '),
-      inFigures: isSwitchedOn(content, 'w:isLgl'),
-      restartLevel: wholeNumber(elementValue(content, 'w:lvlRestart') ?? String(LEVEL_COUNT)),
+      hasArabicNumerals: isSwitchedOn(content, 'w:isLgl'),
+      restartLevel: parseWholeNumber(elementValue(content, 'w:lvlRestart') ?? String(LEVEL_COUNT)),
       styleId: elementValue(content, 'w:pStyle'),
     };
   }
   return levels;
 }
 
-function notBegun(level: ListLevel | undefined): Count {
-  return { shown: Number.NaN, next: level?.start ?? Number.NaN };
+function createInitialCount(level: ListLevel | undefined): Count {
+  return { shownNumber: Number.NaN, nextNumber: level?.start ?? Number.NaN };
 }
 
 /** Word may leave a hidden paragraph out of the count. */
-export function countParagraph(list: List, depth: number, mayBeHidden: boolean): void {
-  const { definitionId, levels, progress, newStarts } = list;
+export function countParagraph(list: List, depth: number, isPossiblyHidden: boolean): void {
+  const { definitionId, levels, progress, newStartByDepth } = list;
   const isFirst = progress.definitionId === undefined;
   // Whether Word counts on from another definition with the same list style or origin isn't certain.
-  const isOther = !isFirst && progress.definitionId !== definitionId;
-  let counts = isFirst ? levels.map(notBegun) : progress.counts;
-  if (isOther) counts = levels.map(() => UNCERTAIN);
+  const isOtherDefinition = !isFirst && progress.definitionId !== definitionId;
+  let counts = isFirst ? levels.map(createInitialCount) : progress.counts;
+  if (isOtherDefinition) counts = levels.map(() => UNCERTAIN_COUNT);
 
   progress.counts = counts.map((count, level) => {
-    const newStart = newStarts.get(level);
+    const newStart = newStartByDepth.get(level);
     if (level < depth) {
       // After an "8." typed by hand, the list begins with 8.1 on its second level, and starts at 8 on its first.
-      if (isFirst) return { shown: newStart ?? count.next, next: Number.NaN };
-      const wasLeftOut = Number.isNaN(count.shown);
-      return wasLeftOut || newStart !== undefined ? UNCERTAIN : count;
+      if (isFirst) return { shownNumber: newStart ?? count.nextNumber, nextNumber: Number.NaN };
+      const wasLeftOut = Number.isNaN(count.shownNumber);
+      return wasLeftOut || newStart !== undefined ? UNCERTAIN_COUNT : count;
     }
-    if (mayBeHidden) return UNCERTAIN;
+    if (isPossiblyHidden) return UNCERTAIN_COUNT;
     if (level === depth) {
-      const number = newStart ?? count.next;
-      return { shown: number, next: number + 1 };
+      const number = newStart ?? count.nextNumber;
+      return { shownNumber: number, nextNumber: number + 1 };
     }
-    if (depth < (levels[level]?.restartLevel ?? 0)) return notBegun(levels[level]);
-    return newStart === undefined || newStart === count.next ? count : UNCERTAIN;
+    if (depth < (levels[level]?.restartLevel ?? 0)) return createInitialCount(levels[level]);
+    return newStart === undefined || newStart === count.nextNumber ? count : UNCERTAIN_COUNT;
   });
   progress.definitionId = definitionId;
-  newStarts.clear();
+  newStartByDepth.clear();
 }
 
 /** What stands in front of the paragraph that was just counted; empty where nothing does, or it isn't certain what. */
@@ -155,12 +155,12 @@ export function currentLabel({ levels, progress }: List, depth: number): string 
   if (level.format === 'bullet') return '• ';
   let isCertain = true;
   const label = level.text.replace(/%([1-9])/g, (_, digit: string) => {
-    const place = Number(digit) - 1;
-    const count = progress.counts[place]?.shown ?? Number.NaN;
-    const format = levels[place]?.format ?? '';
+    const levelIndex = Number(digit) - 1;
+    const count = progress.counts[levelIndex]?.shownNumber ?? Number.NaN;
+    const format = levels[levelIndex]?.format ?? '';
     const number = writeListNumber(count, format);
     isCertain &&= number !== undefined;
-    return level.inFigures && format !== 'decimalZero' ? String(count) : (number ?? '');
+    return level.hasArabicNumerals && format !== 'decimalZero' ? String(count) : (number ?? '');
   });
   return isCertain ? label : '';
 }
