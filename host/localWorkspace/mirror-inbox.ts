@@ -1,5 +1,4 @@
-// What was written on the web into the user's shared conversations, as far as it is known here: the sealed cache, and
-// the loop that keeps it up to date.
+// Messages of the user's conversations in the cloud: an encrypted cache on this computer, and the loop that updates it.
 export {
   DEFAULT_PULL_INTERVAL_MS,
   INBOX_MAX_PAGES_PER_SWEEP,

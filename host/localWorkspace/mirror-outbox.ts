@@ -1,5 +1,4 @@
-// Finished turns of local conversations on their way into the user's cloud account: the durable queue, and the loop
-// that works it off.
+// Copies finished turns to the user's cloud account: a queue on disk, and the loop that sends its entries.
 export { DEFAULT_BASE_URL } from '../common/backendOrigins.ts';
 export { TASK_RECEIPT_OPERATION_ID_PREFIX } from './mirror-outbox/enqueue.ts';
 export { MirrorOutboxSender } from './mirror-outbox/outbox-sender.ts';

@@ -16,7 +16,7 @@ interface Request {
   readonly after: number;
 }
 
-/** A puller on a real store. Each conversation of the cloud holds numbered messages, given in pages. */
+/** Creates a puller with a real store and a fake cloud, which returns the messages in `cloud.messages` in pages. */
 function startPuller(t: TestContext, { limit = 100 } = {}) {
   const clock = createTestClock(Date.now());
   const store = new MirrorInboxStore({ baseDir: temporaryFolder(t), keyProtector: testKeyProtector });
@@ -89,7 +89,7 @@ const createMessages = (count: number) =>
     content: `第 ${index + 1} 条`,
   }));
 
-test('5,000 messages come page by page, and a pull that broke off goes on where it stood', async (t) => {
+test('messages are downloaded in pages, and after a failure the download continues where it stopped', async (t) => {
   const { clock, puller, cloud, trackConversation, cachedTexts, requests, notices, getTarget } =
     startPuller(t);
   cloud.messages.c1 = createMessages(5_000);
@@ -100,7 +100,7 @@ test('5,000 messages come page by page, and a pull that broke off goes on where 
   await clock.advance(0);
   assert.deepEqual([cachedTexts('c1').length, getTarget('c1').lastError], [2_500, 'PULL_503']);
   cloud.reply = () => undefined;
-  // As good as the time to try again: somebody sets the clock.
+  // Setting the clock back ends the wait for the next try.
   clock.jump(-24 * 60 * 60_000);
   puller.wakeConversation(' c1 ');
   await clock.advance(0);
@@ -120,7 +120,7 @@ test('5,000 messages come page by page, and a pull that broke off goes on where 
   ]);
 });
 
-test('a cache that was emptied during a request is filled from the beginning', async (t) => {
+test('if the cache is cleared during a download, all messages are downloaded again', async (t) => {
   const { clock, store, puller, cloud, trackConversation, cachedTexts } = startPuller(t, { limit: 10 });
   cloud.messages.c1 = createMessages(30);
   trackConversation('c1');
@@ -137,7 +137,7 @@ test('a cache that was emptied during a request is filled from the beginning', a
   assert.equal(cachedTexts('c1').length, 30);
 });
 
-test('a rebuild that the cloud suggests starts from nothing', async (t) => {
+test('if the cloud suggests a resync, the cached messages are deleted and downloaded again', async (t) => {
   const { puller, cloud, trackConversation, cachedTexts, requests, store } = startPuller(t);
   trackConversation('c1');
   store.absorbBatch({ ...ANNA, serverConversationId: 'c1', events: createMessages(9) });
@@ -154,7 +154,7 @@ test('a rebuild that the cloud suggests starts from nothing', async (t) => {
   );
 });
 
-test('a message that can not be kept is left out after three tries, and the rest comes', async (t) => {
+test('after three failed tries, invalid messages are skipped and the others are saved', async (t) => {
   const { clock, puller, cloud, trackConversation, cachedTexts, getTarget } = startPuller(t, { limit: 2 });
   const messages: object[] = createMessages(6);
   messages[1] = { ...messages[1], content: '长'.repeat(400_000) };
@@ -170,7 +170,7 @@ test('a message that can not be kept is left out after three tries, and the rest
   assert.deepEqual(cachedTexts('c1'), ['第 1 条', '第 5 条', '第 6 条']);
 });
 
-test('a deleted conversation is emptied, one that is gone keeps what it has, one that is forbidden waits alone', async (t) => {
+test('only a deletion in the cloud clears cached messages, and a failing conversation does not stop the others', async (t) => {
   const { puller, cloud, trackConversation, cachedTexts, notices, store, getTarget } = startPuller(t);
   const replies: Record<string, Reply> = {
     deleted: [404, { error_code: 'conversation_deleted' }],
@@ -219,7 +219,7 @@ test('a deleted conversation is emptied, one that is gone keeps what it has, one
   );
 });
 
-test('a refused token stops all pulls until there is another; a workspace that is not shared is passed by', async (t) => {
+test('a refused token stops all downloads until there is a new token, and unshared workspaces are skipped', async (t) => {
   const { clock, puller, cloud, trackConversation, requests } = startPuller(t);
   for (const id of ['c1', 'c2']) trackConversation(id);
   cloud.workspace = { shared: false };
@@ -240,7 +240,7 @@ test('a refused token stops all pulls until there is another; a workspace that i
   assert.equal(puller.state, 'idle');
 });
 
-test('whoever signs in during a pull sees only what is his, and without waiting', async (t) => {
+test('if another user signs in during a download, only his own messages are saved, and at once', async (t) => {
   const { clock, puller, cloud, trackConversation, cachedTexts, notices } = startPuller(t);
   const lateReply = Promise.withResolvers<Reply>();
   cloud.messages = { c1: createMessages(1), c2: createMessages(2) };
@@ -260,7 +260,7 @@ test('whoever signs in during a pull sees only what is his, and without waiting'
   );
 });
 
-test('a cloud that sends one page again and again is asked later', async (t) => {
+test('if the cloud repeats a page, the next request has to wait', async (t) => {
   const { clock, puller, cloud, trackConversation, requests, cachedTexts, getTarget, notices } =
     startPuller(t);
   trackConversation('c1');

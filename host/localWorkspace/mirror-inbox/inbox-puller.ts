@@ -1,5 +1,4 @@
-// Keeps the cached conversations up to date: asks the cloud page by page for what has changed since the last look, and
-// tells the page.
+// Updates the cache of cloud conversations: downloads new changes, and reports them to the UI.
 import { isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { InboxStatus, InboxTarget } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
@@ -27,11 +26,12 @@ import { INBOX_RETRY_DELAYS_MS } from './targets.ts';
 
 export const DEFAULT_PULL_INTERVAL_MS = 300_000;
 export const INBOX_PULL_LIMIT = 100;
+/** At most this many pages of changes are downloaded for each conversation in one sweep. */
 export const INBOX_MAX_PAGES_PER_SWEEP = 50;
 const MAX_PULL_LIMIT = 200;
 const REQUEST_TIMEOUT_MS = 30_000;
 const LONGEST_RETRY_DELAY_MS = Math.max(...INBOX_RETRY_DELAYS_MS);
-/** A page of long messages with their sources can be far larger than other answers of the cloud. */
+/** The largest response that is accepted. It can contain up to 200 long messages with their citations. */
 const MAX_PAGE_BYTES = 384 * 1024 * 1024;
 
 export interface InboxPullerOptions extends ClockOptions {
@@ -103,7 +103,7 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
     this.loop.wake();
   }
 
-  /** Has this conversation pulled before the others. */
+  /** Downloads new changes now, beginning with this conversation. Does nothing if a download is already running. */
   wakeConversation(serverConversationId: string): void {
     const id = textOrEmpty(serverConversationId).trim();
     if (id !== '') this.loop.wake({ prioritizeConversationId: id });
@@ -146,7 +146,7 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
     return pulled;
   }
 
-  /** A time further ahead than any delay comes from a clock that has been set back since. */
+  /** Ignores a retry time further away than the longest delay: the clock must have been set back. */
   #isPostponed({ nextRetryAtMs }: InboxTarget): boolean {
     const waitMs = nextRetryAtMs - this.#clock.now();
     return waitMs > 0 && waitMs <= LONGEST_RETRY_DELAY_MS;
@@ -161,7 +161,7 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
     }
   }
 
-  /** Answers how many changes came. */
+  /** Downloads and saves the conversation's new changes. Returns the number of changes. */
   async #pullConversation(
     sweep: SweepContext,
     serverConversationId: string,
@@ -174,14 +174,14 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
       const token = sweep.token();
       if (!target || target.stopped || token === null) break;
       const reply = await this.#call(token, this.#incrementsPath(target));
-      // Asked with one user's token, so it says nothing to another.
+      // Ignore the response if the user has signed out, or another user has signed in, during the request.
       if (this.loop.identity?.ownerScope !== sweep.ownerScope) break;
       if (!reply.ok) {
         this.#handleFailure(sweep, target, token, reply);
         break;
       }
       const changes = readPage(reply);
-      // While the request was under way, the page may have emptied the cache: then this is not what comes next.
+      // The UI may have cleared the cache during the request. Then the response doesn't fit any more: request again.
       if (this.#store.getTarget(key)?.lastSyncSeq !== target.lastSyncSeq) continue;
       if (changes.mustRebuild) {
         this.#log(
@@ -191,7 +191,7 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
         continue;
       }
       if (changes.hasMore && !hasNewEvents(changes, target)) {
-        // Asked again at once, the cloud would send the same once more, and so on without end.
+        // The response promises more, but contains nothing new. An immediate retry would get the same response.
         this.#postpone(key, 'PAGE_REPEATED');
         break;
       }
@@ -210,13 +210,14 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
     return `/bank/agents/conversations/${conversation}/messages/increments?after_sync_seq=${lastSyncSeq}&limit=${this.#limit}`;
   }
 
-  /** False when the page was refused; it will be asked for again. */
+  /** Saves the changes. Returns false if that fails: they will be requested again later. */
   #absorb(
     key: { readonly ownerScope: string; readonly serverConversationId: string },
     target: InboxTarget,
     { events, serverSyncSeq, hasMore }: IncrementPage,
   ): boolean {
-    // After three refusals in a row, a message that can't be kept is left out. It would stop its conversation for ever.
+    // The store rejects all changes of a page if one is invalid. After three failed pulls, leave the invalid ones out:
+    // otherwise the conversation would never get past this page.
     const shouldSkipInvalid = target.attempts >= INBOX_RETRY_DELAYS_MS.length;
     const eventsToStore = shouldSkipInvalid
       ? events.filter((event) => normalizeIncrementEvent(event) !== null)

@@ -24,7 +24,7 @@ function openInbox(t: TestContext) {
   };
 }
 
-test('a look without news writes nothing, unless something was amiss before', (t) => {
+test('an empty page writes nothing to the database, unless it clears an earlier failure', (t) => {
   const { store } = openInbox(t);
   const absorbNothing = () => store.absorbBatch({ ...CHAT, events: [], serverSyncSeq: 7 });
   const updatedAt = () => store.getTarget(CHAT)!.updatedAtMs;
@@ -47,7 +47,7 @@ const createMessage = (id: string, seq: number, content = '请补充证据') => 
 });
 const createRemoval = (id: string, seq: number) => ({ kind: 'tombstone', message_id: id, sync_seq: seq });
 
-test('a page is applied in its order and moves the cursor with it', (t) => {
+test('changes are applied in the order of the page, and the cursor moves forward', (t) => {
   const { store, messages, cursor } = openInbox(t);
   const absorb = (events: object[], otherFields: object = {}) =>
     store.absorbBatch({ ...CHAT, events, ...otherFields });
@@ -59,14 +59,14 @@ test('a page is applied in its order and moves the cursor with it', (t) => {
     ['m3', 7, '请补充证据'],
     ['m2', 9, '甲'],
   ]);
-  assert.equal(cursor(), 9, 'the highest of the page while more follows');
+  assert.equal(cursor(), 9, 'while more pages follow, the cursor is the highest number in the page');
   assert.deepEqual(absorb([createMessage('m2', 12, '乙')], { serverSyncSeq: '40' }), {
     absorbed: 1,
     cursor: 40,
   });
-  assert.equal(cursor(), 40, 'behind the gap at the end');
+  assert.equal(cursor(), 40, 'after the last page, the cursor is the position that the server reports');
   absorb([createRemoval('never seen', 3)]);
-  assert.equal(cursor(), 40, 'never back');
+  assert.equal(cursor(), 40, 'the cursor never moves back');
   assert.deepEqual(absorb([]), { absorbed: 0, cursor: null });
   assert.equal(messages().length, 2);
 
@@ -85,7 +85,7 @@ test('a page is applied in its order and moves the cursor with it', (t) => {
   assert.equal(store.listEvents(CHAT).at(-1)!.resultVersion, null);
 });
 
-test('one event that can not be kept refuses its whole page', (t) => {
+test('a page with one invalid event is rejected as a whole', (t) => {
   const { store, messages, cursor } = openInbox(t);
   const atLimit = `${'法'.repeat(349_525)}a`;
   store.absorbBatch({ ...CHAT, events: [createMessage('m1', 1, atLimit)] });
@@ -106,7 +106,7 @@ test('one event that can not be kept refuses its whole page', (t) => {
   assert.equal(cursor(), 1);
 });
 
-test('a conversation that is followed again goes on where it stood; one that was emptied begins anew', (t) => {
+test('tracking a stopped conversation again keeps its cursor, and a reset sets the cursor to 0', (t) => {
   const { store, messages, cursor } = openInbox(t);
   store.absorbBatch({ ...CHAT, events: [createMessage('m1', 4)] });
   store.stopTarget({ ...CHAT, code: 'x'.repeat(120) });
@@ -122,7 +122,7 @@ test('a conversation that is followed again goes on where it stood; one that was
   });
 });
 
-test('what is no longer followed goes with its messages, of one owner only', (t) => {
+test('untracking a conversation deletes its messages, but not those of another user', (t) => {
   const { store } = openInbox(t);
   const other = { ...CHAT, ownerScope: 'vokt-customer:2' };
   store.trackConversation(other);
@@ -146,14 +146,14 @@ test('what is no longer followed goes with its messages, of one owner only', (t)
   );
 });
 
-test('a change reaches the conversation that it is about, and no other', (t) => {
+test('each operation changes only the given conversation of the given user', (t) => {
   const changes: [string, (inbox: ReturnType<typeof openInbox>['store']) => unknown][] = [
     ['a page', (inbox) => inbox.absorbBatch({ ...CHAT, events: [createRemoval('m1', 9)] })],
     ['a reset', (inbox) => inbox.resetConversation(CHAT)],
     ['a failure', (inbox) => inbox.scheduleRetry(CHAT)],
     ['an error', (inbox) => inbox.noteError({ ...CHAT, code: 'x' })],
     ['a stop', (inbox) => inbox.stopTarget(CHAT)],
-    ['no longer followed', (inbox) => inbox.untrackConversations({ ...OWNER, localWorkspaceId: 'lws_1' })],
+    ['untracking', (inbox) => inbox.untrackConversations({ ...OWNER, localWorkspaceId: 'lws_1' })],
   ];
   const others = [
     { ...OWNER, serverConversationId: 'c2' },
@@ -162,7 +162,8 @@ test('a change reaches the conversation that it is about, and no other', (t) => 
   ];
   for (const [name, change] of changes) {
     const { store } = openInbox(t);
-    // A binding of the other owner must not choose what is dropped here.
+    // Another user also has a conversation "c2", in the workspace "lws_1". Untracking "lws_1" must not delete the first
+    // user's "c2".
     store.trackConversation({ ...others[2], localWorkspaceId: 'lws_1' });
     for (const other of others.slice(0, 2)) store.trackConversation(other);
     for (const key of [CHAT, ...others]) store.absorbBatch({ ...key, events: [createMessage('m1', 1)] });
@@ -174,7 +175,7 @@ test('a change reaches the conversation that it is about, and no other', (t) => 
   }
 });
 
-test('three failures in a row hold a conversation back, and no file holds a word of it', (t) => {
+test('the first three failures postpone the next download, and cached messages are encrypted on disk', (t) => {
   const { store, baseDir } = openInbox(t);
   store.absorbBatch({ ...CHAT, events: [createMessage('m1', 1, '违约金三十万元')] });
   const times = Array.from({ length: 4 }, () => {

@@ -1,4 +1,4 @@
-// The sealed cache of cloud conversations. This class joins the operations; each is a function of its own beside it.
+// The encrypted cache of cloud conversations. The class offers the functions of the neighbouring files as methods.
 import { OperationStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
 import { absorbBatch, clearAllConversations, listEvents, resetConversation } from './messages.ts';
 import { createSchema } from './schema.ts';
@@ -14,7 +14,7 @@ import {
 } from './targets.ts';
 
 export class MirrorInboxStore extends OperationStore {
-  /** Touches no file; `initialize` does. */
+  /** Doesn't open the database: call `initialize` for that. */
   constructor(options: SyncDatabaseOptions) {
     super(new SyncDatabase(options, 'mirror-inbox.sqlite', 'mirror inbox store unavailable'));
   }

@@ -1,4 +1,4 @@
-// One change of a cloud message, as the cloud tells it and as it is kept.
+// Checks a change to a message in the cloud, and converts it to the form in which it is stored.
 import { isRecord, isWholeNumber, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 
 const MAX_ID_LENGTH = 200;
@@ -17,11 +17,11 @@ export type NormalizedEvent =
       readonly resultVersion: number | null;
       readonly contentDigest: string;
       readonly metadataJson: string;
-      /** Null where the event carried no list of citations. */
+      /** Null if the event has no list of citations. */
       readonly citationsJson: string | null;
     };
 
-/** Null for whatever can't be kept as it is. */
+/** Returns null if the event is invalid or too long to be stored. */
 export function normalizeIncrementEvent(raw: unknown): NormalizedEvent | null {
   if (!isRecord(raw)) return null;
   const messageId = toText(raw.message_id).trim();
@@ -50,13 +50,13 @@ export function normalizeIncrementEvent(raw: unknown): NormalizedEvent | null {
   };
 }
 
-/** The position of the change in its conversation, which even one that can't be kept may tell. */
+/** Returns the event's position in its conversation, or null. Works even if the rest of the event is invalid. */
 export function sequenceOf(raw: unknown): number | null {
   const sequence = isRecord(raw) ? toSafeNumber(raw.sync_seq) : null;
   return isWholeNumber(sequence, 0) ? sequence : null;
 }
 
-/** A number, or a text that holds one; null where there is none, or one too large to be read back once it is stored. */
+/** Converts the value to a number. Returns null if it isn't one, or is too large to be read back from the database. */
 export function toSafeNumber(value: unknown): number | null {
   const number = value === undefined ? Number.NaN : Number(value);
   return Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : null;

@@ -1,5 +1,5 @@
-// The cached messages of the conversations that are followed. A page of changes is taken whole, together with the
-// position up to which the conversation has been read, or not at all.
+// The cached messages of cloud conversations. A batch of changes is saved in one transaction, together with the
+// position up to which the conversation has been read.
 import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
 import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
@@ -39,12 +39,12 @@ export function absorbBatch(
   );
   const givenSequence = request.serverSyncSeq === null ? null : toSafeNumber(request.serverSyncSeq);
   const serverSequence = isWholeNumber(givenSequence, 0) ? givenSequence : null;
-  // Sequence numbers have gaps. One at the end of what there is would be asked for again and again.
+  // After the last page, continue from the server's position: it can be higher than that of the last event.
   const cursor = request.hasMore ? highestSequence : (serverSequence ?? highestSequence);
   const now = Date.now();
   database.transaction(() => {
     for (const event of events) applyEvent(database, key, event, now);
-    // Thousands of conversations are asked for every few minutes, most of which have nothing new to be written.
+    // The conditions after WHERE avoid needless writes: a sweep may check thousands of conversations without news.
     database.run(
       `UPDATE inbox_targets SET last_sync_seq = max(last_sync_seq, ?1), server_sync_seq_seen = max(server_sync_seq_seen, ?2),
          attempts = 0, next_retry_at_ms = 0, last_error = '', stopped = 0, updated_at_ms = ?3
@@ -93,13 +93,13 @@ function applyEvent(
   );
 }
 
-/** Forgets the messages, to be read anew from the beginning. Answers how many there were. */
+/** Deletes the conversation's cached messages and returns their number. The next download starts from the beginning. */
 export function resetConversation(store: SyncDatabase, request: ConversationRequest): number {
   const key = targetKey(request);
   return key[1] === '' ? 0 : clearMessages(store.current, WHERE_CONVERSATION, key);
 }
 
-/** Also messages of conversations that are no longer followed. */
+/** Deletes all cached messages of the user and returns their number. The next download starts from the beginning. */
 export function clearAllConversations(store: SyncDatabase, { ownerScope }: OwnerRequest): number {
   return clearMessages(store.current, 'WHERE owner_scope_hash = ?', [hashIdentity(ownerScope)]);
 }
@@ -130,7 +130,7 @@ interface StoredEvent {
   readonly updated_at_ms: number;
 }
 
-/** In the order in which they changed last. What can't be opened is empty. */
+/** Returns the messages in the order of their last change. A field that can't be decrypted is returned empty. */
 export function listEvents(store: SyncDatabase, request: ConversationRequest): InboxEvent[] {
   const database = store.current;
   const rows = database.all<StoredEvent>(

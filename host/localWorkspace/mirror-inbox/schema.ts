@@ -1,4 +1,4 @@
-// The tables of the inbox. Columns that end in "_enc" are sealed with the data key; owners appear as hashes.
+// The tables of the inbox. Columns that end in "_enc" are encrypted with the data key. Owners are stored as hashes.
 import type { SealedDatabase } from '../sealed-database.ts';
 
 const TABLES = `

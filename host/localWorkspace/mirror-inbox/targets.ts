@@ -1,4 +1,4 @@
-// The cloud conversations that are followed: what each belongs to, how far it has been read, and when it is tried again.
+// The cloud conversations to download: to which workspace each belongs, how far it was read, and when to try again.
 import { textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { InboxTarget } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
@@ -18,12 +18,12 @@ const TARGET_COLUMNS = `server_conversation_id AS serverConversationId, dshc_con
   last_error AS lastError, updated_at_ms AS updatedAtMs`;
 const WHERE_TARGET = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';
 
-/** Owner and conversation as the tables hold them. */
+/** Returns the owner's hash and the conversation's id, as they are stored in the tables. */
 export function targetKey({ ownerScope, serverConversationId }: ConversationRequest): [string, string] {
   return [hashIdentity(ownerScope), textOrEmpty(serverConversationId).trim()];
 }
 
-/** Follows the conversation, again if it was stopped. Ids that come empty keep what is known. */
+/** Registers a cloud conversation for downloading, or resumes a stopped one. Empty ids don't overwrite stored ids. */
 export function trackConversation(
   store: SyncDatabase,
   target: ConversationRequest &
@@ -55,7 +55,7 @@ export function trackConversation(
   return true;
 }
 
-/** Forgets the conversation with its messages. Tells whether it was followed. */
+/** Stops downloading the conversation and deletes its cached messages. Returns false if it wasn't registered. */
 export function untrackConversation(store: SyncDatabase, request: ConversationRequest): boolean {
   const [, conversation] = targetKey(request);
   return untrack(store, request.ownerScope, [conversation]) > 0;
@@ -74,7 +74,7 @@ export function untrackConversations(
   const ids = (Array.isArray(serverConversationIds) ? serverConversationIds : [])
     .map((id) => toText(id).trim())
     .filter(Boolean);
-  // An empty criterion would otherwise match every target that lacks the id.
+  // Null matches no row, but an empty string would match every row with an empty id.
   const idOrNull = (id: string | undefined) => textOrEmpty(id).trim() || null;
   const matched = store.current.all<{ id: string }>(
     `SELECT server_conversation_id AS id FROM inbox_targets WHERE owner_scope_hash = ? AND (
@@ -119,7 +119,7 @@ export function getTarget(store: SyncDatabase, request: ConversationRequest): In
   return row ? toPublicTarget(row) : null;
 }
 
-/** The one that changed last comes first. */
+/** Sorted by last change, newest first. */
 export function listTargets(
   store: SyncDatabase,
   { ownerScope, includeStopped = false }: OwnerRequest & { readonly includeStopped?: boolean },
@@ -136,7 +136,7 @@ function toPublicTarget(row: StoredTarget): InboxTarget {
   return { ...row, shared: row.shared !== 0, stopped: row.stopped !== 0 };
 }
 
-/** Holds the target back after a failed pull; after three in a row it is tried at every sweep. */
+/** Postpones the next download after each of the first three failures in a row. After that, every sweep tries again. */
 export function scheduleRetry(
   store: SyncDatabase,
   { now = Date.now(), ...request }: ConversationRequest & CurrentTime,
@@ -171,7 +171,7 @@ export function noteError(
   );
 }
 
-/** Not pulled any more; the messages stay. */
+/** Stops downloading this conversation, but keeps its cached messages. */
 export function stopTarget(
   store: SyncDatabase,
   { code = '', now = Date.now(), ...request }: ConversationRequest & CurrentTime & { readonly code?: string },

@@ -1,5 +1,5 @@
-// What is known of deleted conversations: here, or their copy in the cloud up to some turn. Nothing of them may be sent
-// after that, so a mark only ever grows. Waiting turns of what was deleted are cancelled here, too.
+// Records which conversations the user has deleted, here or in the cloud, so that deleted turns aren't sent again.
+// Stored times and turn numbers can only increase. This file also cancels turns that wait to be sent.
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
@@ -67,7 +67,6 @@ export function cancelPendingRowsByConversation(
   return cancelPendingTurns(store, ownerScope, 'dshc_conversation_id', dshcConversationId, errorCode);
 }
 
-/** Whatever else waits goes on waiting. */
 export function cancelPendingTurn(
   store: SyncDatabase,
   { ownerScope, turnId }: OwnerRequest & { readonly turnId: string },
@@ -103,13 +102,13 @@ function cancelPendingTurns(
   );
 }
 
-/** A time too large to be read back once it is stored still tells that something was deleted. */
+/** Reduces a time that is too large to be read back from the database: without any time, the deletion would be lost. */
 function timeOrNull(value: unknown): number | null {
   if (typeof value !== 'number' || !Number.isFinite(value)) return null;
   return Math.min(Math.floor(value), Number.MAX_SAFE_INTEGER);
 }
 
-/** Null where neither is a number from 0 on. */
+/** Returns the larger number, or null if neither is 0 or more. */
 function largerOrNull(stored: number | null | undefined, given: number | null): number | null {
   const largest = Math.max(stored ?? -1, given ?? -1);
   return largest >= 0 ? largest : null;

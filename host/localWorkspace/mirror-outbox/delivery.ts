@@ -1,12 +1,14 @@
-// What delivering a turn and delivering a task's report have in common: what they work with, and what becomes of a row
-// whose delivery failed.
+// What the delivery of turns and of task reports share: their context, and how they handle failures.
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { CloudReply } from '../cloud-sync/cloud-call.ts';
 import type { FindWorkspace, SweepContext, SyncLoop } from '../cloud-sync/sync-loop.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
 import { LONGEST_RETRY_DELAY_MS, type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } from './rows.ts';
 
-/** What lies beyond it between two tries was sleep, or the application was closed. */
+/**
+ * At most this much of the time between two tries counts as failing. In a longer gap, the computer probably slept or
+ * the application was closed.
+ */
 const MAX_COUNTED_PAUSE_MS = 2 * LONGEST_RETRY_DELAY_MS;
 
 export interface DeliveryContext {
@@ -14,39 +16,39 @@ export interface DeliveryContext {
   readonly findWorkspace: FindWorkspace;
   readonly now: () => number;
   readonly log: (message: string) => void;
-  /** Takes the line about a row that is given up. */
+  /** Logs that a row has been given up. */
   readonly trace: (line: string) => void;
-  /** Null when the sweep has to end: then nothing was sent. */
+  /** Sends a request to the cloud. Returns null, without sending anything, if the sweep has to end. */
   readonly post: (sweep: SweepContext, path: string, body: unknown) => Promise<ReplyWithToken | null>;
   readonly notifyRecreated: (notice: WorkspacePushPayload<'onMirrorConversationRecreated'>) => void;
   readonly notifyDeleted: (notice: WorkspacePushPayload<'onMirrorConversationDeleted'>) => void;
   readonly countSent: () => void;
-  /** When the cloud answered last, whatever it was asked. */
+  /** When the cloud could last be reached. */
   readonly lastAnswerAtMs: () => number;
   readonly loop: SyncLoop;
-  /** Rows whose 403 has paused the loop once. The next one concerns them alone. */
+  /** Ids of rows whose 403 response has already paused the loop. Another 403 only postpones the row itself. */
   readonly forbiddenRowIds: Set<number>;
-  /** Conversations that were made for a row while the store couldn't be written, by the row's id. */
+  /** Ids of new cloud conversations that aren't saved in the store yet, by row id. Saving fails if the disk is full. */
   readonly unstoredConversationsByRow: Map<number, string>;
-  /** Conversations that were made in this run, by what the turns of theirs named until then (`addressKey`). */
+  /** New cloud conversations by the address (`addressKey`) that their turns had before. Empty after a restart. */
   readonly newConversationsByAddress: Map<string, string>;
 }
 
 export interface ReplyWithToken extends CloudReply {
-  /** The token with which it was asked. */
+  /** The token that was sent with the request. */
   readonly token: string;
 }
 
 /**
- * Whether the answer that came still concerns the row. Meanwhile the turn may have been cancelled, or replaced by a newer
- * version, which an answer to the old one must not close.
+ * Returns false if the row changed during the request: its turn may have been cancelled, or replaced by a newer
+ * version. Then the response must not change the row.
  */
 export function isStillCurrent({ store }: DeliveryContext, row: MirrorOutboxRow): boolean {
   const stored = store.getRow(row.id);
   return stored?.sendStatus === 'pending' && stored.resultVersion === row.resultVersion;
 }
 
-/** What a 401 or 403 means: usually that the token is no good, and so nothing else can be sent with it either. */
+/** Handles a 401 or 403: pauses the whole loop, because the token is probably invalid. */
 export function handleRefusedToken(
   delivery: DeliveryContext,
   row: MirrorOutboxRow,
@@ -55,7 +57,7 @@ export function handleRefusedToken(
 ): void {
   const { loop, forbiddenRowIds, log } = delivery;
   if (status === 403 && forbiddenRowIds.has(row.id)) {
-    // Otherwise one conversation that the user may not write to would hold up all the others.
+    // The row's second 403: the user probably has no access to this conversation. Don't hold up other rows.
     retryLater(delivery, row, { status, code: 'FORBIDDEN', neverExhausts: true });
     return;
   }
@@ -65,14 +67,17 @@ export function handleRefusedToken(
   log(`mirror outbox paused: ${reason} (auth invalid; will resume on new identity or slow reprobe)`);
 }
 
-/** How long the row has failed since its last try. Where the cloud answered nobody, that isn't the row's fault. */
+/**
+ * Returns how long the row has been failing since its last try. Returns 0 if the cloud couldn't be reached in that
+ * time: the row isn't the cause then.
+ */
 function failedForMs(
   { lastAnswerAtMs }: DeliveryContext,
   { updatedAtMs }: MirrorOutboxRow,
   now: number,
 ): number {
   const lastAnswerAt = lastAnswerAtMs();
-  // An answer from the future came before the clock was set back.
+  // A time in the future means that the clock was set back: ignore that answer.
   const hasCloudAnswered = updatedAtMs <= lastAnswerAt && lastAnswerAt <= now;
   return hasCloudAnswered ? Math.min(now - updatedAtMs, MAX_COUNTED_PAUSE_MS) : 0;
 }
@@ -101,7 +106,7 @@ export function retryLater(
   );
 }
 
-/** A request that got no answer says nothing about the row: it waits for as long as the network is away. */
+/** Schedules another try. A try without a response (status 0) doesn't count: the network was probably down. */
 export function retryAfterReply(
   delivery: DeliveryContext,
   row: MirrorOutboxRow,

@@ -1,5 +1,5 @@
-// How rows get into the outbox. One turn has one row: a newer version of its result takes the row over, an older or
-// equal one changes nothing. What enough rows have failed for makes room for new traces.
+// Adds turns and task reports to the outbox. Each turn has one row, which a newer version of the turn can overwrite. If
+// there are too many failed rows, the oldest are deleted.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { SendStatus } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
@@ -15,7 +15,7 @@ import {
 } from './turn-entry.ts';
 
 export const TASK_RECEIPT_OPERATION_ID_PREFIX = 'task-complete-';
-/** Of all owners together. */
+/** The limit for all users together. */
 const MAX_TOTAL_ROWS = 5000;
 const MAX_TRACE_ROWS_PER_STATUS = 200;
 
@@ -57,7 +57,7 @@ export function enqueueTurn(
   });
 }
 
-/** Keeps the report on a device task that could not be delivered. Its failed tries so far count. */
+/** Saves a task report that the device agent couldn't deliver. `attempts` is the number of failed tries so far. */
 export function enqueueTaskReceipt(
   store: SyncDatabase,
   request: OwnerRequest & { readonly taskId: string; readonly payload?: unknown; readonly attempts?: number },
@@ -87,14 +87,14 @@ export function enqueueTaskReceipt(
       });
       return { outcome: 'inserted', id } as const;
     }
-    // The cloud holds a final state for the task already.
+    // A report for this task has already been delivered or given up.
     if (stored.send_status !== 'pending') return { outcome: 'ignored_terminal', id: stored.id } as const;
     updateRow(database, stored.id, { ...reportColumns, updated_at_ms: Date.now() });
     return { outcome: 'updated', id: stored.id } as const;
   });
 }
 
-/** Also those that ended as failures: the report has been delivered after all. */
+/** Deletes the task's report, whatever its status. Called when the report no longer needs to be sent. */
 export function removeTaskReceipts(
   store: SyncDatabase,
   { ownerScope, taskId }: OwnerRequest & { readonly taskId: string },
@@ -139,7 +139,7 @@ function insertRow(database: SealedDatabase, owner: string, columns: Columns): n
   return (inserted as { id: number }).id;
 }
 
-/** The names of the columns are this module's own, never a caller's. */
+/** The keys of `columns` become part of the SQL: never use keys from outside this file. */
 function updateRow(database: SealedDatabase, id: number, columns: Columns): void {
   const assignments = Object.keys(columns).map((name) => `${name} = ?`);
   database.run(

@@ -22,7 +22,10 @@ interface Request {
 
 type Reply = readonly [status: number, body?: object | string];
 
-/** A sender on a real store. The cloud makes conversations "c1", "c2" … and accepts every turn unless told otherwise. */
+/**
+ * Creates a sender with a real store and a fake cloud. The cloud creates conversations "c1", "c2" … and accepts every
+ * turn, unless `cloud.reply` says otherwise.
+ */
 function startSender(
   t: TestContext,
   options: { readonly shared?: boolean; readonly boundWorkspaceId?: string } = {},
@@ -40,7 +43,7 @@ function startSender(
       shared: options.shared ?? true,
       conversation_workspace_id: options.boundWorkspaceId,
     } as PublicWorkspace | null,
-    /** Answers instead of the usual, asked for each request; undefined leaves it to the usual. */
+    /** Returns the response to a request, or undefined for the default response. */
     reply: (_request: Request): Reply | Promise<Reply> | undefined => undefined,
   };
   let conversations = 0;
@@ -94,7 +97,7 @@ function startSender(
   };
 }
 
-test('the turns of a conversation go into one copy that the first of them makes', async (t) => {
+test('the first turn creates the copy in the cloud, and all turns are sent to it', async (t) => {
   const { sender, clock, enqueue, requests, notices, statusOf } = startSender(t, {
     boundWorkspaceId: 'ws-cloud',
   });
@@ -126,7 +129,7 @@ test('the turns of a conversation go into one copy that the first of them makes'
     'content_digest',
     'title',
   ]);
-  assert.equal(requests.length, 8, 'one conversation for seven turns');
+  assert.equal(requests.length, 8, 'one request creates the conversation, and seven send the turns');
   assert.ok(requests.slice(1).every(({ path }) => path.includes('/c1/')));
   assert.equal(statusOf(7), 'synced accepted');
   const { ownerScope } = ANNA;
@@ -145,7 +148,7 @@ test('the turns of a conversation go into one copy that the first of them makes'
   assert.deepEqual([state, sentCount, counts?.synced], ['idle', 7, 7]);
 });
 
-test('what the cloud answers decides what becomes of a turn', async (t) => {
+test('each response of the cloud gives the turn the right status', async (t) => {
   const { store, sender, cloud, enqueue, statusOf } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -173,7 +176,7 @@ test('what the cloud answers decides what becomes of a turn', async (t) => {
   }
 });
 
-test('what must not leave the PC is skipped without a request', async (t) => {
+test('turns of unshared workspaces and deleted conversations are skipped without a request', async (t) => {
   const { store, sender, cloud, enqueue, statusOf, sentTurns, requests } = startSender(t, { shared: false });
   sender.start();
   sender.setIdentity(ANNA);
@@ -207,7 +210,7 @@ test('what must not leave the PC is skipped without a request', async (t) => {
   assert.equal(requests.length, 2);
 });
 
-test('a backlog that must not leave the PC lets everything else take its turn', async (t) => {
+test('skipping many turns does not block the event loop', async (t) => {
   const { store, sender, enqueue } = startSender(t, { shared: false });
   for (const turn of ['t1', 't2', 't3']) enqueue(turn);
   sender.start();
@@ -218,7 +221,7 @@ test('a backlog that must not leave the PC lets everything else take its turn', 
   assert.deepEqual(await sweep, { processed: 3 });
 });
 
-test('a turn stays here when its sharing ends while the cloud makes or misses its conversation', async (t) => {
+test('a turn is not sent if sharing ends while its cloud conversation is being created', async (t) => {
   const { sender, cloud, enqueue, statusOf, sentTurns } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -233,10 +236,10 @@ test('a turn stays here when its sharing ends while the cloud makes or misses it
     await sender.sweepOnce();
     assert.equal(statusOf(id!), 'terminal_skipped SYNC_DISABLED');
   }
-  assert.deepEqual(sentTurns(), ['t3'], 'only into the conversation that was gone');
+  assert.deepEqual(sentTurns(), ['t3'], 'the only attempt was made before sharing ended');
 });
 
-test('a turn whose page has not heard of the new copy goes there, unless that was deleted', async (t) => {
+test('a turn without the id of the existing copy is sent to this copy, unless the copy was deleted', async (t) => {
   const { store, sender, enqueue, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -256,7 +259,7 @@ test('a turn whose page has not heard of the new copy goes there, unless that wa
   assert.deepEqual([await deliverTo('t3'), await deliverTo('t4')], ['c2', 'c2']);
 });
 
-test('a turn that follows a copy comes behind the earlier ones, and to the one that was made last', async (t) => {
+test('a turn with an outdated copy id waits for earlier turns, and is sent to the newest copy', async (t) => {
   const { clock, store, sender, cloud, enqueue, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -289,7 +292,7 @@ test('a turn that follows a copy comes behind the earlier ones, and to the one t
   await sendTurn('t5');
   assert.deepEqual(takeSentRequests().slice(1), ['dsh-mirror-t5 c3']);
 
-  // Without a conversation, nothing says that two turns belong together.
+  // Turns without a conversation id don't belong together, so each gets its own cloud conversation.
   for (const turn of ['t6', 't7']) await sendTurn(turn, { dshcConversationId: '' });
   assert.deepEqual(
     takeSentRequests().filter((request) => !request.startsWith('new')),
@@ -297,7 +300,7 @@ test('a turn that follows a copy comes behind the earlier ones, and to the one t
   );
 });
 
-test('a conversation that is gone is made anew once; a deleted one stays deleted', async (t) => {
+test('a missing cloud conversation is created again once, but not if the user has deleted it', async (t) => {
   const { store, sender, cloud, enqueue, statusOf, requests, notices } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -321,7 +324,7 @@ test('a conversation that is gone is made anew once; a deleted one stays deleted
   assert.equal(
     requests.filter(({ path }) => path === CREATE).length,
     3,
-    'one made for the third turn itself',
+    'one new conversation for each turn',
   );
 
   requests.length = 0;
@@ -337,7 +340,7 @@ test('a conversation that is gone is made anew once; a deleted one stays deleted
   );
 });
 
-test('nothing is lost while the network is away for an hour', async (t) => {
+test('turns are sent after an hour without network', async (t) => {
   const { sender, clock, cloud, enqueue, statusOf, sentTurns, traces } = startSender(t);
   let isAway = true;
   cloud.reply = () => {
@@ -349,7 +352,7 @@ test('nothing is lost while the network is away for an hour', async (t) => {
   for (const turn of ['t1', 't2']) enqueue(turn);
   await clock.advance(60 * 60_000);
   assert.deepEqual(sentTurns(), []);
-  // The first answers come from a gateway that has lost the cloud.
+  // When the network returns, a gateway answers first, but can't reach the cloud yet.
   cloud.reply = () => (isAway ? [502] : undefined);
   await clock.advance(5 * 60_000 + 15_000);
   isAway = false;
@@ -358,7 +361,7 @@ test('nothing is lost while the network is away for an hour', async (t) => {
   assert.deepEqual([...new Set(sentTurns())], ['t1', 't2']);
 });
 
-test('after a night without network, or with a refused token, the turns of a conversation come in their order', async (t) => {
+test('after a night without network or with a refused token, turns are sent in the right order', async (t) => {
   const noNetwork = () => {
     throw new TypeError('fetch failed');
   };
@@ -382,13 +385,13 @@ test('after a night without network, or with a refused token, the turns of a con
     enqueue('t3', { dshcConversationId: 'dshs_b' });
     sender.nudge();
     await clock.advance(0);
-    assert.deepEqual(sentTurns(), ['t3'], 'another conversation waits for nothing');
+    assert.deepEqual(sentTurns(), ['t3'], 'a turn of another conversation does not wait');
     await clock.advance(5 * 60_000);
     assert.deepEqual(sentTurns(), ['t3', 't1', 't2']);
   }
 });
 
-test('a turn that the cloud does not take holds up the later ones for an hour', async (t) => {
+test('a failing turn holds up the later turns of its conversation for only an hour', async (t) => {
   const failFetch = () => {
     throw new TypeError('fetch failed');
   };
@@ -412,7 +415,7 @@ test('a turn that the cloud does not take holds up the later ones for an hour', 
   }
 });
 
-test('a clock that is set back a day holds up nothing', async (t) => {
+test('turns are still sent after the clock is set back by a day', async (t) => {
   for (const status of [503, 401]) {
     const { sender, clock, cloud, enqueue, statusOf } = startSender(t);
     cloud.reply = () => [status];
@@ -427,7 +430,7 @@ test('a clock that is set back a day holds up nothing', async (t) => {
   }
 });
 
-test('a round over many conversations on a silent network costs no more for each', async (t) => {
+test('without network, the time for a sweep grows only linearly with the number of turns', async (t) => {
   await assertLinear(async (size) => {
     const { sender, clock, cloud, enqueue } = startSender(t);
     cloud.reply = () => {
@@ -443,7 +446,7 @@ test('a round over many conversations on a silent network costs no more for each
   }, 400);
 });
 
-test('a turn that the cloud fails seven times is given up, with a trace of ids only', async (t) => {
+test('a turn is given up after seven failed tries, and the log contains its ids but not its text', async (t) => {
   const { sender, clock, cloud, enqueue, statusOf, sentTurns, traces } = startSender(t);
   cloud.reply = () => [503];
   sender.start();
@@ -457,7 +460,7 @@ test('a turn that the cloud fails seven times is given up, with a trace of ids o
   ]);
 });
 
-test('a refused token stops everything until there is a new one, a forbidden conversation only itself', async (t) => {
+test('a refused token stops all turns until there is a new token, a forbidden conversation only its own turns', async (t) => {
   const { sender, clock, cloud, enqueue, statusOf, sentTurns } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -469,7 +472,7 @@ test('a refused token stops everything until there is a new one, a forbidden con
   assert.deepEqual([state, pauseReason, lastError], ['paused_auth', 'auth_invalid', 'mirror turn 401']);
   sender.setIdentity(ANNA);
   await clock.advance(0);
-  assert.equal(sentTurns().length, 1, 'the same token changes nothing');
+  assert.equal(sentTurns().length, 1, 'setting the refused token again does not end the pause');
 
   cloud.reply = ({ path }) => (path.includes('/t1/') || path.includes('/t2/') ? [403] : undefined);
   sender.setIdentity({ ...ANNA, token: 'anna-2' });
@@ -477,7 +480,7 @@ test('a refused token stops everything until there is a new one, a forbidden con
   assert.deepEqual([statusOf(1), statusOf(2), statusOf(3)], ['pending', 'pending', 'synced accepted']);
 });
 
-test('whoever signs in during a request gets nothing of the one before', async (t) => {
+test('if another user signs in, the turns of the previous user wait until he is back', async (t) => {
   const { sender, clock, cloud, enqueue, statusOf, requests } = startSender(t);
   const lateReply = Promise.withResolvers<Reply>();
   sender.start();
@@ -504,7 +507,7 @@ test('whoever signs in during a request gets nothing of the one before', async (
   assert.equal(statusOf(2), 'synced accepted');
 });
 
-test('the answer to an old version does not close the new one, and a cancelled turn goes nowhere', async (t) => {
+test('a new version is sent even if it arrives during a request for the old one, and cancelled turns are not sent', async (t) => {
   const { store, sender, clock, cloud, enqueue, statusOf, requests } = startSender(t);
   const lateCreation = Promise.withResolvers<Reply>();
   sender.start();
@@ -530,10 +533,10 @@ test('the answer to an old version does not close the new one, and a cancelled t
   store.cancelPendingRowsByConversation({ ...ANNA, dshcConversationId: 'dshs_b' });
   lateCreation.resolve([200, { data: { conversation_id: 'c9' } }]);
   await clock.advance(60_000);
-  assert.equal(requests.length, 3, 'the conversation was made, and nothing sent into it');
+  assert.equal(requests.length, 3, 'the conversation is created, but no cancelled turn is sent to it');
 });
 
-test('a report on a task is delivered as it was written', async (t) => {
+test('a task report is sent unchanged, and each response gives it the right status', async (t) => {
   const { store, sender, cloud, statusOf, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -558,7 +561,7 @@ test('a report on a task is delivered as it was written', async (t) => {
   }
 });
 
-test('a stop ends the sweep at its next row', async (t) => {
+test('after a stop, no further turn is sent', async (t) => {
   const { sender, clock, cloud, enqueue, statusOf } = startSender(t);
   cloud.reply = () => {
     sender.stop();
@@ -572,11 +575,11 @@ test('a stop ends the sweep at its next row', async (t) => {
   assert.deepEqual(await sender.sweepOnce(), { processed: 0, skipped: 'stopped' });
 });
 
-test('a disk that fills up while turns get their conversation leaves them one, and not one at every sweep', async (t) => {
+test('if the id of a new cloud conversation cannot be saved, the next try does not create another conversation', async (t) => {
   const { baseDir, store, sender, clock, enqueue, requests, statusOf } = startSender(t);
   const database = new DatabaseSync(path.join(baseDir, 'mirror-outbox.sqlite'));
   t.after(() => database.close());
-  // The first turn's address can be written, that of the next one can't.
+  // Simulates a disk that is full after the first turn: saving the second turn's conversation id fails.
   database.exec(`CREATE TRIGGER full BEFORE UPDATE OF server_conversation_id ON outbox_entries WHEN NEW.turn_id = 't2'
     BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
   sender.start();
@@ -584,7 +587,11 @@ test('a disk that fills up while turns get their conversation leaves them one, a
   for (const turn of ['t1', 't2']) enqueue(turn);
   await clock.advance(60_000);
   assert.equal(sender.getStatus().lastError, 'OUTBOX_SWEEP_FAILED');
-  assert.equal(store.getRow(1)!.serverConversationId, '', 'what a kill leaves');
+  assert.equal(
+    store.getRow(1)!.serverConversationId,
+    '',
+    'neither turn has the id of the new conversation yet',
+  );
   database.exec('DROP TRIGGER full');
   await clock.advance(15_000);
   const recordPath = '/bank/agents/conversations/c1/recorded-turns';

@@ -1,4 +1,4 @@
-// Works off the outbox for the signed-in user, the oldest row first. Whatever has to last stands in the store.
+// Sends the outbox of the signed-in user to the cloud, the oldest row first.
 import { setImmediate as waitForEventLoop } from 'node:timers/promises';
 import type { OutboxStatus } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
@@ -42,7 +42,7 @@ export class MirrorOutboxSender extends LoopOwner<never> {
   readonly #clock: Clock;
   protected readonly loop: SyncLoop;
   readonly #delivery: DeliveryContext;
-  /** In this run. */
+  /** Counted since the start of the application. */
   #sentCount = 0;
   #lastAnswerAtMs = 0;
 
@@ -86,7 +86,7 @@ export class MirrorOutboxSender extends LoopOwner<never> {
         const token = sweep.token();
         if (token === null) return null;
         const reply = await call(token, path, { body });
-        // One that refuses the token refuses every turn.
+        // A 401 doesn't count as an answer: while the token is refused, no row can be sent.
         if (reply.status !== 0 && reply.status !== 401) this.noteCloudAnswer();
         return { token, ...reply };
       },
@@ -103,12 +103,12 @@ export class MirrorOutboxSender extends LoopOwner<never> {
     };
   }
 
-  /** Something new waits. */
+  /** Sends new rows now instead of at the next interval. */
   nudge(): void {
     this.loop.wake();
   }
 
-  /** Whoever was answered: a turn that still fails then does so by itself, and not because the network is away. */
+  /** Records that the cloud can be reached. If a row fails now, the network isn't the cause. */
   noteCloudAnswer(): void {
     this.#lastAnswerAtMs = this.#clock.now();
   }
@@ -132,17 +132,17 @@ export class MirrorOutboxSender extends LoopOwner<never> {
     return skipped ? { processed: 0, skipped } : { processed: count };
   }
 
-  /** Goes on until nothing is due, each row once: one that failed and is due again soon waits for the next sweep. */
+  /** Sends rows until no more are due. Tries each row only once: a failed row waits for the next sweep. */
   async #sweep(sweep: SweepContext): Promise<number> {
     const { ownerScope } = sweep;
     const sentRowIds = new Set<number>();
     for (;;) {
       const countBefore = sentRowIds.size;
       for (const id of this.#store.listDueRowIds({ ownerScope, now: this.#clock.now() })) {
-        // Thousands of rows that need no request would otherwise keep the whole application from answering.
+        // Some rows are skipped without a request. Thousands of them would block the application without this pause.
         await waitForEventLoop();
         if (sweep.token() === null) return sentRowIds.size;
-        // Opened only now, since an earlier row may have given it an address, and the user may have cancelled it.
+        // Read the row only now: an earlier row may have changed its conversation, or the user may have cancelled it.
         const row = sentRowIds.has(id) ? null : this.#store.openNextRow(id);
         if (row === null) continue;
         sentRowIds.add(id);

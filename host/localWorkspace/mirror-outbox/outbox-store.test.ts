@@ -23,7 +23,7 @@ function openOutbox(t: TestContext) {
     baseDir,
     databasePath,
     enqueue: (overrides: object = {}) => store.enqueueTurn({ ...OWNER, entry: createTurnEntry(overrides) }),
-    /** Changes the database as only the passing of time or another program could. */
+    /** Changes the database directly, to create states that the store's own methods can't produce. */
     changeDatabase(sql: string, ...values: (string | number)[]) {
       const database = new DatabaseSync(databasePath);
       database.prepare(sql).run(...values);
@@ -32,7 +32,7 @@ function openOutbox(t: TestContext) {
   };
 }
 
-test('a version of a turn is taken once; a newer one is sent again in its place', (t) => {
+test('a newer version of a turn replaces the old one, and a repeated version is ignored', (t) => {
   const { store, enqueue } = openOutbox(t);
   assert.deepEqual(enqueue(), { outcome: 'inserted', id: 1 });
   assert.deepEqual(enqueue({ answer: '另一个回答' }), { outcome: 'ignored_stale', id: 1 });
@@ -58,7 +58,7 @@ test('a version of a turn is taken once; a newer one is sent again in its place'
   assert.deepEqual(enqueue({ turnId: 't1', resultVersion: 3 }), { outcome: 'ignored_conflicted', id: 1 });
 });
 
-test('the report on a task replaces the one that waits, and nothing after its end', (t) => {
+test('a new task report replaces a waiting one, but not one that has been delivered', (t) => {
   const { store } = openOutbox(t);
   const report = (attempts: number) =>
     store.enqueueTaskReceipt({
@@ -90,7 +90,7 @@ test('the report on a task replaces the one that waits, and nothing after its en
   });
 });
 
-test('six tries are put off, longer each time; the seventh failure ends the row, unless only the network is away', (t) => {
+test('the delay grows with each failure, and the seventh failure ends the row unless the network is down', (t) => {
   const { store, enqueue } = openOutbox(t);
   enqueue();
   const scheduleRetry = (neverExhausts = false) => store.scheduleRetry({ id: 1, now: 1_000, neverExhausts });
@@ -117,7 +117,7 @@ test('six tries are put off, longer each time; the seventh failure ends the row,
   assert.equal(store.getRow(2)!.attempts, 0);
 });
 
-test('a database of an earlier version goes on', (t) => {
+test('a database without the newer columns is upgraded and keeps its rows', (t) => {
   const { store, enqueue, changeDatabase } = openOutbox(t);
   enqueue();
   store.close();
@@ -129,10 +129,10 @@ test('a database of an earlier version goes on', (t) => {
     store.listDueRows(OWNER).map(({ turnSeq }) => turnSeq),
     [null, 2],
   );
-  assert.equal(store.openNextRow(2), null, 'the earlier one goes first');
+  assert.equal(store.openNextRow(2), null, 'the earlier turn must be sent first');
 });
 
-test('a row that can no longer be opened is set aside, and those behind it go on', (t) => {
+test('a row that cannot be decrypted is marked as failed and does not block later rows', (t) => {
   const { store, enqueue, changeDatabase } = openOutbox(t);
   for (const turnId of ['t1', 't2', 't3']) enqueue({ turnId });
   changeDatabase("UPDATE outbox_entries SET answer_enc = x'00' WHERE id < 3");
@@ -157,7 +157,7 @@ test('a row that can no longer be opened is set aside, and those behind it go on
   assert.equal(store.getRow(4)!.sendStatus, 'pending');
 });
 
-test('waiting turns follow their conversation to its new copy, those after its deletion only', (t) => {
+test('waiting turns move to the new copy of their conversation, except turns that the user has deleted', (t) => {
   const { store, enqueue } = openOutbox(t);
   for (const turnSeq of [3, 4, 5, 6, undefined])
     enqueue({ turnId: `t${turnSeq}`, turnSeq, serverConversationId: 'old' });
@@ -176,7 +176,7 @@ test('waiting turns follow their conversation to its new copy, those after its d
   assert.equal(store.readdressPendingRows({ ...move, toServerConversationId: ' ' }), 0);
 });
 
-test('a deletion mark only grows, and waiting turns of what was deleted are cancelled once', (t) => {
+test('the values of a deletion mark never decrease, and waiting turns of a deleted conversation are cancelled', (t) => {
   const { store, enqueue } = openOutbox(t);
   const mark = { ...OWNER, dshcConversationId: 'dshs_a' };
   store.upsertDeletionMark({
@@ -216,7 +216,7 @@ test('a deletion mark only grows, and waiting turns of what was deleted are canc
   assert.equal(store.getRow(1)!.lastErrorCode, 'LOCAL_CONVERSATION_DELETED');
 });
 
-test('a change reaches the rows that it is about, and no other', (t) => {
+test('each operation changes only the rows that it is meant for', (t) => {
   type Outbox = ReturnType<typeof openOutbox>['store'];
   const other = { ownerScope: 'vokt-customer:2' };
   const dshcConversationId = 'dshs_a';
@@ -255,7 +255,7 @@ test('a change reaches the rows that it is about, and no other', (t) => {
   }
 });
 
-test('what is asked about the outbox concerns its owner only', (t) => {
+test('counts, lists and metrics include only the rows of the given user', (t) => {
   const { store, enqueue } = openOutbox(t);
   const zeroCounts = {
     pending: 0,
@@ -317,7 +317,7 @@ test('what is asked about the outbox concerns its owner only', (t) => {
   );
 });
 
-test('what was delivered is forgotten after a week, and traces of failures once there are too many', (t) => {
+test('delivered rows are deleted after a week, failed rows only when there are too many', (t) => {
   const warnings = t.mock.method(console, 'warn', () => {});
   const { store, enqueue, changeDatabase } = openOutbox(t);
   for (const turnId of ['kept', 'gone', 'waiting']) enqueue({ turnId });
@@ -328,7 +328,7 @@ test('what was delivered is forgotten after a week, and traces of failures once 
   const deleted = { ...OWNER, dshcConversationId: 'dshs_a' };
   store.upsertDeletionMark({ ...deleted, localDeletedAtMs: 1 });
   assert.equal(store.pruneExpiredRows({ now }), 1);
-  assert.ok(store.getDeletionMark(deleted), 'still keeps late turns from being sent');
+  assert.ok(store.getDeletionMark(deleted), 'the deletion mark is kept longer than delivered rows');
   assert.deepEqual(
     [1, 2, 3].map((id) => store.getRow(id)?.turnId),
     ['kept', undefined, 'waiting'],
@@ -348,7 +348,7 @@ test('what was delivered is forgotten after a week, and traces of failures once 
   assert.equal(store.getDeletionMark(deleted), null);
 });
 
-test('no file of the outbox holds a word of a turn, and a closed one refuses', (t) => {
+test('all texts are encrypted on disk, and a closed store throws', (t) => {
   const { store, baseDir, databasePath, enqueue } = openOutbox(t);
   enqueue({ title: '违约金纠纷', citations: [{ document_title: '民法典' }] });
   store.enqueueTaskReceipt({ ...OWNER, taskId: 'task-1', payload: { assistant_message: '证据清单' } });

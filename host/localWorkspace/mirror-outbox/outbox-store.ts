@@ -1,5 +1,5 @@
-// The durable queue between finished turns and the user's cloud conversations. This class joins the operations; each
-// is a function of its own beside it, where one module holds one subject.
+// The queue of turns and task reports that wait to be sent to the cloud, in an encrypted database. The class offers the
+// functions of the neighbouring files as methods.
 import { errorText } from '../../common/errorText.ts';
 import { OperationStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
 import {
@@ -36,7 +36,7 @@ import {
 } from './status.ts';
 
 export class MirrorOutboxStore extends OperationStore {
-  /** Touches no file; `initialize` does. */
+  /** Doesn't open the database: call `initialize` for that. */
   constructor(options: SyncDatabaseOptions) {
     super(new SyncDatabase(options, 'mirror-outbox.sqlite', 'mirror outbox store unavailable'));
   }

@@ -1,5 +1,4 @@
-// What happens to rows that are queued: which are due, how their delivery ended, where they are addressed to, and when
-// they are forgotten.
+// Finds rows that are due, records how their delivery ended, changes their cloud conversation, and deletes old rows.
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { SEND_STATUSES } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
@@ -22,10 +21,10 @@ const PRUNABLE_RETENTION_MS = 7 * DAY_MS;
 const MARKS_RETENTION_MS = 90 * DAY_MS;
 const DEFAULT_BATCH_SIZE = 5;
 const SHOWN_DIGEST_LENGTH = 16;
-/** So long a turn that fails holds up the later ones of its conversation. */
+/** How long a failing turn holds up the later turns of its conversation. */
 const MAX_HOLD_UP_MS = 60 * 60 * 1000;
 
-/** A time further ahead than any delay comes from a clock that has been set back since. */
+/** A row is also due if its retry time is further away than the longest delay: then the clock was set back. */
 const DUE_CONDITION = `send_status = 'pending' AND owner_scope_hash = ? AND next_retry_at_ms NOT BETWEEN ? AND ?`;
 
 function dueConditionValues(ownerScope: string, now: number): [string, number, number] {
@@ -33,7 +32,7 @@ function dueConditionValues(ownerScope: string, now: number): [string, number, n
   return [hashIdentity(ownerScope), nowMs + 1, nowMs + LONGEST_RETRY_DELAY_MS];
 }
 
-/** Pending rows whose time has come, in the order in which they were queued. */
+/** Returns rows that are due, in the order in which they were queued. */
 export function listDueRows(
   store: SyncDatabase,
   { ownerScope, limit, now = Date.now() }: OwnerRequest & { readonly limit?: number; readonly now?: number },
@@ -51,7 +50,7 @@ export function listDueRows(
   }
 }
 
-/** All of them, unopened. */
+/** Returns the ids of all rows that are due, without decrypting the rows. */
 export function listDueRowIds(
   store: SyncDatabase,
   { ownerScope, now }: OwnerRequest & { readonly now: number },
@@ -65,8 +64,8 @@ export function listDueRowIds(
 }
 
 /**
- * The row whose turn has come. Null where it waits no more, can't be opened, or has to wait for an earlier turn: the
- * cloud shows a conversation in the order in which its turns arrive.
+ * Returns the row if it can be sent now. Returns null if it is no longer pending, can't be decrypted, or has to wait
+ * for an earlier turn: the cloud shows the turns of a conversation in the order in which they arrive.
  */
 export function openNextRow(store: SyncDatabase, id: number): MirrorOutboxRow | null {
   const row = store.current.get<StoredRow>(
@@ -81,7 +80,10 @@ export function openNextRow(store: SyncDatabase, id: number): MirrorOutboxRow | 
   return row ? (openOrMarkUnreadable(store, row)[0] ?? null) : null;
 }
 
-/** A row whose text can't be opened any more would keep all those behind it from being sent. */
+/**
+ * Returns the decrypted row in a list. If decrypting fails, marks the row as failed, so that it doesn't hold up later
+ * rows.
+ */
 function openOrMarkUnreadable(store: SyncDatabase, row: StoredRow): MirrorOutboxRow[] {
   try {
     return [publicRow(row, store.current)];
@@ -91,7 +93,7 @@ function openOrMarkUnreadable(store: SyncDatabase, row: StoredRow): MirrorOutbox
   }
 }
 
-/** Of any owner, in any state. */
+/** Returns the row with this id, whatever its owner and status. */
 export function getRow(store: SyncDatabase, id: number): MirrorOutboxRow | null {
   const database = store.current;
   const row = database.get<StoredRow>('SELECT * FROM outbox_entries WHERE id = ?', id);
@@ -120,7 +122,7 @@ export function markSynced(
   });
 }
 
-/** Outlives the rows that it counts. */
+/** Counts how often the cloud already had a newer version. The total stays when the rows are deleted. */
 function countStaleReject(database: SealedDatabase, owner: string): void {
   database.run(
     `INSERT INTO outbox_stats (owner_scope_hash, stale_rejects_total, updated_at_ms) VALUES (?, 1, ?)
@@ -171,8 +173,8 @@ export function markConflicted(
 }
 
 /**
- * Puts the row off after a failure, or ends it after too many. A failure that `neverExhausts` the row uses up no try: it
- * only makes the row wait longer than the last time.
+ * Schedules the next try after a failure, or gives the row up after too many. With `neverExhausts`, the failure isn't
+ * counted, but the delay still grows.
  */
 export function scheduleRetry(
   store: SyncDatabase,
@@ -185,7 +187,7 @@ export function scheduleRetry(
     readonly id: number;
     readonly now?: number;
     readonly neverExhausts?: boolean;
-    /** How much longer the row has failed by now while the cloud did answer. */
+    /** How long the row has been failing since its last try, although the cloud could be reached. */
     readonly failingMs?: number;
   },
 ): { exhausted: boolean; nextDelayMs: number | null } {
@@ -227,7 +229,10 @@ interface ConversationTarget {
   readonly markRecreated?: boolean;
 }
 
-/** `serverWorkspaceId` null keeps the stored one; `markRecreated` says that the conversation was made for this row. */
+/**
+ * Changes the row's cloud conversation. If `serverWorkspaceId` is null, the stored workspace id stays. `markRecreated`
+ * means that the conversation was created for this row.
+ */
 export function updateConversationTarget(store: SyncDatabase, target: ConversationTarget): void {
   const now = Date.now();
   store.current.run(
@@ -246,11 +251,14 @@ interface ReaddressRequest extends OwnerRequest {
   readonly fromServerConversationId: string;
   readonly toServerConversationId: string;
   readonly serverWorkspaceId?: string | null;
-  /** Only turns above this one move. */
+  /** Moves only turns with a higher number than this. */
   readonly minTurnSeq?: number | null;
 }
 
-/** Gives a row the conversation that was made for it, and the waiting turns with it, or neither. */
+/**
+ * Saves the id of a new cloud conversation in the row that needed it, and in the other waiting turns of the same local
+ * conversation. Returns the number of those other turns.
+ */
 export function assignConversation(
   store: SyncDatabase,
   { row, siblings }: { readonly row: ConversationTarget; readonly siblings: ReaddressRequest },
@@ -261,7 +269,7 @@ export function assignConversation(
   });
 }
 
-/** Sends the waiting turns of a conversation to its new copy in the cloud, so that they make none of their own. */
+/** Moves a conversation's waiting turns to its new copy in the cloud, so that they don't create more copies. */
 export function readdressPendingRows(store: SyncDatabase, request: ReaddressRequest): number {
   const database = store.current;
   const conversation = textOrEmpty(request.dshcConversationId).trim();
@@ -282,7 +290,7 @@ export function readdressPendingRows(store: SyncDatabase, request: ReaddressRequ
   );
 }
 
-/** Waiting rows and traces of failures don't expire. Answers how many rows went. */
+/** Deletes old rows that were delivered or skipped, and returns their number. Waiting and failed rows stay. */
 export function pruneExpiredRows(
   store: SyncDatabase,
   { now = Date.now() }: { readonly now?: number } = {},

@@ -1,4 +1,4 @@
-// Delivers again the report on a device task that did not get through when the task ended.
+// Sends a task report that the device agent couldn't deliver.
 import { isRecord } from '../../../src/services/dsh/text.ts';
 import type { SweepContext } from '../cloud-sync/sync-loop.ts';
 import { type DeliveryContext, handleRefusedToken, isStillCurrent, retryAfterReply } from './delivery.ts';

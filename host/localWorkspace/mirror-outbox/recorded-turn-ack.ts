@@ -1,5 +1,4 @@
-// What the cloud's answer to a recorded turn means. Newer services name the outcome; of older ones every successful
-// answer counts as accepted.
+// Reads the cloud's response to a turn that was sent. Newer servers name the result in the field `ack`.
 import { isRecord, ownValue, toText } from '../../../src/services/dsh/text.ts';
 
 const ACKS = {
@@ -11,11 +10,14 @@ const ACKS = {
 
 export interface RecordedTurnAck {
   readonly state: keyof typeof ACKS | 'retryable_error';
-  /** "ack" where the answer named its outcome, "legacy" for a success without one, "none" for a failure. */
+  /**
+   * How the result was found: "ack" if the response names it, "legacy" for any other success, "none" for a failure
+   * status. Undefined if the response says `success: false`.
+   */
   readonly mode?: 'ack' | 'legacy' | 'none';
-  /** The cloud's id of the mirrored answer; empty when the reply names none. */
+  /** The id of the copied answer in the cloud. Empty if the response has no id. */
   readonly assistantMessageId: string;
-  /** What the cloud holds instead. */
+  /** The version that the cloud already has. */
   readonly serverResultVersion?: number | null;
   readonly serverContentDigest?: string;
 }

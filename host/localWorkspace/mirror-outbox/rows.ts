@@ -1,11 +1,11 @@
-// A queued row as the sender reads it, the states that it goes through, and how long it waits between two tries.
+// The rows of the outbox: their types, how they are decrypted, and how long a row waits between two tries.
 import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
 import type { SendStatus } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 
 export type TerminalSendStatus = Exclude<SendStatus, 'pending'>;
 
-/** Kept as traces of failures, up to a number for each owner. */
+/** The statuses of failed rows. The latest of these rows are kept for diagnosis. */
 export const TRACE_SEND_STATUSES = [
   'conflicted',
   'exhausted',
@@ -15,7 +15,7 @@ export const TRACE_SEND_STATUSES = [
 export const OUTBOX_RETRY_DELAYS_MS: readonly number[] = [5_000, 15_000, 30_000, 60_000, 120_000, 300_000];
 export const LONGEST_RETRY_DELAY_MS = Math.max(...OUTBOX_RETRY_DELAYS_MS);
 
-/** The wait after the failure with this number, counted from 0; null when there have been too many. */
+/** Returns how long to wait after a failed try, or null after too many. `attempt` is 0 for the first failure. */
 export function outboxRetryDelayMs(attempt: unknown): number | null {
   return isWholeNumber(attempt, 0) ? (OUTBOX_RETRY_DELAYS_MS[attempt] ?? null) : null;
 }
@@ -36,7 +36,7 @@ export interface MirrorOutboxRow {
   readonly question: string;
   readonly answer: string;
   readonly metadata: Readonly<Record<string, unknown>>;
-  /** The body of a task's report; null for a turn, and where it can't be read. */
+  /** The content of a task report. Null for a turn, or if the content can't be read. */
   readonly payload: unknown;
   readonly sendStatus: SendStatus;
   readonly attempts: number;
@@ -44,7 +44,7 @@ export interface MirrorOutboxRow {
   readonly lastErrorCode: string;
   readonly lastAck: string;
   readonly assistantMessageId: string;
-  /** Set once the conversation at the row's address was made for it: then it isn't made anew again. */
+  /** Set if the cloud conversation was created for this row: then it isn't created a second time. */
   readonly recreatedAtMs: number | null;
   readonly turnSeq: number | null;
   readonly createdAtMs: number;
@@ -81,7 +81,7 @@ export interface StoredRow {
   readonly turn_seq: number | null;
 }
 
-/** Fails where question or answer can't be opened. */
+/** Decrypts a row. Throws if the question or the answer can't be decrypted. */
 export function publicRow(row: StoredRow, database: SealedDatabase): MirrorOutboxRow {
   const metadata = readSealedJson(row.metadata_enc, database);
   return {
@@ -114,7 +114,7 @@ export function publicRow(row: StoredRow, database: SealedDatabase): MirrorOutbo
   };
 }
 
-/** Undefined where there is nothing, or nothing that can be read. */
+/** Returns undefined if the column is empty or can't be read. */
 function readSealedJson(sealed: Uint8Array | null, database: SealedDatabase): unknown {
   if (sealed === null) return undefined;
   try {

@@ -1,5 +1,5 @@
-// The tables of the outbox. Columns that end in "_enc" are sealed with the data key; the others hold ids, digests,
-// codes, counters and times only. Owners appear as hashes.
+// The tables of the outbox. Columns that end in "_enc" are encrypted with the data key. The others contain only ids,
+// digests, codes, counters and times. Owners are stored as hashes.
 import type { SealedDatabase } from '../sealed-database.ts';
 
 const TABLES = `

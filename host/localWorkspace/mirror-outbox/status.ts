@@ -1,5 +1,5 @@
-// What can be asked about the outbox: the conversations that the page watches, how many rows wait or have ended, and
-// which versions of which turns are known. None of it opens a sealed text.
+// Information about the outbox for the UI: watched conversations, the number of rows by status, and the stored versions
+// of turns. Nothing here decrypts a text.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import {
   type OutboxMetrics,
@@ -18,7 +18,7 @@ import { isValidEntryId } from './turn-entry.ts';
 const DEFAULT_DIGEST_LIMIT = 50;
 const MAX_DIGEST_LIMIT = 200;
 
-/** An empty task id keeps the one that the conversation had. */
+/** Adds or updates a watched conversation. If the task id is empty, the stored id stays. */
 export function watchConversation(
   store: SyncDatabase,
   conversation: OwnerRequest &
@@ -119,7 +119,7 @@ export function listTurnDigestsByConversation(
   return rows.map((row) => ({ ...row }));
 }
 
-/** Rows that wait for nothing any more, the newest first, by the names of their columns. */
+/** Returns rows that are no longer pending, the last changed first. Fields are named like the database columns. */
 export function listTerminalRowDigests(
   store: SyncDatabase,
   { ownerScope, limit }: OwnerRequest & { readonly limit?: number },

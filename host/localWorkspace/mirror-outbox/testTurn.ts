@@ -1,4 +1,4 @@
-// For tests: a finished turn as the page hands it over.
+// For tests: creates a finished turn for the outbox.
 export function createTurnEntry(overrides: object = {}): object {
   return {
     kind: 'mirror_turn',

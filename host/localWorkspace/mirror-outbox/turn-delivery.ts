@@ -1,5 +1,5 @@
-// Records one finished turn in its conversation's copy in the cloud. The copy is made with the first turn, and once
-// anew when it is gone; one that the user has deleted there stays deleted.
+// Adds a finished turn to the copy of its conversation in the cloud. Creates the copy if there is none, and once more
+// if it has disappeared. Turns that the user has deleted in the cloud aren't sent again.
 import { cutText, isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -16,7 +16,7 @@ import {
 import { parseRecordedTurnAck } from './recorded-turn-ack.ts';
 import type { MirrorOutboxRow } from './rows.ts';
 
-/** The cloud's agent under which mirrored conversations stand. */
+/** In the cloud, every conversation belongs to an agent. Copies of local conversations belong to this one. */
 export const DEFAULT_MIRROR_AGENT_ID = '00000000-0000-0000-0000-000000000001';
 const MAX_TITLE_LENGTH = 100;
 const UNTITLED = '本地对话';
@@ -36,7 +36,7 @@ export async function deliverTurn(
   };
 
   const targetConversationId = resolveConversationId(turn);
-  // An earlier turn may still wait to go there.
+  // The turn has moved to another cloud conversation, to which an earlier turn may have to be sent first.
   if (targetConversationId !== row.serverConversationId && delivery.store.openNextRow(row.id) === null)
     return;
   const conversationId = targetConversationId || (await makeConversation(turn, ''));
@@ -62,19 +62,22 @@ interface TurnDelivery {
   readonly delivery: DeliveryContext;
   readonly sweep: SweepContext;
   readonly row: MirrorOutboxRow;
-  /** The conversation's workspace in the cloud; may be empty. */
+  /** The id of the workspace in the cloud. Empty if there is none. */
   readonly workspaceId: string;
 }
 
 const addressKey = ({ sweep, row, workspaceId }: TurnDelivery, serverConversationId: string) =>
   JSON.stringify([sweep.ownerScope, row.dshcConversationId, workspaceId, serverConversationId]);
 
-/** A page that hasn't heard of a new conversation yet still names what was there before, and each turn would make one. */
+/**
+ * Returns the id of the turn's cloud conversation. The UI may have sent an old id, because it didn't know about a new
+ * copy yet. Without this correction, each turn with an old id would create another copy.
+ */
 function resolveConversationId(turn: TurnDelivery): string {
   const { delivery, row } = turn;
   const { id, dshcConversationId, serverConversationId, turnSeq } = row;
   const newConversationId = delivery.newConversationsByAddress.get(addressKey(turn, serverConversationId));
-  // As with the turns that waited when it was made, a place in a conversation is needed.
+  // Only turns with a known conversation and a known position can move, as in `readdressPendingRows`.
   if (newConversationId === undefined || dshcConversationId === '' || turnSeq === null)
     return serverConversationId;
   const mark = readDeletionMark(turn);
@@ -84,7 +87,7 @@ function resolveConversationId(turn: TurnDelivery): string {
   return newConversationId;
 }
 
-/** The turn's workspace, or null for a turn that must not leave this PC. */
+/** Returns the turn's workspace. If the turn must not be sent to the cloud, marks it as skipped and returns null. */
 function findWorkspaceOrSkip(
   delivery: DeliveryContext,
   { ownerScope }: SweepContext,
@@ -114,7 +117,7 @@ function findWorkspaceOrSkip(
   return workspace;
 }
 
-/** The cloud workspace to send to; empty where there is none. */
+/** Returns the id of the cloud workspace, or an empty string if there is none. Saves a changed id in the row. */
 function resolveCloudWorkspaceId(
   { store }: DeliveryContext,
   workspace: PublicWorkspace,
@@ -127,14 +130,14 @@ function resolveCloudWorkspaceId(
   return boundId;
 }
 
-/** True unless the turn was provably made after the deletion. */
+/** Returns true if the user has deleted the turn in the cloud, or if that can't be ruled out. */
 function isCoveredByCloudDeletion(mark: DeletionMark | null, { turnSeq }: MirrorOutboxRow): boolean {
   if (mark === null || mark.cloudDeletedAtMs === null) return false;
   const watermark = mark.cloudDeletedThroughTurnSeq;
   return turnSeq === null || watermark === null || turnSeq <= watermark;
 }
 
-/** One that can't be read counts as none. */
+/** Returns null if there is no mark, or if reading it fails. */
 function readDeletionMark({ delivery, sweep, row }: TurnDelivery): DeletionMark | null {
   try {
     const { dshcConversationId } = row;
@@ -144,21 +147,25 @@ function readDeletionMark({ delivery, sweep, row }: TurnDelivery): DeletionMark 
   }
 }
 
-/** Answers the new conversation's id, or null when the turn can't go on: what failed is noted already. */
+/**
+ * Creates a cloud conversation and returns its id. Returns null if the turn can't be sent now: the caller then has
+ * nothing left to do.
+ */
 async function makeConversation(turn: TurnDelivery, previousId: string): Promise<string | null> {
   const { delivery, row } = turn;
   const { unstoredConversationsByRow, newConversationsByAddress } = delivery;
   const conversationId = unstoredConversationsByRow.get(row.id) ?? (await postConversation(turn));
   if (conversationId === null) return null;
-  // Kept whatever has become of the turn: the next one would make another. So would each sweep while the disk is full.
+  // Save the id even if the turn was cancelled meanwhile: later turns need it. If saving fails, the next try finds the
+  // id in this map instead of creating another conversation.
   unstoredConversationsByRow.set(row.id, conversationId);
   assignConversation(turn, previousId, conversationId);
   unstoredConversationsByRow.delete(row.id);
-  // Whoever still names what was there before that one is sent on, too.
+  // Addresses that led to the previous conversation now lead to the new one.
   for (const [key, id] of newConversationsByAddress)
     if (id === previousId) newConversationsByAddress.set(key, conversationId);
   newConversationsByAddress.set(addressKey(turn, previousId), conversationId);
-  // While it was made, the user may have cancelled the turn, or ended the sharing.
+  // During the request, the user may have cancelled the turn or stopped sharing the workspace.
   return isStillCurrent(delivery, row) && findWorkspaceOrSkip(delivery, turn.sweep, row)
     ? conversationId
     : null;
@@ -247,7 +254,7 @@ function buildRecordedTurnBody(row: MirrorOutboxRow): object {
   };
 }
 
-/** The user has deleted the copy in the cloud, and it must not come back. */
+/** Handles the response that the user has deleted the copy in the cloud: records the deletion and skips the turn. */
 function handleCloudDeletion(turn: TurnDelivery, serverConversationId: string): void {
   const { delivery, sweep, row } = turn;
   const { ownerScope } = sweep;

@@ -4,7 +4,7 @@ import { parseRecordedTurnAck } from '../mirror-outbox.ts';
 import { createTurnEntry } from './testTurn.ts';
 import { normalizeTurnEntry } from './turn-entry.ts';
 
-test('what the page may not hand over is refused with its code', () => {
+test('an invalid turn is rejected with a code for the reason', () => {
   const refused: [object, string][] = [
     [{ turnId: '', ownerScope: 'x' }, 'OUTBOX_ENTRY_FIELD_REJECTED:ownerScope'],
     [{ kind: 'task_receipt' }, 'OUTBOX_KIND_INVALID'],
@@ -25,7 +25,7 @@ test('what the page may not hand over is refused with its code', () => {
   assert.throws(() => normalizeTurnEntry([]), { message: 'OUTBOX_ENTRY_INVALID' });
 });
 
-test('a turn is stored under trimmed ids, with its text as it is', () => {
+test('the ids of a turn are trimmed, but its answer stays unchanged', () => {
   const answer = `${'法'.repeat(174_762)}a\n`;
   const entry = normalizeTurnEntry(
     createTurnEntry({
@@ -55,7 +55,7 @@ test('a turn is stored under trimmed ids, with its text as it is', () => {
   assert.notEqual(entry.contentDigest, trimmed.contentDigest);
 });
 
-test('the answer to a recorded turn is read in its newer and its older form', () => {
+test('the responses of newer and older servers are understood', () => {
   const cases: [number, unknown, object][] = [
     [
       200,

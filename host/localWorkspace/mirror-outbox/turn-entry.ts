@@ -1,5 +1,5 @@
-// A finished turn as the page hands it over to be mirrored: what it may hold, and what is fixed about it once and sent
-// unchanged with every try, so that the cloud can tell a new turn from a repeated one.
+// Checks a finished turn that the UI wants to copy to the cloud. Adds the id by which the cloud recognises a turn that
+// is sent twice, and a digest of the answer.
 import { createHash } from 'node:crypto';
 import {
   isBlank,
@@ -19,7 +19,7 @@ const MAX_TITLE_LENGTH = 200;
 const RESULT_VERSIONS = [0, 1, 2, 3];
 const TURN_STATUS_KINDS = ['completed', 'failed_placeholder_replaced'];
 
-/** As the page gives it, unchecked. */
+/** The turn as the UI sent it, not checked yet: its fields can have any type. */
 type GivenTurn = PageRequest<'mirrorOutboxEnqueue'> & { readonly kind?: unknown };
 
 const TURN_METADATA = {
@@ -50,7 +50,7 @@ export interface NormalizedTurnEntry {
   readonly kind: 'mirror_turn';
   readonly turnId: string;
   readonly operationId: string;
-  /** Empty where no device task belongs to the turn. */
+  /** Empty if the turn doesn't belong to a task of the device agent. */
   readonly taskId: string;
   readonly resultVersion: number;
   readonly statusKind: string;
@@ -67,7 +67,7 @@ export interface NormalizedTurnEntry {
   readonly turnSeq: number | null;
 }
 
-/** Fails with a code that says what is wrong with the entry. */
+/** Checks and cleans the entry. Throws an error whose message is a code for the problem. */
 export function normalizeTurnEntry(given: unknown): NormalizedTurnEntry {
   if (!isRecord(given)) throw new Error('OUTBOX_ENTRY_INVALID');
   const entry: GivenTurn = given;
@@ -108,7 +108,7 @@ export function normalizeTurnEntry(given: unknown): NormalizedTurnEntry {
   };
 }
 
-/** By this id the cloud knows a turn again. */
+/** Returns the id by which the cloud recognises a turn that is sent twice. */
 export function buildMirrorOperationId(turnId: unknown): string {
   return MIRROR_OPERATION_ID_PREFIX + toText(turnId).trim();
 }
