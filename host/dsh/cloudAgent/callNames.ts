@@ -1,6 +1,5 @@
-// By which id a delegated call goes here and at the cloud, which gives the same task for the same id. Mostly it is the
-// engine's own. But in a later turn the engine may use an id again, for another task; and that turn may begin before the
-// end of the last one is known here, and while its request is still on the way.
+// Chooses the id under which a tool call is sent to the cloud agent. If an id was sent before, the cloud returns the
+// existing task. So a call gets a new id if the engine has used its id for another task.
 import { hash } from 'node:crypto';
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { idKey } from '../tools/idKey.ts';
@@ -10,9 +9,9 @@ import { createTurnNotes } from '../tools/turnNotes.ts';
 export type CallNames = ReturnType<typeof createCallNames>;
 
 export function createCallNames(now: () => number) {
-  /** The running turns' calls for which the cloud was asked: what the engine gave, and the id that they go by. */
+  /** The calls that were sent to the cloud in the running turn of each session. `callId` is the id that was sent. */
   const sentCalls = createTurnNotes<{ readonly fingerprint: string; readonly callId: string }>(now);
-  /** Those of all turns: the cloud forgets none. */
+  /** All ids sent since the host started. The cloud remembers them after the turn has ended. */
   const usedIds = new Set<string>();
   const keyOf = ({ sessionId, callId }: ToolCall) => idKey(sessionId, callId);
 
@@ -26,7 +25,9 @@ export function createCallNames(now: () => number) {
       usedIds.add(keyOf(call));
       sentCalls.add(call.sessionId, { fingerprint: fingerprintOf(call), callId: call.callId });
     },
-    /** The call under its id. */
+    /**
+     * Replaces the call's id if another task has used it before. A repeated call gets the same id as the first time.
+     */
     withUniqueId(call: ToolCall): ToolCall {
       const fingerprint = fingerprintOf(call);
       const sent = sentCalls.of(call.sessionId).findLast((other) => other.fingerprint === fingerprint);
@@ -37,12 +38,12 @@ export function createCallNames(now: () => number) {
   };
 }
 
-/** The same for a call that the engine repeats. */
+/** Equal fingerprints mean that the engine has repeated the call. */
 function fingerprintOf({ input: { callId, capabilityId, input } }: ToolCall): string {
   return hash('sha256', idKey(textOrEmpty(callId), textOrEmpty(capabilityId), textOrEmpty(input)));
 }
 
-/** Begins with what is new: a long id is cut at its end. */
+/** The new part comes first, because a long request id is cut off at its end. */
 export function withNewId(call: ToolCall): ToolCall {
   return { ...call, callId: `${crypto.randomUUID()}-${call.callId}` };
 }

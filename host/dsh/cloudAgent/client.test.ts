@@ -30,7 +30,7 @@ function createClient(answer: Answer, options: Partial<CloudAgentClientOptions> 
   return { client, requests };
 }
 
-test('a task is handed over with what was selected for it, and nothing that was not', async () => {
+test('a request for a task contains what was selected for it, and leaves out what wasn’t', async () => {
   const { client, requests } = createClient([202, { data: { task_id: 't', idempotent_replay: 'true' } }]);
   const input = { requestId: 'r', capabilityId: 'legal.contract.review', question: '审核' };
   assert.deepEqual(await client.delegate('token', input), { taskId: 't', idempotentReplay: false });
@@ -57,7 +57,7 @@ test('a task is handed over with what was selected for it, and nothing that was 
   assert.deepEqual(requests[0].headers, { 'content-type': 'application/json', 'vokt-auth': 'bearer token' });
 });
 
-test('each failure is told by its kind', async () => {
+test('each kind of failure throws an error with its own kind and message', async () => {
   const conflict = { error_code: 'version_conflict' };
   const cases: [Answer, 'delegate' | 'getTask' | 'cancelTask', string, string][] = [
     [[403, ''], 'getTask', 'auth-required', 'vokt identity rejected by cloud agent'],
@@ -93,7 +93,7 @@ test('each failure is told by its kind', async () => {
   assert.equal(requests[0].url, '/morvelin/api/cloud-agent/tasks/a%2Fb%20c/cancel');
 });
 
-test('how a task stands is read with what it has brought so far', async () => {
+test('the status of a task is read with its citations and files, without invalid entries', async () => {
   const titled = (title: string) => ({ document_title: title });
   const result = {
     answer_preview: '',
@@ -120,7 +120,7 @@ test('how a task stands is read with what it has brought so far', async () => {
   assert.deepEqual(artifacts, [{ artifactId: 'a', title: 'a', artifactType: '' }]);
 });
 
-test('frames come out whole, however the stream is cut', () => {
+test('events are read correctly, however the stream is split into pieces', () => {
   const text =
     ': hello\n\nid: t:1\r\nevent: progress\r\ndata: {"stage":\r\ndata: "a"}\r\n\r\ndata: {}\n\nevent: x\ndata: [1]\n\n';
   for (const size of [1, 3, 7, 1000]) {
@@ -136,7 +136,7 @@ test('frames come out whole, however the stream is cut', () => {
   }
 });
 
-test('a stream tells its events, then its end once, and nothing after it was closed', async () => {
+test('a stream reports its events, and then once that it has ended or failed', async () => {
   const bytes = Buffer.from('event: answer.delta\ndata: {"delta":"审核"}\n\n');
   const followStream = async (closesAfter: number, fails = false) => {
     const reported: (string | CloudAgentSseEvent)[] = [];

@@ -1,5 +1,5 @@
-// The host's way to the cloud agent, which runs the professional workflows: hand over a task, follow it, ask how it
-// stands, cancel it. It keeps nothing, tries nothing twice, and every failure is a `CloudAgentError`.
+// The HTTP client of the cloud agent: starts tasks, follows their events, reads their status and cancels them. It saves
+// nothing and never repeats a request. All errors are `CloudAgentError`s.
 import { withoutTrailing } from '../../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, openBackendStream, tokenHeader } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
@@ -30,7 +30,7 @@ export const cloudAgentTaskPath = (taskId: string) =>
 export const cloudAgentTaskEventsPath = (taskId: string) => `${cloudAgentTaskPath(taskId)}/events`;
 export const cloudAgentTaskCancelPath = (taskId: string) => `${cloudAgentTaskPath(taskId)}/cancel`;
 
-/** For a request with its answer, and for opening a stream. */
+/** How long a request may take with its response, or a stream until it opens. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface CloudAgentResourceRef {
@@ -41,7 +41,7 @@ export interface CloudAgentResourceRef {
 }
 
 export interface CloudAgentDelegateInput {
-  /** The same id gives the same task. */
+  /** If the cloud knows this id already, it returns the existing task instead of starting a new one. */
   readonly requestId: string;
   readonly capabilityId: string;
   readonly question: string;
@@ -59,11 +59,10 @@ export interface CloudAgentStreamHandlers {
 }
 
 export interface CloudAgentStreamHandle {
-  /** From now on no handler is called. */
+  /** Stops following the task. No handler is called afterwards. */
   close(): void;
 }
 
-/** Opens an event stream; it gives text or bytes. */
 export type SseTransport = (
   url: string,
   headers: Record<string, string>,
@@ -108,7 +107,7 @@ export class CloudAgentHttpClient {
     return readTaskStatus(unwrapApiData('getTask', body));
   }
 
-  /** A task that has ended already keeps its end. */
+  /** If the task has already ended, nothing changes and `alreadyTerminal` is true. */
   async cancelTask(token: string, taskId: string) {
     const { status, body } = await this.post(token, cloudAgentTaskCancelPath(taskId), {});
     throwIfRefusedOrMissing(status);
@@ -120,7 +119,7 @@ export class CloudAgentHttpClient {
     return { status: taskStatus, alreadyTerminal: false };
   }
 
-  /** Follows what happens to the task after that event. Breaking off doesn't cancel it. */
+  /** Reports the task's events that come after number `afterSequence`. Closing the stream doesn't cancel the task. */
   async streamTask(
     token: string,
     taskId: string,
@@ -150,7 +149,7 @@ export class CloudAgentHttpClient {
     return this.request('POST', token, path, body);
   }
 
-  /** Answers whatever the status is. */
+  /** Returns the response even if its status is an error. Throws if no complete response arrives. */
   async request(
     method: string,
     token: string,

@@ -1,4 +1,4 @@
-// One task for the cloud, from the moment at which its request passes the gate until its result is there.
+// A `Delegation` is the host's record of one task for the cloud agent, from the request until the result.
 import type { ToolCall } from '../tools/toolCall.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
@@ -8,37 +8,37 @@ import type { TaskAccess } from './taskAccess.ts';
 export const CLOUD_DELEGATE_TOOL_ID = 'cloud_delegate';
 
 export interface Delegation {
-  /** Its id is the one that the call goes by, which needn't be the engine's. */
+  /** The call's `callId` may differ from the engine's id, because the cloud needs a unique id. */
   call: ToolCall;
-  /** Where the user has asked: a sub-agent's session works for another. */
+  /** The user's own conversation, even if one of its sub-agents requested the task. */
   readonly askingSessionId: string;
   readonly capabilityId: string;
   access: TaskAccess;
   readonly askedAt: number;
-  /** The user's own choice, delegated after the turn because the model did not. */
+  /** True if no tool call waits for the result: the host started the task itself after the turn, or resumed it. */
   readonly isFallback: boolean;
-  /** By the user, for his question. */
+  /** True if the user himself chose this kind of work for his question. Resumed tasks count as chosen. */
   readonly isChosen: boolean;
-  /** The session in whose running turn it counts as bought; null where it counts in none, or that turn is over. */
+  /** The session whose running turn counts this task towards its limit. Null if no running turn does. */
   gateSessionId: string | null;
-  /** Names the question for which it is done, as `workIdOfTurn` does. */
+  /** Identifies the question that the task belongs to. `workIdOfTurn` creates this id. */
   readonly workId?: string;
-  /** Whether the engine has given the call up: the answer of its turn won't tell the result. */
+  /** Returns true once the engine has stopped waiting: the turn's answer then won't include the result. */
   readonly isAbandoned?: () => boolean;
-  /** Accepted long ago, and followed again for the user. */
+  /** True if the task was accepted earlier, and the host has started to follow it again. */
   readonly isResumed: boolean;
-  /** Null until the cloud has accepted it. */
+  /** Null until the cloud has accepted the task. */
   taskId: string | null;
-  /** The cloud may have it, but its answer is late, or got lost and is being asked for. */
+  /** True once the cloud's response to the request is late or lost. The cloud may already be working on the task. */
   mayBeAccepted: boolean;
-  /** The cloud's answer got lost, and it hasn't been asked again yet. */
+  /** True while the host waits before it repeats a request whose response was lost. */
   isAnswerLost: boolean;
   isCancelled: boolean;
-  /** With its conversation. */
+  /** True if the user has deleted the conversation. */
   isDeleted: boolean;
-  /** Null while the turn runs that has asked for it, and whose answer will tell the result. */
+  /** The time from which the turn's answer can't include the result any more. Null while it still can. */
   turnEndedAt: number | null;
-  /** Files that came while no page was there to show them. */
+  /** Files that no page has shown yet. */
   unseenFiles: readonly CloudAgentArtifactSummary[];
 }
 
@@ -66,7 +66,7 @@ export function createDelegation(
   };
 }
 
-/** As if it were a fallback that has just been accepted. */
+/** Treats the task like work that the user chose and the host started after the turn. */
 export function createResumedDelegation(task: OpenTask, access: TaskAccess, askedAt: number): Delegation {
   const { taskId, capabilityId, sessionId, choiceId: workId } = task;
   const callId = `resumed-${crypto.randomUUID()}`;
@@ -76,28 +76,34 @@ export function createResumedDelegation(task: OpenTask, access: TaskAccess, aske
   return { ...delegation, isResumed: true, taskId };
 }
 
-/** False once nobody is there for whom to do it. */
+/** If this is false, don't show the result: the conversation was deleted, or its user is no longer signed in. */
 export function isWanted({ isDeleted, access }: Delegation): boolean {
   return !isDeleted && access.isSignedIn();
 }
 
-/** What the user has chosen is bought once for his question, whoever asks. */
+/**
+ * Returns the session whose turn counts the task. Work that the user chose counts for his own conversation, so that
+ * sub-agents can't start it a second time.
+ */
 export function gateSessionOf(sessionId: string, isChosen: boolean): string {
   return isChosen ? askingSessionOf(sessionId) : sessionId;
 }
 
-/** Whether the same is being asked for and the cloud hasn't answered yet; afterwards the gate knows of it. */
+/**
+ * True if `other` requests the same work and the cloud hasn't accepted it yet. Accepted tasks are counted in the task
+ * registry.
+ */
 export function isPendingFor(other: Delegation, gateSessionId: string, capabilityId: string): boolean {
   const isSame = other.gateSessionId === gateSessionId && other.capabilityId === capabilityId;
   return isSame && other.taskId === null;
 }
 
-/** No answer of a turn will relay what comes of it, and the user still wants it. */
+/** True if the host has to show the result itself, because no answer of the model will include it. */
 export function isDeliveredDirectly({ turnEndedAt, isCancelled }: Delegation): boolean {
   return turnEndedAt !== null && !isCancelled;
 }
 
-/** Whether it was asked for by the answer that the user stopped then. What comes after an answer he still wants. */
+/** True if the task belongs to the answer that the user stopped at `stoppedAt`. Tasks of earlier answers go on. */
 export function isStoppedWithAnswer({ isFallback, turnEndedAt }: Delegation, stoppedAt: number): boolean {
   return !isFallback && (turnEndedAt === null || turnEndedAt >= stoppedAt);
 }

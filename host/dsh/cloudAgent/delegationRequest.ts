@@ -1,5 +1,4 @@
-// Puts together what the cloud agent is asked: the task, what the user has selected for it, and the text of the files
-// that are attached to the turn.
+// Builds the request to the cloud agent: the task, the selected skills and knowledge bases, and the attached files.
 import { INJECTION_FRAMES } from '../../../src/services/dsh/markerFamilies.ts';
 import type { DshDelegationAttachmentRef } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import {
@@ -23,12 +22,18 @@ const MAX_REFS_LENGTH = 65_536;
 const MAX_REFS = 32;
 const MAX_DISPLAY_NAME_LENGTH = 200;
 const MAX_REQUEST_ID_LENGTH = 200;
-/** A longer question may hold material, such as a pasted IOU, of which a model hands on no more than the task. */
+/**
+ * If the user chose the work, a question longer than this is added to the model's task: the question may contain pasted
+ * material, such as a contract, that the model left out.
+ */
 const MAX_TASK_LENGTH = 20;
-/** Where the material is attached, the question may well hold words that are for the agent alone. */
+/**
+ * The same limit for questions with attached files. The material is then in the files, and the question may contain
+ * remarks that are meant only for the local agent.
+ */
 const MAX_TASK_LENGTH_WITH_FILES = 1000;
 
-/** The first line of the block in which the files' text reaches a model. */
+/** The first line of the text block that contains the attached files. */
 export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].title}开始】`;
 
 export interface CloudDelegateSelection {
@@ -39,8 +44,8 @@ export interface CloudDelegateSelection {
 }
 
 /**
- * Those files come first that the user chose with the prompt. His knowledge bases go with the work that he chose, unless the
- * call names others.
+ * Files attached to the prompt come before files named in the call. For work that the user chose, his knowledge bases
+ * are used unless the call names others.
  */
 export function buildDelegateInput(
   { call, askingSessionId, capabilityId, isChosen }: Delegation,
@@ -52,7 +57,6 @@ export function buildDelegateInput(
   const promptRefs = choices.attachmentsOf(askingSessionId);
   const refs = mergeAttachmentRefs(promptRefs, parseAttachmentRefsBody(callInput.attachmentRefs));
   const resourceRefs = toCloudAgentResourceRefs(refs);
-  // The user has the files' text sent as it is. The model has work done with what it may read itself.
   const { knowledgeBaseIds } =
     isChosen && selection.knowledgeBaseIds.length === 0
       ? parseSelectionSnapshot(choices.selectionOf(askingSessionId))
@@ -90,7 +94,7 @@ export function parseSelectionSnapshot(snapshot: unknown): CloudDelegateSelectio
   };
 }
 
-/** A list, or the JSON text of one. One that is too long gives none at all. */
+/** `given` is a list or its JSON text. A list that is too long counts as empty. */
 export function parseAttachmentRefsBody(given: unknown): DshDelegationAttachmentRef[] {
   const list = isTextUpTo(given, MAX_REFS_LENGTH) ? parseJson(given) : given;
   if (!Array.isArray(list) || list.length > MAX_REFS) return [];
@@ -134,6 +138,10 @@ export function toCloudAgentResourceRefs(
   return [...byId.values()];
 }
 
+/**
+ * If the user chose the work, the files' text is sent unchanged. If the model did, sensitive data is masked, as in the
+ * text that the model itself reads.
+ */
 function readFilesText(isChosen: boolean, resolve: () => string | null | undefined): string {
   try {
     const text = resolve()?.trim() ?? '';
@@ -148,14 +156,17 @@ export function buildCloudDelegateQuestion(input: string, attachments: string): 
   return hasNothingToAdd ? input : `${input}\n\n${attachments}`;
 }
 
-/** Whoever repeats a text may well set other blanks and lines. */
+/**
+ * Adds the user's question to the task if it may contain material that the task lacks. Spaces and line breaks are
+ * ignored in the comparison.
+ */
 function appendQuestion(task: string, question: string, hasFiles: boolean): string {
   const wordsOf = (text: string) => text.replace(/\s/g, '');
   const isTaskOnly = question.length <= (hasFiles ? MAX_TASK_LENGTH_WITH_FILES : MAX_TASK_LENGTH);
   return isTaskOnly || wordsOf(task).includes(wordsOf(question)) ? task : `${task}\n\n${question}`;
 }
 
-/** The same for a call that the engine repeats, so that the cloud answers with the same task. */
+/** If the engine repeats a call, the request id stays the same, so that the cloud returns the existing task. */
 export function toDelegateRequestId(sessionId: string, callId: string): string {
   return `dshd-${sessionId}-${callId}`.replace(/[^A-Za-z0-9._:-]/g, '-').slice(0, MAX_REQUEST_ID_LENGTH);
 }

@@ -1,5 +1,5 @@
-// All work for the cloud that is under way, from the gate at which a second task for the same is refused until the
-// result is there. What no answer of a turn tells the user is followed on for him; what he stops is cancelled.
+// Manages the tasks of the cloud agent: refuses duplicates, waits for results, and cancels what the user stops. A task
+// goes on after its turn has ended: the user has paid for the result.
 import type { BoundedLogger } from '../boundedLog.ts';
 import { joinCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -22,7 +22,7 @@ import type { createResultRelay } from './taskResult.ts';
 interface DelegationsDeps
   extends Pick<ReturnType<typeof createTaskHandover>, 'handOver' | 'cancel' | 'cancelSoon'> {
   readonly relayResult: ReturnType<typeof createResultRelay>;
-  /** For the user who is signed in now; null where nobody is. */
+  /** The signed-in user's access to his tasks. Null if nobody is signed in. */
   readonly accessNow: () => TaskAccess | null;
   readonly callNames: CallNames;
   readonly tasks: CloudDelegateTaskRegistry;
@@ -35,7 +35,10 @@ interface DelegationsDeps
 export class Delegations {
   readonly #deps: DelegationsDeps;
   readonly #running = new Set<Delegation>();
-  /** They are over for the user, though the cloud may not have heard of it: only the next run follows them again. */
+  /**
+   * Tasks that the user has cancelled. The host doesn't follow them again until it restarts, even if the cloud didn't
+   * receive the cancellation.
+   */
   readonly #stopped = new Set<Delegation>();
 
   constructor(deps: DelegationsDeps) {
@@ -48,7 +51,7 @@ export class Delegations {
     options: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'workId'>,
   ): Promise<ToolEndpointOutcome> {
     const call = this.#deps.callNames.withUniqueId(engineCall);
-    // The engine repeats a call under the same id of its own.
+    // When the engine repeats a call, the call id stays the same but the request id changes.
     const sharedCall = { ...call, requestId: call.callId || call.requestId };
     return joinCall(sharedCall, options.isAbandoned, async (isAbandonedByAll) => {
       const { accessNow, now } = this.#deps;
@@ -61,7 +64,10 @@ export class Delegations {
     });
   }
 
-  /** False for a call that is repeated: the cloud answers it with the same task. */
+  /**
+   * True if the turn has already requested this work and may not request it again. False for a repeated call, because
+   * the cloud then returns the existing task.
+   */
   #isAskedTwice({ sessionId, callId }: ToolCall, capabilityId: string, isChosen: boolean): boolean {
     const { tasks, logger } = this.#deps;
     if (tasks.find(sessionId, callId) !== null) return false;
@@ -86,7 +92,7 @@ export class Delegations {
     }
   }
 
-  /** Sees those of the conversation's tasks to their end that nobody follows, and tells its pages what is under way. */
+  /** Resumes the conversation's tasks that the host isn't following, and tells the page which tasks are running. */
   followOpenTasks(sessionId: string): void {
     const { accessNow, notices } = this.#deps;
     const access = accessNow();
@@ -99,11 +105,11 @@ export class Delegations {
         if (isOwn && !delegation.isCancelled) notices.reportWork(delegation, true);
       }
     };
-    // Where a turn has ended, the page is to hear of that first: the work isn't the running answer's.
+    // If a turn has just ended, tell the page that first: otherwise it would add the tasks to that turn's answer.
     queueMicrotask(reportRunning);
   }
 
-  /** What nobody follows, or has stopped. */
+  /** Tasks whose results the user still lacks, except those that the host is following or that he has cancelled. */
   #unfollowedTasksOf(user: string): readonly OpenTask[] {
     const known = new Set([...this.#running, ...this.#stopped].map(({ taskId }) => taskId));
     return (this.#deps.openTasks?.undeliveredTasksOf(user) ?? []).filter(({ taskId }) => !known.has(taskId));
@@ -117,7 +123,10 @@ export class Delegations {
     void this.#runDelegation(delegation);
   }
 
-  /** For whoever is signed in. Also what the cloud hasn't accepted yet, and what an earlier run of the host has left. */
+  /**
+   * Lists the signed-in user's unfinished work: the id of each question, or of the session if the question is unknown.
+   * Includes requests that the cloud hasn't accepted yet, and tasks from earlier runs of the host.
+   */
   listRunningWork(): readonly string[] {
     const { accessNow, openTasks } = this.#deps;
     const { user } = accessNow() ?? {};
@@ -132,7 +141,7 @@ export class Delegations {
     ];
   }
 
-  /** With those of its sub-agents, whose files are shown where the user has asked. */
+  /** Counts the conversation's running tasks, including those of its sub-agents. */
   activeCount(sessionId: string, taskId?: string): number {
     return [...this.#running].filter(
       ({ askingSessionId, call, taskId: id }) =>
@@ -142,7 +151,7 @@ export class Delegations {
     ).length;
   }
 
-  /** The user would have to pay again for what the turn's answer hasn't told him: that is followed on. */
+  /** Tasks whose results aren't in the turn's answer are still followed, because the user has paid for them. */
   endTurn(sessionId: string, endedAt: number): void {
     const { callNames, tasks, openTasks, now } = this.#deps;
     openTasks?.endTurn(sessionId, endedAt, false);
@@ -156,7 +165,7 @@ export class Delegations {
     this.followOpenTasks(sessionId);
   }
 
-  /** For an answer that the user stopped then. Answers how many tasks the cloud has cancelled. */
+  /** Cancels the tasks of the answer that the user stopped at `stoppedAt`. Returns how many cancellations succeeded. */
   cancelTasksOfAnswer(sessionId: string, stoppedAt: number): Promise<number> {
     return this.#cancel(sessionId, (delegation) => isStoppedWithAnswer(delegation, stoppedAt));
   }
@@ -170,13 +179,13 @@ export class Delegations {
     const access = accessNow();
     for (const delegation of cancelled) {
       delegation.isCancelled = true;
-      // Each hears of it in its turn, and he may have signed out by then.
+      // Keep the current token for the cancellation: the user may sign out before the request is sent.
       if (access?.user === delegation.access.user) delegation.access = access;
       this.#stopped.add(delegation);
       if (delegation.taskId !== null) tasks.markTerminal(delegation.taskId, 'cancelled');
       notices.reportWork(delegation, false);
     }
-    // What the cloud hasn't accepted yet is cancelled once it has.
+    // Tasks that the cloud hasn't accepted yet are cancelled as soon as they are accepted.
     const accepted = cancelled.filter(({ taskId }) => taskId !== null);
     if (accepted.length === 0) return 0;
     if (!access) {
@@ -191,10 +200,10 @@ export class Delegations {
     return count;
   }
 
-  /** For a conversation that the user deletes. */
+  /** Called when the user deletes the conversation. */
   clearSession(sessionId: string): void {
     const { tasks, openTasks } = this.#deps;
-    // What earlier runs of the host have left is cancelled with the rest.
+    // Resume tasks from earlier runs of the host first, so that they are cancelled too.
     this.followOpenTasks(sessionId);
     void this.#cancel(sessionId, () => true);
     for (const delegation of this.#running)

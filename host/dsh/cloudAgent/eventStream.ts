@@ -1,8 +1,8 @@
-// The event streams of the cloud agent: frames out of text that arrives in pieces, and events out of frames.
+// Parses the cloud agent's event streams: splits the incoming text into frames, and reads the event in each frame.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 
 export interface CloudAgentSseEvent {
-  /** Null where the frame has none. */
+  /** Null if the frame has no id. */
   readonly id: string | null;
   readonly type: string;
   readonly data: Readonly<Record<string, unknown>>;
@@ -11,10 +11,10 @@ export interface CloudAgentSseEvent {
 const FRAME_END = /\r\n\r\n|\n\n/;
 const MAX_END_LENGTH = 4;
 
-/** Gives the frames that are complete with each piece. Comments are left out. */
+/** `push` takes the next piece of text and returns the frames that are now complete. Comments are left out. */
 export function createSseFrameParser() {
   let pieces: string[] = [];
-  /** The last characters before the new piece: an end may be cut in two. */
+  /** The end of the text so far. The blank line that ends a frame may be split between two pieces. */
   let tail = '';
   return {
     push(text: string): string[] {
@@ -31,7 +31,7 @@ export function createSseFrameParser() {
   };
 }
 
-/** Null for a frame that names no event. */
+/** Returns null if the frame has no event type. */
 export function parseSseFrame(frame: string): CloudAgentSseEvent | null {
   const fields = { id: null as string | null, event: '', data: '' };
   for (const line of frame.split(/\r?\n/)) {

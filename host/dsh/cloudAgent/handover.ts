@@ -1,5 +1,5 @@
-// Buys a task from the cloud, once: through answers that get lost, call ids that were used for another task before, and a
-// stop that comes before the cloud has accepted it. Gives back what the user has stopped.
+// Starts tasks at the cloud agent and cancels them. The user pays for each task, so a task must not be started twice,
+// even if the cloud's response is lost.
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import { type Clock, pause } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -21,7 +21,10 @@ import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { reasonForRefusal } from './undoneReasons.ts';
 
 const RETRY_LIMIT_MS = 60_000;
-/** After that the user would ask for it once more, thinking that nothing is done. */
+/**
+ * If the cloud takes longer than this to accept a task, the page shows the task as running. Otherwise the user might
+ * think that nothing happens, and ask again.
+ */
 const LATE_AFTER_MS = 500;
 const POLL_MS = 50;
 
@@ -38,7 +41,6 @@ const REFUSAL_BY_ERROR_KIND: Readonly<Record<CloudAgentErrorKind, readonly [stat
 type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
 
 interface HandoverDeps {
-  /** What the cloud is asked. */
   readonly buildRequest: (delegation: Delegation) => CloudAgentDelegateInput;
   readonly callNames: CallNames;
   readonly tasks: CloudDelegateTaskRegistry;
@@ -52,7 +54,7 @@ interface HandoverDeps {
 
 export function createTaskHandover(deps: HandoverDeps) {
   const { callNames, tasks, openTasks, notices, clock, now, logger } = deps;
-  /** Those that the cloud is being asked to begin or to cancel. */
+  /** Tasks with an unanswered request to start or to cancel them. */
   const pending = new Set<Delegation>();
 
   function trackPending<T>(delegation: Delegation, answer: Promise<T>): Promise<T> {
@@ -60,7 +62,7 @@ export function createTaskHandover(deps: HandoverDeps) {
     return answer.finally(() => pending.delete(delegation));
   }
 
-  /** Answers the id of the task that the cloud has accepted, or why there is none. */
+  /** Returns the id of the accepted task, or an error response for the engine. */
   async function handOver(delegation: Delegation): Promise<string | ToolEndpointOutcome> {
     const request = deps.buildRequest(delegation);
     let accepted: AcceptedTask;
@@ -84,7 +86,10 @@ export function createTaskHandover(deps: HandoverDeps) {
     return accepted.taskId;
   }
 
-  /** False where the cloud hasn't heard of it: the user pays, and the next run brings him the result. */
+  /**
+   * Returns false if the request fails. The task then stays in `openTasks`, so that the next run of the host can fetch
+   * the result that the user has paid for.
+   */
   async function cancel({ access, taskId }: Delegation): Promise<boolean> {
     if (taskId === null) return false;
     try {
@@ -96,7 +101,10 @@ export function createTaskHandover(deps: HandoverDeps) {
     return true;
   }
 
-  /** Where the engine uses the id of an earlier call again, the cloud answers with that call's task. */
+  /**
+   * If the engine reuses the id of an earlier call, the cloud returns that call's task. The request is then sent again
+   * with a new id.
+   */
   async function requestTask(
     delegation: Delegation,
     request: CloudAgentDelegateInput,
@@ -124,7 +132,7 @@ export function createTaskHandover(deps: HandoverDeps) {
     return askUntilAnswered(delegation, request, { clock, intervalMs: deps.pollIntervalMs, onLate });
   }
 
-  /** Whether that is the task of an earlier turn, from before the host was started or long ago. */
+  /** True if the cloud has returned a task of an earlier turn instead of starting a new one. */
   async function isOfEarlierTurn(
     { access, capabilityId }: Delegation,
     { taskId, wasAskedAgain }: Awaited<ReturnType<typeof sendRequest>>,
@@ -138,7 +146,7 @@ export function createTaskHandover(deps: HandoverDeps) {
   function handleAcceptance(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
     const { call, askingSessionId, gateSessionId, capabilityId, access, workId } = delegation;
     const { sessionId, callId, requestId } = call;
-    // Before it has its id: of several that are being asked for, a page tells by that which one it is.
+    // The page may know the task by its call id. Report the end under that id, before the task gets its final id.
     notices.reportWork(delegation, false);
     delegation.taskId = taskId;
     if (!delegation.isDeleted)
@@ -169,13 +177,16 @@ export function createTaskHandover(deps: HandoverDeps) {
   return {
     handOver: (delegation: Delegation) => trackPending(delegation, handOver(delegation)),
     cancel: (delegation: Delegation) => trackPending(delegation, cancel(delegation)),
-    /** Whoever has signed out or quits is answered first, and isn't told what comes of it. */
+    /** Cancels the task in the background, so that a user who signs out or quits needn't wait. */
     cancelSoon: (delegation: Delegation) =>
       void trackPending(
         delegation,
         pause(0, clock).then(() => cancel(delegation)),
       ),
-    /** Doesn't wait for what would only be asked for again, unless it was stopped: its id is to be learned. */
+    /**
+     * Waits until the cloud has answered all requests to start or cancel tasks. A request that would have to be
+     * repeated is skipped, unless its task was cancelled: the cancellation needs the task's id.
+     */
     async waitForCloudAnswers(): Promise<void> {
       const isAwaited = ({ isCancelled, isAnswerLost }: Delegation) => isCancelled || !isAnswerLost;
       while ([...pending].some(isAwaited)) await pause(POLL_MS, clock);
@@ -184,8 +195,8 @@ export function createTaskHandover(deps: HandoverDeps) {
 }
 
 /**
- * Where the answer gets lost, the cloud may work on the task all the same: asked under the same id it tells so, and the
- * user doesn't pay again. Fails at once where the cloud can't have got the request, or has refused it.
+ * Repeats the request if the response is lost. The user doesn't pay twice, because the cloud recognises the request id.
+ * Throws at once if the cloud refuses the first request or can't have received it.
  */
 async function askUntilAnswered(
   delegation: Delegation,
@@ -208,12 +219,14 @@ async function askUntilAnswered(
     for (let wasAskedAgain = false; ; wasAskedAgain = true) {
       try {
         const { access, isCancelled } = delegation;
-        // Not the rest: whoever has signed out may ask the same question again, and would pay for both.
+        // After the user has signed out, only the request for a cancelled task is repeated, to learn the id to cancel.
+        // Other requests fail: the user may ask the same question again, and would pay twice.
         const { delegate } = isCancelled ? access.withLastToken : access;
         return { ...(await delegate(request)), wasAskedAgain };
       } catch (error) {
         if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
-        // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is being renewed.
+        // After a lost response, only a version conflict proves that the cloud refused the task. Other errors may come
+        // from a gateway, or from a sign-in that is being renewed.
         if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
       }
       delegation.isAnswerLost = true;
@@ -225,7 +238,10 @@ async function askUntilAnswered(
   }
 }
 
-/** False where the cloud doesn't say so: the user would pay for the same task again. */
+/**
+ * True if the task has ended or does other work. False if the cloud doesn't answer: a new request might make the user
+ * pay twice.
+ */
 function isOtherTask(access: TaskAccess, taskId: string, capabilityId: string): Promise<boolean> {
   return access.withLastToken.getTask(taskId).then(
     (task) => task.isTerminal || (task.capabilityId !== '' && task.capabilityId !== capabilityId),

@@ -1,5 +1,5 @@
-// Tasks that the cloud has accepted and whose results have not reached the user yet. Each has cost him points, so the
-// notes outlast the host: with them a task is followed again. They hold none of its text.
+// Saves a list of the tasks whose results haven't reached the user yet. He has paid for them, so the host follows the
+// tasks again after a restart. The list contains no questions or results.
 import { filledTextUpTo, hasShape, optional } from '../../../src/services/dsh/recordShape.ts';
 import { createListDocument } from '../../common/listDocument.ts';
 import type { DocumentFiles } from '../../common/smallDocument.ts';
@@ -13,7 +13,7 @@ export interface OpenTask {
   /** The conversation in which the user has asked. */
   readonly sessionId: string;
   readonly user: string;
-  /** Names the question. Older notes have it only for work that the user has chosen and the model has not passed on. */
+  /** Identifies the user's question, if it is known. */
   readonly choiceId?: string;
 }
 
@@ -30,9 +30,9 @@ export type OpenTasks = ReturnType<typeof createOpenTasks>;
 
 interface RelayedTask {
   readonly sessionId: string;
-  /** The session itself, or its sub-agent's. */
+  /** The session whose model received the result: `sessionId`, or one of its sub-agents. */
   readonly receiverSessionId: string;
-  /** When it was asked for, which tells the turn: its result may come just before the news of that turn's end. */
+  /** When the task was requested. This time shows to which turn the task belongs. */
   readonly askedAt: number;
 }
 
@@ -45,16 +45,15 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
     isItem: isOpenTask,
     maxItems: MAX_TASKS,
   });
-  /** What a full disk didn't take holds here all the same, and is written later. */
+  /** Changes that couldn't be saved yet, for example because the disk is full. In memory they already apply. */
   let unwritten: readonly Change[] = [];
   const applyUnwritten: Change = (tasks) => unwritten.reduce((before, next) => next(before), tasks);
   const list = () => applyUnwritten(document.list());
-  /** Those whose results the model of a running turn has: its answer will bring them to the user. */
+  /** Tasks whose results were given to the model in a running turn. The turn's answer should include them. */
   const relayed = new Map<string, RelayedTask>();
-  /** Those whose end the user knows, though there may be more to fetch. */
+  /** Tasks whose end was reported to the user, although their complete result may not have arrived yet. */
   const reported = new Set<string>();
 
-  /** A disk that fails is no reason to fail a task. */
   function change(next: Change): void {
     unwritten = [...unwritten, next];
     write();
@@ -80,7 +79,10 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
       for (const [taskId, { receiverSessionId }] of relayed)
         if (receiverSessionId === sessionId) relayed.delete(taskId);
     },
-    /** What was asked for later belongs to the next turn. */
+    /**
+     * Call this when a turn has ended. If the turn was completed, its answer included the results, so their tasks are
+     * removed. Tasks requested after `endedAt` belong to the next turn.
+     */
     endTurn(sessionId: string, endedAt: number, isCompleted: boolean): void {
       const taskIdsOfTurn = [...relayed]
         .filter(([, task]) => task.sessionId === sessionId && task.askedAt <= endedAt)
@@ -90,7 +92,7 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
         removeWhere(({ taskId }) => taskIdsOfTurn.includes(taskId));
       write();
     },
-    /** Those that no running turn will bring to the user. */
+    /** The user's tasks, except those whose results will be in the answer of a running turn. */
     undeliveredTasksOf: (user: string): readonly OpenTask[] =>
       list().filter((task) => task.user === user && !relayed.has(task.taskId)),
   };

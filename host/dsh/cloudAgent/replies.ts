@@ -1,8 +1,8 @@
-// What the cloud agent answers, read into the records that the rest of the host works with.
+// Reads the cloud agent's responses and errors.
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { readEnvelope } from '../../common/backendClient.ts';
 
-/** Of a list with more, only so many are looked at. */
+/** At most this many entries of a list are read. The rest is ignored. */
 const MAX_LISTED = 50;
 
 export const CLOUD_AGENT_VERSION_CONFLICT_NOTICE = '能力已更新，请重新确认';
@@ -14,9 +14,9 @@ export type CloudAgentErrorKind =
 export class CloudAgentError extends Error {
   override readonly name = 'CloudAgentError';
   readonly kind: CloudAgentErrorKind;
-  /** What was answered, where that tells more. */
+  /** The body of the response. Empty for most errors. */
   readonly body: string;
-  /** Whether the cloud may have done what it was asked: its answer got lost, or came from a gateway on the way. */
+  /** True if the cloud may have carried out the request, although the host got no valid response. */
   readonly mayBeDone: boolean;
 
   constructor(
@@ -31,7 +31,7 @@ export class CloudAgentError extends Error {
   }
 }
 
-/** Whether the cloud itself says so: a gateway on the way also answers 404, with a page of its own. */
+/** True if the cloud itself reports that the task doesn't exist. A gateway's 404 has no JSON and doesn't count. */
 export function isGone(error: unknown): boolean {
   return error instanceof CloudAgentError && error.kind === 'not-found' && isRecord(parseJson(error.body));
 }
@@ -58,7 +58,7 @@ export interface CloudAgentTaskStatus {
   readonly conversationId: string;
 }
 
-/** The envelope's data; `endpoint` names the call in the error. */
+/** Returns the `data` of a response. `endpoint` is the request's name in the error message. */
 export function unwrapApiData(endpoint: string, body: string): Readonly<Record<string, unknown>> {
   const { data, problem } = readEnvelope(body);
   if (data !== null) return data;
@@ -93,7 +93,7 @@ export function readTaskStatus(data: Readonly<Record<string, unknown>>): CloudAg
   };
 }
 
-/** A record passes on whole; it only needs a title to be shown under. */
+/** Leaves out citations without a title, because the page couldn't show them. Returns the others unchanged. */
 export function parseCloudAgentCitationRecords(list: unknown): CitationRecord[] {
   return firstRecords(list).filter(({ document_title }) => textOrEmpty(document_title).trim() !== '');
 }
@@ -116,7 +116,7 @@ export function textOrNull(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
 }
 
-/** The number without its fraction, 0 for a negative one and for anything else. */
+/** Removes the decimals. Returns 0 for negative numbers and for values that aren't numbers. */
 export function toNonNegativeInteger(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0;
 }

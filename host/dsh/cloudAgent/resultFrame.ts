@@ -1,4 +1,4 @@
-// The text of a delegated task's result as the local model reads it.
+// Formats the result of a cloud task as the text that the local model reads.
 import {
   CLOUD_DELEGATE_TERMINAL_LEADS,
   type CloudDelegateTerminalStatus,
@@ -14,7 +14,7 @@ const TRUNCATION_NOTICE = '（提示：本次结果正文过长，以上内容�
 const ARTIFACT_HEADER = '【已生成文件】';
 const ARTIFACT_SUFFIX = '（文件原件，用户可在会话产物区查看与下载）';
 const ARTIFACT_GUIDANCE = '文件原件已生成并交付，直接告知用户查看即可，不要重复生成文件。';
-/** Written by the cloud agent when it had to do without some of what was selected. */
+/** The cloud agent's notice that some selected knowledge bases or skills weren't available. */
 const CLOUD_DELEGATE_REMOVED_NOTICE_PATTERN = /^已忽略不可用的知识库\/技能：\d+ 项/;
 
 export interface DelegationResult {

@@ -27,7 +27,7 @@ interface FollowedTask extends CloudAgentStreamHandlers {
   readonly after: number;
 }
 
-/** The service with a cloud agent whose tasks a test tells on. */
+/** Starts the service with a simulated cloud agent. The test itself sends the events of the tasks. */
 function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
   const clock = createTestClock();
   const asked: CloudAgentDelegateInput[] = [];
@@ -39,7 +39,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
     accept: async (): Promise<void> => {},
     cancel: async (_token: string): Promise<void> => {},
     status: {} as Partial<CloudAgentTaskStatus>,
-    /** By request id. */
+    /** Task ids by request id. */
     taskIds: new Map<string, string>(),
   };
   const store = MARKER_TOKENS.cloudDelegate.createStore({ now: clock.now });
@@ -99,7 +99,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
       const answered = service.handleCloudDelegate({ authOk: true, body, isAbandoned });
       return answered.then(({ status, body: text }) => ({ status, ...JSON.parse(text) }));
     },
-    /** Lets the task's stream tell something; each entry is an event's name with its data. */
+    /** Sends events through one of the open streams. Each entry is the type of an event with its data. */
     async sendEvents(streamIndex: number, ...entries: [string, object?][]) {
       await clock.advance(0);
       const { onEvent } = followed[streamIndex];
@@ -113,7 +113,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
   };
 }
 
-test('a task is followed to its end, and the model reads the whole result in its frame', async () => {
+test('the model gets the complete result of a task, and the page gets its progress, text and files', async () => {
   const { call, sendEvents, notices, injection, service, asked } = startService({
     resolveAttachmentInjection: () => '【用户提供的文件资料开始】\n合同正文\n',
   });
@@ -148,7 +148,11 @@ test('a task is followed to its end, and the model reads the whole result in its
     text,
     /\n已忽略不可用的知识库\/技能：2 项\n第一条有风险 <<< .*\n【已生成文件】\n- 审核意见（文件原件/,
   );
-  assert.equal(text.match(/<<<\/morvelin/g)!.length, 1, 'the result can not end its own frame');
+  assert.equal(
+    text.match(/<<<\/morvelin/g)!.length,
+    1,
+    'text in the result can’t close the frame around the result',
+  );
   assert.deepEqual(
     notices.map(([name, notice]) => [name, notice.title ?? notice.text ?? notice.conversationId ?? '']),
     [
@@ -167,7 +171,7 @@ test('a task is followed to its end, and the model reads the whole result in its
   assert.equal(service.findTaskOutcome('other', 'task1'), null);
 });
 
-test('what is no call, or may not go to the cloud, is refused before anything is sent', async () => {
+test('a call that is invalid or not allowed is refused before anything is sent to the cloud', async () => {
   const { call, service, asked } = startService();
   const cases: [object, number, string][] = [
     [{ toolId: 'other' }, 400, 'CLOUD_DELEGATE_BAD_REQUEST'],
@@ -185,7 +189,7 @@ test('what is no call, or may not go to the cloud, is refused before anything is
   assert.equal((await signedOut.call()).status, 503);
 });
 
-test('the user pays once for a capability, however often the model calls', async () => {
+test('within a turn, the user pays once for a capability, however often the model requests it', async () => {
   const { call, sendEvents, asked, cloud } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
@@ -197,7 +201,7 @@ test('the user pays once for a capability, however often the model calls', async
   await sendEvents(0, ['completed', { answer_preview: '好' }]);
   assert.deepEqual(await first, await again);
   assert.equal((await call()).error.code, 'CLOUD_DELEGATE_DUPLICATE');
-  assert.deepEqual(await call({ requestId: 'r1' }), await first, 'the stored answer');
+  assert.deepEqual(await call({ requestId: 'r1' }), await first, 'a repeated request gets the stored answer');
   assert.equal(asked.length, 1);
 
   cloud.accept = () => Promise.reject(new CloudAgentError('unreachable', '', { mayBeDone: false }));
@@ -207,19 +211,23 @@ test('the user pays once for a capability, however often the model calls', async
   assert.equal(
     (await call(document)).error.code,
     'CLOUD_DELEGATE_VERSION_CONFLICT',
-    'a failed request costs nothing',
+    'the capability can be requested again after a failed request',
   );
 });
 
-test('a call whose id was used in an earlier turn is another task', async () => {
+test('a call starts a new task even if its id was used in an earlier turn', async () => {
   const { call, sendEvents, service, asked, cloud, clock } = startService();
   const review = async (place: number) => {
     const answered = call({ callId: 'call_0' });
     await sendEvents(place, ['completed', { answer_preview: '好' }]);
     return (await answered).taskId;
   };
-  assert.deepEqual([await review(0), await review(1)], ['task1', 'task1'], 'repeated within its turn');
-  // Somebody puts the clock back: the turn is over all the same.
+  assert.deepEqual(
+    [await review(0), await review(1)],
+    ['task1', 'task1'],
+    'a call that is repeated within its turn gets the same task',
+  );
+  // The turn also ends if somebody has set the clock back.
   clock.jump(-3_600_000);
   service.clearTurnTerminal(SESSION);
   assert.deepEqual([await review(2), await review(3)], ['task3', 'task3']);
@@ -232,7 +240,7 @@ test('a call whose id was used in an earlier turn is another task', async () => 
   assert.deepEqual([(await answered).taskId, restarted.asked.length, asked.length], ['task2', 2, 4]);
 });
 
-test('the next turn’s task is its own, though the end of the last one isn’t known yet', async () => {
+test('a reused call id starts a new task even before the host knows that the last turn has ended', async () => {
   const { call, sendEvents, cloud } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
@@ -245,7 +253,7 @@ test('the next turn’s task is its own, though the end of the last one isn’t 
   assert.deepEqual([(await first)!.taskId, (await second)!.taskId], ['task1', 'task2']);
 });
 
-test('a task whose acceptance was lost on the way is found again, and not paid for twice', async () => {
+test('if the cloud’s response is lost, the request is repeated and the user doesn’t pay twice', async () => {
   const reported: string[] = [];
   const { call, sendEvents, cloud, asked, clock } = startService({
     onWork: ({ stage, taskId }) => reported.push(`${stage} ${taskId}`) > 0,
@@ -268,7 +276,7 @@ test('a task whose acceptance was lost on the way is found again, and not paid f
   assert.deepEqual(
     [...new Set(reported)],
     ['host.at-work c1', 'host.over c1', 'host.at-work task1', 'host.over task1'],
-    'the user is told all the time that it is being done',
+    'the page shows the task as running all the time',
   );
 
   cloud.accept = () => Promise.reject(new CloudAgentError('unreachable', ''));
@@ -277,7 +285,7 @@ test('a task whose acceptance was lost on the way is found again, and not paid f
   assert.equal((await inVain).error.code, 'CLOUD_DELEGATE_UNAVAILABLE');
 });
 
-test('what the cloud is slow to accept counts as being done, and an earlier turn keeps its task', async (t) => {
+test('a task that is accepted late is shown as running, and doesn’t get the result of an earlier task', async (t) => {
   const openTasks = createOpenTasks({
     filePath: path.join(temporaryFolder(t), 'tasks.json'),
     ...documentFiles,
@@ -322,11 +330,11 @@ test('what the cloud is slow to accept counts as being done, and an earlier turn
   assert.deepEqual(
     [(await stopped).status, asked.length, cancelled],
     [503, 3, []],
-    'nothing is bought for nobody',
+    'no new task is started after the user has stopped the answer',
   );
 });
 
-test('what the cloud accepts during the next answer is told, with its file, for its own question', async () => {
+test('a task that is accepted during the next answer is shown with its own question, like its file', async () => {
   const reported: unknown[] = [];
   let turnId = 'turn1';
   const { service, call, sendEvents, cloud, clock } = startService({
@@ -356,7 +364,7 @@ test('what the cloud accepts during the next answer is told, with its file, for 
   ]);
 });
 
-test('a task whose result the turn doesn’t tell is followed once more, to an end that is news', async (t) => {
+test('if an answer leaves out a result, the task is followed again and its end is reported again', async (t) => {
   const reported: string[] = [];
   const { service, call, sendEvents } = startService({
     openTasks: createOpenTasks({ filePath: path.join(temporaryFolder(t), 'tasks.json'), ...documentFiles }),
@@ -376,7 +384,7 @@ test('a task whose result the turn doesn’t tell is followed once more, to an e
   ]);
 });
 
-test('an earlier turn keeps its task also where that ends while the acceptance of another gets lost', async (t) => {
+test('a reused call id doesn’t return an earlier task, even if that task ends while a response is lost', async (t) => {
   const openTasks = createOpenTasks({
     filePath: path.join(temporaryFolder(t), 'tasks.json'),
     ...documentFiles,
@@ -399,7 +407,7 @@ test('an earlier turn keeps its task also where that ends while the acceptance o
   assert.equal((await answered).taskId, 'task3');
 });
 
-test('what an earlier run has left is under way until its end is told, though it may be followed once more', async (t) => {
+test('a task from an earlier run of the host is listed as running until a page has shown its end', async (t) => {
   const filePath = path.join(temporaryFolder(t), 'tasks.json');
   const start = (options = {}) =>
     startService({ openTasks: createOpenTasks({ filePath, ...documentFiles }), ...options });
@@ -417,12 +425,16 @@ test('what an earlier run has left is under way until its end is told, though it
     assert.deepEqual(service.listRunningWork(), underWay);
     isPageThere = true;
   }
-  assert.deepEqual(start().service.listRunningWork(), ['auto-turn1'], 'its note stays');
+  assert.deepEqual(
+    start().service.listRunningWork(),
+    ['auto-turn1'],
+    'the task is still saved for the next run',
+  );
   const other = start({ voktTokenProvider: () => createTestToken({ userId: 'chen' }) });
   assert.deepEqual(other.service.listRunningWork(), []);
 });
 
-test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
+test('if the end of a turn is reported late, the tasks of the next turn are not affected', async () => {
   const { call, sendEvents, service, notices, asked, clock } = startService();
   const endedAt = clock.now();
   await clock.advance(1);
@@ -434,16 +446,16 @@ test('late news of a turn’s end doesn’t touch what the next one has delegate
   assert.deepEqual(
     notices.map(([name]) => name),
     ['text'],
-    'the answer relays it',
+    'the turn’s answer includes the result, so no file is made',
   );
   const capabilityId = 'legal.document.write';
   service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId, question: '起草' });
   service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
   void call();
-  assert.equal(asked.length, 1, 'the user pays once');
+  assert.equal(asked.length, 1, 'the user doesn’t pay for a second task');
 });
 
-test('after a stream that broke off, the rest is read before the answer counts as whole', async () => {
+test('if the event stream breaks off, the rest of the text is read before the result counts as complete', async () => {
   const done = {
     isTerminal: true,
     status: 'completed',
@@ -471,7 +483,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
   early.followed[0].onDone?.();
   await early.sendEvents(1, ['answer.delta', { delta: '第一条有风险，应修改。' }], ['completed']);
   const frame = early.injection(await whole);
-  assert.match(frame, /第一条有风险，应修改。/, 'a preview is no more than that');
+  assert.match(frame, /第一条有风险，应修改。/, 'the model gets the whole text and not only the preview');
   assert.doesNotMatch(frame, /开头/);
 
   const dead = startService();
@@ -481,7 +493,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
   assert.deepEqual(
     dead.followed.map(({ after }) => after),
     [0, 1],
-    'a connection that says nothing is made anew',
+    'a stream that sends nothing is opened again',
   );
   dead.followed[1].onEvent?.({ id: 't:2', type: 'completed', data: {} });
   assert.equal((await renewed).status, 'completed');
@@ -507,7 +519,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
   assert.match(blocked.injection(await begun), /可能只是云端结果的开头.*第一条有/s);
 });
 
-test('an event that comes again is taken once, and an end always', async () => {
+test('text that is sent twice is used once, but the end of a task is never ignored', async () => {
   const event = (number: number | null, type: string, data: object = {}) =>
     ({ id: number && `t:${number}`, type, data }) as CloudAgentSseEvent;
   const { call, followed, notices, clock, service } = startService();
@@ -520,7 +532,7 @@ test('an event that comes again is taken once, and an end always', async () => {
   ];
   for (const one of [first[0], ...first, first[2]]) followed[0].onEvent?.(one);
   await clock.advance(120_000);
-  // Followed anew, the cloud tells all of it again.
+  // The new stream repeats all earlier events.
   for (const one of [...first, event(4, 'answer.delta', { delta: '应修改。' }), event(4, 'completed')])
     followed[1].onEvent?.(one);
   assert.equal((await answered).status, 'completed');
@@ -540,7 +552,7 @@ test('an event that comes again is taken once, and an end always', async () => {
   assert.equal(unnumbered.service.findTaskOutcome(SESSION, 'task1')?.answerText, '第一条第一条');
 });
 
-test('past the deadline the task is cancelled', async () => {
+test('a task that takes too long is cancelled', async () => {
   const { call, clock, cancelled, cloud, followed, service } = startService();
   cloud.status = { isTerminal: false, status: 'running' };
   const answered = call();
@@ -551,7 +563,7 @@ test('past the deadline the task is cancelled', async () => {
   assert.deepEqual([cancelled, service.findTaskOutcome(SESSION, 'task1')], [['task1'], null]);
 });
 
-test('a task that the computer sleeps through is followed on', async () => {
+test('the time while the computer sleeps doesn’t count towards the deadline of a task', async () => {
   for (const sleep of ['jump', 'oversleep'] as const) {
     const { call, clock, cancelled, sendEvents } = startService();
     const answered = call();
@@ -563,7 +575,7 @@ test('a task that the computer sleeps through is followed on', async () => {
   }
 });
 
-test('what the user chose is delegated after the turn if the model did not, and its text becomes a file', async () => {
+test('if the model ignores the work that the user chose, the host starts it and makes a file of the result', async () => {
   const { service, call, sendEvents, asked, notices, clock } = startService();
   const intent = { sessionId: SESSION, capabilityId: REVIEW, question: '审核' };
   const endTurn = (turnKey: string) => {
@@ -593,7 +605,7 @@ test('what the user chose is delegated after the turn if the model did not, and 
         },
       ],
     ],
-    'none of it goes into the next answer',
+    'text and citations are not added to the next answer',
   );
   assert.equal(service.findTaskOutcome(SESSION, 'task1')!.answerText, '审核意见');
 
@@ -607,18 +619,18 @@ test('what the user chose is delegated after the turn if the model did not, and 
   endTurn('has blank');
   await sendEvents(1, ['cancelled']);
   await own;
-  assert.equal(asked.length, 2, 'only that of the model');
+  assert.equal(asked.length, 2, 'only the model’s own request was sent');
   await clock.advance(30 * 60_000);
   assert.equal(service.findTaskOutcome(SESSION, 'task1'), null);
 });
 
-test('another session, and another capability, go on unhindered', async () => {
+test('stopping one session cancels only its own cloud tasks', async () => {
   const { service, call, sendEvents, cloud, cancelled, asked, followed, clock } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
   const answers = [call(), call({ sessionId: 'dshs_b' }), call({ capabilityId: 'legal.document.write' })];
   await clock.advance(0);
-  assert.equal(asked.length, 3, 'what one has asked for is no reason to refuse the others');
+  assert.equal(asked.length, 3, 'tasks for other sessions and capabilities are not refused');
   await service.cancelSessionDelegations(SESSION);
   service.clearTurnTerminal(SESSION);
   accepted.resolve();
@@ -633,12 +645,16 @@ test('another session, and another capability, go on unhindered', async () => {
   assert.deepEqual(statuses, ['cancelled', 'completed', 'cancelled']);
   const again = call({ sessionId: 'dshs_b' });
   await clock.advance(0);
-  // Ends the task that there must not be, lest the test wait for it.
+  // If a task was started by mistake, end it: otherwise this test would wait forever.
   followed[3]?.onEvent?.({ id: 't:1', type: 'cancelled', data: {} });
-  assert.equal((await again).error?.code, 'CLOUD_DELEGATE_DUPLICATE', 'its own turn goes on');
+  assert.equal(
+    (await again).error?.code,
+    'CLOUD_DELEGATE_DUPLICATE',
+    'the other session’s turn still counts its task',
+  );
 });
 
-test('a cancel reaches every task of the session, also one that the cloud has yet to accept', async () => {
+test('stopping an answer cancels all its tasks, even one that the cloud accepts only later', async () => {
   const { service, call, sendEvents, cloud, cancelled, clock } = startService();
   const running = call();
   await clock.advance(0);
@@ -655,7 +671,7 @@ test('a cancel reaches every task of the session, also one that the cloud has ye
   assert.equal(service.activeTaskCount(SESSION), 0);
 });
 
-test('what is being bought is under way for its user until it has ended or was stopped', async (t) => {
+test('a task is listed as running for its own user until it ends or is stopped', async (t) => {
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
   let token: string | null = createTestToken({ userId: 'lin' });
@@ -666,7 +682,11 @@ test('what is being bought is under way for its user until it has ended or was s
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
   const answers = [call({ sessionId: 'sub' }), call()];
-  assert.deepEqual(service.listRunningWork(), ['auto-t', 'auto-t'], 'before the cloud has accepted it');
+  assert.deepEqual(
+    service.listRunningWork(),
+    ['auto-t', 'auto-t'],
+    'tasks are listed before the cloud has accepted them',
+  );
   token = createTestToken({ userId: 'chen' });
   assert.deepEqual(service.listRunningWork(), []);
   token = createTestToken({ userId: 'lin' });
@@ -679,7 +699,7 @@ test('what is being bought is under way for its user until it has ended or was s
   await Promise.all(answers);
 });
 
-test('a stop cancels every task in its user’s name, though another one signs in meanwhile', async () => {
+test('tasks are cancelled with their own user’s token, even if another user signs in meanwhile', async () => {
   const [first, renewed] = [0, 1].map((iat) => createTestToken({ userId: 'lin', iat }));
   let token = first;
   const { service, call, sendEvents, cloud, cancelled, clock } = startService({
@@ -698,7 +718,7 @@ test('a stop cancels every task in its user’s name, though another one signs i
   await Promise.all(answers);
 });
 
-test('stopping an answer cancels what it has asked for, and none of what is fetched after an answer', async () => {
+test('stopping an answer cancels its tasks, but not the tasks of earlier answers', async () => {
   const { service, call, sendEvents, cancelled, clock } = startService();
   const stopAnswer = (sessionId = SESSION) => {
     const stoppedAt = clock.now();
@@ -718,12 +738,12 @@ test('stopping an answer cancels what it has asked for, and none of what is fetc
   assert.deepEqual(cancelled, ['task3']);
   service.clearSession(SESSION);
   await clock.advance(0);
-  assert.deepEqual(cancelled, ['task3', 'task1', 'task2'], 'with its conversation all of it goes');
+  assert.deepEqual(cancelled, ['task3', 'task1', 'task2'], 'deleting the conversation cancels all its tasks');
   for (const place of [0, 1, 2]) await sendEvents(place, ['cancelled']);
   await Promise.all([outlasting, stopped]);
 });
 
-test('what the model has done by itself gets the question’s files as the model sees them', async () => {
+test('sensitive data in attached files is masked if the model, and not the user, chose the work', async () => {
   const attached = '【用户提供的文件资料开始】\n电话 13812345678';
   const { service, call, asked, sendEvents } = startService({ resolveAttachmentInjection: () => attached });
   const own = call();
@@ -741,7 +761,7 @@ test('what the model has done by itself gets the question’s files as the model
   );
 });
 
-test('a question that holds material goes whole with the work that its user chose, once', async () => {
+test('if the user chose the work, a question that contains material is sent in full, but not twice', async () => {
   const iou = '审一下：\n\n今借到张三人民币五万元，年底前还清。李四';
   const rewrapped = `审核借条：${iou.replaceAll('\n\n', '\n')}`;
   const contract = '甲方按期付款。'.repeat(150);
@@ -770,7 +790,7 @@ test('a question that holds material goes whole with the work that its user chos
   }
 });
 
-test('the user’s knowledge bases go with the work that he chose, unless the call names others', async () => {
+test('work that the user chose gets his knowledge bases, unless the call names others', async () => {
   const selecting = (...ids: string[]) => ({
     selectionSnapshot: JSON.stringify({ knowledge_base_ids: ids }),
   });
@@ -791,7 +811,7 @@ test('the user’s knowledge bases go with the work that he chose, unless the ca
   }
 });
 
-test('chosen work that comes to nothing says so and why, and leaves no file', async () => {
+test('if work that the user chose brings no result, he is told why and gets no file', async () => {
   const cases: [end: [string, object], reason: string][] = [
     [['needs_input', { answer_preview: '还缺少合同正文，请上传后再试。' }], '还缺少合同正文，请上传后再试。'],
     [['failed', { message: 'INTERNAL' }], '云端处理时出错，请稍后重试'],
@@ -800,7 +820,7 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
   const reported: string[] = [];
   const { service, sendEvents, cloud, clock } = startService({
     onWork: ({ stage, title }) => reported.push(`${stage} ${title}`) > 0,
-    onArtifact: () => assert.fail('a file'),
+    onArtifact: () => assert.fail('a file was reported'),
   });
   const choose = async (turnKey: string) => {
     service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
@@ -827,7 +847,7 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
   ]);
 });
 
-test('what a sub-agent does counts for the turn that it works for', async (t) => {
+test('the cloud tasks of a sub-agent belong to the user’s conversation and its turn', async (t) => {
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
   const { service, call, asked, sendEvents } = startService();
@@ -839,16 +859,16 @@ test('what a sub-agent does counts for the turn that it works for', async (t) =>
   assert.equal(service.activeTaskCount(SESSION), 1);
   await sendEvents(0, ['completed', { answer_preview: '好' }]);
   await answered;
-  assert.equal(asked[0].resourceRefs!.length, 1, 'the files of the question go along');
-  assert.ok(service.findTaskOutcome(SESSION, 'task1'), 'its files can be saved where the user asked');
+  assert.equal(asked[0].resourceRefs!.length, 1, 'the files attached to the question are sent');
+  assert.ok(service.findTaskOutcome(SESSION, 'task1'), 'the result is available in the user’s conversation');
   service.noteTurnLocalToolIntent({ sessionId: 'sub', toolId: 'local_file_tools' });
   assert.equal((await call()).error.code, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
   service.clearTurnLocalToolIntent(SESSION);
   service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
-  assert.equal(asked.length, 1, 'the user does not pay twice');
+  assert.equal(asked.length, 1, 'the work isn’t requested again after the turn');
 });
 
-test('what the user has chosen is bought once for his question, whoever asks', async (t) => {
+test('work that the user chose is paid for once, even if several sub-agents request it', async (t) => {
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({
     parentOf: (id: string) => (id.startsWith('sub') ? SESSION : null),
@@ -856,7 +876,7 @@ test('what the user has chosen is bought once for his question, whoever asks', a
   const { service, call, asked, sendEvents, clock, cloud } = startService();
   const choose = () =>
     service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
-  /** Whether each of the sessions, asking one after the other, has bought it; the first ones come to that end. */
+  /** Requests the work from one session after the other. Returns how each task ended, or the error code. */
   async function buy(sessions: readonly string[], ...ends: string[]) {
     const statuses: string[] = [];
     for (const sessionId of sessions) {
@@ -873,14 +893,18 @@ test('what the user has chosen is bought once for his question, whoever asks', a
   }
   const refused = 'CLOUD_DELEGATE_DUPLICATE';
 
-  assert.deepEqual(await buy(['sub1', 'sub2']), ['completed', 'completed'], 'nobody has chosen it');
+  assert.deepEqual(
+    await buy(['sub1', 'sub2']),
+    ['completed', 'completed'],
+    'without the user’s choice, each sub-agent has its own limit',
+  );
   choose();
   assert.deepEqual(await buy(['sub3', SESSION, 'sub4']), ['completed', refused, refused]);
   for (const end of ['needs_input', 'failed', 'cancelled']) {
     service.clearTurnTerminal(SESSION);
     choose();
     const bought = await buy(['sub5', SESSION, 'sub6'], end, end);
-    assert.deepEqual(bought, [end, end, refused], 'one more try');
+    assert.deepEqual(bought, [end, end, refused], 'after a failure, one more attempt is allowed');
   }
   const endedAt = clock.now();
   service.clearTurnTerminal(SESSION);
@@ -891,7 +915,11 @@ test('what the user has chosen is bought once for his question, whoever asks', a
   const [first, second] = await Promise.all(atOnce);
   assert.deepEqual([first!.status, second!.error.code], ['completed', refused]);
   service.clearTurnTerminal(SESSION, endedAt);
-  assert.deepEqual(await buy([SESSION]), [refused], 'late news of the last question’s end');
+  assert.deepEqual(
+    await buy([SESSION]),
+    [refused],
+    'a late report of the last turn’s end doesn’t reset the limit',
+  );
 
   service.clearTurnTerminal(SESSION);
   choose();
@@ -900,16 +928,16 @@ test('what the user has chosen is bought once for his question, whoever asks', a
   const givenUp = call({ sessionId: 'sub8' });
   await clock.advance(1);
   service.clearTurnTerminal('sub8');
-  assert.deepEqual(await buy([SESSION]), [refused], 'the cloud has yet to accept it');
+  assert.deepEqual(await buy([SESSION]), [refused], 'a request counts before the cloud has accepted it');
   service.clearTurnTerminal(SESSION);
   choose();
   accepted.resolve();
   await sendEvents(asked.length - 1, ['completed', { answer_preview: '好' }]);
   await givenUp;
-  assert.deepEqual(await buy([SESSION]), ['completed'], 'for the next question');
+  assert.deepEqual(await buy([SESSION]), ['completed'], 'the next question has its own limit');
 });
 
-test('a paid task outlasts the host until its result has reached the user', async (t) => {
+test('a paid task stays saved, even after a restart, until its result has reached the user', async (t) => {
   const filePath = path.join(temporaryFolder(t), 'tasks.json');
   let isDiskFull = false;
   const writeFileSync: typeof documentFiles.writeFileSync = (...file) => {
@@ -932,13 +960,17 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   const other = start({ voktTokenProvider: () => tokenOf('other') });
   other.service.followOpenTasks(SESSION);
   await other.clock.advance(0);
-  assert.deepEqual([left(), other.followed.length], [1, 0], 'another user gets nothing of it');
+  assert.deepEqual([left(), other.followed.length], [1, 0], 'another user doesn’t get the task');
 
   const unseen = start({ onArtifact: () => false });
   unseen.service.followOpenTasks(SESSION);
   unseen.service.followOpenTasks(SESSION);
   await unseen.sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), unseen.followed.length], [1, 1], 'no page was there');
+  assert.deepEqual(
+    [left(), unseen.followed.length],
+    [1, 1],
+    'the task stays saved if no page has shown its file',
+  );
   const again = start();
   again.service.followOpenTasks(SESSION);
   await again.sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
@@ -947,7 +979,7 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   const answered = again.call();
   await again.sendEvents(1, ['answer.delta', { delta: '意见' }], ['completed']);
   await answered;
-  assert.equal(left(), 1, 'the model may still fail to tell');
+  assert.equal(left(), 1, 'the task stays saved until the turn’s answer is complete');
   endTurn(again, 'completed');
   assert.equal(left(), 0);
   isDiskFull = true;
@@ -963,14 +995,22 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   await again.sendEvents(again.followed.length, ['answer.delta', { delta: '意见' }], ['completed']);
   await givenUp;
   endTurn(again, 'completed');
-  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'the engine has not waited for it');
+  assert.deepEqual(
+    [left(), again.notices.at(-1)![0]],
+    [0, 'artifact'],
+    'the user gets a file if the engine didn’t wait for the result',
+  );
 
   const late = again.call();
   await again.clock.advance(390_000);
   assert.equal((await late).status, 504);
   endTurn(again, 'completed');
   await again.sendEvents(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'the answer could not tell it');
+  assert.deepEqual(
+    [left(), again.notices.at(-1)![0]],
+    [0, 'artifact'],
+    'the user gets a file if the result came too late for the answer',
+  );
 
   const outrun = again.call();
   await again.clock.advance(0);
@@ -980,7 +1020,11 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   await outrun;
   again.service.clearTurnTerminal(SESSION, endedAt);
   await again.sendEvents(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'its turn had ended before');
+  assert.deepEqual(
+    [left(), again.notices.at(-1)![0]],
+    [0, 'artifact'],
+    'the user gets a file if the turn ended before the result came',
+  );
 
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
@@ -990,20 +1034,24 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   again.service.handleFailedSubAgent('sub');
   endTurn(again, 'completed');
   await again.sendEvents(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
-  assert.deepEqual([left(), again.notices.at(-1)![0]], [0, 'artifact'], 'the sub-agent has failed');
+  assert.deepEqual(
+    [left(), again.notices.at(-1)![0]],
+    [0, 'artifact'],
+    'the user gets a file if the sub-agent failed',
+  );
 
   void again.call();
   await again.clock.advance(0);
   assert.equal(left(), 1);
   await again.service.cancelSessionDelegations(SESSION);
-  assert.equal(left(), 0, 'the user has cancelled it');
+  assert.equal(left(), 0, 'a cancelled task is no longer saved');
 
   isDiskFull = true;
   void again.call();
   await again.clock.advance(0);
   isDiskFull = false;
   again.service.clearTurnTerminal(SESSION);
-  assert.equal(left(), 1, 'the disk has room again');
+  assert.equal(left(), 1, 'the task is saved as soon as the disk has room again');
 
   const unheard = start();
   unheard.cloud.cancel = () => Promise.reject(new CloudAgentError('unreachable', ''));
@@ -1014,15 +1062,15 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   await unheard.sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
   await stopped;
   endTurn(unheard, 'completed');
-  assert.equal(left(), 2, 'the next run brings what was paid for');
+  assert.equal(left(), 2, 'the task stays saved if the cloud didn’t receive the cancellation');
   assert.deepEqual(
     unheard.followed.map(({ taskId }) => taskId),
     ['task1', 'task8'],
-    'in this one it stays stopped',
+    'the cancelled task is not followed again before a restart',
   );
 });
 
-test('the application ends once the cloud has answered what it was asked about paid work', async (t) => {
+test('the application quits only after the cloud has answered all requests to start or cancel tasks', async (t) => {
   const lost = () => Promise.reject(new CloudAgentError('unreachable', ''));
   const slow = (clock: Clock) => pause(2_000, clock);
   const slowlyLost = (clock: Clock) => slow(clock).then(lost);
@@ -1037,16 +1085,20 @@ test('the application ends once the cloud has answered what it was asked about p
     },
     outcome: [seconds: number, asked: number, cancelled: number, left: number],
   ][] = [
-    ['at work', {}, [0, 1, 0, 1]],
-    ['being accepted', { accept: slow }, [2, 1, 0, 1]],
-    ['an earlier turn’s', { earlierTask: 'old', accept: slow }, [2, 1, 0, 0]],
-    ['lost', { accept: lost }, [0, 1, 0, 0]],
-    ['being lost', { accept: slowlyLost }, [2, 1, 0, 0]],
-    ['stopped', { stop: 'answer', cancel: slow }, [2, 1, 1, 0]],
-    ['stopped in vain', { stop: 'answer', cancel: lost }, [0, 1, 0, 1]],
-    ['stopped too early, in vain', { stop: 'answer', accept: slow, cancel: lost }, [2, 1, 0, 1]],
-    ['deleted', { stop: 'conversation', accept: slow, cancel: lost }, [2, 1, 0, 0]],
-    ['lost and stopped', { stop: 'answer', accept: lost }, [3, 2, 1, 0]],
+    ['task running', {}, [0, 1, 0, 1]],
+    ['accepted slowly', { accept: slow }, [2, 1, 0, 1]],
+    ['reused call id', { earlierTask: 'old', accept: slow }, [2, 1, 0, 0]],
+    ['response lost', { accept: lost }, [0, 1, 0, 0]],
+    ['response lost slowly', { accept: slowlyLost }, [2, 1, 0, 0]],
+    ['answer stopped', { stop: 'answer', cancel: slow }, [2, 1, 1, 0]],
+    ['answer stopped, cancellation lost', { stop: 'answer', cancel: lost }, [0, 1, 0, 1]],
+    [
+      'answer stopped before the task was accepted, cancellation lost',
+      { stop: 'answer', accept: slow, cancel: lost },
+      [2, 1, 0, 1],
+    ],
+    ['conversation deleted', { stop: 'conversation', accept: slow, cancel: lost }, [2, 1, 0, 0]],
+    ['response lost, answer stopped', { stop: 'answer', accept: lost }, [3, 2, 1, 0]],
   ];
   for (const [what, { accept, cancel, stop, earlierTask }, outcome] of cases) {
     const filePath = path.join(temporaryFolder(t), 'tasks.json');

@@ -1,5 +1,5 @@
-// The tool with which the local agent hands a professional task to the cloud agent and waits for its result. Each task
-// costs the user points, so nothing is asked for twice.
+// The tool with which the local agent gives a professional task to the cloud agent and waits for the result. Each task
+// costs the user points, so the same task must not be started twice.
 import { workIdOfTurn } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
@@ -38,21 +38,21 @@ const MAX_INPUT_LENGTH = 200_000;
 export interface CloudAgentToolServiceDeps extends TaskListeners {
   readonly baseUrl: string;
   readonly voktTokenProvider: () => string | null;
-  /** The framed text of the files that are attached to the session's latest prompt. */
+  /** Returns the text of the files that are attached to the session's latest prompt. */
   readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
-  /** The turn that runs in the session, where it is known. */
+  /** Returns the id of the session's running turn. Null if no running turn is known. */
   readonly runningTurnOf?: (sessionId: string) => string | null;
-  /** Whether it may go no further than to the model. */
+  /** True if only the local model may read the attached files: the model must not send them to the cloud. */
   readonly areFilesForModelOnly?: (sessionId: string) => boolean;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly client?: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'cancelTask' | 'streamTask'>;
   readonly taskRegistry?: CloudDelegateTaskRegistry;
-  /** Without it, what is not finished when the host ends is lost. */
+  /** Saves unfinished tasks. Without this, they are lost when the host ends. */
   readonly openTasks?: OpenTasks;
   readonly tokenStore?: MarkerTokenStore<FamilyEntry<'cloudDelegate'>>;
   readonly randomToken?: () => string;
   readonly clock?: Clock;
-  /** In place of a clock. Without `setTimer`, `now` only dates things, and waiting goes by the real time. */
+  /** `now`, `setTimer` and `clearTimer` can replace `clock`. Without `setTimer`, waiting uses the real time. */
   readonly now?: () => number;
   readonly setTimer?: (delayMs: number, handler: () => void) => TimerHandle;
   readonly clearTimer?: (handle: TimerHandle) => void;
@@ -97,7 +97,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       const access = accessNow();
       return access && readTaskOutcome(access, { taskId, artifactId }, { clock, pollIntervalMs });
     },
-    /** For a page that has come. */
+    /** Called when a page has opened the conversation. */
     followOpenTasks: (sessionId: string): void => delegations.followOpenTasks(sessionId),
 
     noteTurnDelegationIntent: choices.setIntent,
@@ -106,7 +106,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       choices.setLocalTool(askingSessionOf(intent.sessionId), intent.toolId),
     clearTurnLocalToolIntent: choices.clearLocalTool,
 
-    /** For an answer that the user has stopped, the end of which may be known already. */
+    /** Cancels the tasks of an answer that the user has stopped. The answer's turn may already have ended. */
     cancelSessionDelegations: (sessionId: string, stoppedAt = now()) =>
       delegations.cancelTasksOfAnswer(sessionId, stoppedAt),
     waitForCloudAnswers,
@@ -116,7 +116,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       choices.clearTurnTerminal(sessionId, endedAt);
       delegations.endTurn(sessionId, endedAt);
     },
-    /** For a conversation that the user deletes. */
+    /** Called when the user deletes the conversation. */
     clearSession(sessionId: string): void {
       delegations.clearSession(sessionId);
       choices.clearTurnTerminal(sessionId, Number.POSITIVE_INFINITY);
@@ -132,7 +132,10 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   };
 }
 
-/** The calls of the tool: those of the engine, and the one that the model hasn't made for what the user has chosen. */
+/**
+ * Handles the engine's calls of the tool. If the user chose work that the model didn't request, the host makes the call
+ * itself after the turn.
+ */
 function createDelegateCalls(
   { runningTurnOf, areFilesForModelOnly, openTasks, logger }: CloudAgentToolServiceDeps,
   {
@@ -147,16 +150,16 @@ function createDelegateCalls(
     readonly notices: TaskNotices;
   },
 ) {
-  /** No step may wait before the client's request is out: what the turn was given is dropped right afterwards. */
+  /** Don't `await` anything before the request is built: the turn's choices may be deleted right after this call. */
   async function handleCloudDelegate(request: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
     const call = readDelegateCall(request);
     if ('status' in call) return call;
     const capabilityId = textOrEmpty(call.input.capabilityId);
     const isFallback = call.input.autoFallback === true;
-    // A sub-agent works within the turn that made it: what is said there holds for it too.
+    // What the user chose for a turn also applies to the sub-agents that work for it.
     const askingSessionId = askingSessionOf(call.sessionId);
     const isChosen = isFallback || choices.isChosen(askingSessionId, capabilityId);
-    // The task itself may quote the files.
+    // If the files must not reach the cloud, the task must not either: its text may quote them.
     const isWithheld = !isChosen && areFilesForModelOnly?.(askingSessionId);
     const localWork = choices.localToolOf(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
     if (localWork !== undefined) {
@@ -172,7 +175,10 @@ function createDelegateCalls(
     return delegations.delegate(call, capabilityId, { isFallback, isChosen, isAbandoned, workId });
   }
 
-  /** Never fails, and doesn't wait for the task. */
+  /**
+   * At the end of a turn, starts the work that the user chose if the model didn't request it. Doesn't wait for the
+   * result.
+   */
   function autoDelegateOnTurnTerminal({
     sessionId,
     turnKey,
@@ -207,7 +213,7 @@ function createDelegateCalls(
   return { handleCloudDelegate, autoDelegateOnTurnTerminal };
 }
 
-/** The call, or why it can't be one of this tool's. */
+/** Returns the call, or an error response if the request isn't valid. */
 function readDelegateCall({ authOk, body }: ToolEndpointRequest): ToolCall | ToolEndpointOutcome {
   if (!authOk) return refuseCall(401, 'CLOUD_DELEGATE_UNAUTHENTICATED');
   const call = readToolCall(body, {
@@ -222,7 +228,7 @@ function readDelegateCall({ authOk, body }: ToolEndpointRequest): ToolCall | Too
   return isValid ? call : refuseCall(400, 'CLOUD_DELEGATE_BAD_INPUT');
 }
 
-/** The body of the call that the model hasn't made for the work that the user has chosen. */
+/** Builds the request for work that the user chose but the model didn't request. */
 function buildFallbackCall(intent: TurnDelegationIntent, turnKey: string): string {
   const { sessionId, capabilityId, question, selectionSnapshot, attachmentRefs = [] } = intent;
   return JSON.stringify({

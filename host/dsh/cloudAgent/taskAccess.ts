@@ -1,5 +1,5 @@
-// The way to the tasks of one user: every call goes out with his token of the moment, and none in the name of somebody
-// who has signed in since.
+// One user's access to his tasks at the cloud agent. Each request uses his latest token, and never the token of another
+// user who has signed in meanwhile.
 import { hash } from 'node:crypto';
 import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
 import {
@@ -23,14 +23,14 @@ interface TaskCalls {
 }
 
 export interface TaskAccess extends TaskCalls {
-  /** Names the user without telling who it is. */
+  /** A hash of the user's id. */
   readonly user: string;
   isSignedIn(): boolean;
-  /** The same with the token that was used last, once he has signed out or the application quits. */
+  /** The same requests, but they also work after the user has signed out: they then use his last token. */
   readonly withLastToken: TaskCalls;
 }
 
-/** For the user who is signed in now; null where nobody is. */
+/** Returns the access of the signed-in user, or null if nobody is signed in. */
 export function createTaskAccess(
   client: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'streamTask' | 'cancelTask'>,
   currentToken: () => string | null,

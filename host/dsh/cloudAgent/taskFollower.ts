@@ -1,5 +1,5 @@
-// Waits for the end of one delegated task and passes on what happens until then: by its event stream while that holds,
-// then by asking every few seconds.
+// Follows a task of the cloud agent until it ends, and reports its progress. If the event stream breaks off, the host
+// asks for the task's status every few seconds.
 import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { createAwakeClock } from '../../common/awakeClock.ts';
@@ -18,16 +18,19 @@ import {
 } from './client.ts';
 import type { TaskAccess } from './taskAccess.ts';
 
-/** After a change of networks a stream may look open and be dead. */
+/**
+ * How often the host checks whether the stream has sent anything. If nothing came, the stream is opened again: after a
+ * change of network, a dead stream may still look open.
+ */
 const SILENCE_LIMIT_MS = 60_000;
-/** How long a stream that is followed anew may take to tell the rest. */
+/** How long to wait for the rest of the text, if the task ended while the stream was interrupted. */
 const REST_TIMEOUT_MS = 10_000;
 const MAX_STAGE_TITLE_LENGTH = 40;
 const UNTITLED_STAGE = '正在处理…';
 
 export interface TaskEnd {
   readonly status: CloudDelegateTerminalStatus;
-  /** What was written live. */
+  /** The answer's text, as far as it was received. Empty if there is only a preview. */
   readonly answerText: string;
   readonly answerPreview: string | null;
   readonly errorMessage: string | null;
@@ -37,10 +40,12 @@ export interface TaskEnd {
   readonly knownFrom: EndSource;
 }
 
-/** From its events all of the result is known, from its status perhaps only a part; otherwise there is none. */
+/**
+ * How the host learned of the end. With `events` the result is complete. With `status` it may be only the beginning.
+ * Otherwise there is no result.
+ */
 type EndSource = 'events' | 'status' | 'deadline' | 'not-found';
 
-/** The result's text as far as it is known. */
 export const textOf = ({ answerText, answerPreview, errorMessage }: TaskEnd): string =>
   answerText || (answerPreview ?? errorMessage ?? '');
 
@@ -49,14 +54,17 @@ export interface TaskHandlers {
   onText(sequence: number, text: string, written: string): void;
   onStage(stage: string, title: string): void;
   onArtifact(artifact: CloudAgentArtifactSummary): void;
-  /** Once for the task. */
+  /** Called at most once. */
   onConversation(conversationId: string): void;
 }
 
 export interface FollowOptions {
   readonly access: Pick<TaskAccess, 'getTask' | 'streamTask' | 'cancelTask'>;
   readonly taskId: string;
-  /** The cloud may have forgotten it. One that was just accepted it may not know everywhere yet. */
+  /**
+   * If true, the host gives up when the cloud doesn't know the task. Leave it out for a new task, which may not be
+   * known on all servers yet.
+   */
   readonly mayBeForgotten?: boolean;
   readonly handlers: TaskHandlers;
   readonly clock: Clock;
@@ -65,7 +73,7 @@ export interface FollowOptions {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-/** Never fails: past the deadline the task is cancelled. While the computer sleeps, the cloud works on. */
+/** Waits until the task ends. Cancels it after `deadlineMs`, not counting the time while the computer sleeps. */
 export function followTask(options: FollowOptions): Promise<TaskEnd> {
   const clock = createAwakeClock(options.clock);
   return new Promise((resolve) => new TaskFollower({ ...options, clock }, resolve).start());
@@ -132,7 +140,7 @@ class TaskFollower {
     );
   }
 
-  /** `onBroken` is called once, when the stream is over and has told no end of the task. */
+  /** Calls `onBroken` once if the stream ends before the task does. */
   #openStream(onBroken: () => void): void {
     const { access, taskId } = this.#options;
     this.#stream?.close();
@@ -180,7 +188,7 @@ class TaskFollower {
   }
 
   #handleText(sequence: number, text: string, replaces: boolean): void {
-    // Told twice, or again after a break.
+    // The cloud may send an event twice, for example when the stream is opened again.
     if (this.#handledTexts.has(sequence)) return;
     if (sequence > 0) this.#handledTexts.add(sequence);
     if (replaces) this.#answerText = text;
@@ -226,7 +234,7 @@ class TaskFollower {
       this.#schedule(pollIntervalMs, () => void this.#poll());
       return;
     }
-    // The stream broke off, and the preview needn't be the whole of what was written since.
+    // The status may contain only the beginning of the text. Open the stream once more to get the rest.
     const { status } = task;
     this.#stopTimers();
     const endWithStatus = () => {

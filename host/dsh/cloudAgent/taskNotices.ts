@@ -1,5 +1,5 @@
-// What the rest of the host hears of a delegated task: its text as it is written, its stages, files and sources, and the
-// conversation that the cloud keeps of it.
+// Reports to the rest of the host what happens to a cloud task: its text, progress, files and citations, and the id of
+// its conversation in the cloud.
 import {
   afterAnswerStageOf,
   CLOUD_TASK_ENDED,
@@ -22,12 +22,15 @@ interface CloudArtifactNotice {
 }
 
 export interface TaskListeners {
-  /** Text as it is written. Only while the turn that asked for the task runs, like `onCitations`. */
+  /** New text of the result. Called only while the turn that requested the task is running, like `onCitations`. */
   readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
-  /** Where the user has asked: that the cloud works on it, and how this ends. False where no page was there. */
+  /**
+   * Called when a task is running, has ended or has brought no result. `sessionId` is the user's own conversation.
+   * Returns false if no page could show the news.
+   */
   readonly onWork?: (work: OfTask<{ capabilityId: string; stage: string; title: string }>) => unknown;
-  /** False where no page was there to show it. */
+  /** Returns false if no page could show the file. */
   readonly onArtifact?: (
     notice: OfTask<{ artifact: CloudArtifactNotice }>,
     work: Pick<Delegation, 'capabilityId' | 'workId'>,
@@ -36,7 +39,7 @@ export interface TaskListeners {
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
 }
 
-/** Work that the user knows of, whether the cloud was ever asked for it or not. */
+/** What is needed to report a task to the user. The task may never have been sent to the cloud. */
 interface ReportedWork extends Pick<Delegation, 'askingSessionId' | 'taskId' | 'capabilityId'> {
   readonly call: Pick<Delegation['call'], 'callId'>;
 }
@@ -68,10 +71,13 @@ export function createTaskNotices(listeners: TaskListeners) {
     return notifyListener(() => listeners.onWork?.({ ...taskFields, ...stage }));
   }
 
-  /** Nothing where the cloud can't have it. */
+  /**
+   * Tells the page whether the task is running. Does nothing until the cloud has accepted the task or is late to
+   * respond.
+   */
   function reportWork(delegation: Delegation, isRunning: boolean): void {
     const { taskId, mayBeAccepted, isResumed, workId, turnEndedAt } = delegation;
-    // The next question may be under way.
+    // After the turn has ended, the stage names the task's question, because the next question may already be running.
     const runningStage =
       workId && turnEndedAt !== null
         ? { ...CLOUD_TASK_RUNNING, stage: afterAnswerStageOf(workId) }
@@ -80,12 +86,15 @@ export function createTaskNotices(listeners: TaskListeners) {
     if (taskId !== null || mayBeAccepted) reportStage(delegation, isRunning ? runningStage : endStage);
   }
 
-  /** Also where the cloud never had it: the user thinks that it has. False where he wasn't there to read why. */
+  /**
+   * Tells the user why a task has brought no result, even if it never reached the cloud. Returns false if no page could
+   * show the reason.
+   */
   function reportUndone(delegation: ReportedWork, reason: string): boolean {
     return reportStage(delegation, { stage: CLOUD_TASK_WITHOUT_RESULT_STAGE, title: reason });
   }
 
-  /** A file is the user's, who sees what a sub-agent has made only where he has asked. */
+  /** Shows the file in the user's own conversation, even if a sub-agent requested the task. */
   function reportArtifact(delegation: Delegation, taskId: string, artifact: CloudAgentArtifactSummary): void {
     const { artifactId, title, artifactType } = artifact;
     const notice: CloudArtifactNotice = {
@@ -102,7 +111,7 @@ export function createTaskNotices(listeners: TaskListeners) {
     if (!isReported) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
 
-  /** A page may have come since. True when all files have been seen. */
+  /** Tries again to show the files that no page has shown yet. Returns true if none are left. */
   function reportUnseenFiles(delegation: Delegation, taskId: string): boolean {
     const { unseenFiles } = delegation;
     delegation.unseenFiles = [];
@@ -123,7 +132,7 @@ export function createTaskNotices(listeners: TaskListeners) {
   return { createTaskHandlers, reportWork, reportUndone, reportArtifact, reportUnseenFiles, reportCitations };
 }
 
-/** Whoever listens can't break the delegation. False where he has failed, or says that nobody saw it. */
+/** Calls a listener and ignores its errors. Returns false if the listener failed or no page could show the news. */
 function notifyListener(notify: () => unknown): boolean {
   try {
     return notify() !== false;

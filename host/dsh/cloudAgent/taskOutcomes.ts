@@ -1,4 +1,5 @@
-// How delegated tasks ended, kept for the half hour in which the user may still save their files.
+// Keeps the results of cloud tasks for half an hour, so that the user can save their files without asking the cloud
+// again.
 import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';

@@ -1,4 +1,4 @@
-// Reads from the cloud how a task has ended, when the user wants a file of it and that is no longer known here.
+// Reads the result of a task from the cloud again, if the user wants a file and the host no longer has the result.
 import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { DelegatedTaskOutcome } from '../tools/toolServices.ts';
@@ -10,7 +10,7 @@ import { withAnswerFile } from './taskResult.ts';
 const TEXT_TIMEOUT_MS = 30_000;
 const NO_HANDLERS = { onText() {}, onStage() {}, onArtifact() {}, onConversation() {} };
 
-/** Null where it can't be read now. The text is read only for a file that consists of it. */
+/** Returns null if the result isn't available now. The answer's text is read only if the wanted file consists of it. */
 export async function readTaskOutcome(
   access: TaskAccess,
   { taskId, artifactId }: { readonly taskId: string; readonly artifactId: string },
@@ -27,7 +27,7 @@ export async function readTaskOutcome(
   const wantedArtifact = artifacts.find((artifact) => artifact.artifactId === artifactId);
   if (!isTextualArtifactType(wantedArtifact?.artifactType)) return { answerText: '', artifacts };
   const end = await followTask({
-    // Whatever keeps the text from coming, reading ends nothing.
+    // Reading must not cancel the task, as `followTask` would do after the deadline.
     access: { ...access, cancelTask: async () => {} },
     taskId,
     handlers: NO_HANDLERS,

@@ -22,7 +22,7 @@ function createRegistry() {
   return { registry, clock, register, gate: () => registry.delegationGate('s', REVIEW).reason };
 }
 
-test('a capability is delegated once in a turn, and once more after a failure', () => {
+test('a turn may request a capability once, and once more if the first task failed or was cancelled', () => {
   for (const [end, retry] of [
     ['failed', 'retry-after-failure'],
     ['cancelled', 'after-cancelled'],
@@ -43,7 +43,7 @@ test('a capability is delegated once in a turn, and once more after a failure', 
   assert.equal(gate(), 'blocked-terminal');
 });
 
-test('a task of an earlier turn changes nothing in a later one', () => {
+test('the end of a task doesn’t change the limits of a later turn', () => {
   const { registry, register, gate } = createRegistry();
   const old = register();
   const uncounted = register({ countTowardsGate: false });
@@ -55,7 +55,7 @@ test('a task of an earlier turn changes nothing in a later one', () => {
   assert.equal(registry.activeBySession('s').length, 1);
 });
 
-test('a call has one entry, which goes a quarter of an hour after its end', () => {
+test('a repeated call gets the same entry, which is deleted 15 minutes after the end of its task', () => {
   const { registry, register, clock } = createRegistry();
   const first = register({ callId: 'same' });
   assert.equal(register({ callId: 'same' }), first);

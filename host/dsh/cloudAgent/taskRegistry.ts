@@ -1,5 +1,5 @@
-// The tasks handed to the cloud agent. Within a turn a capability may be delegated once, and once more where that
-// failed: each task costs the user points.
+// Remembers the tasks sent to the cloud agent and limits their number, because each costs the user points. A turn may
+// request the same work once, and once more if the first attempt failed or was cancelled.
 import {
   CLOUD_DELEGATE_MAX_AUTO_RETRIES_AFTER_FAILURE,
   type CloudDelegateTerminalStatus,
@@ -24,9 +24,9 @@ export interface CloudDelegateTaskEntry {
 
 type Submission = Omit<CloudDelegateTaskEntry, 'finishedAt' | 'status'> & {
   readonly status?: CloudDelegateTaskEntry['status'];
-  /** False for a task that the model did not ask for. */
+  /** False if the task doesn't count towards the limit of a turn. */
   readonly countTowardsGate?: boolean;
-  /** Where it counts, if not in the session of the call. */
+  /** The session whose turn counts the task. By default, the session of the call. */
   readonly gateSessionId?: string;
 };
 
@@ -44,14 +44,14 @@ export interface CloudDelegationGateDecision {
 interface Attempts {
   count: number;
   lastAt: number;
-  /** Null while the latest one runs. */
+  /** How the latest attempt ended. Null while it is running. */
   lastTerminal: CloudDelegateTerminalStatus | null;
 }
 
 type Writable<T> = { -readonly [Key in keyof T]: T[Key] };
 interface RegisteredTask {
   readonly entry: Writable<CloudDelegateTaskEntry>;
-  /** What its end changes: an old task must not open or close the gate of a later turn. */
+  /** The counter of the task's own turn. When the task ends later, the counters of later turns don't change. */
   readonly countedBy: Attempts | null;
 }
 
@@ -66,7 +66,7 @@ export function createCloudDelegateTaskRegistry({
 } = {}) {
   const taskByCall = new Map<string, RegisteredTask>();
   const taskById = new Map<string, RegisteredTask>();
-  /** By session, then by capability; for the running turn only. */
+  /** The attempts in each session's running turn, by session and then by capability. */
   const attemptsBySession = new Map<string, Map<string, Attempts>>();
 
   function removeWhere(matches: (entry: CloudDelegateTaskEntry) => boolean): number {
@@ -89,7 +89,7 @@ export function createCloudDelegateTaskRegistry({
     return record;
   }
 
-  /** What was delegated after the turn's end belongs to the next one. */
+  /** Resets the limits of a turn that has ended. Work requested after `endedAt` belongs to the next turn. */
   function clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): number {
     const ofSession = attemptsBySession.get(sessionId) ?? new Map<string, Attempts>();
     const ended = [...ofSession].filter(([, { lastAt }]) => lastAt <= endedAt);
@@ -123,11 +123,14 @@ export function createCloudDelegateTaskRegistry({
     capabilityDelegated: (sessionId: string, capabilityId: string): boolean =>
       attemptsBySession.get(sessionId)?.has(capabilityId) === true,
 
-    /** Only answers; registering the next task is what counts it. */
+    /** Tells whether the turn may request the work. This doesn't count as an attempt: `register` does. */
     delegationGate: (sessionId: string, capabilityId: string): CloudDelegationGateDecision =>
       decideGate(attemptsBySession.get(sessionId)?.get(capabilityId)),
 
-    /** The first end stands. The gate may take it for another. */
+    /**
+     * Marks the task as ended, unless it had ended before. The turn's limit treats the task as if it ended with
+     * `countsAs`.
+     */
     markTerminal(
       taskId: string,
       status: CloudDelegateTerminalStatus,

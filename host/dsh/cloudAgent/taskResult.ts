@@ -1,5 +1,5 @@
-// From a task that the cloud has accepted to the tool's answer: waits for its end, judges what that is worth, and keeps
-// the result for the model behind a marker.
+// Turns an accepted task into the tool's answer: waits for the end of the task, checks the result, and stores the
+// result for the model behind a marker.
 import {
   type CloudDelegateTerminalStatus,
   isTextualArtifactType,
@@ -40,7 +40,7 @@ interface ResultRelayDeps extends Pick<FollowOptions, 'deadlineMs' | 'pollInterv
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-/** What the engine gets for a kept result. */
+/** The tool's answer to the engine. The marker stands for the stored result. */
 export const delegationAnswer = ({ taskId, terminalStatus, marker }: FamilyEntry<'cloudDelegate'>) => ({
   taskId,
   status: terminalStatus,
@@ -112,7 +112,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     return answer;
   }
 
-  /** Answers the engine with the marker behind which the result lies. */
+  /** Stores the result for the model. The engine gets only the marker. */
   function keepForModel({ sessionId, requestId }: ToolCall, result: DelegationResult): ToolEndpointOutcome {
     const { taskId, capabilityId, status: terminalStatus } = result;
     const injection = formatCloudDelegateInjection(result);
@@ -135,7 +135,10 @@ export function createResultRelay(deps: ResultRelayDeps) {
     return registerAnswer(store, entry, delegationAnswer) ?? refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
   }
 
-  /** Notes the task's end for what it is worth, which may be less than it says. */
+  /**
+   * Checks the result and marks the task as ended. The returned status may be worse than the cloud's: a completed task
+   * without any result becomes `partial`.
+   */
   function judgeEnd(
     { call, isChosen, gateSessionId, capabilityId }: Delegation,
     taskId: string,
@@ -146,7 +149,8 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const verdict = validateCloudDelegateTerminal({ capabilityId, terminalStatus, answerText, artifacts });
     const { effectiveStatus: status, issues } = verdict;
     if (issues.length > 0) logger?.warn(`cloud delegate quality downgrade: ${issues.join(',')} → ${status}`);
-    // What the user wants done may be tried once more: the model may well have what is missing.
+    // If the user chose the work and input is missing, count the task as failed: the model may then try once more, with
+    // the missing input.
     tasks.markTerminal(taskId, status, isChosen && status === 'needs_input' ? 'failed' : status);
     const { reason } = tasks.delegationGate(gateSessionId ?? call.sessionId, capabilityId);
     const removedNotice = removedSelectionNoticeFromPreview(end.answerPreview);
@@ -162,7 +166,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     return { status, remarks };
   }
 
-  /** What no answer of a turn relays becomes a file, if all of it is known. */
+  /** If no answer of the model will include the result, the user gets the text as a file, provided it is complete. */
   function deliverAnswerAsFile(
     delegation: Delegation,
     taskId: string,
@@ -184,7 +188,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
 const isResult = (status: CloudDelegateTerminalStatus, answerText: string): boolean =>
   !isBlank(answerText) && (status === 'completed' || status === 'partial');
 
-/** With a file for the task's answer, unless the cloud has one. */
+/** Adds the task's answer as a file, unless one of the files already contains the answer. */
 export function withAnswerFile(
   taskId: string,
   capabilityId: string,

@@ -1,5 +1,5 @@
-// What was chosen for the running turn of each session: the professional work that the user has picked, a tool that
-// works on this computer instead, and whether the model has asked for work of its own accord.
+// Remembers for the running turn of each session: the cloud work that the user chose, the local tool that is used
+// instead of the cloud, and whether the model has requested a cloud task.
 import { hasWhiteSpace, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { TurnDelegationIntent } from '../tools/toolServices.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
@@ -16,7 +16,7 @@ export function createTurnChoices(now: () => number) {
       if (textOrEmpty(intent.sessionId) !== '') intentBySession.set(intent.sessionId, intent);
     },
     clearIntent: (sessionId: string): void => void intentBySession.delete(sessionId),
-    /** Whether the user has picked that work. */
+    /** True if the user himself chose this work for the turn. */
     isChosen: (sessionId: string, capabilityId: string): boolean =>
       intentBySession.get(sessionId)?.capabilityId === capabilityId,
     questionOf: (sessionId: string) => intentBySession.get(sessionId)?.question ?? '',
@@ -31,7 +31,7 @@ export function createTurnChoices(now: () => number) {
     localToolOf: (sessionId: string): string | undefined => localToolBySession.get(sessionId),
 
     recordAttempt: (sessionId: string): void => attempts.add(sessionId, null),
-    /** The picked work that the model hasn't asked for in the turn that ends. It is given out once. */
+    /** Returns and forgets the work that the user chose. Null if the model requested a cloud task in the turn. */
     takeUndelegated(sessionId: string, turnKey: string, endedAt: number): TurnDelegationIntent | null {
       const intent = intentBySession.get(sessionId);
       intentBySession.delete(sessionId);

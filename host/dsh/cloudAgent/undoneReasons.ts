@@ -1,4 +1,4 @@
-// Why a task has brought the user no result, in words for him. The cloud's own are taken where they are in his language.
+// Explains to the user why a task has brought no result. The cloud's own explanation is used if it is in Chinese.
 import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
 import { toOneLine } from '../../../src/services/dsh/text.ts';
 import { CLOUD_AGENT_VERSION_CONFLICT_NOTICE, type CloudAgentErrorKind } from './client.ts';
@@ -13,7 +13,7 @@ const REASON_BY_STATUS: Readonly<Record<CloudDelegateTerminalStatus, string>> = 
   cancelled: '云端取消了这项处理',
 };
 
-/** Null for a task that has a result, as far as it is known. */
+/** Returns null if the task has a result, or may have one that the host hasn't received completely. */
 export function undoneReasonOf(
   status: CloudDelegateTerminalStatus,
   end: TaskEnd,
