@@ -1,19 +1,18 @@
-// What the application is called and what kind of run this is, for everyone who has to tell a development run
-// from an installed one.
+// The application's names, and whether this is a development run.
 
 export const APP_DISPLAY_NAME = 'Hollarvine';
 
 /**
- * Under which Windows knows the application. It shows notices only where a shortcut in the start menu has the same id,
- * so the installer has to give it to the one that it makes.
+ * The application's id for Windows. Windows shows notifications only if the shortcut in the start menu has the same id,
+ * so the installer must set it there.
  */
 export const APP_USER_MODEL_ID = 'com.hollarvine.desktop';
 
 export interface RunMode {
-  /** Origin of a development server that serves the page, or null. */
+  /** The address of the development server that serves the page. Null if the host itself serves it. */
   readonly devRendererUrl: string | null;
   readonly isDev: boolean;
-  /** Windows with the page served by the host itself, whether installed or not. */
+  /** True on Windows if the host itself serves the page, even if the application isn't installed. */
   readonly isPackagedWindows: boolean;
 }
 

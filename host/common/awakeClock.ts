@@ -1,12 +1,14 @@
-// A clock that stands still while the computer sleeps, for limits on work that is done elsewhere: for those hours
-// nobody was there to hear of it. It looks at the time in short steps while somebody waits, and a step that comes much
-// too late tells of a sleep.
+// A clock that stops while the computer sleeps, so that a sleep doesn't use up a time limit. While one of its timers
+// waits, the clock checks the time every 10 seconds. If 20 seconds pass between two checks, the computer has slept.
 import type { Clock, TimerHandle } from './clock.ts';
 
 const CHECK_INTERVAL_MS = 10_000;
 const MIN_SLEEP_MS = 10_000;
 
-/** Its time is only right from one moment to another between which one of its own timers was waiting. */
+/**
+ * Compare two results of `now()` only if one of this clock's timers was waiting the whole time between them. Without a
+ * timer, 20 seconds between two calls count as a sleep.
+ */
 export function createAwakeClock(clock: Clock): Clock {
   let lastCheckAt = clock.now();
   let sleptMs = 0;
@@ -15,7 +17,7 @@ export function createAwakeClock(clock: Clock): Clock {
     const time = clock.now();
     const passedMs = time - lastCheckAt;
     lastCheckAt = time;
-    // Somebody may also have put the clock back.
+    // Negative if somebody has set the system's clock back.
     if (passedMs < 0 || passedMs >= CHECK_INTERVAL_MS + MIN_SLEEP_MS) sleptMs += passedMs;
     return time - sleptMs;
   }

@@ -23,7 +23,7 @@ async function startServer(t: TestContext, listener: RequestListener) {
   return { server, base: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test('a call ends within its limit wherever the backend stops answering', async (t) => {
+test('a request ends on timeout or when it is cancelled, even if the backend never finishes its answer', async (t) => {
   const { server, base } = await startServer(t, (request, response) => {
     server.emit('asked', response);
     if (request.url === '/whole') response.end(`${request.method} ${request.headers['vokt-auth']}`);
@@ -59,7 +59,7 @@ test('a call ends within its limit wherever the backend stops answering', async 
   assert.deepEqual(await reply, { status: 0, text: null, failure: 'cancelled' });
 });
 
-test('a call that never went out is told from one whose answer was lost', async (t) => {
+test('a failed connection is reported as unconnected, a lost answer as unreachable', async (t) => {
   const { server, base } = await startServer(t, ({ socket }) => socket.destroy());
   assert.equal((await callBackend({ url: base, json: {} })).failure, 'unreachable');
   server.close();
@@ -75,7 +75,7 @@ test('a call that never went out is told from one whose answer was lost', async 
     assert.equal((await callBackend({ url, json: {} })).failure, 'unconnected', url);
 });
 
-test('an answer beyond its limit is given up, and its connection with it', async (t) => {
+test('an answer that is too large is dropped, and its connection is closed', async (t) => {
   const { server, base } = await startServer(t, (_request, response) => {
     response.writeHead(200, { 'x-name': 'contract' }).write('12345');
     server.emit('asked', response);
@@ -91,7 +91,7 @@ test('an answer beyond its limit is given up, and its connection with it', async
   assert.equal((await callBackend({ url: base, maxBytes: 5, http })).failure, 'too-large');
 });
 
-test('the token does not follow a redirect', async (t) => {
+test('redirects are not followed, so no other server gets the token', async (t) => {
   const paths: unknown[] = [];
   const { base } = await startServer(t, ({ url }, response) => {
     paths.push(url);
@@ -101,7 +101,7 @@ test('the token does not follow a redirect', async (t) => {
   assert.deepEqual([reply, paths], [{ status: 307, text: 'moved', failure: null }, ['/here']]);
 });
 
-test('a stream is read while it is written, until the caller has enough', async (t) => {
+test('a stream can be read while it arrives, and its connection closes when the caller stops reading', async (t) => {
   const [first, second] = [Buffer.from('进展').subarray(0, 4), Buffer.from('进展').subarray(4)];
   const { server, base } = await startServer(t, (request, response) => {
     response.writeHead(request.url === '/refused' ? 403 : 200).write(first);
@@ -139,7 +139,7 @@ test('a stream is read while it is written, until the caller has enough', async 
   if (!response.destroyed) await once(response, 'close');
 });
 
-test('an answer is read only in its envelope', () => {
+test('an answer is refused if it is not a JSON object with data', () => {
   assert.deepEqual(readEnvelope('{"data":{"a":1},"msg":""}'), { data: { a: 1 }, problem: null });
   for (const [text, problem] of [
     ['', 'not JSON'],

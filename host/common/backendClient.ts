@@ -1,5 +1,4 @@
-// The one way in which the host asks the maker's cloud backend: the forms in which its services expect the user's
-// token, one time limit over request and answer, and the envelope that their answers come in.
+// Sends the host's requests to the maker's cloud backend, with the user's token and a timeout, and reads the answers.
 import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { type Clock, realClock, withTimeLimit } from './clock.ts';
 
@@ -13,21 +12,21 @@ export interface BackendHttpRequest {
 export interface BackendHttpResponse {
   readonly status: number;
   text(): Promise<string>;
-  /** Only the simplest of injected clients, whose answers are read as text, leave out the rest. */
+  /** Test clients may leave out `headers` and `body`. Without `body`, the answer is read with `text()`. */
   readonly headers?: { get(name: string): string | null };
   readonly body?: AsyncIterable<Uint8Array> | null;
 }
 
 export type BackendHttp = (url: string, request: BackendHttpRequest) => Promise<BackendHttpResponse>;
 
-/** A redirect is an answer like any other: following it would carry the user's token to another server. */
+/** Doesn't follow redirects, because another server would get the user's token. */
 export const platformHttp: BackendHttp = (url, request) => fetch(url, { ...request, redirect: 'manual' });
 
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
 /**
- * The user's token as a header: most services want `bearer`, the tool searches `bare`, device calls `device`, and the
- * database of judgments `datacenter`.
+ * The user's token as a request header, in the form that each service expects. Most services use `bearer`, the services
+ * behind the agent's tools `bare`, device and sync requests `device`, the database of judgments `datacenter`.
  */
 export const tokenHeader = {
   bearer: (voktToken: string) => ({ 'vokt-auth': `bearer ${voktToken}` }),
@@ -38,56 +37,62 @@ export const tokenHeader = {
 
 export interface BackendCall {
   readonly url: string;
-  /** POST where there is something to send, GET otherwise. */
+  /** Default: POST if there is a body, else GET. */
   readonly method?: string;
   readonly headers?: Record<string, string>;
-  /** Sent as JSON text with its content type. */
+  /** Sent as JSON text, with the content type `application/json`. */
   readonly json?: unknown;
   readonly form?: FormData;
   /**
-   * For the request and the reading of its answer together; for a stream, until it opens. Left out only by callers
-   * with a limit of their own.
+   * How long the request and reading the whole answer may take. For a stream: how long until it opens. Without this
+   * timeout, the caller must limit the time in another way.
    */
   readonly timeoutMs?: number;
-  /** Ends the call early, because nobody waits for it any more. */
+  /** Cancels the request, or ends the stream that it has opened. */
   readonly signal?: AbortSignal;
   readonly http?: BackendHttp;
   readonly clock?: Clock;
 }
 
-/** Why an answer is missing, or not whole. Where no connection came about, the backend got nothing. */
+/**
+ * Why an answer is missing or incomplete. After `unconnected`, the backend hasn't received the request. After the other
+ * failures, it may have received it.
+ */
 export type BackendFailure = 'unconnected' | 'unreachable' | 'timeout' | 'cancelled' | 'too-large';
 
 export interface BackendText {
-  /** 0 when no answer came. */
+  /** 0 if no answer came. */
   readonly status: number;
-  /** The whole body; null when it did not come or could not be read to its end. */
+  /** The whole body. Null if it didn't arrive completely. */
   readonly text: string | null;
   readonly failure: BackendFailure | null;
 }
 
 interface BackendResult {
-  /** 0 when no answer came. */
+  /** 0 if no answer came. */
   readonly status: number;
-  /** A header of the answer, whatever became of its body. */
+  /** Returns a header of the answer, even if its body couldn't be read. */
   header(name: string): string | null;
   readonly failure: BackendFailure | null;
 }
 
 export interface BackendBytes extends BackendResult {
-  /** The whole body; null when it did not come or could not be read to its end. */
+  /** The whole body. Null if it didn't arrive completely. */
   readonly bytes: Uint8Array | null;
 }
 
 export interface BackendStream extends BackendResult {
   /**
-   * The text as it arrives, no character halved; null where the status is not one of success. Reading throws when
-   * the stream breaks or the call's `signal` ends it; leaving the loop closes the connection.
+   * The text as it arrives, in whole characters. Null if the request failed or the status isn't 2xx. Reading throws if
+   * the connection breaks or `signal` cancels the request. Leaving the loop early closes the connection.
    */
   readonly pieces: AsyncIterable<string> | null;
 }
 
-/** Never fails: what went wrong stands in the reply. A text beyond `maxBytes` is given up, 32 MiB by default. */
+/**
+ * Sends a request and returns the answer as text. If the request fails, this doesn't throw: `failure` says why. An
+ * answer larger than `maxBytes` (default: 32 MiB) also counts as a failure.
+ */
 export async function callBackend({
   maxBytes = MAX_TEXT_BYTES,
   ...call
@@ -96,7 +101,7 @@ export async function callBackend({
   return { status, text: bytes && new TextDecoder().decode(bytes), failure };
 }
 
-/** For answers that are files. Never fails either. */
+/** Like `callBackend`, but returns the answer as bytes, for example for files. */
 export async function fetchBackendBytes(
   call: BackendCall & { readonly maxBytes: number },
 ): Promise<BackendBytes> {
@@ -106,7 +111,10 @@ export async function fetchBackendBytes(
   return { ...answer, bytes };
 }
 
-/** For event streams and other answers that are read while they are written. Never fails while it opens. */
+/**
+ * Opens an answer that is read while it arrives, such as an event stream. If the request fails, this doesn't throw:
+ * `status` and `failure` say why.
+ */
 export async function openBackendStream(call: BackendCall): Promise<BackendStream> {
   const { content: pieces, ...answer } = await sendAndRead(call, async ({ status, body }, abort) => {
     if (status >= 200 && status <= 299 && body) return decodeText(body);
@@ -116,7 +124,10 @@ export async function openBackendStream(call: BackendCall): Promise<BackendStrea
   return { ...answer, pieces };
 }
 
-/** Sends the request and reads its answer within the limit. `read` may give the answer up, which frees the connection. */
+/**
+ * Sends the request and passes the response to `read`. If `read` calls `abort`, the rest of the response is dropped and
+ * the connection is closed.
+ */
 async function sendAndRead<T>(
   call: BackendCall,
   read: (response: BackendHttpResponse, abort: (failure?: BackendFailure) => void) => Promise<T>,
@@ -159,7 +170,7 @@ async function sendAndRead<T>(
 
 function isConnectionFailure(error: unknown): boolean {
   const { cause } = error as Error;
-  // A host with several addresses fails with all of their errors, which are alike.
+  // There is an error for each address of the server. All are connection errors, so checking the first is enough.
   const { code, syscall } = ((cause instanceof AggregateError ? cause.errors[0] : cause) ??
     {}) as NodeJS.ErrnoException;
   return syscall === 'connect' || syscall === 'getaddrinfo' || code === 'UND_ERR_CONNECT_TIMEOUT';
@@ -192,7 +203,7 @@ export type Envelope =
   | { readonly data: Record<string, unknown>; readonly problem: null }
   | { readonly data: null; readonly problem: string };
 
-/** What an answer carries as its `data`, or what is wrong with the answer. */
+/** Returns the `data` object of a JSON answer, or says what is wrong with the answer. */
 export function readEnvelope(text: string): Envelope {
   const answer = parseJson(text);
   if (answer === undefined) return { data: null, problem: 'not JSON' };

@@ -1,9 +1,9 @@
-// The addresses of the maker's cloud backend: the one place to change them for a release. A development run doesn't
-// fall back on them: variables name its backend (`dev/standIns.ts`), and without these it finds none.
+// The addresses of the maker's cloud backend: change them here for a release. A development run doesn't use them. It
+// gets the address of its backend from environment variables (see `dev/standIns.ts`).
 import { resolveRunMode } from './application.ts';
 
 export interface BackendOrigins {
-  /** The web front: conversations, model gateway, searches, and every call that the host makes itself. */
+  /** For conversations, the model gateway, searches and the host's own requests. */
   readonly web: string;
   readonly businessApi: string;
 }
@@ -13,6 +13,10 @@ const RELEASE_ORIGINS: BackendOrigins = {
   businessApi: 'https://api.hollarvine.example',
 };
 
+/**
+ * Takes the place of the release addresses in a development run. Nothing listens here, so without the environment
+ * variables, no backend is found.
+ */
 const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:4180';
 
 export function backendOrigins(env: NodeJS.ProcessEnv = process.env): BackendOrigins {
@@ -21,7 +25,7 @@ export function backendOrigins(env: NodeJS.ProcessEnv = process.env): BackendOri
     : RELEASE_ORIGINS;
 }
 
-/** Where the device, the conversations and their files are synchronised; the path of a call follows. */
+/** The base URL for synchronising the device, conversations and their files. */
 export function syncApiBaseUrl(env: NodeJS.ProcessEnv = process.env, origins = backendOrigins(env)): string {
   return (env.MORVELIN_API_BASE_URL ?? '').trim() || `${origins.web}/morvelin/api`;
 }

@@ -1,9 +1,8 @@
-// What the host reads out of the user's backend token.
 import { isRecord } from '../../src/services/dsh/text.ts';
 
 /**
- * The user id that a backend token names. The signature is not examined: the id only binds caches to an identity
- * and grants nothing.
+ * Returns the user id in a backend token, or null if there is none. The signature isn't checked, so the id proves
+ * nothing: use it only to keep the data of different users apart.
  */
 export function resolveVoktTokenUserId(token: string): string | null {
   const parts = token.split('.');

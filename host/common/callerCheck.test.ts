@@ -6,7 +6,7 @@ function pageAt(url: string, isGone = false) {
   return { isDestroyed: () => isGone, mainFrame: { url } };
 }
 
-test('a URL has the origin of its scheme, host and port, on the app scheme too', () => {
+test('the origin of a URL consists of scheme, host and port, also for the app scheme', () => {
   const cases: [string, string | null][] = [
     ['tqxapp://bundle/index.html?a=1#b', 'tqxapp://bundle'],
     ['http://localhost:5173/cases', 'http://localhost:5173'],
@@ -19,7 +19,7 @@ test('a URL has the origin of its scheme, host and port, on the app scheme too',
   for (const [url, origin] of cases) assert.equal(originOf(url), origin, url);
 });
 
-test('only the main frame of the living main window at the exact UI origin may call', () => {
+test('requests are refused unless they come from the main frame of the open main window, at the exact UI origin', () => {
   const page = pageAt('tqxapp://bundle/index.html');
   const destroyedPage = pageAt('tqxapp://bundle/index.html', true);
   const otherOriginPage = pageAt('tqxapp://bundle.example.org/index.html');
@@ -49,7 +49,7 @@ test('only the main frame of the living main window at the exact UI origin may c
   }
 });
 
-test('a desktop request without a living window is refused with the one text', () => {
+test('a request is refused if there is no main window or it is closed', () => {
   const page = pageAt('tqxapp://bundle/');
   const window = { isDestroyed: () => false, webContents: page };
   const caller = { sender: page, senderFrame: page.mainFrame };

@@ -1,8 +1,7 @@
-// Who may call: the one rule behind every request channel of the host. Only the main frame of the live main
-// window's page may, and only while it shows the UI's own origin. The channels differ in what they answer to
-// anybody else.
+// Checks who sends a request to the host. Requests are allowed only from the main frame of the open main window, and
+// only while its page has the UI's own origin.
 
-/** The parts of the shell's page, frame and window that the rule looks at. */
+/** The parts of Electron's frame, page and window that the check needs. */
 export interface CallerFrame {
   readonly url: string;
 }
@@ -15,13 +14,13 @@ export interface CallerWindow {
   readonly webContents: CallerPage;
 }
 
-/** Where a request comes from, as the shell reports it. */
+/** The sender of a request, as Electron reports it. */
 export interface Caller {
   readonly sender: unknown;
   readonly senderFrame: CallerFrame | null;
 }
 
-/** Why a caller is refused, in the order of the tests. */
+/** Why a request is refused. The reasons are checked in this order. */
 export type CallerRefusal =
   | 'main window unavailable'
   | 'main window destroyed'
@@ -33,8 +32,8 @@ export type CallerRefusal =
   | 'origin mismatch';
 
 /**
- * The origin of a URL, or null where it has none. The standard calls the origin of the app scheme opaque, so
- * there scheme and host stand in for it.
+ * Returns the origin of a URL, or null if the URL has no host. For the app's own scheme, `URL` returns the origin
+ * "null", so the origin is built from scheme and host.
  */
 export function originOf(url: string): string | null {
   if (!URL.canParse(url)) return null;
@@ -48,7 +47,7 @@ export function hasOrigin(url: string, origin: string): boolean {
   return expectedOrigin !== null && originOf(url) === expectedOrigin;
 }
 
-/** Tells why the caller is refused, or null when it may call. `page` is that of the main window. */
+/** Returns why the request is refused, or null if it is allowed. `page` is the main window's page. */
 export function findCallerRefusal(
   caller: Caller,
   page: CallerPage | null,
@@ -65,12 +64,12 @@ export function findCallerRefusal(
   return null;
 }
 
-/** The page of a window that still lives; a destroyed window no longer answers for its page. */
+/** Returns the window's page, or null if the window is missing or closed. */
 export function livePageOf<W extends CallerWindow>(window: W | null): W['webContents'] | null {
   return window === null || window.isDestroyed() ? null : window.webContents;
 }
 
-/** The main window, for a request that it may make; throws for every other caller. */
+/** Returns the main window if the request comes from its page. Throws for any other sender. */
 export function trustedWindow<W extends CallerWindow>(
   caller: Caller,
   mainWindow: W | null,

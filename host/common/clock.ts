@@ -1,6 +1,6 @@
-// The clock that components take as a dependency, so that tests can move time by hand.
+// A clock that is passed to the code that needs one, so that tests can use a clock of their own.
 
-/** Longest delay that the platform's timers keep; a larger one would fire at once. */
+/** The longest delay that Node's timers support. A timer with a longer delay would fire at once. */
 const MAX_DELAY_MS = 2_147_483_647;
 
 export type TimerHandle = unknown;
@@ -22,7 +22,7 @@ export function pause(ms: number, clock: Clock = realClock): Promise<void> {
   return new Promise((resolve) => void clock.setTimeout(resolve, ms));
 }
 
-/** Settles like `work`, or rejects with the given error once `limitMs` have passed. The work itself goes on. */
+/** Settles like `work`, but rejects with the given error after `limitMs`. The work itself isn't cancelled. */
 export function withTimeLimit<T>(
   work: Promise<T>,
   limitMs: number,

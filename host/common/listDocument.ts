@@ -1,4 +1,5 @@
-// A small document that holds one list, the oldest entry first. Beyond its limit the oldest go.
+// Stores a list in a small JSON file, the oldest entry first. If the list gets too long, the oldest entries are
+// removed.
 import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import type { DocumentFiles } from './smallDocument.ts';
 
@@ -6,9 +7,9 @@ const FILE_VERSION = 1;
 
 interface ListDocumentOptions<Item> extends Omit<DocumentFiles, 'renameSync'> {
   readonly filePath: string;
-  /** The name under which the list stands in the document. */
+  /** The name of the list in the JSON file. */
   readonly listKey: string;
-  /** What isn't one is left out. */
+  /** Stored entries that fail this check are ignored. */
   isItem(value: unknown): value is Item;
   readonly maxItems: number;
 }
@@ -22,7 +23,7 @@ export function createListDocument<Item>({
   readFileSync,
   writeFileSync,
 }: ListDocumentOptions<Item>) {
-  /** Fails where the disk does: a list that is there but can't be read now must not be written over. */
+  /** Throws if the file exists but can't be read: treating it as empty would overwrite the stored list. */
   function read(): Item[] {
     const document = existsSync(filePath) ? parseJson(readFileSync(filePath, 'utf8')) : null;
     if (!isRecord(document) || document.version !== FILE_VERSION) return [];
@@ -31,7 +32,7 @@ export function createListDocument<Item>({
   }
 
   return {
-    /** Empty where it can't be read. */
+    /** Returns an empty list if the file can't be read. */
     list(): Item[] {
       try {
         return read();
@@ -39,7 +40,7 @@ export function createListDocument<Item>({
         return [];
       }
     },
-    /** False, leaving everything as it was, where the disk fails. */
+    /** Returns false if the file can't be read or written. The stored list then stays as it was. */
     change(changeItems: (items: readonly Item[]) => readonly Item[]): boolean {
       try {
         const document = { version: FILE_VERSION, [listKey]: changeItems(read()).slice(-maxItems) };

@@ -18,7 +18,7 @@ function createRecordedServer() {
   return { server, events };
 }
 
-/** Whether something still listens there. */
+/** Whether a server accepts connections at this URL. */
 function isOpen(url: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(Number(new URL(url).port), '127.0.0.1', () => {
@@ -29,7 +29,7 @@ function isOpen(url: string): Promise<boolean> {
   });
 }
 
-test('a server binds once for all who ask, and anew after a stop', async (t) => {
+test('two starts at the same time open one port, and a stopped server can start again', async (t) => {
   const { server, events } = createRecordedServer();
   t.after(() => server.stop());
   await server.stop();
@@ -48,7 +48,7 @@ test('a server binds once for all who ask, and anew after a stop', async (t) => 
   assert.deepEqual(events, ['started', 'stopped', 'started', 'stopped']);
 });
 
-test('a stop while the server still binds leaves no port open, and a later start has one of its own', async (t) => {
+test('a server stopped while it starts closes its port, and the next start opens another', async (t) => {
   const { server } = createRecordedServer();
   t.after(() => server.stop());
   const firstStart = server.start();
@@ -60,7 +60,7 @@ test('a stop while the server still binds leaves no port open, and a later start
   assert.equal(await isOpen(await secondStart), true);
 });
 
-test('a body over the limit is refused while it is still being sent, and the connection stays usable', async (t) => {
+test('a request body over the limit is refused while it is still being sent, and the connection stays usable', async (t) => {
   const { server } = createRecordedServer();
   const url = await server.start();
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
@@ -82,7 +82,7 @@ test('a body over the limit is refused while it is still being sent, and the con
   assert.equal(ports.size, 1);
 });
 
-test('a bearer counts only in its exact form', () => {
+test('an authorization header is accepted only if it is "Bearer" and the exact secret', () => {
   const cases: [presented: string | undefined, secret: string, matches: boolean][] = [
     ['Bearer abc123', 'abc123', true],
     ['bearer abc123', 'abc123', false],

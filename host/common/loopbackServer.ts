@@ -1,5 +1,5 @@
-// What the host's loopback HTTP servers have in common: binding and closing, the checks of peer and bearer, the
-// bounded body and the form of an error. Their only client is the engine on this machine.
+// Helpers for the HTTP servers through which the engine on this computer calls the host: starting and stopping a
+// server, checking who sends a request, reading its body and answering.
 import { timingSafeEqual } from 'node:crypto';
 import {
   createServer,
@@ -13,9 +13,9 @@ import type { AddressInfo } from 'node:net';
 export type CreateServer = (listener: RequestListener) => Server;
 
 export interface LoopbackServer {
-  /** Binds a port that the system chooses, once for all who ask at the same time, and gives the base URL. */
+  /** Starts the server on a free port, unless it is already started, and returns its base URL. */
   start(): Promise<string>;
-  /** Closes the server with all its connections; one that is still binding is awaited and closed. */
+  /** Closes the server and all its connections. If the server is still starting, waits for that first. */
   stop(): Promise<void>;
   baseUrl(): string | null;
 }
@@ -67,7 +67,7 @@ interface BoundServer {
 
 function listen(server: Server): Promise<BoundServer> {
   return new Promise((resolve, reject) => {
-    // The listener stays: an error reported later must not end the process.
+    // Never removed: without this listener, a later error would end the process.
     server.on('error', reject);
     server.listen(0, '127.0.0.1', () => {
       const { port } = server.address() as AddressInfo;
@@ -103,8 +103,8 @@ export function pathOf(request: IncomingMessage): string {
 }
 
 /**
- * The whole body, or null as soon as it exceeds the limit. The rest of such a body is still taken from the
- * connection, and dropped, so that the sender gets to read its answer and can send its next request.
+ * Returns the whole body, or null as soon as it exceeds the limit. The rest of a body that is too large is still
+ * received, but dropped. So the client can read the answer and use the connection for its next request.
  */
 export function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer | null> {
   return new Promise((resolve, reject) => {

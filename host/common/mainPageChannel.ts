@@ -1,4 +1,4 @@
-// The shell's channels: requests that serve the main window's page and nobody else, and what a page is told unasked.
+// Answers requests of the main window's page, and sends events to pages.
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
 import type {
@@ -10,7 +10,10 @@ import type {
 import { trustedWindow } from './callerCheck.ts';
 import type { MainWindowSource } from './platform.ts';
 
-/** Answers the main window's page, and refuses everybody else. Nothing of the payload is checked yet. */
+/**
+ * Registers a handler for a request of the main window's page. Requests from any other sender are refused. The payload
+ * isn't checked: the handler must do that.
+ */
 export function handleForMainPage<Method extends ShellMethod>(
   ipcMain: IpcMain,
   { getMainWindow, getTrustedRendererOrigin }: MainWindowSource,

@@ -1,9 +1,9 @@
-// What the entry script hands to every part of the host: the desktop shell's module, the process, and the clock. The
-// main window comes later, so whoever needs it gets a source to ask.
+// What `main.ts` passes to the parts of the host: Electron, the process and a clock. The main window doesn't exist yet
+// at that time, so `MainWindowSource` has functions that return the window.
 import type { BrowserWindow } from 'electron';
 import type { Clock } from './clock.ts';
 
-/** The module that the desktop shell offers to its main process. */
+/** Electron's module, as its main process sees it. */
 export type Shell = typeof import('electron');
 
 export type HostProcess = Pick<
@@ -19,7 +19,9 @@ export interface HostPlatform {
   readonly clock: Clock;
 }
 
-/** Read at every use, so that what was made before the window sees the one made after it. */
+/**
+ * The main window is created late and may be replaced: call these functions each time instead of keeping the result.
+ */
 export interface MainWindowSource {
   getMainWindow(): BrowserWindow | null;
   getTrustedRendererOrigin(): string;

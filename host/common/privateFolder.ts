@@ -1,7 +1,6 @@
-// Folders whose files concern nobody but the user who runs the application.
 import { chmodSync, mkdirSync } from 'node:fs';
 
-/** Makes the folder where it is missing, and closes it to the other accounts of the machine in any case. */
+/** Creates the folder if it is missing, and lets only the current user open it (not enforced on Windows). */
 export function makePrivateFolder(folder: string): void {
   mkdirSync(folder, { recursive: true });
   chmodSync(folder, 0o700);

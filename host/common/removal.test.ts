@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { removeTree } from './removal.ts';
 import { temporaryFolder } from './testFolder.ts';
 
-test('a folder goes with all below it, and what a link leads to stays', (t) => {
+test('a folder is removed with everything in it, but the target of a link in it stays', (t) => {
   const folder = temporaryFolder(t);
   const [inside, outside] = ['草稿', '案件'].map((name) => path.join(folder, name)) as [string, string];
   mkdirSync(outside);
@@ -14,7 +14,7 @@ test('a folder goes with all below it, and what a link leads to stays', (t) => {
   for (const platform of ['win32', process.platform] as const) {
     mkdirSync(path.join(inside, 'a', 'b'), { recursive: true });
     writeFileSync(path.join(inside, 'a', 'b', '合同.docx'), '');
-    // On Windows a link needs a right that few users have.
+    // On Windows, most users aren't allowed to create links.
     if (process.platform !== 'win32') symlinkSync(outside, path.join(inside, 'link'));
     removeTree(inside, platform);
     assert.deepEqual(readdirSync(folder), ['案件']);
@@ -23,11 +23,11 @@ test('a folder goes with all below it, and what a link leads to stays', (t) => {
   assert.deepEqual(readdirSync(outside), ['合同.docx']);
 });
 
-test('an entry that another program holds stays alone, and fails the removal instead of the process', {
+test('if another program uses a subfolder, the rest is removed and an error is thrown', {
   skip: process.platform !== 'win32',
 }, async (t) => {
   const folder = path.join(temporaryFolder(t), '草稿');
-  // No code page of Windows has both.
+  // No Windows code page has all these characters. With this path, Node's `rmSync` would end the process.
   const lockedFolder = path.join(folder, '⑪\u00a0ñ•');
   mkdirSync(lockedFolder, { recursive: true });
   writeFileSync(path.join(folder, '合同.docx'), '');

@@ -1,12 +1,16 @@
-// Removes files and folders. On Windows Node's `rmSync` ends the whole process where another program holds an entry and the
-// system's code page lacks a character of its path, and no `catch` helps; so here each entry goes by a call of its own.
+// Removes files and folders. On Windows, Node's `rmSync` can end the whole process, which no `catch` prevents: this
+// happens if another program uses a file and the system's code page lacks a character of its path. So on Windows, each
+// file and each folder is removed with a call of its own.
 import { lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 
-/** How long Windows may go on holding a file whose program has just ended, or that a virus checker looks at. */
+/**
+ * How long to retry on Windows while a file is in use. A virus checker may be reading the file, or its program has just
+ * ended.
+ */
 export const MAX_FILE_LOCK_MS = 300;
 
-/** Removes the file, or the link itself; a missing one is no error. */
+/** Removes a file, or a link without its target. Does nothing if the path doesn't exist. */
 export function removeFile(file: string): void {
   try {
     unlinkSync(file);
@@ -15,7 +19,10 @@ export function removeFile(file: string): void {
   }
 }
 
-/** Removes the entry with all below it; a missing one is no error. Throws when something is left. */
+/**
+ * Removes a file, or a folder with everything in it. Does nothing if the path doesn't exist. Throws if something can't
+ * be removed.
+ */
 export function removeTree(target: string, platform = process.platform): void {
   if (platform !== 'win32') {
     rmSync(target, { recursive: true, force: true, maxRetries: 3 });
@@ -32,7 +39,7 @@ export function removeTree(target: string, platform = process.platform): void {
   }
 }
 
-/** What can't be removed keeps only the folders above it. */
+/** Removes as much as possible, and then throws the first error. */
 function removeEntries(target: string): void {
   const status = lstatSync(target, { throwIfNoEntry: false });
   if (!status?.isDirectory()) {

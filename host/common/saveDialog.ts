@@ -1,12 +1,11 @@
-// What the system's save dialogs are told of the file.
 import type { FileFilter, SaveDialogOptions } from 'electron';
 
-/** With the kind of file: on Windows a name that the user types without an extension gets none otherwise. */
+/** Passes the file's type to the dialog, so that Windows adds the extension if the user types a name without it. */
 export function createSaveDialogOptions(title: string, defaultPath: string): SaveDialogOptions {
   return { title, defaultPath, filters: fileFiltersFor(defaultPath) };
 }
 
-/** Empty for a name without an extension. */
+/** Returns an empty list for a name without an extension. */
 function fileFiltersFor(name: string): FileFilter[] {
   const [, extension] = /[^\\/]\.([a-z0-9]{1,10})$/i.exec(name) ?? [];
   return extension

@@ -1,15 +1,17 @@
-// A named place through which one part of the host publishes a service to the others. Readers get null until
-// something is registered, so neither side has to be built first.
+// Lets one part of the host offer a service to the others. Until the service is registered, the others get null, so the
+// parts can be created in any order.
 
 export interface SharedSlot<T> {
-  /** Publishes the value; gives the function that takes exactly this registration back. */
+  /**
+   * Makes the value available. The returned function removes it again, but doesn't remove a value that has replaced it.
+   */
   register(value: T): () => void;
   get(): T | null;
-  /** Empties the slot: at the application's end, and so that one test does not meet the services of another. */
+  /** Removes the value, whoever has registered it. */
   reset(): void;
 }
 
-/** `keeps` says whether the first registration stays in force or each new one replaces it. */
+/** If there is a value already, `first` ignores a new one and `last` replaces the old one. */
 export function createSlot<T>(keptRegistration: 'first' | 'last'): SharedSlot<T> {
   let current: { readonly value: T } | null = null;
   return {

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { renameFile } from './smallDocument.ts';
 import { temporaryFolder } from './testFolder.ts';
 
-test('on Windows a rename waits for whoever looks at the file, but not over what they save', (t) => {
+test('on Windows, a rename is retried while another program uses the file, but never replaces its changes', (t) => {
   const folder = temporaryFolder(t);
   const [from, to] = ['new', 'old'].map((name) => path.join(folder, name)) as [string, string];
   /** Refuses the first two attempts, as Windows does while another program holds the file. */

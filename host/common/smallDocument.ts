@@ -1,5 +1,5 @@
-// The host's small documents on disk: read tolerantly, written whole. A write goes to a temporary file beside
-// the target and is renamed over it, so a kill leaves either the old document or the new one.
+// Reads and writes small files. New content is written to a temporary file, which then replaces the old file. So if the
+// process is killed, either the old or the new content is there, never a mixture.
 import { randomUUID } from 'node:crypto';
 import {
   closeSync,
@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { MAX_FILE_LOCK_MS, removeFile } from './removal.ts';
 
-/** The parsed document, or null where it is missing, unreadable or no JSON. */
+/** Returns the parsed JSON file, or null if the file is missing, unreadable or not JSON. */
 export function readJsonDocument(filePath: string): unknown {
   try {
     return JSON.parse(readFileSync(filePath, 'utf8'));
@@ -23,13 +23,16 @@ export function readJsonDocument(filePath: string): unknown {
 }
 
 export interface ReplaceFileOptions {
-  /** Where the content is put first; it has to lie in the target's folder, so that the rename is one step. */
+  /**
+   * The temporary file for the new content. It must be in the same folder as the file that it replaces: a rename to
+   * another disk would fail.
+   */
   readonly temporaryPath?: string;
-  /** Runs once the content is on disk, right before it takes the target's place; throws to keep the old file. */
+  /** Runs just before the old file is replaced. If it throws, the old file stays. */
   readonly lastCheck?: () => void;
 }
 
-/** Replaces the file as a whole; it gets the given mode. Throws when that fails, leaving the old file. */
+/** Creates or replaces a file. Throws if that fails: the old file then stays unchanged. */
 export function replaceFile(
   filePath: string,
   content: string | Uint8Array,
@@ -55,8 +58,9 @@ export function replaceFile(
 const LOCKED_FILE_CODES = ['EACCES', 'EBUSY', 'EPERM'];
 
 /**
- * Replaces what has the new name. Windows refuses while another program holds one of the files, and virus checkers and
- * search indexes do so for a moment after every write. What another program saved meanwhile stays.
+ * Renames a file, and replaces any file that has the new name. On Windows, this fails while another program, such as a
+ * virus checker, uses one of the files. So the rename is tried again for a short time, but not if the file to be
+ * replaced has changed meanwhile.
  */
 export function renameFile(from: string, to: string, rename = renameSync, platform = process.platform): void {
   const giveUpAt = performance.now() + MAX_FILE_LOCK_MS;
@@ -76,7 +80,7 @@ export function renameFile(from: string, to: string, rename = renameSync, platfo
   }
 }
 
-/** What a store needs of the disk to keep one document. */
+/** The file functions that a store needs for its document. Tests replace some of them. */
 export interface DocumentFiles {
   existsSync(filePath: string): boolean;
   readFileSync(filePath: string, encoding: 'utf8'): string;

@@ -1,21 +1,24 @@
-// For tests: a clock that stands still until it is told to go on.
+// A clock for tests. Its time changes only when the test calls `advance`, `jump` or `oversleep`.
 import type { Clock } from './clock.ts';
 
 export interface TestClock extends Clock {
-  /** Lets time pass and fires what falls due on the way, in order, with everything that this sets off. */
+  /** Moves the time forward, runs the timers that become due, in order, and waits for the work that they start. */
   advance(ms: number): Promise<void>;
-  /** What the clock does while the machine sleeps or when somebody sets it: timers wait as long as before. */
+  /**
+   * Changes the time without running timers: each timer still waits as long as before. Imitates a sleep of the
+   * computer, or a change of the system's clock.
+   */
   jump(ms: number): void;
-  /** A sleep through which the timers run on, as on some machines: what fell due comes at once with `advance`. */
+  /** Imitates a sleep on computers whose timers go on meanwhile. Timers that became due run at the next `advance`. */
   oversleep(ms: number): void;
-  /** Delays of the timers that wait now. */
+  /** How long each waiting timer still has to wait, in milliseconds. The shortest time comes first. */
   pending(): number[];
 }
 
 export function createTestClock(startMs = 1_700_000_000_000): TestClock {
   let now = startMs;
   const timers = new Set<{ due: number; readonly callback: () => void }>();
-  /** Several turns of the event loop: a callback may set off a chain of them. */
+  /** Waits for several rounds of the event loop, because one callback may start another. */
   const runPendingCallbacks = async () => {
     for (let turn = 0; turn < 10; turn += 1) await new Promise<void>((resolve) => setImmediate(resolve));
   };

@@ -1,21 +1,20 @@
-// For tests and stand-ins: small documents as the office programs and readers of PDF accept them, and archives of any
-// parts for those that are broken, odd or huge.
+// Creates small Office documents and PDFs for tests and stand-ins. `zip` also creates broken, unusual or huge ones.
 import { crc32, deflateRawSync } from 'node:zlib';
 
 export interface ZipEntry {
   readonly name: string;
   readonly content: string | Uint8Array;
-  /** Kept as it is instead of deflated. */
+  /** Stored without compression. */
   readonly stored?: boolean;
-  /** What the archive says of the unpacked size, where that shall not be the truth. */
+  /** The unpacked size that the archive claims, to test wrong sizes. Default: the real size. */
   readonly claimedSize?: number;
   readonly encrypted?: boolean;
 }
 
-/** Parts by their path in the document. */
+/** The files inside an Office document, by their path. */
 export type Parts = Readonly<Record<string, string | Uint8Array>>;
 
-/** A text with line breaks and tabs, a heading, a table, or WordprocessingML as it stands. */
+/** A paragraph (with line breaks and tabs), a heading, a table, or raw WordprocessingML. */
 export type DocxBlock =
   | string
   | { readonly heading: 1 | 2 | 3; readonly text: string }
@@ -33,7 +32,7 @@ export interface XlsxSheet {
 /** The texts of a slide, the title first. */
 export type PptxSlide = readonly string[];
 
-/** `parts` come on top of the document's own, or take their place. */
+/** Creates a Word document. `parts` are added to its files, or replace files with the same path. */
 export function docx(blocks: readonly DocxBlock[], parts: Parts = {}): Buffer {
   return buildOfficeFile('word/document.xml', {
     'word/document.xml': toXmlDocument(
@@ -118,8 +117,8 @@ export function pptx(slides: readonly PptxSlide[], parts: Parts = {}): Buffer {
 }
 
 /**
- * Every page is a text with line breaks; an empty one is like a scan without its picture. Form fields are given by their
- * entries, such as `/FT/Tx/T(Name)/V(Value)`, and stand on every page.
+ * Creates a PDF with one page for each text. An empty text gives an empty page, like a scan without its picture.
+ * `fields` are form fields, written as PDF entries such as `/FT/Tx/T(Name)/V(Value)`. They appear on every page.
  */
 export function pdf(pages: readonly string[], fields: readonly string[] = []): Buffer {
   const firstPage = 5;
@@ -128,7 +127,7 @@ export function pdf(pages: readonly string[], fields: readonly string[] = []): B
   const objects = [
     `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields${fieldList}>>>>`,
     `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${firstPage + 2 * index} 0 R`).join(' ')}]>>`,
-    // Every reader has its own letters for this font, so the file needs none.
+    // PDF readers have their own font for this name, so the file doesn't contain one.
     '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[4 0 R]>>',
     '<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light/DW 1000/W[1 95 500]/FontDescriptor<</Type' +
       '/FontDescriptor/FontName/STSong-Light/Flags 6/FontBBox[-25 -254 1000 880]/ItalicAngle 0/Ascent 880' +
@@ -156,7 +155,7 @@ export function pdf(pages: readonly string[], fields: readonly string[] = []): B
   );
 }
 
-/** For the entries of a form field. */
+/** Encodes a text as a PDF string, for example for the value of a form field. */
 export const pdfText = (text: string): string => `<feff${utf16Codes(text)}>`;
 
 const utf16Codes = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
@@ -194,7 +193,7 @@ export function zip(entries: readonly ZipEntry[]): Buffer {
 }
 
 const UTF8_NAMES = 0x800;
-/** 1 January 1980: the same parts make the same bytes. */
+/** 1 January 1980. The date is fixed, so that the same content always gives the same bytes. */
 const FIRST_DAY = 0x21;
 
 const FORMATS_URL = 'http://schemas.openxmlformats.org';
@@ -203,7 +202,7 @@ const WORD_NAMESPACES = `xmlns:w="${FORMATS_URL}/wordprocessingml/2006/main" ${R
 const SHEET_NAMESPACE = `xmlns="${FORMATS_URL}/spreadsheetml/2006/main"`;
 const SLIDE_NAMESPACES = `xmlns:p="${FORMATS_URL}/presentationml/2006/main" xmlns:a="${FORMATS_URL}/drawingml/2006/main" ${RELATION_NAMESPACE}`;
 
-/** What each part is, told by its path. Other parts count as plain XML. */
+/** The content types of files in an Office document, by their path. Other files get the default for their extension. */
 const PART_KINDS: readonly (readonly [RegExp, string])[] = [
   [/^word\/document\.xml$/, 'wordprocessingml.document.main'],
   [/^word\/(styles|numbering|comments|footnotes|endnotes|settings)\.xml$/, 'wordprocessingml.$1'],
@@ -216,7 +215,10 @@ const PART_KINDS: readonly (readonly [RegExp, string])[] = [
   [/^ppt\/theme\/[^/]+\.xml$/, 'theme'],
 ];
 
-/** The parts with their list of kinds, which has to come first, and the way to the main one. */
+/**
+ * Zips the files of a document, and adds the two that every Office document needs: the list of content types, which
+ * must come first, and the file that names the main part.
+ */
 function buildOfficeFile(mainPart: string, parts: Parts): Buffer {
   const contentTypes = Object.keys(parts).flatMap((name) => {
     const [pattern, kind] = PART_KINDS.find(([pattern]) => pattern.test(name)) ?? [];
@@ -247,7 +249,7 @@ function relationsXml(targets: Readonly<Record<string, readonly [kind: string, t
   );
 }
 
-/** An entry for each item, made from its number (from 1) and the item. */
+/** Builds an object with one entry for each item. The items are numbered from 1. */
 function mapNumbered<Item, Value>(
   items: readonly Item[],
   entry: (number: number, item: Item) => readonly [string, Value],
@@ -306,7 +308,7 @@ function createRowWriter(textIndexes: ReadonlyMap<string, number>) {
   };
 }
 
-/** A to Z, then AA: the 27th column. */
+/** Returns the letters of a column: A for 0, Z for 25, AA for 26. */
 function columnName(column: number): string {
   const leadingLetters = column < 26 ? '' : columnName(Math.floor(column / 26) - 1);
   return leadingLetters + String.fromCharCode(65 + (column % 26));
@@ -334,7 +336,7 @@ const COLOUR_MAP =
   'bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" hlink="hlink" folHlink="folHlink" ' +
   ACCENTS.map((accent) => `${accent}="${accent}"`).join(' ');
 
-/** No slide is shown without a theme, and none is complete with less. */
+/** Office programs don't show slides without a theme. This theme has only what is required. */
 function themeXml(): string {
   const colours = ['dk1', 'lt1', 'dk2', 'lt2', ...ACCENTS, 'hlink', 'folHlink'].map((name) => {
     const value = name.startsWith('lt') ? 'FFFFFF' : '1F2937';

@@ -1,12 +1,13 @@
-// For tests: what work costs, in the processor time of this thread. Other programs on the machine leave that as it is.
+// Measures how much processor time a function needs, for tests. Other programs on the computer hardly affect the
+// result.
 import assert from 'node:assert/strict';
 
 const SIZE_RATIO = 4;
-/** Linear work costs 4 times as much then, quadratic work 16 times. */
+/** For 4 times the size, linear work takes 4 times as long, and quadratic work 16 times. The limit is between them. */
 const MAX_COST_RATIO = 8;
-/** Some systems count in steps of several ms, and collecting garbage may fall into either measurement. */
+/** How far a measurement may be off: some systems count in steps of several ms, and garbage collection takes time. */
 const NOISE_MS = 100;
-/** On a busy machine the noise can be larger, but not each time. */
+/** How often to measure before the test fails. On a busy computer, a single measurement can be far off. */
 const MAX_TRIES = 3;
 
 export async function measureProcessorMs(work: () => unknown): Promise<number> {
@@ -16,7 +17,9 @@ export async function measureProcessorMs(work: () => unknown): Promise<number> {
   return (user + system) / 1000;
 }
 
-/** Fails when the cost of the work grows faster than its size, which is to be large enough for a second if it did. */
+/**
+ * Fails if the time grows faster than the size. Choose a size for which quadratic work would take at least a second.
+ */
 export async function assertLinear(work: (size: number) => unknown, size: number, label = 'work') {
   const measurements: string[] = [];
   while (measurements.length < MAX_TRIES) {
@@ -28,7 +31,9 @@ export async function assertLinear(work: (size: number) => unknown, size: number
   assert.fail(`${label}: ${SIZE_RATIO} times the size, ${measurements.join(', ')}`);
 }
 
-/** The same for a text that repeats one piece over and over, with which a regular expression may lose its way. */
+/**
+ * Checks `work` with long texts that repeat one of the pieces. Such texts can make a regular expression extremely slow.
+ */
 export async function assertLinearInRuns(
   pieces: readonly string[],
   length: number,

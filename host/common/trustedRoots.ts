@@ -1,10 +1,10 @@
-// Law firms often inspect their traffic with a root certificate of their own, which only the system's store knows.
-// The runtime trusts a built-in list unless it is told to look there too.
+// Makes Node trust the root certificates that are installed on the computer. Law firms often inspect their HTTPS
+// traffic with a certificate of their own, which isn't in Node's built-in list.
 import tls from 'node:tls';
 
 let areSystemRootsAdded = false;
 
-/** To be called before an HTTPS connection is made; reading the store takes some 50 ms, once. */
+/** Call this before opening an HTTPS connection. Only the first call takes time, about 50 ms. */
 export function trustSystemRoots(): void {
   if (areSystemRootsAdded) return;
   areSystemRootsAdded = true;

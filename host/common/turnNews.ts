@@ -1,15 +1,16 @@
-// A call of the engine may come before the news of the turn to which it belongs. Whoever serves one waits for these here.
+// The engine may ask the host about a turn before the host knows that the turn has started. Code that answers the
+// engine first waits for that news here.
 import { createSlot } from './sharedSlot.ts';
 
 interface TurnNews {
-  /** Settles once it is known which turns run in the sessions, or can't be waited for any longer. */
+  /** Resolves when the host knows which turns are running in the sessions, or after a timeout. */
   waitUntilArrived(sessionIds: () => readonly string[]): Promise<void>;
 }
 
 const turnNews = createSlot<TurnNews>('last');
 export const registerSharedTurnNews = turnNews.register;
 
-/** To be awaited before a call reads what belongs to a running turn. */
+/** Wait for this before using data of a running turn to answer the engine. */
 export async function waitForTurnNews(sessionIds: () => readonly string[]): Promise<void> {
   await turnNews.get()?.waitUntilArrived(sessionIds);
 }

@@ -1,9 +1,8 @@
-// Cuts a long text down to a budget: whole lines from its beginning and its end stay, as the parties and the claims stand
-// at the one, the reasons and signatures at the other.
+// Shortens a long text by leaving out its middle. The parties and claims of a legal document usually stand at the
+// beginning, its reasons and signatures at the end.
 import { cutText, cutTextEnd, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/wholeCuts.ts';
 
-/** In code units. */
 const READING_TEXT_MAX_CHARS = 60_000;
 export const OMITTED_MIDDLE_MARKER = '……【中间部分因篇幅限制省略】……';
 
@@ -22,7 +21,7 @@ export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MA
   for (let lineCount = 0; ; lineCount += 1) {
     const isFront = lineCount % 2 === 0;
     const line = lines[isFront ? front.length : lines.length - 1 - back.length];
-    // The line feed before it.
+    // Each line after the first also needs a line break.
     if (lineCount > 0) charsLeft -= 1;
     const fits = line.length <= charsLeft;
     const keptPart = fits ? line : (isFront ? cutText : cutTextEnd)(line, Math.max(charsLeft, 0));

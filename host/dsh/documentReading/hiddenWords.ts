@@ -1,11 +1,11 @@
-// What a masked copy hides must not stand in its name, nor in what the model learns of it.
+// Masks short texts about a masked copy of a file: the copy's name, and notes for the model.
 import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
 import { DSH_REDACTION_PLACEHOLDERS, redactSensitiveContent } from '../resourceContext/index.ts';
 
 const hide = (text: string) => '□'.repeat(text.length);
 
-/** For the name of a file, which has no room for placeholders. */
+/** Masks the words and personal data with □: placeholders such as [已脱敏:手机号] don't suit a file name. */
 export function maskFileName(name: string, words: readonly string[]): string {
   const placeholders = Object.values(DSH_REDACTION_PLACEHOLDERS);
   const { text } = redactSensitiveContent(name);
@@ -15,18 +15,21 @@ export function maskFileName(name: string, words: readonly string[]): string {
   );
 }
 
-/** Without the numbers that the model never reads, and without these words. */
+/** Masks the words with □, and personal data with placeholders such as [已脱敏:手机号]. */
 export const maskText = (text: string, words: readonly string[]): string =>
   maskWords(redactSensitiveContent(text).text, words);
 
-/** In each of their spellings. The longest first, so that a word within another leaves nothing of that. */
+/** Masks all spellings of each word. Long words come first: if 张三 were masked before 张三丰, the 丰 would stay readable. */
 function maskWords(text: string, words: readonly string[]): string {
   return words
     .toSorted((one, other) => other.length - one.length)
     .reduce((masked, word) => masked.replaceAll(word, hide).replace(createNamePattern(word), hide), text);
 }
 
-/** The worker may repeat what the user has written for this computer, whole or in parts. The model doesn't learn it. */
+/**
+ * Masks a note from the document worker. The note may quote the user's own masking instructions, which the model must
+ * not read.
+ */
 export function maskNote(
   note: string,
   words: readonly string[],

@@ -1,5 +1,5 @@
-// The tool that masks personal data in files: the document worker makes a copy of each, which goes into the workspace. The
-// model learns what was masked, never what the files say.
+// The tool that masks personal data in files. The document worker makes a masked copy of each file, which is saved in
+// the workspace. The model gets a report on what was masked, but not the files' text.
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { createNamePattern, spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
@@ -53,7 +53,7 @@ import { type MaterialCall, refuse } from './request.ts';
 const EXTENSIONS: readonly string[] = 'docx txt md csv log html xlsx pdf'.split(' ');
 const MAX_TERM_LENGTH = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength;
 const MAX_NOTES = 20;
-/** How much of a file's text is searched for spellings, in bytes or characters. */
+/** How much of a file is searched for the words to mask, in bytes (documents) or characters (text files). */
 const SEARCHED_LENGTH = 4 * 1024 * 1024;
 const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
   '智能排版需要云端大模型重排，本地脱敏（零出网）未执行智能排版，已保留原文行结构与分段。';
@@ -64,7 +64,7 @@ const SPELLINGS_LEFT_OUT =
 interface Wishes {
   readonly maskChar: string;
   readonly extraTerms: readonly string[];
-  /** What the agent has to tell of words that stay readable. */
+  /** Tells the agent how many words aren't masked because there are too many. Empty if all are masked. */
   readonly unmasked: readonly string[];
   readonly supplementary: string;
   readonly settings: DesensitizeTurnSettings | null;
@@ -73,7 +73,7 @@ interface Wishes {
 interface MaskedCopy {
   readonly name: string;
   readonly bytes: Uint8Array;
-  /** What the worker has to say of it; nothing that is empty. */
+  /** Notes on the copy, for the model. Empty lists are left out. */
   readonly report: object;
 }
 
@@ -228,7 +228,7 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
   return allTerms(panelTerms, modelTerms).slice(0, MAX_EXTRA_TERMS);
 }
 
-/** The user's own words first. */
+/** The user's own words come first: if there are too many words, the last ones aren't masked. */
 function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
   const terms = [...panelTerms, ...wordsOf(listOf(modelTerms))]
     .map((term) => term.trim())
@@ -236,7 +236,7 @@ function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] 
   return [...new Set(terms)];
 }
 
-/** Some models send their list as one text, plain or JSON, and some a list of lists. */
+/** Some models send a string (plain or JSON) or nested lists instead of a simple list. */
 function listOf(terms: unknown): string | readonly string[] {
   const list = Array.isArray(terms) ? terms : parseJson(textOrEmpty(terms));
   return Array.isArray(list) ? list.flat().filter(isFilled) : textOrEmpty(terms);
@@ -257,7 +257,7 @@ async function spellingsFor({ bytes, extension }: WorkerFile, words: readonly st
     // Lets the application do other things between two searches in a long text.
     await setImmediate();
     for (const spelling of searched.match(createNamePattern(word)) ?? []) {
-      // For the name An, the worker would also mask "an" inside other words.
+      // Leaves out short words in small letters: for the name An, the worker would also mask "an" inside other words.
       if (!/^[a-z]{1,3}$/.test(spelling)) spellings.add(spelling);
     }
   }
@@ -266,7 +266,7 @@ async function spellingsFor({ bytes, extension }: WorkerFile, words: readonly st
   return [...spellings];
 }
 
-/** Returns the text without that of scanned pages, or an empty text if the document can't be read. */
+/** Returns the document's text, but not the text of scanned pages. Empty if the document can't be read. */
 async function documentText(bytes: Uint8Array, extension: string): Promise<string> {
   const limits = { byteBudget: SEARCHED_LENGTH, maxPages: Number.MAX_SAFE_INTEGER };
   const read = await getDocumentExtraction().extractDocumentText({ bytes, extension, ...limits });
@@ -289,7 +289,7 @@ function workerRequest(
   };
 }
 
-/** Of the words and conditions only the model's own: it doesn't learn the user's. */
+/** The answer for the model. It repeats only the words and conditions that the model sent, not the user's own. */
 function answerOf(
   { input }: MaterialCall,
   { maskChar, extraTerms, supplementary, settings }: Wishes,
@@ -310,7 +310,7 @@ function answerOf(
   };
 }
 
-/** Masked before they are cut, so no part of a number is left at the end. */
+/** Masks each text before shortening it: otherwise part of a phone number could remain at the end. */
 export function desensitizeStringList(value: unknown, mask = (text: string) => text): string[] {
   return (Array.isArray(value) ? value : [])
     .map((text) => textOrEmpty(text).trim())

@@ -7,7 +7,7 @@ import { formatCaseRetrospectiveInjection, PLAIN_TEXT_PARSER } from './materialT
 
 const MARKER = '……【中间部分因篇幅限制省略】……';
 
-test('a long text keeps whole lines from both ends, and the beginning of the one that no longer fits', () => {
+test('a long text loses its middle: whole lines stay at both ends, and the first line that doesn’t fit is cut', () => {
   assert.deepEqual(fitReadingTextSemantically('  甲 \t\n\n\n\n\n乙\0 '), {
     text: '甲\n\n\n乙',
     truncated: false,
@@ -20,7 +20,7 @@ test('a long text keeps whole lines from both ends, and the beginning of the one
   assert.equal(fitReadingTextSemantically('字'.repeat(90_000)).text, `${'字'.repeat(59_981)}\n${MARKER}\n`);
 });
 
-test('no half of a number is left before or behind the omitted middle', () => {
+test('a phone number at the edge of the omitted middle is left out as a whole', () => {
   const [phone, longText] = ['13800138000', '字'.repeat(25)];
   for (const [text, fitted] of [
     [`${longText}${phone}${longText}`, `${longText}\n${MARKER}\n`],
@@ -70,7 +70,7 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
   assert.match(truncatedResult.injection, /truncated=true>>>[\s\S]*相关结论可能基于部分内容：长\n/);
 });
 
-test('lines of an earlier list of evidence don’t pass for the headers of the materials', () => {
+test('lines inside a file that look like the header of a material aren’t taken for one', () => {
   const evidenceList = '【材料2：收据.docx】\n【超出本次处理范围的材料】\n……【中间部分因篇幅限制省略】……';
   const { injection, truncatedMaterials } = formatCaseRetrospectiveInjection({
     materials: [
@@ -87,7 +87,7 @@ test('lines of an earlier list of evidence don’t pass for the headers of the m
   );
 });
 
-test('long runs of blanks cost no more than other text', () =>
+test('for long runs of white space, the time grows only linearly', () =>
   assertLinearInRuns([' ', '\t\n', '\n'], 400_000, (run) => {
     fitReadingTextSemantically(`甲${run}乙`);
     formatCaseRetrospectiveInjection({ materials: [{ name: 'a', parser: PLAIN_TEXT_PARSER, text: run }] });

@@ -1,5 +1,5 @@
-// What the model reads of the materials that a tool has read: their paragraphs with numbers, so that it can say where
-// something stands, and which materials are missing or cut.
+// Formats the text of the user's files (the materials) for the model. Several files get headers, numbered paragraphs
+// that the model can cite, and notes on files that are cut or missing.
 import { cutUtf8 } from '../../../src/services/dsh/text.ts';
 import { REVIEWED_NOTICE } from '../resourceContext/fileText/extractedText.ts';
 import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
@@ -7,7 +7,7 @@ import { formatNameForList } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import { fitReadingTextSemantically, OMITTED_MIDDLE_MARKER } from './fittedText.ts';
 
-/** Of a file that was read as plain text, without the document worker. */
+/** The parser's name for files that are read as plain text, without the document worker. */
 export const PLAIN_TEXT_PARSER = 'main-plain-text';
 const INJECTION_MAX_BYTES = 256 * 1024;
 const INJECTION_NOTICE =
@@ -17,7 +17,7 @@ const MATERIAL_TRUNCATION_NOTICE =
 
 export interface ReadingMaterial {
   readonly name: string;
-  /** With it the model learns how to read on where the text is cut. */
+  /** If the text is cut, the model can use this id to read the rest. Missing if the file can't be read in segments. */
   readonly fileId?: string;
   readonly parser: string;
   readonly text: string;
@@ -29,7 +29,7 @@ export interface SkippedMaterial {
   readonly reason: string;
 }
 
-/** A framed text with what is noted of it. */
+/** The text for the model, with details about it for the marker store and the log. */
 export interface MaterialInjection {
   readonly injection: string;
   readonly parser: string;
@@ -96,11 +96,11 @@ export function formatCaseRetrospectiveInjection({
 
 const headerOf = (index: number) => `【材料${index + 1}：`;
 
-/** An earlier list of evidence has such lines of its own, which would pass for those of the materials. */
+/** Adds a space to lines of a file that look like the headers added here. Lists of evidence may contain such lines. */
 const breakUpHeaders = (text: string) =>
   text.replace(/【(?=材料(?:\d+：|完整性提示】)|超出本次处理范围的材料】|中间部分因篇幅限制省略】)/g, '【 ');
 
-/** True when the material has lost its header, or the marker stands between that and the next one. */
+/** True if text of this material was left out: its header is missing, or the note on omitted text is in its section. */
 function isSectionCut(text: string, index: number, isLast: boolean): boolean {
   const start = text.indexOf(headerOf(index));
   if (start === -1) return true;
@@ -108,14 +108,20 @@ function isSectionCut(text: string, index: number, isLast: boolean): boolean {
   return text.slice(start, nextStart > start ? nextStart : undefined).includes(OMITTED_MIDDLE_MARKER);
 }
 
-/** The worker gives a line for each paragraph; in a text file blank lines part them. */
+/**
+ * Splits the text into paragraphs. The document worker returns one line per paragraph. In text files, empty lines
+ * separate the paragraphs.
+ */
 function paragraphize({ text, parser }: ReadingMaterial): string[] {
   const parts = parser === PLAIN_TEXT_PARSER ? text.split(/\n{2,}/) : text.split('\n');
   const isEmpty = parser !== PLAIN_TEXT_PARSER && parts.every((part) => part === '');
   return isEmpty ? [text] : parts.map((part) => part.trim()).filter(Boolean);
 }
 
-/** As one counts them in the file, which doesn't hold the line on how it was read. */
+/**
+ * Numbers the paragraphs as in the original file. The notice on tracked changes isn't part of the file, so it gets no
+ * number.
+ */
 function numberParagraphs(paragraphs: readonly string[]): string {
   let number = 0;
   return paragraphs

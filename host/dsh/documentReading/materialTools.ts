@@ -1,5 +1,5 @@
-// What the tools that work through the user's material need of the application, how they find a file, when they give up,
-// and where they put what they have made.
+// Shared by the tools that read files, mask files and fill in court forms: what they need from the application, and how
+// they find files, stop early, and save new documents.
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { Clock } from '../../common/clock.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
@@ -11,18 +11,21 @@ import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { refuse } from './request.ts';
 
 export interface MaterialToolDeps extends DocumentToolDeps {
-  /** The turn works on this computer, so nothing of it goes to the cloud agent. */
+  /** After this call, the running turn can't give tasks to the cloud agent. */
   noteLocalTool(sessionId: string): void;
   /** What the user has set for masking in this turn. */
   settingsOf(sessionId: string): DesensitizeTurnSettings | null;
-  /** Called once it lies in the workspace. */
+  /** Called when a masked copy has been saved in the workspace. */
   noteMaskedCopy?(sessionId: string): void;
-  /** Where drafts of pleadings are kept; empty where there is no such place. */
+  /** The folder for drafts of court forms. Empty if drafts can't be saved. */
   draftFolder(): string;
   readonly clock?: Clock;
 }
 
-/** An attached file by its number, any other by its id. */
+/**
+ * `resource` is the number of an attached file, such as r1, or the id of any other file. Null if no attached file has
+ * the number.
+ */
 export function fileRefOf(
   { resourceContextStore }: Pick<MaterialToolDeps, 'resourceContextStore'>,
   sessionId: string,
@@ -34,7 +37,10 @@ export function fileRefOf(
     : { workspaceId, fileId: resource };
 }
 
-/** Ends a call that has waited, where its user has left or nobody wants its result any more. */
+/**
+ * For a call that has waited: returns a refusal if its user has signed out or nobody waits for the answer any more.
+ * Null if the call can go on.
+ */
 export function refusalAfterWait(
   { ownerScope }: Pick<MaterialToolDeps, 'ownerScope'>,
   scope: CallScope | null,
@@ -51,7 +57,7 @@ export interface CreatedDocument {
   readonly bytes: Uint8Array;
 }
 
-/** Puts what a call has made at the top of its workspace. Null where there is no workspace to put it into. */
+/** Saves a new document at the top of the workspace folder, and reports it. Returns null if there is no workspace. */
 export async function saveAndReportDocument(
   { onFileWritten }: Pick<MaterialToolDeps, 'onFileWritten'>,
   { scope, sessionId, name, bytes }: CreatedDocument,
@@ -63,10 +69,10 @@ export async function saveAndReportDocument(
   try {
     onFileWritten?.({ sessionId, workspaceId, fileId, fileName, size: bytes.length });
   } catch {
-    // The file is there, and will be seen with the next look at the folder.
+    // The file is saved, so a failed report must not make the call fail.
   }
   return saved;
 }
 
-/** Windows takes a colon for the beginning of something else than a name. */
+/** File names on Windows can't contain colons. */
 export const replaceColons = (name: string): string => name.replaceAll(':', ' ');

@@ -1,4 +1,4 @@
-// Reads the files of a call, one after the other: plain texts directly, everything else through the document worker.
+// Reads the files of a tool call one by one: text files directly, other documents with the document worker.
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { CallScope } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
@@ -43,9 +43,9 @@ export interface ReadingContext {
   readonly getWorker: DocumentWorkerSource;
   readonly clock: Clock;
   readonly warn: (message: string) => void;
-  /** Nobody waits for the answer any more. */
+  /** True if nobody waits for the answer any more. */
   isAbandonedByAll(): boolean;
-  /** The user for whom the call works has signed out. */
+  /** True if the user for whom the call works has signed out. */
   hasUserChanged(): boolean;
 }
 
@@ -57,11 +57,11 @@ export interface ReadMaterials {
 interface UnreadFile {
   /** The answer to a call that can't go on without the file. */
   readonly refusal: ToolEndpointOutcome;
-  /** What the model reads of the file where the call goes on. */
+  /** Tells the model why the file is missing, if the call goes on without it. */
   readonly reason: string;
 }
 
-/** Ends a call of any tool. */
+/** Thrown to end the whole call with this answer, even if the tool skips files that can't be read. */
 class Refused extends Error {
   override readonly name = 'Refused';
   readonly outcome: ToolEndpointOutcome;
@@ -126,10 +126,11 @@ async function readText(
     hasMore = page.hasMore && page.content !== '';
   }
   const text = pages.join('');
-  // Many a Chinese text file isn't UTF-8, and the model would take what becomes of it for its words.
+  // Many Chinese text files aren't UTF-8. Their text arrives with replacement characters, and the model would read
+  // nonsense.
   if (text === '' || /[\0\ufffd]/.test(text))
     return { refusal: refuse('UNSUPPORTED', { message: `文档中${NO_TEXT_REASON}` }), reason: NO_TEXT_REASON };
-  // The line ends of Windows, which would hide the blank lines between paragraphs.
+  // With the line breaks of Windows, the empty lines between paragraphs wouldn't be recognised.
   return { name, fileId, parser: PLAIN_TEXT_PARSER, text: text.replaceAll('\r\n', '\n') };
 }
 
@@ -146,7 +147,10 @@ function reportUnreadable(
 
 type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | UnreadFile>;
 
-/** Reads with the document worker, which is told only before the first file for whom it works. */
+/**
+ * Returns a function that reads a file with the document worker. Before the first file, the worker is started and
+ * learns who the user is.
+ */
 function createWorkerReader(context: ReadingContext): WorkerReader {
   const { call, scope, getWorker, clock, isAbandonedByAll, hasUserChanged } = context;
   const { requestId } = call;
@@ -163,7 +167,10 @@ function createWorkerReader(context: ReadingContext): WorkerReader {
     return readyWorker;
   }
 
-  /** A long scan takes minutes, and other conversations need the worker as well. */
+  /**
+   * Cancels the work when nobody waits for it any more. Reading a long scan takes minutes, and other conversations need
+   * the worker too.
+   */
   async function cancelIfAbandoned<Result>(work: Promise<Result>): Promise<Result> {
     let timer: TimerHandle;
     const check = () => {

@@ -1,5 +1,5 @@
-// The tool with which the model fills in a court's form: it looks for the form, keeps the values, and has the document
-// written. Reading the material, which comes in between, is the reading tools' work.
+// The tool with which the model fills in a court form: `query` finds the form, `save` stores values in a draft, and
+// `render` creates the document. service.ts handles `prepare`, which reads the user's files.
 import path from 'node:path';
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
@@ -40,7 +40,7 @@ export function createElementActions(deps: MaterialToolDeps) {
   const { readElementDrafts, writeElementDrafts } = createElementDrafts(deps.draftFolder);
   const saves = createPleadingSaves();
 
-  /** A sub-agent fills in the form of the conversation that it works for, and goes on with what it has saved itself. */
+  /** Returns the conversation's drafts. A sub-agent gets only drafts that it has saved itself, if there are any. */
   const draftsOf = (sessionId: string, templateId: string) => {
     const draftState = readElementDrafts(askingSessionOf(sessionId), templateId);
     const ownDrafts = draftState.drafts.filter(({ subAgents }) => subAgents.includes(sessionId));
@@ -49,7 +49,7 @@ export function createElementActions(deps: MaterialToolDeps) {
   const formKeyOf = ({ sessionId, input }: MaterialCall) =>
     idKey(askingSessionOf(sessionId), textOrEmpty(input.templateId));
 
-  /** Answers with `message` where the worker fails; without one where there is none. */
+  /** Runs `work` with the document worker. If the worker fails, returns a refusal with `message`. */
   async function withWorker<Result>(
     work: (worker: DocumentWorkerCall) => Promise<Result>,
     message: string,
@@ -94,7 +94,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     const loaded = await loadTemplate(templateId);
     if ('status' in loaded) return loaded;
     if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
-    // The conversation may have been deleted, and its drafts with it.
+    // The conversation may have been deleted with its drafts. Saving would create a draft again.
     if (isAbandonedByAll()) return refuse('CANCELLED');
     const { fields } = loaded.template;
 
@@ -107,7 +107,7 @@ export function createElementActions(deps: MaterialToolDeps) {
       writeElementDrafts(conversation, templateId, { ...draftState, answer: null });
     const isSubAgent = sessionId !== conversation;
     const savedBy = draftState.drafts[0]?.subAgents ?? [];
-    // Another sub-agent may work for another client, and its answer says nothing of this save.
+    // If other sub-agents saved the latest draft, it may be another client's. So this save must name its parties.
     const isSavedByOthers = isSubAgent && savedBy.length > 0 && !savedBy.includes(sessionId);
     const draftOrQuestion = findDraft(
       fields,
@@ -126,7 +126,7 @@ export function createElementActions(deps: MaterialToolDeps) {
       isNamed: ownerAnswer !== '',
     });
     if (change.invalidChoices.length > 0) {
-      // The corrected save may name nobody.
+      // The model will save corrected choices, perhaps without names. Those must not end up in the latest draft.
       if (draft !== (draftState.drafts[0] ?? null)) markOwnerUnclear();
       return buildAnswer({
         status: 'invalid-choice',
@@ -186,7 +186,10 @@ export function createElementActions(deps: MaterialToolDeps) {
     const refusal = refusalNow();
     if (refusal) return refusal;
 
-    /** More may be saved meanwhile, for other parties as well. */
+    /**
+     * Loads the draft for these parties again, because the model may have saved more. Undefined if the model hasn't
+     * read the answer to a save yet.
+     */
     const latestDraft = async () => {
       const areSavesRead = await checkSavesRead();
       const { drafts } = draftsOf(sessionId, templateId);
@@ -213,7 +216,7 @@ export function createElementActions(deps: MaterialToolDeps) {
         fileName: redactSensitiveContent(saved?.fileName ?? name).text,
         ...(saved && { fileId: saved.fileId }),
         savedToLocalWorkspace: saved !== null,
-        // The model may have meant another client's.
+        // With several drafts, the model may have wanted another client's document. So tell it whose document this is.
         ...(draftState.drafts.length > 1 && {
           message: `生成的是${target}。要生成其他当事人的文书，先以其名称执行 save`,
         }),
@@ -222,7 +225,10 @@ export function createElementActions(deps: MaterialToolDeps) {
     return withWorker(renderDraft, '法院模板渲染失败', 'WORKER_FAILED');
   }
 
-  /** All of a form's documents have one name, so its numbers may run out. */
+  /**
+   * Saves the document. All documents of a form get the same name with a number. If no number is free, the name gets
+   * the current time.
+   */
   async function savePleading(pleading: CreatedDocument) {
     try {
       return await saveAndReportDocument(deps, pleading);
@@ -249,7 +255,7 @@ export function createElementActions(deps: MaterialToolDeps) {
       return refuse('BAD_REQUEST', { message: `未知动作：${action}` });
     },
 
-    /** The form for the model, with what is filled in so far for the parties whom the material names. */
+    /** Returns the form as text for the model, with the saved values of the parties who are named in the files. */
     async loadTemplateView(
       sessionId: string,
       templateId: string,
@@ -262,7 +268,10 @@ export function createElementActions(deps: MaterialToolDeps) {
       return formatElementTemplateView(template, findDraftForMaterials(template.fields, drafts, materials));
     },
 
-    /** So that the next save has to say whether it is about the same parties. Null when the call may go on. */
+    /**
+     * Notes that files were read. They may be about other parties, so the next save must name its parties. Null if the
+     * call can go on.
+     */
     markReading({ toolId, sessionId }: MaterialCall): ToolEndpointOutcome | null {
       const isMarked = markNewsInDrafts(deps.draftFolder(), askingSessionOf(sessionId));
       return isMarked || toolId !== 'element_indictment'

@@ -1,5 +1,5 @@
-// What is filled in of a court's form so far: one file for each session and form, with a draft for each set of parties.
-// It holds their data, so it goes with its conversation.
+// Stores the values of unfinished court forms: one file for each session and form, with a draft for each set of
+// parties. The files contain personal data, so they are deleted with the conversation.
 import { mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
@@ -18,27 +18,30 @@ export interface ElementDraft {
   readonly ready: boolean;
   readonly missingCount?: number;
   readonly updatedAt: string;
-  /** Those that have saved it since the conversation itself did. */
+  /** Session ids of the sub-agents that have saved this draft since the conversation itself last did. */
   readonly subAgents: readonly string[];
 }
 
 export interface ElementDrafts {
-  /** The one that was saved last comes first. */
+  /** The latest saved draft comes first. */
   readonly drafts: readonly ElementDraft[];
-  /** Something was read since then, which may be about other parties. */
+  /** True if files were read or attached since the last save. They may be about other parties. */
   readonly hasNews: boolean;
-  /** How the last save said whose it is; empty where it didn't. Null while that is asked, and not answered yet. */
+  /**
+   * How the last save named its draft: the parties' names, or 另起 for a new case. Empty if the save named no draft. Null
+   * if the model was asked to name the draft and hasn't answered yet.
+   */
   readonly answer: string | null;
 }
 
-/** Nobody knows whose the next values are, nor whose document is meant. */
+/** True if the next values or the next document may be for other parties than the latest draft. */
 export const isOwnerUnclear = ({ hasNews, answer }: ElementDrafts): boolean => hasNews || answer === null;
 
-/** An id that would lead out of the folder has no draft. */
+/** Ids with these characters could lead to a file outside the folder, so no draft is saved for them. */
 const PATH_CHARACTERS = /[/\\\0]/;
 
 export function createElementDrafts(getFolder: () => string) {
-  /** Null where drafts can't be kept. */
+  /** Returns null if the draft can't be saved. */
   function elementDraftPath(sessionId: string, templateId: string): string | null {
     const name = `${sessionId}-${templateId}.json`;
     if (PATH_CHARACTERS.test(name)) return null;
@@ -64,7 +67,7 @@ export function createElementDrafts(getFolder: () => string) {
   };
 }
 
-/** On every form of the session, the next save has to say whose it is. False when that can't be kept. */
+/** Notes in the session's drafts that files were read: the next save must name its parties. False if saving fails. */
 export function markNewsInDrafts(folder: string, sessionId: string): boolean {
   let areAllSaved = true;
   for (const file of draftFilesOf(folder, sessionId)) {
@@ -75,7 +78,6 @@ export function markNewsInDrafts(folder: string, sessionId: string): boolean {
   return areAllSaved;
 }
 
-/** For a conversation that is deleted for good. */
 export function deleteElementDrafts(folder: string, sessionId: string): void {
   for (const file of draftFilesOf(folder, sessionId)) removeFile(file);
 }
@@ -95,7 +97,7 @@ function draftFilesOf(folder: string, sessionId: string): string[] {
   }
 }
 
-/** Left of a write that a kill cut short. */
+/** True for a file that was left behind when the application was killed while saving. */
 const isTemporary = (file: string) => file.endsWith('.tmp');
 
 function writeDrafts(file: string, { drafts, ...state }: ElementDrafts): boolean {
@@ -114,7 +116,7 @@ function parseDrafts(stored: unknown): ElementDrafts {
   const drafts = [stored, ...(Array.isArray(others) ? others : [])].flatMap(
     (draft) => parseDraft(draft) ?? [],
   );
-  // Older versions listed what was read since the last save.
+  // Instead of `hasNews`, older versions saved a list of what was read since the last save.
   const readings = isRecord(material) ? material.readings : null;
   return {
     drafts,
@@ -127,7 +129,7 @@ function parseDraft(draft: unknown): ElementDraft | null {
   if (!isRecord(draft) || !isRecord(draft.values)) return null;
   const { repeatGroups, confirmed, missingCount, updatedAt, subAgents } = draft;
   const values = Object.entries(draft.values).filter(([, value]) => isKnownValue(value));
-  // Older versions kept a blank one for a form that was only looked at.
+  // Older versions also saved an empty draft for a form that the model had only read.
   if (values.length === 0 && updatedAt === '') return null;
   return {
     templateId: textOrEmpty(draft.templateId),
@@ -142,5 +144,8 @@ function parseDraft(draft: unknown): ElementDraft | null {
   };
 }
 
-/** The model never sees the parties' numbers, and writes what stands in their place. */
+/**
+ * False for an empty value or a placeholder such as [已脱敏:身份证]. The model writes placeholders because it can't see the
+ * real numbers.
+ */
 const isKnownValue = (value: unknown): value is string => hasValue(value) && !hasPlaceholder(value);

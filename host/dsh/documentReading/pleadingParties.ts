@@ -1,5 +1,5 @@
-// To which draft a save belongs. Each set of parties has its own, and none is ever replaced by another's: where a save
-// leaves open whose it is, the model is asked.
+// Finds the draft that a save belongs to. Each set of parties has its own draft. If the parties are unclear, the model
+// is asked, so that one client's values don't overwrite another's.
 import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
 import type { ElementFieldView, ElementValues } from '../elementIndictment/completion.ts';
 import {
@@ -12,10 +12,13 @@ import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
 import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadingDrafts.ts';
 
-/** Said of a case that has no draft yet. */
+/** The model gives this answer if the values belong to a new case, which has no draft yet. */
 const ANOTHER_CASE = '另起';
 
-/** `answer` is what the model says to the question, as `normalizePartyName` gives it. The draft is null for new parties. */
+/**
+ * Returns the draft to change (null to start a new one), or a question for the model. `answer` is the reply to an
+ * earlier question, normalized with `normalizePartyName`; empty if there is none.
+ */
 export function findDraft(
   fields: readonly ElementFieldView[],
   draftState: ElementDrafts,
@@ -28,10 +31,10 @@ export function findDraft(
   const parties = partiesIn(fields, givenValues);
   const matchingDraft = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
   if (matchingDraft) return { draft: matchingDraft };
-  // Some models repeat their answer in each later save, also in the next client's.
+  // Some models repeat their answer in every later save, even for the next client. So the parties must fit, too.
   if (answer === '' || answer === draftState.answer) {
     const isCompatible = ({ values }: ElementDraft) => !arePartiesChanged(partiesIn(fields, values), parties);
-    // By now the other case has its draft, so that answer names nobody any more.
+    // 另起 has already started a new draft. If the model repeats this answer, it names no draft.
     const isNamed = answer !== '' && answer !== ANOTHER_CASE;
     const isUnclear =
       isOwnerUnclear(draftState) || !isCompatible(last) || (!isNamed && others.some(isCompatible));
@@ -45,7 +48,7 @@ export function findDraft(
   return { question: buildOwnerQuestion(fields, draftState) };
 }
 
-/** The draft all of whose parties the material names, unless there are several. */
+/** Returns the draft whose parties are all named in the files. Null if there is no such draft, or more than one. */
 export function findDraftForMaterials(
   fields: readonly ElementFieldView[],
   drafts: readonly ElementDraft[],
@@ -59,7 +62,7 @@ export function findDraftForMaterials(
   return named && others.length === 0 ? named : null;
 }
 
-/** The parties in words. */
+/** Returns the parties' names as one text, such as 张三、远山公司. */
 export function describeParties(fields: readonly ElementFieldView[], values: ElementValues): string {
   const names = [...partiesIn(fields, values).values()].join('、');
   return redactSensitiveContent(names).text || '当事人未填写';

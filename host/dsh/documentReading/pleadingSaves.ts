@@ -1,5 +1,6 @@
-// Models save and ask for the document at once. So what concerns one form happens in the order in which it came, and no
-// document is written before the model has read what a save has to tell: the user would take old values for new ones.
+// Runs the calls for one court form one after the other: models often save values and request the document at the same
+// time. If a save had an error or a message, no document is created until the model has read it. Otherwise the user
+// would get a document with old values.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { idKey } from '../tools/idKey.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
@@ -7,7 +8,7 @@ import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 
 export function createPleadingSaves() {
   const lastWorkByForm = new Map<string, Promise<unknown>>();
-  /** By form and session, the last save with something to tell that the session's model hasn't read yet. */
+  /** By form and session: the last save whose error or message the model hasn't read yet. */
   const unreadCallIds = new Map<string, string>();
 
   function runSerially<Result>(form: string, work: () => Result | Promise<Result>): Promise<Result> {
@@ -25,7 +26,10 @@ export function createPleadingSaves() {
         return outcome;
       }),
 
-    /** Waits for the form's saves. Once this was false, the next call to the model counts, whatever ids it holds. */
+    /**
+     * Waits for the form's running saves. Returns false if the model hasn't read their errors or messages yet. After
+     * that, the next request to the model counts as reading them.
+     */
     areAnswersRead: (form: string, { sessionId }: ToolCall): Promise<boolean> =>
       runSerially(form, () => {
         const saveKey = idKey(form, sessionId);
@@ -34,7 +38,10 @@ export function createPleadingSaves() {
         return !isUnread;
       }),
 
-    /** A call to the model names no session, but holds the ids of the tool calls whose answers it brings. */
+    /**
+     * Marks the answers in this request as read by the model. The request doesn't name its session, but contains the
+     * ids of the tool calls that it answers.
+     */
     noteModelCall(body: Buffer): void {
       for (const [saveKey, callId] of unreadCallIds) if (body.includes(callId)) unreadCallIds.delete(saveKey);
     },

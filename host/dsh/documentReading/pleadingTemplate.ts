@@ -1,4 +1,4 @@
-// A court's form as the document worker describes it, and as the model reads it, together with what is filled in so far.
+// Reads a court form's fields from the document worker, and formats them for the model with the saved values.
 import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ElementFieldView } from '../elementIndictment/completion.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
@@ -8,7 +8,10 @@ import type { ElementDraft } from './pleadingDrafts.ts';
 const MAX_SHOWN_VALUES = 60;
 const MAX_SHOWN_VALUE_CHARS = 120;
 
-/** What the model sees again of a value. It is masked before it is cut, so no part of a number is left at its end. */
+/**
+ * Returns a text as it is shown to the model. Masks it before shortening it: otherwise part of a phone number could
+ * remain at the end.
+ */
 export const maskAndShorten = (value: string): string =>
   cutText(redactSensitiveContent(value).text, MAX_SHOWN_VALUE_CHARS);
 

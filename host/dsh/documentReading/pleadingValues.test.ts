@@ -6,17 +6,25 @@ const FACTS =
   '原告张三自2021年3月起向被告供应钢材，双方约定货到后三十日内付清货款。张三按约分六批交付钢材共计一百二十吨，被告均在送货单上签字确认，并出具结算单，确认尚欠货款五十万元。其后张三多次催要，被告以资金周转困难为由一再拖延，仅支付五万元，余款至今未付。张三为此支出律师费两万元，联系电话13800138000。';
 const SHOWN = FACTS.slice(0, 120);
 
-test('what the model knows only in part never replaces the whole', () => {
+test('a text that the model wrote from an incomplete value doesn’t replace the stored one', () => {
   const rename = (text: string) => text.replaceAll('张三', '欧阳峰');
   const cases: readonly (readonly [
     what: string,
     given: string,
     becomes: 'as it was' | 'asked for' | 'new',
   ])[] = [
-    ['as it was shown', SHOWN, 'as it was'],
-    ['another name in it', rename(SHOWN), 'asked for'],
-    ['the half sentence at its end left out', SHOWN.slice(0, SHOWN.lastIndexOf('，')), 'asked for'],
-    ['a sentence added', `${SHOWN.slice(0, SHOWN.lastIndexOf('，'))}。被告已经停业。`, 'asked for'],
+    ['the text as it was shown to the model', SHOWN, 'as it was'],
+    ['the shown text with another name', rename(SHOWN), 'asked for'],
+    [
+      'the shown text without the half sentence at its end',
+      SHOWN.slice(0, SHOWN.lastIndexOf('，')),
+      'asked for',
+    ],
+    [
+      'the shown text with a new sentence at its end',
+      `${SHOWN.slice(0, SHOWN.lastIndexOf('，'))}。被告已经停业。`,
+      'asked for',
+    ],
     ['a masked number', '请按[已脱敏:手机号]联系张三。', 'asked for'],
     ['the whole with another name', rename(FACTS), 'new'],
     ['the whole without its end', FACTS.slice(0, FACTS.indexOf('张三为此')), 'new'],
@@ -43,7 +51,7 @@ test('a reworded beginning doesn’t replace facts whose sentences name a hospit
   assert.deepEqual(readNewValues({ facts: reworded }, { facts }, []), { values: {}, unclear: ['facts'] });
 });
 
-test('a list is whole again only with its end, though its lines are alike', () => {
+test('a long list of similar lines is replaced only if the model sends the complete list', () => {
   const lines = Array.from(
     { length: 24 },
     (_, index) => `${2021 + Math.floor(index / 12)}年${(index % 12) + 1}月租金3000元未付；`,
@@ -56,7 +64,7 @@ test('a list is whole again only with its end, though its lines are alike', () =
   assert.deepEqual(readNewValues(paid, { facts }, []), { values: paid, unclear: [] });
 });
 
-test('repeated parts keep a number that the model gives masked', () => {
+test('a masked number from the model doesn’t replace the stored number in the repeated parts', () => {
   const given = [{ name: '王五', id: '[已脱敏:身份证]' }];
   const known = [{ name: '王五', id: '110101199003070011' }];
   assert.deepEqual(readNewRepeatGroups(given, known), { repeatGroups: known, isPart: true });

@@ -1,5 +1,5 @@
-// What a save changes in a draft. The model knows neither the parties' numbers nor the whole of a long text, so what it
-// gives back may be a part of what is stored. Then that stays, and the model hears of it.
+// Works out how a save changes a draft. The model sees no personal numbers, and only the beginning of a long text. If
+// it sends back such an incomplete value, the stored value stays, and the model is told.
 import { isBlank, isRecord, ownValue } from '../../../src/services/dsh/text.ts';
 import {
   type ElementCompletion,
@@ -21,19 +21,19 @@ interface SaveInput {
   readonly values: Readonly<Record<string, unknown>>;
   readonly confirmed?: unknown;
   readonly repeatGroups?: unknown;
-  /** Whether the save says whose it is. */
+  /** True if the save names the draft that it is for. */
   readonly isNamed: boolean;
 }
 
 interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missingLabels'> {
   readonly draft: Pick<ElementDraft, 'values' | 'repeatGroups' | 'confirmed' | 'ready' | 'missingCount'>;
-  /** Fields that stay as they were, and of which the model has to give the whole if it means another. */
+  /** Fields that keep their stored values. To change one of them, the model has to send the complete value. */
   readonly unchanged: readonly string[];
-  /** The repeated parts are gone, or weren't read, though the model gave no empty list. */
+  /** True if the draft now has no repeated parts although the model didn't send an empty list to delete them. */
   readonly areGroupsLost: boolean;
 }
 
-/** `draft` is the one of `drafts` that the save is for, or null for new parties. */
+/** `draft` is the draft that the save is for, or null for new parties. */
 export function changeDraft(
   fields: readonly ElementFieldView[],
   draftState: ElementDrafts,
@@ -52,7 +52,7 @@ export function changeDraft(
     (id) => typeof id === 'string' && Object.hasOwn(merged, id),
   );
 
-  // A save may be there only to say whose it is, also by the names. Any other gives the repeated parts anew.
+  // A save that only names its parties keeps the repeated parts. Any other save replaces them.
   const partyNames = partiesIn(fields, values);
   const isChanged = Object.entries(values).some(
     ([id, text]) => !partyNames.has(id) && text !== ownValue(stored, id),
@@ -62,7 +62,7 @@ export function changeDraft(
   const givenGroups = given.repeatGroups ?? (isOnlyAboutOwner ? storedGroups : []);
   const { repeatGroups, isPart } = readNewRepeatGroups(givenGroups, storedGroups);
 
-  // What was read may hold other numbers, which the model doesn't see.
+  // Files that were read since the last save may contain other numbers, which the model can't see.
   const unseenNumbers = hasNews
     ? findFieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id))
     : [];
@@ -78,22 +78,25 @@ export function changeDraft(
   };
 }
 
-/** Given for a value that has to go. An empty text isn't enough: some models give one for whatever they don't know. */
+/**
+ * The model sends this text to delete a value. An empty string usually deletes nothing: some models send one for
+ * everything they don't know.
+ */
 const DELETION_TEXT = '（删除）';
-/** True also for 删除, 【已删除】 and 删去。: only the letters count. */
+/** Also true for variants such as 删除, 【已删除】 and 删去: everything but letters is ignored. */
 const isDeletionRequest = (text: string) => /^已?删[除去]$/.test(text.replace(/\P{L}/gu, ''));
 
 interface NewValues {
-  /** Empty where the stored one has to go. */
+  /** An empty string deletes the stored value. */
   readonly values: ElementValues;
-  /** Fields that stay as they were, though something else may have been meant. */
+  /** Fields that keep their stored values, although the model may have wanted to change them. */
   readonly unclear: readonly string[];
 }
 
 export function readNewValues(
   given: Readonly<Record<string, unknown>>,
   stored: ElementValues,
-  /** Also those of other parties: what was shown of them is a part, too. */
+  /** Includes the drafts of other parties: the model may send back an incomplete value that it saw in any draft. */
   drafts: readonly ElementDraft[],
 ): NewValues {
   const givenTexts = Object.entries(given)
@@ -110,7 +113,7 @@ export function readNewValues(
   };
 }
 
-/** The repeated parts are given as a whole, and stay as a whole where a number of theirs would be lost. */
+/** Returns the repeated parts to store. The stored parts stay if the model sent placeholders for their numbers. */
 export function readNewRepeatGroups(
   given: unknown,
   stored: readonly unknown[],
@@ -121,7 +124,7 @@ export function readNewRepeatGroups(
   return { repeatGroups: isNumberLost ? stored : groups.map(removePlaceholders), isPart };
 }
 
-/** However deep it stands. */
+/** Empties every string in the value, at any depth, that contains a placeholder or asks for deletion. */
 function removePlaceholders(value: unknown): unknown {
   if (typeof value === 'string') return hasPlaceholder(value) || isDeletionRequest(value) ? '' : value;
   if (Array.isArray(value)) return value.map(removePlaceholders);
@@ -132,12 +135,12 @@ function removePlaceholders(value: unknown): unknown {
 const findFieldsWithNumbers = (values: ElementValues): string[] =>
   Object.keys(values).filter((id) => redactSensitiveContent(values[id]).applied);
 
-/** The repeated parts have no field of their own. */
+/** Stands for the repeated parts in lists of field ids. */
 const REPEAT_GROUPS_ID = 'repeatGroups';
 
 const MAX_UNKNOWN_FIELDS = 10;
 
-/** What of the given values the form doesn't have now, and what the model can do; empty where it has all. */
+/** Tells the model which values weren't saved or won't appear in the document. Empty if there is nothing to tell. */
 export function buildSaveMessage(
   fields: readonly ElementFieldView[],
   given: Readonly<Record<string, unknown>>,
@@ -153,11 +156,11 @@ export function buildSaveMessage(
   const filled = Object.keys(given).filter((id) => !isEmpty(given[id]));
   const nonTextFields = filled.filter((id) => isKnown(id) && typeof given[id] !== 'string');
   const unknownFields = filled.filter((id) => !isKnown(id));
-  // A save that gives nothing else is meant to delete.
+  // If all values of a save are empty, the model probably wants to delete them.
   const emptiedFields =
     filled.length === 0 ? Object.keys(given).filter((id) => ownValue(draft.values, id)) : [];
   const notUpdated = [...new Set([...unchanged, ...emptiedFields])];
-  // Anything may stand there, a number of somebody's as well.
+  // The model may send any text as a field id, even a phone number, so mask it.
   const unknownNames = unknownFields.slice(0, MAX_UNKNOWN_FIELDS).map(maskAndShorten).join('、');
   return [
     nonTextFields.length > 0 &&
@@ -173,27 +176,32 @@ export function buildSaveMessage(
     .join('。');
 }
 
-/** Nothing was meant by it. */
 function isEmpty(value: unknown): boolean {
   if (typeof value === 'string') return isBlank(value);
   return value === null || (typeof value === 'object' && Object.keys(value).length === 0);
 }
 
-/** However deep it stands. */
+/** True if the value is or contains a string with text, at any depth. */
 const holdsText = (value: unknown): boolean =>
   typeof value === 'object' && value !== null ? Object.values(value).some(holdsText) : hasValue(value);
 
-/** Of a number that isn't known yet, the model has seen nothing but the mask. */
+/**
+ * True if the text is just what the model was shown: the stored value shortened or masked. If no value is stored, true
+ * for a placeholder.
+ */
 function isAsShown(text: string, stored?: string): boolean {
   if (stored === undefined) return Object.values(DSH_REDACTION_PLACEHOLDERS).some((mask) => mask === text);
   const shown = maskAndShorten(stored).trim();
   return shown !== stored && text === shown;
 }
 
-/** Clauses about the court, the costs and somebody's rights stand in every pleading. Anybody can add them. */
+/** Clauses with these words are in most pleadings. They don't show that the model knows the stored text. */
 const BOILERPLATE = /[贵法]院|诉讼|权益/;
 
-/** True if the model saw only the beginning: its text has something in common with that, but hardly with the rest. */
+/**
+ * True if the text was probably written from the beginning of the stored text alone: it shares phrases with the
+ * beginning, but hardly any with the rest.
+ */
 function isFromBeginningOnly(text: string, stored = ''): boolean {
   const beginningTrigrams = new Set(trigramsOf(maskAndShorten(stored)));
   const clauses = redactSensitiveContent(stored).text.split(/(?<=[，。；\n])/);
@@ -207,5 +215,5 @@ function isFromBeginningOnly(text: string, stored = ''): boolean {
   );
 }
 
-/** Every three characters that stand together. */
+/** Returns every run of three characters: abcd gives abc and bcd. */
 const trigramsOf = (text: string) => Array.from(text.slice(2), (_, at) => text.slice(at, at + 3));

@@ -1,13 +1,13 @@
-// The tools that work through the user's material, a row each. One service reads for all of them.
+// A table of the tools that read or mask the user's files, with what is different for each. service.ts runs the tools.
 import type { ReadingToolId } from '../tools/toolFaces.ts';
 
 interface ReadingTool {
-  /** What the user reads when the tool asks for files. */
+  /** Shown to the user when he is asked whether the tool may use his files. */
   readonly reason: string;
   readonly outputStyles: readonly string[];
-  /** Numbers paragraphs and names materials even where there is only one. */
+  /** Numbers the paragraphs even if there is only one file. With several files, the paragraphs always get numbers. */
   readonly isForCases?: true;
-  /** Goes on without what it can't read. */
+  /** Skips files that can't be read, instead of refusing the call. */
   readonly isTolerant?: true;
 }
 

@@ -1,4 +1,4 @@
-// What a call of one of the reading tools asks for, checked before anything is read for it.
+// Checks what a call to one of the reading tools asks for, before any file is read.
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { LF_ID_PATTERN } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
@@ -31,7 +31,7 @@ export function refuse(
   return refuseCall(status, `DOCUMENT_READING_${reason}`, message);
 }
 
-/** A call of one of the reading tools, whatever it asks for. */
+/** A call to one of the tools in `READING_TOOLS`. */
 export interface MaterialCall extends ToolCall {
   readonly toolId: ReadingToolId;
 }
@@ -50,11 +50,13 @@ function isMaterialCall(call: ToolCall): call is MaterialCall {
   return isReadingTool(call.toolId);
 }
 
-/** The files to read, as the model names them: attached ones by their number, others by their id. */
+/**
+ * A checked call that reads files. `resources` names them: r1 is the first attached file, other files have their ids.
+ */
 export interface ReadingRequest {
   readonly call: MaterialCall;
   readonly resources: readonly string[];
-  /** What the user is asked about. */
+  /** The arguments of the call, for the permission check. */
   readonly details: Readonly<Record<string, unknown>>;
 }
 

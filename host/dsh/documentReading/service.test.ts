@@ -32,13 +32,13 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
   });
   let calls = 0;
   let runningCalls = 0;
-  /** The answer's members, with the model's text in place of its marker; or the refusal in one line. */
+  /** Calls a tool. Returns the answer with the text for the model instead of the marker, or the refusal in one line. */
   const call = async (toolId: string, input: object = {}): Promise<Record<string, unknown>> => {
     calls += 1;
     const requestId = `${scope.workspaceId}-${calls}`;
     const body = JSON.stringify({ toolId, sessionId: MATERIAL_SESSION, requestId, ...input });
     const isAbandoned = () => state.isGone;
-    // What isn't called at once with others is the model's next step.
+    // If no other call is running, the model has read all earlier answers.
     if (runningCalls === 0) noteModelCall(Buffer.from(''));
     runningCalls += 1;
     const outcome = await handleDocumentReading({ authOk: true, body, isAbandoned }).finally(() => {
@@ -59,7 +59,7 @@ const createSnapshot = (...texts: string[]) => ({
   snapshot: { parser: 'docx', blocks: texts.map((text) => ({ text })) },
 });
 
-test('materials are read with the user’s leave, texts without the worker', async (t) => {
+test('files are read with the user’s permission, and text files without the worker', async (t) => {
   const files = {
     '合同.docx': docx(['付款']),
     '说明.txt': '甲\n\n乙',
@@ -107,7 +107,7 @@ test('materials are read with the user’s leave, texts without the worker', asy
   assert.equal(localTools.length, 10);
 });
 
-test('what evidence can’t be read is named, where there is other', async (t) => {
+test('evidence that can’t be read is listed for the model if other files could be read', async (t) => {
   const files = { 'a.docx': docx(['一']), 'b.txt': '二\r\n\r\n三', 'c.txt': 'x\0' };
   const { call, refusal } = openTools(t, files, (method) =>
     method === 'invoke' ? { status: 'failed', error: { code: 'unsupported_format' } } : {},
@@ -124,7 +124,7 @@ test('what evidence can’t be read is named, where there is other', async (t) =
   assert.equal(await refusal('case_prediction', { resources: ['r2', 'r1'] }), '415 UNSUPPORTED');
 });
 
-test('a call that nobody waits for, and a user who has gone, end the reading', async (t) => {
+test('reading ends if nobody waits for the answer or the user signs out', async (t) => {
   const { refusal, state, cancelled, asked, clock, names, scope } = openTools(t, { 'a.docx': docx(['一']) });
   const readSlowly = async () => {
     state.isGone = true;
@@ -178,7 +178,7 @@ test('a file that is attached from another case isn’t read', async (t) => {
   assert.equal(cards.length, 0);
 });
 
-test('a worker that dies while it reads costs that call, and no other', async (t) => {
+test('if the worker dies while reading a file, only that call fails', async (t) => {
   const files = { 'a.docx': docx(['一']), 'b.docx': docx(['二']) };
   const { call, refusal, state } = openTools(t, files);
   const { manager } = startTestWorker(
@@ -191,7 +191,7 @@ test('a worker that dies while it reads costs that call, and no other', async (t
   assert.match(String((await call('document_reading', { resource: 'r2' })).text), /\n二\n/);
 });
 
-test('masked copies go into the workspace, as the user has set it', async (t) => {
+test('masked copies are made with the user’s settings and saved in the workspace', async (t) => {
   const files = { '报告.docx': docx(['甲公司']), '说明.txt': '乙', '图.png': 'x' };
   const { call, refusal, asked, cards, chosen, names, written } = openTools(
     t,
@@ -250,7 +250,11 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
   });
   const [{ unresolvedConditions }] = desensitized as { unresolvedConditions: string[] }[];
   assert.deepEqual(unresolvedConditions, ['另有 10 个词没有遮盖：一次最多 50 个']);
-  assert.deepEqual(extraTerms, manyWords.slice(0, 48), 'with the user’s two');
+  assert.deepEqual(
+    extraTerms,
+    manyWords.slice(0, 48),
+    'the user’s own two words count towards the limit of 50',
+  );
   await call('file_desensitization', { resources: ['r1'] });
   assert.deepEqual(names().sort(), ['报告_脱敏.docx', '终稿 一_脱敏 (2).docx', '终稿 一_脱敏.docx']);
   assert.equal(written.length, 3);
@@ -260,7 +264,7 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
   );
 });
 
-test('neither the copy’s name nor the model’s answer tells what the user wants hidden', async (t) => {
+test('words that the user wants masked appear neither in the copy’s name nor in the report to the model', async (t) => {
   const files = {
     '张三合同13800138000.docx': docx(['张三']),
     '买买提•吐尔逊借条.txt': '乙',
@@ -292,14 +296,14 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
     JSON.stringify({ ...answer, desensitized: copy }),
     /张三|赵六|王五|保留日期|吐尔逊|Neill|139/i,
   );
-  // The worker looks for each word as it stands, and takes 50 of them.
+  // The worker finds only exact spellings, and takes at most 50 words.
   const words = asked.find(({ method }) => method === 'desensitize')!.params.extra_terms as string[];
   assert.equal(words.length, 50);
   assert.deepEqual(words.slice(0, extraTerms.length), extraTerms);
   assert.ok(['买买提•吐尔逊', 'O’Neill'].every((word) => words.includes(word)));
 });
 
-test('a model’s words are masked in whatever form it sends them, and the copy’s report says what may be readable', async (t) => {
+test('the model can send the words to mask as a string or a list, and is warned if they have too many spellings', async (t) => {
   const { call, asked } = openTools(t, { 'a.docx': docx(['张三']) }, () => ({ artifact_b64: 'eA==' }));
   const names = Array.from('甲乙丙丁戊己庚辛壬癸子丑寅', (letter) => `王${letter}`);
   for (const [extraTerms, words, areManySpellings = false] of [
@@ -325,7 +329,7 @@ test('a model’s words are masked in whatever form it sends them, and the copy�
   }
 });
 
-test('on Windows a copy is kept, whatever name the user has given it', async (t) => {
+test('on Windows, a copy is saved even if the user’s name for it contains forbidden characters', async (t) => {
   const { call, chosen, names } = openTools(t, { 'a.txt': '张三' }, () => ({ artifact_b64: 'eA==' }));
   chosen.settings = normalizeDesensitizeTurnSettings({ outputStem: '张*诉李*？' });
   t.mock.property(process, 'platform', 'win32');
@@ -336,7 +340,7 @@ test('on Windows a copy is kept, whatever name the user has given it', async (t)
   }
 });
 
-test('where nobody waits any more, no further copy and no pleading is made', async (t) => {
+test('if nobody waits for the answer any more, no further masked copy and no pleading is created', async (t) => {
   const files = { 'a.txt': '一', 'b.txt': '二', 'c.txt': '三' };
   const { refusal, state, names, asked } = openTools(t, files);
   const resources = ['r1', 'r2', 'r3'];
@@ -365,7 +369,7 @@ const FIELDS = [
   { field_id: 'facts', label: '事实', section: '事实' },
 ];
 
-test('a pleading is filled in over several saves, and written with what is there', async (t) => {
+test('a pleading is filled in by several saves, and the document contains all saved values', async (t) => {
   const facts = `${'甲方欠款。'.repeat(40)}`;
   const { call, refusal, drafts, names, asked, state, scope } = openTools(
     t,
@@ -407,7 +411,7 @@ test('a pleading is filled in over several saves, and written with what is there
   assert.match(String(text), /## 当事人\n- name \| 姓名 \| text\n- sex \| 性别 \| choice 选项:\[男\/女\]/);
   assert.match(String(text), /- name 【已确认】= 张三\n[\s\S]*完成度：未齐备（缺 1 项）$/);
 
-  // The model gives back what it was shown of the facts, and of the number nothing.
+  // The model sends back the facts as they were shown to it, and a placeholder for 李四's number.
   const repeatGroups = [{ id: '号码[已脱敏:身份证]', name: '李四' }];
   const values = { name: '张三', facts: facts.slice(0, 120), id: '110101199003070011' };
   const second = await act('save', { values, repeatGroups });
@@ -457,7 +461,7 @@ const TWO_CLIENTS = {
   '补充.txt': '收据三张',
 };
 
-/** A court form on which several clients sue one company. */
+/** Opens a court form that is used for several clients, who all sue the same company. */
 function openForm(t: TestContext) {
   const other = [
     { field_id: 'other', label: '被告名称', section: '当事人' },
@@ -485,21 +489,22 @@ function openForm(t: TestContext) {
 const FACTS = `张三向远山公司供应钢材。${Array.from({ length: 40 }, (_, index) => `第${index + 1}批货款未付。`).join('')}`;
 const ZHANG = { name: '张三', sex: '男', id: '110101199003070011', other: '远山公司', facts: FACTS };
 
-test('each client has a pleading of his own, which nothing of another’s gets into', async (t) => {
+test('each client gets his own pleading, without another client’s data', async (t) => {
   const { call, act, save, renderedValues } = openForm(t);
   await act('prepare', { resource: 'r1' });
   assert.match(String(await renderedValues()), /尚未保存/);
   await save(ZHANG);
   assert.deepEqual(await renderedValues(), ZHANG);
 
-  // More was read, perhaps of his. It may hold another number, which the model doesn't see.
+  // Another file was read. It may be about 张三 and contain another number of his, which the model can't see.
   await act('prepare', { resource: 'r3' });
   assert.match(String(await renderedValues()), /尚未保存/);
   assert.match(await save({ sex: '女' }), /^400 BAD_REQUEST 读取了新的材料.*“张三、远山公司”.*draft.*“另起”/);
   assert.match(await save({ sex: '女', draft: '张三、远山公司' }), /没有更新：证件号码（id）。.*向用户询问/);
   assert.deepEqual(await renderedValues(), { ...ZHANG, sex: '女' });
 
-  // Corrected in one save, with the facts as the model was shown them. Its former answer says nothing of this one.
+  // The model corrects name and number, and sends back the shortened facts. At first it only repeats its earlier
+  // answer, so it is asked again.
   const corrected = { name: '张三峰', id: '110101199003070038', facts: FACTS.slice(0, 120) };
   const answered = { ...corrected, draft: '张三、远山公司' };
   assert.match(await save(answered), /^400 BAD_REQUEST 当事人与草稿不同/);
@@ -507,7 +512,7 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   const zhang = { ...ZHANG, ...corrected, sex: '女', facts: FACTS };
   assert.deepEqual(await renderedValues(), zhang);
 
-  // The next client, by whichever tool his file is read.
+  // The next client's file is read with another tool. The model has to name the parties after that, too.
   await call('document_reading', { resource: 'r2' });
   assert.match(await save({ facts: '运费未付' }), /^400 BAD_REQUEST/);
   const { text } = await act('prepare', { resource: 'r2' });
@@ -517,7 +522,7 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   assert.deepEqual(await renderedValues(), next);
   await save({ name: '李四', sex: '女', draft: '另起' });
 
-  // Back and forth, the names written in another way.
+  // The model goes back to the first client, whose name it now writes with a space, and then to the second.
   await save({ name: '张 三峰', other: '远山公司' });
   assert.deepEqual(await renderedValues(), { ...zhang, name: '张 三峰' });
   await save({ ...next, draft: '张三峰、远山公司' });
@@ -526,7 +531,7 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   assert.match(String((await act('prepare', { resource: 'r2' })).text), /已有本地草稿[\s\S]*- name = 李四\n/);
 });
 
-test('until it is said whose the next values are, none is kept and nothing written', async (t) => {
+test('while it is unclear whose values the model sends, they aren’t saved and no document is created', async (t) => {
   const { act, save, renderedValues, asked } = openForm(t);
   const repeatGroups = [{ name: '王五' }];
   await act('save', { values: ZHANG, repeatGroups });
@@ -546,11 +551,11 @@ test('until it is said whose the next values are, none is kept and nothing writt
   await save({ name: '李四' });
   await save({ name: '李四', facts, draft: '“另起”' });
   assert.deepEqual(await renderedValues(), { name: '李四', facts });
-  // What is corrected then may come without the names.
+  // 未知 isn't an option of the form, so the save fails. The corrected save doesn't name the parties: it is refused.
   await save({ name: '张三', other: '远山公司', sex: '未知' });
   assert.match(await save({ sex: '女' }), /^400 BAD_REQUEST/);
   await act('save', { values: { sex: '女', draft: '「张三」、「远山公司」' }, repeatGroups });
-  // Among several, some models name the parties before each document, as they were quoted.
+  // With several drafts, some models name the parties again before each document, in quotation marks.
   await save({ name: '“张三”', other: '「远山公司」' });
   assert.deepEqual(
     [await renderedValues(), asked.at(-1)!.params.repeat_groups],
@@ -558,7 +563,7 @@ test('until it is said whose the next values are, none is kept and nothing writt
   );
 });
 
-test('among several clients’ drafts, a save that may be for another is asked whose it is', async (t) => {
+test('with drafts for several clients, a save that could be for any of them is refused with a question', async (t) => {
   const { save, renderedValues } = openForm(t);
   const wang = { name: '王五', other: '远山公司' };
   await save(ZHANG);
@@ -572,7 +577,7 @@ test('among several clients’ drafts, a save that may be for another is asked w
     assert.match(String(await renderedValues()), /尚未保存/);
     await save({ ...wang, draft: '另起' });
   }
-  // The next ones repeat the answer, or give one name.
+  // Later saves may just repeat the answer, or name only one party.
   const draft = '张三、远山公司';
   for (const values of [
     { facts: '十二万元', draft },
@@ -585,7 +590,7 @@ test('among several clients’ drafts, a save that may be for another is asked w
   assert.deepEqual(await renderedValues(), wang);
 });
 
-test('a document that is asked for beside a save holds its values, or isn’t written', async (t) => {
+test('a document that is requested together with a save contains the saved values, or isn’t created', async (t) => {
   const { act, save, renderedValues, names, asked, state } = openForm(t);
   const renderedForms = () =>
     asked.flatMap(({ method, params }) =>
@@ -609,11 +614,11 @@ test('a document that is asked for beside a save holds its values, or isn’t wr
       assert.equal(names().length - before, facts ? 1 : 0, `${order} ${JSON.stringify(values)}`);
       if (facts) assert.equal(renderedForms().at(-1)!.facts, facts);
     }
-    // By now the model has read what became of the save.
+    // By now the model has read the answer to its save.
     assert.equal((await act('render')).status, 'name' in values ? undefined : 'rendered');
   }
 
-  // The save comes while the user is asked, or the form is being filled.
+  // One save arrives while the user is asked for permission, the next while the document is being created.
   await save({ name: '张三', other: '远山公司' });
   state.onCard = () => void act('save', { values: { facts: '七万' } });
   assert.equal((await act('render')).status, 'rendered');
@@ -628,7 +633,7 @@ test('a document that is asked for beside a save holds its values, or isn’t wr
   assert.match(String((await act('render')).refusal), /草稿同时在保存.*单独执行 render/);
   assert.deepEqual(await renderedValues(), { ...ZHANG, 金额: '十万', facts: '八万' });
 
-  // For two clients at once, each his own.
+  // Saves and documents for two clients at the same time: each document has the values of its own client.
   const zhang = act('save', { values: { sex: '女', draft: '张三、远山公司' } });
   const zhangRender = act('render');
   const li = act('save', { values: { name: '李四', other: '远山公司', draft: '另起' } });
@@ -641,22 +646,22 @@ test('a document that is asked for beside a save holds its values, or isn’t wr
   );
 });
 
-test('no document is written before the model has read what its own save had to tell', async (t) => {
+test('no document is created until the model has read the message about its last save', async (t) => {
   const { act, noteModelCall } = openForm(t);
   const render = async () => (await act('render')).status;
   await act('save', { values: ZHANG });
   await act('save', { values: { facts: 120000 }, callId: 'call_2' });
-  // For a title, or in another session.
+  // This request to the model contains another call's answer, so the save's message is still unread.
   noteModelCall(Buffer.from('{"tool_call_id":"call_1"}'));
   assert.deepEqual(await Promise.all([render(), render()]), [undefined, undefined]);
-  // Even if that save's answer got lost, this one's didn't.
+  // After a refusal, any request to the model counts: the answer to the save may have been lost.
   assert.equal(await render(), 'rendered');
   await act('save', { values: { facts: 120000 }, callId: 'call_3' });
   noteModelCall(Buffer.from('{"tool_call_id":"call_3"}'));
   assert.equal(await render(), 'rendered');
 });
 
-test('sub-agents that fill in one form for a client each keep and write his own', async (t) => {
+test('sub-agents that fill in the same form for different clients don’t mix up their drafts', async (t) => {
   const { act, asked } = openForm(t);
   const parentOf = (id: string) => (id === MATERIAL_SESSION ? null : MATERIAL_SESSION);
   registerSharedSpawnAgentToolService({ parentOf } as unknown as SubAgentService);
@@ -671,11 +676,11 @@ test('sub-agents that fill in one form for a client each keep and write his own'
   assert.match(String(refusal), /“张三、远山公司”/);
   await act('save', { sessionId: 'sub-2', values: { ...li, draft: '另起' } });
   assert.deepEqual([await renderedValues('sub-1'), await renderedValues('sub-2')], [ZHANG, li]);
-  // The conversation goes on with the last one, whoever has saved it.
+  // The conversation itself continues with the latest draft, even if a sub-agent saved it.
   assert.deepEqual(await renderedValues(MATERIAL_SESSION), li);
 });
 
-test('a save that gives only empty values says what stays, and how it is deleted', async (t) => {
+test('after a save with only empty values, the model learns that nothing was deleted, and how to delete', async (t) => {
   const { act, asked, save, renderedValues } = openForm(t);
   await save(ZHANG);
   assert.match(
@@ -688,7 +693,7 @@ test('a save that gives only empty values says what stays, and how it is deleted
   assert.deepEqual([deleted.filledCount, deleted.missingLabels], [3, ['性别', '证件号码', '被告住所地']]);
   assert.deepEqual(await renderedValues(), { name, other, facts });
 
-  // A party goes with all that is known of it, and no word of this gets into the document.
+  // Deleting a party also deletes its address. The word 删除 itself doesn't appear in the document.
   const repeatGroups = [{ name: '王五', id: '删除' }];
   await act('save', { values: { place: '上海' }, repeatGroups });
   await act('save', { values: { other: '删去。', draft: '张三、远山公司' }, repeatGroups });
@@ -696,7 +701,7 @@ test('a save that gives only empty values says what stays, and how it is deleted
   assert.deepEqual(asked.at(-1)!.params.repeat_groups, [{ name: '王五', id: '' }]);
 });
 
-test('a save says which values the form doesn’t have, and that the repeated parts are gone', async (t) => {
+test('after a save, the model learns which values don’t fit the form, and that the repeated parts were deleted', async (t) => {
   const { act, renderedValues } = openForm(t);
   const save = async (values: object, more: object = {}) =>
     String((await act('save', { values, ...more })).message ?? '');
@@ -716,7 +721,7 @@ test('a save says which values the form doesn’t have, and that the repeated pa
   assert.ok(unknown.length < 2000 && !unknown.includes('138'));
 });
 
-test('a party joins and leaves a pleading, but not all of them', async (t) => {
+test('parties can be added to a pleading and removed, but not all of them', async (t) => {
   const { save, renderedValues } = openForm(t);
   await save({ name: '张三' });
   const other = { other: '远山公司', place: '上海' };
@@ -730,7 +735,7 @@ test('a party joins and leaves a pleading, but not all of them', async (t) => {
   assert.deepEqual(await renderedValues(), { name: '张三', sex: '男' });
 });
 
-test('a draft of an older version opens, and waits for a save where something was read', async (t) => {
+test('a draft from an older version can be used, but needs a new save if files were read since', async (t) => {
   const { renderedValues, drafts, save } = openForm(t);
   const storeOldDraft = (readings: readonly string[][]) => {
     const draft = { templateId: 't1', sessionId: MATERIAL_SESSION, values: ZHANG, updatedAt: '2026-01-01' };
@@ -746,7 +751,7 @@ test('a draft of an older version opens, and waits for a save where something wa
   assert.deepEqual(await renderedValues(), ZHANG);
 });
 
-test('a pleading is written under any name that the worker gives it, which the user and not the model reads', async (t) => {
+test('a pleading’s file name loses slashes, and the model sees it without the phone number', async (t) => {
   const { act, save, names, cards } = openForm(t);
   await save({ name: '张三', other: '远山公司' });
   assert.equal((await act('render')).fileName, '张三 远山 [已脱敏:手机号].docx');

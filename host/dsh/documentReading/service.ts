@@ -1,5 +1,5 @@
-// Serves the tools that work through the user's material. Six of them, and the first step towards a pleading, read the
-// files that a call names, with the user's leave, and keep their text for the model behind a marker.
+// Runs the tools that read files, mask files or fill in court forms. Files are read with the user's permission. The
+// engine gets only a marker: the host inserts the text when it calls the model.
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { realClock } from '../../common/clock.ts';

@@ -1,5 +1,5 @@
-// Second names for the marker store of document reading, an export each. The host itself goes by the row in
-// tools/markerTokenStore.ts.
+// Exports the marker store of the document reading tools under separate names. The host itself uses `MARKER_TOKENS`
+// directly.
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 
 export { substituteDocumentReadingMarkersInText } from '../resourceContext/modelCalls/modelCallRewriting.ts';

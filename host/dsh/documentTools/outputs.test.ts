@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { convertTargetName, desiredGenerateName } from './outputs.ts';
 
-test('new files are named as the user would', () => {
+test('a new file is named as requested or after its source file, with the right extension', () => {
   const names: readonly (readonly [requested: string, source: string, name: string])[] = [
     ['', '', '生成文档.docx'],
     ['', '起诉状.v2.pdf', '起诉状.v2.docx'],

@@ -1,4 +1,4 @@
-// The files that the document tool makes: how they are named, and whether what the worker returned is one.
+// Names the files that the document tool creates, and checks the content that the worker returns for them.
 import { isUtf8 } from 'node:buffer';
 import { hash } from 'node:crypto';
 import { cutText, textOrEmpty } from '../../../src/services/dsh/text.ts';
@@ -11,14 +11,14 @@ const DEFAULT_STEM = '生成文档';
 const isZip = (bytes: Buffer) => bytes.toString('latin1', 0, 2) === 'PK';
 const isPdf = (bytes: Buffer) => bytes.toString('latin1', 0, 4) === '%PDF';
 
-/** With what tells each format from garbage. */
+/** For each format, a quick check that the content isn't garbage. */
 const GENERATE_FORMATS = { docx: isZip, md: isUtf8, txt: isUtf8, csv: isUtf8, xlsx: isZip, pdf: isPdf };
 export type GenerateFormat = keyof typeof GENERATE_FORMATS;
 
 export const isGenerateFormat = (format: string): format is GenerateFormat =>
   Object.hasOwn(GENERATE_FORMATS, format);
 
-/** Null unless the worker has returned a whole file. */
+/** Returns null if the worker's file is missing, damaged, too large or in another format. */
 export function readGenerated(
   result: Readonly<Record<string, unknown>>,
   format: GenerateFormat,
@@ -28,7 +28,7 @@ export function readGenerated(
   return isWhole && GENERATE_FORMATS[format](bytes) ? bytes : null;
 }
 
-/** Its beginning is enough: what the worker states as the checksum here may be missing, or of another form. */
+/** Doesn't compare the checksum: for a converted PDF, the worker may leave it out or write it in another format. */
 export function readConverted(result: Readonly<Record<string, unknown>>): Buffer | null {
   const bytes = decode(result.pdf_b64);
   return bytes && isPdf(bytes) ? bytes : null;
@@ -39,12 +39,12 @@ function decode(base64: unknown): Buffer | null {
   return bytes.length > 0 && bytes.length <= MAX_BYTES ? bytes : null;
 }
 
-/** In the folder's list the PDF stands beside the file that it was made from. */
+/** The PDF is named after its source file, so that lists show both next to each other. */
 export function convertTargetName(sourceName: string): string {
   return `${cutText(removeExtension(sourceName), MAX_CONVERTED_STEM_LENGTH) || 'converted'}.pdf`;
 }
 
-/** `requested` comes from the model, which may have written a path, or the extension too. */
+/** `requested` comes from the model, and may contain folders or the extension. */
 export function desiredGenerateName(requested: string, sourceName: string, format: GenerateFormat): string {
   const extension = `.${format}`;
   const requestedName = requested.trim();
@@ -52,7 +52,7 @@ export function desiredGenerateName(requested: string, sourceName: string, forma
     ? requestedName.slice(0, -extension.length)
     : requestedName;
   const [baseName = ''] = (requested === '' ? removeExtension(sourceName) : stem).split(/[/\\]/).slice(-1);
-  // Windows takes a colon for the beginning of something else than a name.
+  // File names on Windows can't contain colons.
   const name = sanitizeDisplayName(baseName.replaceAll(':', ' ')).replace(/^\.+/, '').trim();
   return (name || DEFAULT_STEM) + extension;
 }

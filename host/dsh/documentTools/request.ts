@@ -1,4 +1,4 @@
-// What a call of the document tool asks for, checked before anything is done for it.
+// Checks what a call to the document tool asks for, before any work is done.
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
@@ -32,7 +32,7 @@ export type DocumentAction = (typeof ACTIONS)[number];
 export interface DocumentRequest {
   readonly call: ToolCall;
   readonly action: DocumentAction;
-  /** The attached file to work on; empty where the model gives the text itself. */
+  /** The attached file to work on. Empty if the model sends the text itself. */
   readonly resourceId: string;
   readonly content: string;
   readonly format: GenerateFormat;

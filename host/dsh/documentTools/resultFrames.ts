@@ -1,4 +1,5 @@
-// What the model reads in place of the document tool's marker: the text of a file, or where a new one lies.
+// Builds the texts that the model reads in place of the document tool's markers: the text of a file, or a note about a
+// new file.
 import { cutUtf8, utf8Size } from '../../../src/services/dsh/text.ts';
 import type { SnapshotText } from '../documentWorker/snapshotText.ts';
 import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
@@ -12,7 +13,7 @@ const INJECTION_NOTICE =
 
 export interface ReadFileText extends SnapshotText {
   readonly name: string;
-  /** With it the model learns how to read on where the text is cut. */
+  /** If the text is cut, the model can use this id to read the rest. Missing if the file can't be read in segments. */
   readonly fileId?: string;
 }
 
@@ -52,7 +53,7 @@ const GENERATE_DELIVERY_LINE =
 const GAPS_LINE =
   '文档里有“[已脱敏:…]”字样：这些个人信息没有提供给你，文档还不完整。请明确告诉用户，交付前要把这些位置填写完整。';
 
-/** `hasGaps`: what the model couldn't know stands as a placeholder in the document. */
+/** `hasGaps` is true if the document contains placeholders for personal data, which the model can't see. */
 export function formatGenerateInjection(file: CreatedFile, { hasGaps = false } = {}): string {
   return frameInjection('doc-generate', INJECTION_NOTICE, {
     attributes: attributesOf(file),

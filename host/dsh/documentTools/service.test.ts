@@ -22,7 +22,7 @@ const createPdfResult = (bytes: Buffer, checksum?: string) => ({
   pdf_sha256: checksum,
 });
 
-/** The tool over a workspace with these files, with a worker that gives this answer to whatever it is to do. */
+/** Opens the document tool and a workspace with these files. The worker answers every task with `state.result`. */
 function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8Array>> = {}) {
   const materials = openTestMaterials(t, files, (method) => {
     if (method !== 'invoke') return {};
@@ -67,7 +67,7 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
   return { ...materials, service, call, refusal, reads, state };
 }
 
-test('a call that asks for nothing sensible is refused before anybody is asked', async (t) => {
+test('an invalid call is refused before the user or the worker is asked', async (t) => {
   const { refusal, cards, asked } = openTool(t, { '合同.docx': docx(['甲方']) });
   const refused: readonly (readonly [input: object, answer: string])[] = [
     [{ toolId: 'other', action: 'read', resourceId: 'r1' }, '400 BAD_REQUEST'],
@@ -94,7 +94,7 @@ test('the worker gets the hash and the size of the file as it is now', async (t)
   assert.deepEqual([content_hash, size], [hash('sha256', changed), changed.length]);
 });
 
-test('a Word file becomes a PDF beside it, once for each content', async (t) => {
+test('a Word file is converted to a PDF with the same name, and the same PDF isn’t saved twice', async (t) => {
   const { call, names, state, asked, cards, written, root, scope } = openTool(t, {
     '合同.docx': docx(['甲方']),
   });
@@ -126,7 +126,7 @@ test('a Word file becomes a PDF beside it, once for each content', async (t) => 
   assert.match((await call(convertAgain)).text, /name="合同 2 .pdf"/);
 });
 
-test('a new document takes the next free name, also where only the disk knows the taken ones', async (t) => {
+test('a new document gets the next free name, even if existing files aren’t in the index yet', async (t) => {
   const { call, names, state, cards, root, asked } = openTool(t);
   state.result = createArtifactResult(Buffer.from('PK new'));
   for (const taken of ['催款函.docx', '催款函 (2).docx']) writeFileSync(path.join(root, taken), 'old');
@@ -142,7 +142,7 @@ test('a new document takes the next free name, also where only the disk knows th
   assert.deepEqual([media_type, output_format], ['text/markdown', 'docx']);
 });
 
-test('a new document names the files whose markers the model quotes', async (t) => {
+test('in a new document, the markers of files are replaced by the files’ names', async (t) => {
   const { call, asked, state, deps } = openTool(t, { '合同.docx': docx(['甲方']) });
   const [marker] = deps.resourceContextStore.findLatestBySession(MATERIAL_SESSION)!.markerLines;
   state.result = createArtifactResult(Buffer.from('PK new'));
@@ -151,7 +151,7 @@ test('a new document names the files whose markers the model quotes', async (t) 
   assert.equal(Buffer.from(`${content_b64}`, 'base64').toString(), '依据合同.docx第三条');
 });
 
-test('what is no whole file is never written', async (t) => {
+test('damaged, empty or too large files from the worker aren’t saved', async (t) => {
   const { refusal, names, state } = openTool(t, { '合同.docx': docx(['甲方']) });
   const tooLarge = Buffer.concat([PDF, Buffer.alloc(20 * 1024 * 1024)]);
   for (const answer of [createPdfResult(Buffer.from('half')), createPdfResult(tooLarge), {}]) {
@@ -173,7 +173,7 @@ test('what is no whole file is never written', async (t) => {
   assert.deepEqual(names(), []);
 });
 
-test('the model reads a file as the worker does, and learns where a long text goes on', async (t) => {
+test('the model gets the text that the worker has read, and learns how to read the rest of a long text', async (t) => {
   const { call, state, asked, cards, reads } = openTool(t, { '笔录.md': '# 笔录', '旧合同.doc': 'doc' });
   const snapshot = {
     parser: 'md',
@@ -190,7 +190,7 @@ test('the model reads a file as the worker does, and learns where a long text go
   assert.equal(asked[1].params.content_b64, Buffer.from('# 笔录').toString('base64'));
   assert.deepEqual(cards[0].dataEgress, { contentClass: 'full-content' });
   assert.equal(cards[0].target, '《笔录.md》');
-  assert.deepEqual(reads, [MATERIAL_SESSION], 'a half-filled pleading may be about somebody else');
+  assert.deepEqual(reads, [MATERIAL_SESSION], 'reading a file is reported once');
 
   state.result = { status: 'succeeded', snapshot: { blocks: [{ text: '笔'.repeat(60_000) }] } };
   const { text: long } = await call(readRequest);
@@ -199,12 +199,12 @@ test('the model reads a file as the worker does, and learns where a long text go
     long,
     /笔\n（以上不是全文.*workspace_read\(fileId="lf_[0-9a-f]{32}", segment=k\).*）\n<<<\/morvelin-doc-read>>/,
   );
-  // Which takes no such file.
+  // `workspace_read` can't read .doc files, so the model isn't told to use it.
   const { text: longDoc } = await call({ ...readRequest, resourceId: 'r2' });
   assert.match(longDoc, /笔\n（以上不是全文[^（）]*未列出。）\n/);
 });
 
-test('without leave, or for another user, nothing is done', async (t) => {
+test('no PDF is made if the user refuses or another user signs in', async (t) => {
   const { refusal, names, state, asked } = openTool(t, { '合同.docx': docx(['甲方']) });
   const convert = { action: 'convert_to_pdf', resourceId: 'r1' };
   state.decision = 'rejected';
@@ -229,7 +229,7 @@ test('without leave, or for another user, nothing is done', async (t) => {
   assert.deepEqual(names(), []);
 });
 
-test('each failure of the worker has its own answer', async (t) => {
+test('each failure of the worker is answered with its own status and code', async (t) => {
   const { refusal, state, cancelled } = openTool(t, { '合同.docx': docx(['甲方']) });
   const convert = { action: 'convert_to_pdf', resourceId: 'r1' };
   const failed = (code?: string) => ({ status: 'failed', error: { code } });
@@ -250,7 +250,7 @@ test('each failure of the worker has its own answer', async (t) => {
   assert.equal(cancelled.length, 1);
 });
 
-test('it tells how many cards wait, and ends the work for one request', (t) => {
+test('the service returns how many permission requests are open, and can cancel one request', (t) => {
   const { service, cancelled } = openTool(t);
   assert.equal(service.pendingApprovals(), 2);
   service.cancelActive('request');

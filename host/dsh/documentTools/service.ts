@@ -1,5 +1,5 @@
-// The tool with which the agent works on the user's documents on this computer: read one, turn one into a PDF, write a
-// new one. The document worker does it; what it makes goes into the workspace in which the question was asked.
+// The tool with which the agent reads a document, converts it to PDF or creates a new one. The document worker does the
+// work on this computer. New files are saved in the workspace of the conversation.
 import { hash } from 'node:crypto';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -43,7 +43,6 @@ import { convertTargetName, desiredGenerateName, readConverted, readGenerated } 
 import { type DocumentRequest, readDocumentRequest, refuse } from './request.ts';
 import { formatConvertInjection, formatGenerateInjection, formatReadInjection } from './resultFrames.ts';
 
-/** What the call leaves for the model, and the name that it is about. */
 interface DocumentResult {
   readonly injection: string;
   readonly displayName: string;
@@ -52,9 +51,9 @@ interface DocumentResult {
 
 interface DocumentServiceDeps extends Omit<DocumentToolDeps, 'getWorker'>, WorkerLocations {
   readonly channel: Pick<ApprovalChannel, 'askLocal' | 'pendingCount'>;
-  /** Instead of the shared manager. */
+  /** If given, used instead of the shared document worker. */
   readonly getWorker?: DocumentWorkerSource;
-  /** The model gets to read a document, which may be another client's than the last one. */
+  /** Called when the model gets a document's text. The document may be about another client than the last one. */
   noteRead?(sessionId: string): void;
 }
 
@@ -115,7 +114,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       ...call,
       arguments: { action, ...(resourceId && { resourceId }), ...(isGenerate && { format }) },
       capabilityVersion: 'morvelin-document-tools/v1',
-      // What is read goes to the model; the other two leave nothing but a file on this computer.
+      // Only `read` sends the file's text to the model. The other actions create a file on this computer.
       ...(action === 'read' && {
         dataEgress: { destination: 'morvelin-cloud', contentClass: 'full-content' } as const,
       }),
@@ -230,9 +229,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
         joinCall(call, isAbandoned, (isAbandonedByAll) => handleRequest(request, isAbandonedByAll))
       );
     },
-    /** How many cards wait for the user. */
     pendingApprovals: () => deps.channel.pendingCount(),
-    /** Ends what the worker does for this request. */
     cancelActive: (requestId: string) => getWorker()?.cancel(requestId),
   };
 }
@@ -257,7 +254,7 @@ async function loadFile(
   return action === 'read' && isTooLarge ? refuse('TOO_LARGE') : file;
 }
 
-/** The model's text as if it were a file of the workspace. */
+/** The worker only accepts files, so this wraps the model's text as a Markdown file. Nothing is written to the disk. */
 function fileFromText(content: string, workspaceId: string): WorkerFile {
   const bytes = Buffer.from(content);
   const contentHash = hash('sha256', bytes);

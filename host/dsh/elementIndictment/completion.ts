@@ -1,9 +1,10 @@
-// Whether a court's form is complete: which fields still need a value, and which hold one that the form doesn't offer.
+// Checks whether a court form is complete: which fields still need a value, and which hold a choice that the form
+// doesn't offer.
 import { isBlank } from '../../../src/services/dsh/text.ts';
 
 const MAX_MISSING_LABELS = 10;
 const OWNERSHIP_KIND = 'organization_ownership_choice';
-/** One value serves all fields of such a kind that stand together. */
+/** Fields of these kinds belong to groups. One value is enough for a whole group. */
 const ORGANIZATION_GROUP_KINDS: readonly string[] = ['organization_type_choice', OWNERSHIP_KIND];
 const OWNERSHIP_OTHER_KIND = 'ownership_other_detail';
 const POLICE_CHOICE_KIND = 'police_assistance_choice';
@@ -22,7 +23,7 @@ export interface ElementFieldView {
 
 export interface ElementCompletion {
   readonly ready: boolean;
-  /** Of the labels that are listed. */
+  /** The length of `missingLabels`, which lists at most 10 fields. */
   readonly missingCount: number;
   readonly missingLabels: readonly string[];
   readonly invalidChoices: readonly { readonly label: string; readonly value: string }[];

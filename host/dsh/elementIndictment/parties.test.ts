@@ -13,7 +13,7 @@ const field = (label: string, group = '', section = '当事人信息') => ({
   table_index: 0,
 });
 
-test('a label names a party by his role or by a word for his name', () => {
+test('the fields for parties’ names are recognised by their labels', () => {
   const parties = [
     field('2. 被告一（自然人）：'),
     field('姓　名*', '【原告】'),
@@ -39,7 +39,7 @@ test('a label names a party by his role or by a word for his name', () => {
     for (const one of fields) assert.equal(partiesIn([one], { [one.label]: '张三' }).size, size, one.label);
 });
 
-test('a party who leaves takes his own data along, wherever it stands among the others’', () => {
+test('removing a party also removes his data, but nobody else’s', () => {
   for (const labels of [
     ['申请人', '申请人电话', '被申请人', '住所地', '被申请人电话'],
     ['被告一姓名', '被告一电话', '被告二姓名', '被告二电话'],

@@ -1,5 +1,5 @@
-// Whose pleading a court's form is: only the parties' names tell. One conversation may well lead from one client's to the
-// next one's, on the same form.
+// Finds the parties that a court form is about, by their names. One conversation may use the same form for several
+// clients, one after the other.
 import { normalizeName } from '../../../src/services/dsh/nameSpellings.ts';
 import { isBlank, ownValue } from '../../../src/services/dsh/text.ts';
 import { hasPlaceholder } from '../resourceContext/index.ts';
@@ -7,21 +7,22 @@ import type { ElementFieldView, ElementValues } from './completion.ts';
 
 /** Representatives, contacts, witnesses and payees aren't parties. */
 const NOT_A_PARTY_LABEL = /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位/;
-/** A role (原告, 出借方, 用人单位), perhaps with a number, a word for a name, or both. */
+/** Matches the label of a field for a party's name: a role (原告, 出借方, 用人单位), a word for "name" (姓名), or both. */
 const PARTY_LABEL =
   /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全称).*)?$/;
 
-/** The label without notes in brackets, spaces, signs and digits. */
+/** Returns the label without notes in brackets, spaces, punctuation and digits. */
 const wordsOf = ({ label }: ElementFieldView) => label.replace(/[（(][^（）()]*[）)]|\P{L}/gu, '');
 
 function isPartyNameField(field: ElementFieldView): boolean {
   const { section, group_label: group, label, input_type: type } = field;
-  // Claims and facts name other people, such as children and insurers. A choice (抚养方：原告) holds no name.
+  // The sections on claims and facts name other people, such as children and insurers. Choice fields (抚养方：原告) hold no
+  // names.
   if (type === 'choice' || /事实|请求(?!人)/.test(section)) return false;
   return PARTY_LABEL.test(wordsOf(field)) && !NOT_A_PARTY_LABEL.test(group + label);
 }
 
-/** Names by their fields. An empty one says that there is no such party. */
+/** The parties' names by field id. An empty name means that there is no such party. */
 type Parties = ReadonlyMap<string, string>;
 
 export function partiesIn(
@@ -35,20 +36,26 @@ export function partiesIn(
   return new Map(names);
 }
 
-/** For each field about a party, the field above it in the same part of the form that holds the party's name. */
+/**
+ * Maps each field about a party, such as 被告电话, to the field with that party's name, such as 被告姓名. The name comes first
+ * in the form.
+ */
 function mapFieldsToParties(fields: readonly ElementFieldView[]): ReadonlyMap<string, string | undefined> {
   const nameFields: ElementFieldView[] = [];
   const partyFieldOf = (field: ElementFieldView) => {
     if (isPartyNameField(field)) nameFields.push(field);
     const inSamePart = nameFields.filter((name) => name === field || areInSamePart(name, field));
-    // 被告一电话 may follow 被告二姓名: the label tells whose it is.
+    // 被告一电话 may come after 被告二姓名, so choose the name field whose label begins most like this field's label.
     const shared = inSamePart.map((name) => sharedStart(name.label, field.label));
     return inSamePart[shared.lastIndexOf(Math.max(...shared))];
   };
   return new Map(fields.map((field) => [field.field_id, partyFieldOf(field)?.field_id]));
 }
 
-/** How many characters both labels begin with. A single one says nothing: 出借人, 出生日期. */
+/**
+ * Returns how many characters the labels share at the beginning. One character counts as 0: 出借人 and 出生日期 aren't
+ * related.
+ */
 function sharedStart(one: string, other: string): number {
   let length = 0;
   while (length < one.length && one[length] === other[length]) length += 1;
@@ -62,8 +69,8 @@ function areInSamePart(one: ElementFieldView, other: ElementFieldView): boolean 
 }
 
 /**
- * Empty texts say that a party leaves, and are about nobody else. Otherwise they don't count: some models give one for
- * whatever they don't know.
+ * Removes empty values, because some models send them for everything they don't know. If all empty values belong to
+ * parties whose names are empty too, the values stay: the model wants to remove these parties.
  */
 export function removeUnmeantBlanks(
   fields: readonly ElementFieldView[],
@@ -81,7 +88,10 @@ export function removeUnmeantBlanks(
 
 const QUOTED = /^\p{Quotation_Mark}(\P{Quotation_Mark}+)\p{Quotation_Mark}$/u;
 
-/** Some models give the names as they were quoted to them, and a court's form shows them as they are given. */
+/**
+ * Removes quotation marks around the parties' names. Some models copy them from a question, and the document would show
+ * them.
+ */
 export function unquotePartyNames(
   fields: readonly ElementFieldView[],
   given: Readonly<Record<string, unknown>>,
@@ -90,25 +100,28 @@ export function unquotePartyNames(
   return { ...given, ...Object.fromEntries(names) };
 }
 
-/** Two names are the same where these texts are. Quotation marks don't count. */
+/** Returns the name in a form for comparing: equal results mean the same name. Quotation marks are ignored. */
 export const normalizePartyName = (name: string): string =>
   normalizeName(name).replace(/\p{Quotation_Mark}/gu, '');
 
 const isSameName = (one = '', other = '') => normalizePartyName(one) === normalizePartyName(other);
 
-/** Whether both name the same parties, and any at all. */
+/** True if both contain the same names, and at least one name. */
 export function areSameParties(one: Parties, other: Parties): boolean {
   const ids = [...one.keys(), ...other.keys()];
   return ids.some((id) => one.get(id)) && ids.every((id) => isSameName(one.get(id), other.get(id)));
 }
 
-/** The names of known parties who leave. Not all can. */
+/**
+ * Returns the ids of the name fields whose parties are to be removed, because their names are now empty. Returns an
+ * empty list if no party would be left.
+ */
 function findLeavingParties(known: Parties, given: Parties): string[] {
   const leaving = [...known.keys()].filter((id) => given.get(id) === '');
   return leaving.length < known.size ? leaving : [];
 }
 
-/** What is known, without the parties who leave. */
+/** Returns the known values without those of removed parties. */
 export function removeLeavingParties(
   fields: readonly ElementFieldView[],
   known: ElementValues,
@@ -120,7 +133,7 @@ export function removeLeavingParties(
   return Object.fromEntries(Object.entries(known).filter(isStaying));
 }
 
-/** Whether a known party leaves or gets another name. New ones may join. */
+/** True if a known party is removed or gets another name. Adding a party doesn't count. */
 export function arePartiesChanged(known: Parties, given: Parties): boolean {
   const isRenamed = ([id, name]: readonly [string, string]) =>
     known.has(id) && name !== '' && !isSameName(known.get(id), name);

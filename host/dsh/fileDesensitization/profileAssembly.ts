@@ -1,5 +1,5 @@
-// Second names for the profile layer of the file desensitization tools, an export each. The host itself goes by the row
-// in tools/toolFaces.ts. Their calls are served by documentReading/.
+// Exports the functions and names for installing the file masking tool in the engine. The host itself doesn't import
+// them: it loops over the table in tools/toolFaces.ts. documentReading/ handles the tool's calls.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

@@ -6,7 +6,7 @@ import {
   normalizeDesensitizeTurnSettings,
 } from './turnSettings.ts';
 
-test('of a question that waits only the words to mask count, not the name of its copy', () => {
+test('from the settings of another question, only the words to mask are added', () => {
   const waitingSettings = normalizeDesensitizeTurnSettings({
     extraTerms: ['李四'],
     outputStem: '李四借款合同',
@@ -22,7 +22,7 @@ test('of a question that waits only the words to mask count, not the name of its
   assert.equal(addExtraTermsOf(null, []), null);
 });
 
-test('the settings of the sessions that were given some last are kept, until all are dropped', () => {
+test('only the latest sessions keep their settings, and clearAll removes them all', () => {
   const store = createDesensitizeTurnSettingsStore({ maxSessions: 2 });
   const settings = normalizeDesensitizeTurnSettings({});
   for (const session of ['s1', 's2', 's1', 's3', '']) store.set(session, settings);

@@ -1,4 +1,4 @@
-// What the user has set for masking files in the running turn. It counts more than what the model asks for.
+// The user's settings for masking files in the running turn. They take priority over what the model asks for.
 import type { DshPromptDesensitizationSettings } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
@@ -13,7 +13,7 @@ export interface DesensitizeTurnSettings {
   readonly extraTerms: readonly string[];
   /** Further conditions in the user's own words. */
   readonly supplementary: string;
-  /** The copy's name without its extension. */
+  /** The user's name for the masked copy, without extension. */
   readonly outputStem: string | null;
   readonly outputFormat: DshPromptDesensitizationSettings['outputFormat'] | null;
   readonly beautifyLayout: boolean;
@@ -39,8 +39,8 @@ export function normalizeDesensitizeTurnSettings(
 }
 
 /**
- * For a call that may belong to a turn whose beginning hasn't been heard: whatever turn it is, no word that the user wants
- * masked stays readable. All else of the others is left alone, or a copy would get the name of another client's.
+ * Adds the words to mask from the settings of other turns. If it is unclear which turn a call belongs to, the words of
+ * all possible turns are masked. The other settings aren't used: the copy could be named after another client.
  */
 export function addExtraTermsOf(
   own: DesensitizeTurnSettings | null,
@@ -52,7 +52,7 @@ export function addExtraTermsOf(
   return { ...settings, extraTerms: [...new Set(terms)] };
 }
 
-/** Of the sessions that were given settings last; the oldest gives way. */
+/** Stores the settings by session. If there are too many sessions, removes the settings that were saved first. */
 export function createDesensitizeTurnSettingsStore({ maxSessions = DEFAULT_MAX_SESSIONS } = {}) {
   const bySession = new Map<string, DesensitizeTurnSettings>();
   return {

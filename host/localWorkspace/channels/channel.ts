@@ -1,12 +1,12 @@
-// The form of the page's request channels: one record comes in, one value goes back, and a thrown error fails the
-// request with its message.
+// Helpers for the functions that answer the page's requests about workspaces. Such a function gets an object and
+// returns the answer. If it throws, the page gets the error's message.
 import type { WebContents } from 'electron';
 import { toText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceMethod } from '../../../src/services/dsh/workspaceChannels.ts';
 import type { PageRequest, WorkspaceAnswer } from '../../../src/services/dsh/workspaceRequests.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 
-/** What answers which method of the page. No field of the request is checked yet. */
+/** The functions that answer the page's requests, by method. They must check the fields of the request themselves. */
 export type Channels = {
   readonly [Method in WorkspaceMethod]?: (
     request: PageRequest<Method>,
@@ -14,7 +14,7 @@ export type Channels = {
   ) => HandlerResult<WorkspaceAnswer<Method>> | Promise<HandlerResult<WorkspaceAnswer<Method>>>;
 };
 
-/** A method without a result answers null. */
+/** If the answer can be null, a handler may also return undefined. */
 type HandlerResult<Answer> = null extends Answer ? Answer | undefined : Answer;
 
 export function assertWorkspaceId(value: unknown): string {
@@ -23,7 +23,7 @@ export function assertWorkspaceId(value: unknown): string {
   return id;
 }
 
-/** These fields of the request as texts; an absent one is empty. */
+/** Returns the named fields as strings. A missing field becomes an empty string. */
 export function readTextFields<Request extends object, Name extends keyof Request & string>(
   request: Request,
   ...names: readonly Name[]
@@ -31,7 +31,7 @@ export function readTextFields<Request extends object, Name extends keyof Reques
   return Object.fromEntries(names.map((name) => [name, toText(request[name])])) as Record<Name, string>;
 }
 
-/** The page's list as texts; anything else is an empty list. */
+/** Converts the entries of a list to strings. Returns an empty list if the value isn't a list. */
 export function toTextList(value: unknown): string[] {
   return Array.isArray(value) ? value.map(toText) : [];
 }
@@ -40,7 +40,7 @@ export function toTrimmedText(value: unknown): string {
   return toText(value).trim();
 }
 
-/** What the work gives or, when it fails for whatever reason, the given answer. */
+/** Returns the result of `work`, or `fallback` if `work` throws. */
 export function attempt<Answer>(work: () => Answer, fallback: Answer): Answer {
   try {
     return work();
@@ -50,8 +50,8 @@ export function attempt<Answer>(work: () => Answer, fallback: Answer): Answer {
 }
 
 /**
- * Makes the function that asks a store for the signed-in owner, and gives the other answer while the store is missing
- * or nobody is signed in.
+ * Creates a function that queries the store for the signed-in user. That function returns `fallback` if the store is
+ * missing or nobody is signed in.
  */
 export function createOwnerQuery<Store>(store: Store | null, currentOwnerScope: () => string) {
   return <Answer, Otherwise>(

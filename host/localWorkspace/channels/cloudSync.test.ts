@@ -12,8 +12,8 @@ import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 const OWNER = { ownerScope: 'vokt-customer:1' };
 
 /**
- * Parts that write down what they are asked, with the answers given for "<Part>.<operation>". An error among the
- * answers is thrown.
+ * Stand-ins for the sync parts. They record their calls and return the answer given for "<Part>.<operation>". If that
+ * answer is an error, they throw it.
  */
 function createRecordingParts(answers: Record<string, unknown> = {}) {
   const calls: unknown[][] = [];
@@ -48,7 +48,7 @@ function createRecordingParts(answers: Record<string, unknown> = {}) {
   return { syncParts, calls, made, answers };
 }
 
-test('the loops start before anybody is signed in, and follow the identity', async (t) => {
+test('the sync parts start before anybody is signed in, and are told about each sign-in and sign-out', async (t) => {
   const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.ensureDeviceId': 'desktop_1' });
   const { desktop, signIn } = startLocalWorkspace(t, { syncParts });
   const takeCallNames = () => calls.splice(0).map(([name]) => name);
@@ -74,7 +74,7 @@ test('the loops start before anybody is signed in, and follow the identity', asy
   ]);
 });
 
-test('a database that fails to open takes its loop with it, and nothing else', async (t) => {
+test('if a sync database cannot be opened, only the parts that need it are missing', async (t) => {
   const lines = t.mock.method(console, 'error', () => {});
   const failure = new Error('disk I/O error');
   const { syncParts, made } = createRecordingParts({
@@ -101,7 +101,7 @@ test('a database that fails to open takes its loop with it, and nothing else', a
   assert.deepEqual(await ask('mirrorOutboxStatus'), { available: false, state: 'stopped' });
 });
 
-test('the page reaches the stores under the name of their owner', async (t) => {
+test('requests of the page reach the sync stores with the id of the signed-in user', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const { syncParts, calls } = createRecordingParts({
     'MirrorOutboxStore.enqueueTurn': { outcome: 'inserted', id: 3 },
@@ -223,7 +223,7 @@ test('the page reaches the stores under the name of their owner', async (t) => {
   }
 });
 
-test('while nobody is signed in, each store answers as if it had nothing', async (t) => {
+test('while nobody is signed in, the page can neither read from the sync stores nor write to them', async (t) => {
   const lines = t.mock.method(console, 'warn', () => {});
   const { ask } = startLocalWorkspace(t, { syncParts: createRecordingParts().syncParts });
   const cases: [Parameters<typeof ask>[0], unknown][] = [
@@ -244,7 +244,7 @@ test('while nobody is signed in, each store answers as if it had nothing', async
   );
 });
 
-test('what one loop learns reaches the others and the page, for the user whom it concerns', async (t) => {
+test('events of one sync part reach the other parts and the page, with the user whom they concern', async (t) => {
   const { syncParts, calls, made } = createRecordingParts();
   const { pushes, signIn } = startLocalWorkspace(t, { syncParts });
   const sender = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
@@ -253,7 +253,7 @@ test('what one loop learns reaches the others and the page, for the user whom it
   const receipt = { ...OWNER, taskId: 'task', payload: { status: 'done' }, attempts: 1 };
   const deleted = { ownerScope: 'vokt-customer:2', dshcConversationId: 'c1', serverConversationId: 's1' };
 
-  // Whoever is signed in by now.
+  // User 3 signs in, but the following events still belong to users 1 and 2.
   await signIn('3');
   calls.length = 0;
   agent.onReportDeadLetter(receipt);
@@ -295,7 +295,7 @@ test('what one loop learns reaches the others and the page, for the user whom it
   );
 });
 
-test('a loop reads null only for a workspace that the owner does not have', async (t) => {
+test('findWorkspace returns null if the user has no such workspace, and throws if the store is unavailable', async (t) => {
   t.mock.method(console, 'error', () => {});
   const { syncParts, made } = createRecordingParts();
   const { signIn, workspace } = startLocalWorkspace(t, { syncParts });
@@ -318,7 +318,7 @@ test('a loop reads null only for a workspace that the owner does not have', asyn
   });
 });
 
-test('the end waits for the sign-off of this PC, though not for long', async (t) => {
+test('quitting waits until the cloud has signed off this PC, but at most 1.5 seconds', async (t) => {
   const clock = createTestClock();
   const never = new Promise(() => {});
   const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.pendingRevoke': never });
@@ -341,7 +341,7 @@ test('the end waits for the sign-off of this PC, though not for long', async (t)
   await ended;
 });
 
-test('a workspace leaves the cloud through the device agent, whose failure is an answer', async (t) => {
+test('unlinking a workspace from this PC returns the result of the device agent, or why it failed', async (t) => {
   const { syncParts, answers } = createRecordingParts();
   const { ask } = startLocalWorkspace(t, { syncParts });
   const unlink = (conversationWorkspaceId?: string) =>

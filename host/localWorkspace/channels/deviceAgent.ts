@@ -1,4 +1,5 @@
-// Channels for this PC as a device of the user's cloud account. The agent knows by itself who is signed in.
+// Answers the page's requests about this PC as a device of the user's cloud account. The device agent itself knows who
+// is signed in.
 import type { WorkspaceAnswer } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
@@ -18,7 +19,7 @@ export function createDeviceAgentChannels({ sync: { deviceAgent } }: LocalWorksp
 
   return {
     deviceAgentStatus: () => deviceAgent?.getStatus() ?? { enabled: false },
-    /** How a task ended that the page ran for the cloud. */
+    /** The page reports the result of a task that it ran for the cloud. */
     reportTaskExecuteResult(receipt) {
       if (!deviceAgent) throw new Error('device agent unavailable');
       return { accepted: deviceAgent.resolveTaskExecuteResult(receipt) };

@@ -10,7 +10,7 @@ import type {
 } from '../../../src/services/dsh/workspaceRecords.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
-/** A signed-in user with a linked folder, and a way to put files somewhere. */
+/** Signs in a user and creates a workspace from a folder with one file. `write` creates more files. */
 async function startWithFolder(t: TestContext) {
   const running = startLocalWorkspace(t);
   await running.signIn('1');
@@ -35,7 +35,7 @@ test('a scan ends when its user signs out, but not when he opens another workspa
   const { ask, scope, signIn } = await startWithFolder(t);
   const workspaces = await ask<PublicWorkspace[]>('listWorkspaces');
   const otherWorkspace = { workspaceId: workspaces.find(({ is_default }) => is_default)!.id };
-  // Every step is long enough to wait after it.
+  // Every call returns a time one second later, so the scan pauses after each step.
   let now = 0;
   t.mock.method(performance, 'now', () => {
     now += 1000;
@@ -45,13 +45,13 @@ test('a scan ends when its user signs out, but not when he opens another workspa
   const change = ask('setActiveWorkspace', otherWorkspace);
   assert.equal((await ask<{ scanned: number }>('scan', scope)).scanned, 1);
   await change;
-  // The second request waits for the next scan, which must not begin either.
+  // The first request starts a scan, and the second waits for the next scan. Both fail when another user signs in.
   const foreign = [1, 2].map(() => assert.rejects(ask('scan', scope), { message: 'USER_CHANGED' }));
   await signIn('2');
   await Promise.all(foreign);
 });
 
-test('a document lives from its import to its export, and its old text comes back', async (t) => {
+test('a document can be imported, changed, restored from a backup, exported and deleted', async (t) => {
   const { ask, asked, choices, files, folder, scope, write } = await startWithFolder(t);
   assert.deepEqual(
     (await files()).map(({ name, summary }) => [name, summary]),
@@ -82,7 +82,7 @@ test('a document lives from its import to its export, and its old text comes bac
   ]);
 });
 
-test('a taken name is the user to settle, and what he leaves out holds nothing up', async (t) => {
+test('if a file name is taken, the user is asked, and the import goes on without the files that he cancels', async (t) => {
   const { ask, choices, files, scope, write } = await startWithFolder(t);
   const takenFile = write('dropped/合同.txt', '丙方');
   const sourcePaths = [takenFile, write('dropped/证据.txt'), takenFile];
@@ -102,10 +102,10 @@ test('a taken name is the user to settle, and what he leaves out holds nothing u
   await assert.rejects(ask('importFiles', { ...scope, sourcePaths: refused }), {
     message: 'FORMAT_UNSUPPORTED',
   });
-  assert.equal((await files()).length, 5, 'what came before the failure stays');
+  assert.equal((await files()).length, 5, 'files imported before the failure stay');
 });
 
-test('an attachment comes from bytes or a path, and is not a document to export', async (t) => {
+test('an attachment can be imported from bytes or a path, but not exported', async (t) => {
   const { ask, scope, write } = await startWithFolder(t);
   const session = { ...scope, sessionId: 'dshs_00000001', name: '笔录.txt' };
   const bytes = Buffer.from('问：');
@@ -124,7 +124,7 @@ test('an attachment comes from bytes or a path, and is not a document to export'
   });
 });
 
-test('the system opens documents only, and shows where anything lies', async (t) => {
+test('only documents can be opened in other programs, but every file can be shown in its folder', async (t) => {
   const { ask, asked, rootPath, scope, write } = await startWithFolder(t);
   for (const name of ['run.sh', 'setup.exe', 'macro.JS', 'no-extension']) {
     write(`案件/${name}`);
@@ -146,7 +146,7 @@ test('the system opens documents only, and shows where anything lies', async (t)
   assert.equal(asked.filter(([name]) => name === 'reveal').length, 4);
 });
 
-test('a workspace is made where the user points, or not at all', async (t) => {
+test('a workspace is created in the folder that the user chooses, and not at all if he cancels', async (t) => {
   const { ask, choices, folder, rootPath, workspace } = await startWithFolder(t);
   assert.equal(await ask('chooseAndCreateWorkspace', { name: '新' }), null);
   assert.deepEqual(await ask('pickWorkspaceFolder'), { path: null });
@@ -171,7 +171,10 @@ test('a workspace is made where the user points, or not at all', async (t) => {
   const operations = store
     .listAuditEvents({ ownerScope: 'vokt-customer:1' })
     .map(({ operation }) => operation);
-  assert.ok(!operations.includes('workspace_open_system'), 'asked for so often, it would fill the log');
+  assert.ok(
+    !operations.includes('workspace_open_system'),
+    'reading the details of a workspace is not logged',
+  );
   const listed = await ask<PublicWorkspace[]>('listWorkspaces');
   assert.deepEqual(
     listed.map(({ name }) => name),

@@ -1,5 +1,4 @@
-// Channels for documents that need the user or the system beside the store: imports and exports with their dialogs,
-// and opening files with other programs.
+// Answers the page's requests that need a dialog or another program: importing, exporting and opening documents.
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
 import {
@@ -24,7 +23,7 @@ const KEEP_BOTH = 1;
 export function createDocumentChannels(service: LocalWorkspaceService) {
   const { desktop, requireOwnerScope, requireStore } = service;
 
-  /** Imports a file and, where its name is taken, asks the user; null when the user leaves it out. */
+  /** Imports a file. If its name is taken, asks the user whether to keep both files. Returns null if he cancels. */
   async function importOrAskUser(
     name: string,
     importFile: (conflictAction: 'cancel' | 'rename') => Promise<WrittenFile>,
@@ -51,7 +50,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     return button === KEEP_BOTH ? 'rename' : 'cancel';
   }
 
-  /** One after another; the first failure ends the request, and what came in before it stays. */
+  /** Imports the files one after another. Throws at the first failure, but the files imported before it stay. */
   async function importFiles(request: PageRequest<'importFiles'>): Promise<WrittenFile[]> {
     const workspace = { ownerScope: requireOwnerScope(), ...readTextFields(request, 'workspaceId') };
     const givenPaths = toTextList(request.sourcePaths)
@@ -121,7 +120,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
       ownerScope: requireOwnerScope(),
       ...readTextFields(request, 'workspaceId'),
     });
-  /** Any file of the folder, indexed or not. */
+  /** Works for any file in the workspace's folder, indexed or not. */
   const resolveFileByPath = (request: PageRequest<'openPathInSystem' | 'showPathInFolder'>) =>
     requireStore().resolveWorkspacePathForSystemOpen({
       ownerScope: requireOwnerScope(),
@@ -146,7 +145,10 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
   } satisfies Channels;
 }
 
-/** The system runs programs and scripts when it opens them, and anything may have landed in the user's folder. */
+/**
+ * Throws unless the file is a document. Opening a program or a script would run it, and the folder may contain
+ * anything.
+ */
 function assertSafeToOpen(target: string): string {
   const extension = extensionOf(target);
   if (!SUPPORTED_EXTENSIONS.has(extension) || CODE_TEXT_EXTENSIONS.has(extension)) {
@@ -155,7 +157,7 @@ function assertSafeToOpen(target: string): string {
   return target;
 }
 
-/** The store checks the area and the bytes. */
+/** The area and the bytes from the page aren't checked here: the store checks them. */
 function areaOf({ area }: PageRequest<'importFiles' | 'importFileBytes'>): UserFileArea {
   return (area ?? 'my_file') as UserFileArea;
 }

@@ -19,7 +19,7 @@ async function startSignedIn(t: TestContext) {
   return running;
 }
 
-test('a preview is a private file with a harmless name, which the system opens', async (t) => {
+test('an HTML preview is saved as a private file with a safe name, and opened by the system', async (t) => {
   const { ask, asked, temp } = await startSignedIn(t);
   const names: [unknown, string][] = [
     ['../a b?.HTM', 'a_b_.HTM'],
@@ -42,7 +42,7 @@ test('a preview is a private file with a harmless name, which the system opens',
   }
 });
 
-test('previews of earlier runs go, and nothing else does', async (t) => {
+test('the previews of earlier runs are removed, and no other files', async (t) => {
   const { temp } = startLocalWorkspace(t);
   const preview = (id: number) => `hollarvine-preview-00000000-0000-4000-8000-00000000000${id}-a.html`;
   const inTemp = (name: string) => path.join(temp, name);
@@ -53,13 +53,13 @@ test('previews of earlier runs go, and nothing else does', async (t) => {
   const { mtimeMs } = statSync(inTemp(preview(1)));
 
   await removeEarlierPreviews(temp, mtimeMs);
-  assert.equal(readdirSync(temp).length, 5, 'made in this run');
+  assert.equal(readdirSync(temp).length, 5, 'previews of this run stay');
   await removeEarlierPreviews(temp, mtimeMs + 1000);
   assert.deepEqual(readdirSync(temp).sort(), [preview(2), preview(3), ...others].sort());
   await removeEarlierPreviews(inTemp('gone'), mtimeMs);
 });
 
-test('a file from outside is shown when its kind and size allow it', async (t) => {
+test('a file outside the workspaces can be read if its type is supported and it is not too large', async (t) => {
   const { ask, folder } = await startSignedIn(t);
   const inFolder = (name: string) => path.join(folder, name);
   writeFileSync(inFolder('判决.PDF'), '%PDF');

@@ -1,5 +1,5 @@
-// Channels for what lies outside every workspace: a page of HTML that the system's browser shall show, and a file that
-// the user picked or dropped. They need no workspace store.
+// Answers the page's requests about files outside the workspaces: showing HTML in the system's browser, and reading a
+// file that the user picked or dropped. These requests work even if the workspace store is missing.
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
@@ -12,7 +12,10 @@ import { type Channels, toTrimmedText } from './channel.ts';
 const MAX_EXTERNAL_PREVIEW_BYTES = 100 * 1024 * 1024;
 const PREVIEW_PREFIX = 'hollarvine-preview-';
 const PREVIEW_PATTERN = /^hollarvine-preview-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}-.+\.html?$/i;
-/** File systems take 255 bytes for a name; prefix, id and a missing extension need 61 of them. */
+/**
+ * At most this many bytes of the given name are used. A file name can have 255 bytes, and the prefix, the id and the
+ * extension need up to 61 of them.
+ */
 const MAX_NAME_BYTES = 190;
 
 export function createExternalFileChannels({ desktop, requireOwnerScope, tempDir }: LocalWorkspaceService) {
@@ -50,7 +53,7 @@ function buildPreviewName(givenName: string): string {
   return /\.html?$/i.test(name) ? name : `${name}.html`;
 }
 
-/** Previews hold what the user worked on, and the browser that showed those of an earlier run is done with them. */
+/** Removes the previews of earlier runs, because they contain the user's work. The browser has long loaded them. */
 export async function removeEarlierPreviews(tempDir: string, startedAt: number): Promise<void> {
   const names = await readdir(tempDir).catch(() => []);
   for (const name of names.filter((name) => PREVIEW_PATTERN.test(name))) {

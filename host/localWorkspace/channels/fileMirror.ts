@@ -1,5 +1,5 @@
-// Channels for the ledger that says which cloud copy belongs to which local file. They need no workspace store, and any
-// failure, a missing user included, is an answer.
+// Answers the page's requests about the ledger of cloud copies, in which each copy is assigned to a local file. If a
+// request fails, or nobody is signed in, the answer says so and the page gets no error.
 import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 import type {
   FileCopyKey,

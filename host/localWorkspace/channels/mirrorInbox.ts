@@ -1,5 +1,5 @@
-// Channels for the cloud conversations that this PC follows, and for their cached messages. They answer that nothing is
-// available while a store is missing or nobody is signed in.
+// Answers the page's requests about cloud conversations that this PC follows, and about their cached messages. Most
+// answers are empty while the store is missing or nobody is signed in.
 import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import {
@@ -11,7 +11,7 @@ import {
   toTrimmedText,
 } from './channel.ts';
 
-/** What a cloud conversation belongs to. */
+/** The ids of the local conversation and the workspaces to which a cloud conversation belongs. */
 const BINDING_FIELDS = ['dshcConversationId', 'serverWorkspaceId', 'localWorkspaceId'] as const;
 
 export function createMirrorInboxChannels(service: LocalWorkspaceService) {

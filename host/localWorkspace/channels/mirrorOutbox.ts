@@ -1,5 +1,5 @@
-// Channels for the turns of local conversations that wait to be recorded in the cloud. They answer that nothing is
-// available while a store is missing or nobody is signed in.
+// Answers the page's requests about turns of local conversations that wait to be saved in the cloud. Most answers are
+// empty while the store is missing or nobody is signed in.
 import { isRecord, isWholeNumber, toText } from '../../../src/services/dsh/text.ts';
 import type {
   DeletionMarkInput,

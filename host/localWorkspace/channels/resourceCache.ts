@@ -1,4 +1,5 @@
-// Channels for the encrypted cache of what the page has fetched from the cloud. They need no workspace store.
+// Answers the page's requests to the encrypted cache of data from the cloud. These requests work even if the workspace
+// store is missing.
 import { toText } from '../../../src/services/dsh/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { binaryBuffer } from '../store/input.ts';

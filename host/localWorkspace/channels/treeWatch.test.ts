@@ -9,7 +9,9 @@ import { createTestClock } from '../../common/testClock.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { isChangeInLevel } from './treeWatch.ts';
 
-/** A watched folder, and a way to wait until the system has told of a change in it. */
+/**
+ * Signs in a user and creates a folder. `change` writes a file there and waits until the host has noticed the change.
+ */
 async function startWatching(t: TestContext) {
   const clock = createTestClock();
   let changeNoticed = Promise.withResolvers<void>();
@@ -26,7 +28,10 @@ async function startWatching(t: TestContext) {
   const [{ id: workspaceId }] = await running.ask<[PublicWorkspace]>('listWorkspaces');
   const folder = path.join(running.userData, 'workspaces', workspaceId, '证据');
   mkdirSync(folder);
-  /** Below a watched folder, Wine tells of open folders only: this one is until the given function runs. */
+  /**
+   * Opens the folder, writes a file in it, and returns a function that closes the folder. Wine reports changes in a
+   * subfolder only while the subfolder is open.
+   */
   const write = (name: string) => {
     const descriptor = openSync(folder, 'r');
     writeFileSync(path.join(folder, name), name);
@@ -48,7 +53,7 @@ async function startWatching(t: TestContext) {
   };
 }
 
-test('a burst of changes is told once, when the folder has become quiet', async (t) => {
+test('several quick changes in a folder cause one notice, after the last change', async (t) => {
   const { change, clock, page, pushes, watchAs, workspaceId, ask } = await startWatching(t);
   assert.deepEqual(await watchAs('证据'), { success: true, watched: true });
   await watchAs('证据');
@@ -60,7 +65,7 @@ test('a burst of changes is told once, when the folder has become quiet', async 
 
   await change('d');
   await ask('treeUnwatch', { workspaceId, relativePath: '证据' });
-  assert.deepEqual(clock.pending(), [], 'no notice follows the end of a watch');
+  assert.deepEqual(clock.pending(), [], 'no notice is sent after the watch has ended');
 
   await watchAs('证据');
   await change('e');
@@ -68,11 +73,11 @@ test('a burst of changes is told once, when the folder has become quiet', async 
   assert.deepEqual(clock.pending(), []);
 });
 
-test('nothing is watched while the user works elsewhere, and the page hears of his return', async (t) => {
+test('folders are watched only while the window is in front, and the page is notified when it returns there', async (t) => {
   const { change, clock, folder, mainWindow, pushes, watchAs, workspaceId, write } = await startWatching(t);
   await watchAs('证据');
   mainWindow.emit('blur');
-  // The system tells everybody in the order in which they began.
+  // If the host still watched the folder, its watcher would be notified before this one.
   const other = watch(folder);
   const close = write('a');
   await once(other, 'change');
@@ -81,7 +86,7 @@ test('nothing is watched while the user works elsewhere, and the page hears of h
   assert.deepEqual(clock.pending(), []);
 
   mainWindow.emit('focus');
-  // First the host looks whether the folder is there.
+  // The host first checks whether the folder exists, which takes a moment.
   while (clock.pending().length === 0) await pause(10);
   await clock.advance(300);
   const notice = ['morvelin:local-workspace-tree-changed', { workspaceId, relativePath: '证据' }];
@@ -89,11 +94,11 @@ test('nothing is watched while the user works elsewhere, and the page hears of h
   await change('b');
   await clock.advance(300);
   assert.deepEqual(pushes, [notice, notice]);
-  // On Windows the test's folder can't be removed otherwise.
+  // Ends the watch: on Windows, a watched folder can't be removed after the test.
   mainWindow.emit('blur');
 });
 
-test('of what happens in a whole case, a level takes only its own', () => {
+test('a change counts for a folder if it is directly in it, or renames the folder or one above it', () => {
   const inCase = (...names: string[]) => path.join(...names);
   for (const [level, kind, changed, expected] of [
     ['', 'rename', 'a.docx', true],
@@ -111,7 +116,7 @@ test('of what happens in a whole case, a level takes only its own', () => {
   }
 });
 
-test('a watch serves only the user who asked for it', async (t) => {
+test('after another user signs in, a watch of the previous user sends no notices', async (t) => {
   const { change, clock, pushes, signIn, watchAs } = await startWatching(t);
   await watchAs('证据');
   await change('a');

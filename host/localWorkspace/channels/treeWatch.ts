@@ -1,5 +1,5 @@
-// Watches the folders that the page shows in its file tree, each one level deep, and tells the page when something in
-// them changed.
+// Watches the folders that the page shows in its file tree, and tells the page when one of their entries changes.
+// Changes deeper in subfolders don't count.
 import { type FSWatcher, watch } from 'node:fs';
 import path from 'node:path';
 import type { WebContents } from 'electron';
@@ -10,7 +10,7 @@ import { storeError } from '../store/errors.ts';
 import { isBelow } from '../store/paths.ts';
 import { assertWorkspaceId, type Channels } from './channel.ts';
 
-/** One change often makes many events. */
+/** How long to wait after an event before the page is notified. One change often causes many events. */
 const NOTICE_DELAY_MS = 300;
 
 interface TreeWatch {
@@ -18,15 +18,18 @@ interface TreeWatch {
   readonly folder: string;
   readonly startWatcher: () => FSWatcher;
   readonly scheduleNotice: () => void;
-  /** Null while the window isn't in front, and where the folder was away when it came back. */
+  /** Null while the window isn't in front, or if the folder was missing when the window returned to the front. */
   watcher: FSWatcher | null;
-  /** Waits for the folder to become quiet. */
+  /** Notifies the page when no more events come. */
   timer: TimerHandle | null;
 }
 
-/** Whether an event below the root is about an entry of the level, or about the level's own folder and those above it. */
+/**
+ * Whether an event in the case's folder concerns the folder at `levelPath`: one of its entries changed, or the folder
+ * itself or a folder above it was renamed or removed.
+ */
 export function isChangeInLevel(levelPath: string, kind: string, changedPath: string | null): boolean {
-  // Where too much happens at once, the system gives no name.
+  // If too much changes at once, the system reports no name.
   if (!changedPath) return true;
   if (path.relative(levelPath, path.dirname(changedPath)) === '') return true;
   return (
@@ -51,7 +54,7 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     pauseWatch(entry);
   }
 
-  /** Once for each page: a listener for each folder would soon be too many. */
+  /** Listens to each page only once. With a listener for each watched folder, there would soon be too many. */
   function listenToPage(page: WebContents): void {
     if (knownPages.has(page)) return;
     knownPages.add(page);
@@ -63,8 +66,8 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
   }
 
   /**
-   * No disk can be taken out while one of its folders is watched, so none is while the user works elsewhere. When he
-   * returns, any of them may have changed.
+   * Watches folders only while the window is in front, because a disk can't be ejected while one of its folders is
+   * watched. When the window returns to the front, the page is notified about each folder: it may have changed.
    */
   function handleFrontChange(isNowInFront: boolean): void {
     isWindowInFront = isNowInFront;
@@ -94,7 +97,7 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     const relativePath = toText(givenPath);
     const key = keyOf(page, workspaceId, relativePath);
     if (watches.get(key)?.ownerScope === ownerScope) return;
-    // Somebody else was signed in when the folder was asked for.
+    // If there is still a watch for this key, it belongs to a user who was signed in before.
     closeTreeWatcher(key);
 
     const store = requireStore();
@@ -107,7 +110,8 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
       desktop.push('onLocalWorkspaceTreeChanged', change);
     };
 
-    // Windows locks the folders above a watched one, and the user could neither rename nor move the case.
+    // Windows locks the folders above a watched folder. So on Windows, the case's own folder is watched, and the user
+    // can still rename or move the case.
     const recursive = process.platform === 'win32';
     const folder = recursive ? root : path.join(root, level.relative_path);
     const scheduleNotice = () => {

@@ -8,21 +8,21 @@ import { findChanges } from '../access.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { mockFolderChecks } from '../testStore.ts';
 
-test('a new case opens after a second, and whoever asks during its first scan shares the next one', async (t) => {
+test('a new case opens after a second at most, and all requests during its first scan share the next scan', async (t) => {
   const clock = createTestClock();
   const { ask, folder, signIn, workspace } = startLocalWorkspace(t, { clock });
   await signIn('1');
   const rootPath = path.join(folder, '大案');
   mkdirSync(rootPath);
   for (let number = 0; number < 50; number += 1) writeFileSync(path.join(rootPath, `${number}.txt`), '');
-  // Every step is long enough to wait after it.
+  // Every call returns a time one second later, so the scan pauses after each step.
   let now = 0;
   t.mock.method(performance, 'now', () => {
     now += 1000;
     return now;
   });
   const creating = ask<WorkspaceCreation>('createWorkspaceAt', { name: '大案', rootPath });
-  // Looking for the folder takes as long as the disk does.
+  // Waits until the scan has started. Before that, the host checks on the real disk whether the folder exists.
   while (now === 0) await new Promise(setImmediate);
   await clock.advance(1000);
   const workspaceId = (await creating).workspace.id;
@@ -37,7 +37,7 @@ test('a new case opens after a second, and whoever asks during its first scan sh
   assert.equal(scans.length, 2);
 });
 
-test('a question finds what has changed in its case, and waits three seconds at most', async (t) => {
+test('a question waits until its case is scanned for changes, but at most three seconds', async (t) => {
   const clock = createTestClock();
   const { ask, folder, signIn, workspace } = startLocalWorkspace(t, { clock });
   await signIn('1');
@@ -64,7 +64,7 @@ test('a question finds what has changed in its case, and waits three seconds at 
   await finding;
 });
 
-test('while a file server is away, one look serves all who ask for a folder, and no two are under way', async (t) => {
+test('while a file server does not answer, requests share one check per folder, and the checks run one by one', async (t) => {
   const { ask, folder, signIn } = startLocalWorkspace(t);
   await signIn('1');
   const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');

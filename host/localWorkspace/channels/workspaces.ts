@@ -1,5 +1,5 @@
-// Channels for whole workspaces: creating them where the user points, choosing the active one, and what the page shows
-// about each.
+// Answers the page's requests about whole workspaces: creating, scanning and sharing them, choosing the active one and
+// showing its details.
 import type { OpenDialogOptions } from 'electron';
 import { toText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -87,7 +87,8 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       isDefault,
       status,
       directoryAvailable,
-      // Not what is handed to the system: that is audited, and the page asks for all workspaces at every return to it.
+      // Don't use `resolveWorkspaceRootForSystemOpen` here: it writes to the audit log, and the page asks for these
+      // details often.
       rootPath: store.resolveWorkspaceRecordedRoot(request),
     };
   }

@@ -1,5 +1,4 @@
-// How the synchronisation asks the cloud: the user's token in the form that its services expect, one time limit, and
-// the envelope in which they answer.
+// Sends the requests of the cloud synchronisation, with the user's token and a timeout, and reads the JSON answers.
 import { isRecord, parseJson, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import {
   type BackendHttp,
@@ -9,7 +8,7 @@ import {
 } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
 
-/** What an injected client has to answer: the body as text, or already read as JSON. */
+/** A replacement for `fetch`, whose response has `text()` or `json()`. */
 export type FetchImpl = (
   url: string,
   request: BackendHttpRequest,
@@ -20,32 +19,35 @@ export interface CloudCallOptions {
   readonly timeoutMs: number;
   readonly clock: Clock;
   readonly fetchImpl?: FetchImpl;
-  /** The longest answer that is read. */
+  /** Answers larger than this count as missing. */
   readonly maxBytes?: number;
 }
 
 export interface CloudReply {
-  /** A status of success, unless the envelope says otherwise. */
+  /** True if the status is 2xx and the answer doesn't contain `success: false`. */
   readonly ok: boolean;
-  /** 0 when no answer came. */
+  /** 0 if there was no usable answer. */
   readonly status: number;
-  /** The answer where it is a JSON object, else null. */
+  /** The answer, or null if it isn't a JSON object. */
   readonly payload: Record<string, unknown> | null;
 }
 
 const NO_ANSWER: CloudReply = { ok: false, status: 0, payload: null };
 
 export interface CloudRequest {
-  /** Sent as JSON; without one the call is a GET. */
+  /** Sent as JSON. A request without a body is a GET. */
   readonly body?: unknown;
   readonly headers?: Record<string, string>;
-  /** In place of the usual limit. */
+  /** Replaces the timeout from `CloudCallOptions`. */
   readonly timeoutMs?: number;
 }
 
 export type CloudCall = (token: string, path: string, request?: CloudRequest) => Promise<CloudReply>;
 
-/** A call never fails: what went wrong stands in the reply. */
+/**
+ * Creates a function that sends requests to the cloud. That function doesn't throw if a request fails: its reply says
+ * so.
+ */
 export function createCloudCall(options: CloudCallOptions): CloudCall {
   const base = withoutTrailing(options.baseUrl, '/');
   const { clock, maxBytes } = options;
@@ -61,7 +63,7 @@ export function createCloudCall(options: CloudCallOptions): CloudCall {
       http,
       maxBytes,
     });
-    // A gateway that doesn't know the service answers with a web page and a status of success.
+    // A gateway that doesn't know the service answers with a web page and status 200.
     if (failure !== null || (isSuccessStatus(status) && (text ?? '').trimStart().startsWith('<')))
       return NO_ANSWER;
     const answer = parseJson(text ?? '');
@@ -83,7 +85,7 @@ function asBackendHttp(fetchImpl: FetchImpl): BackendHttp {
   };
 }
 
-/** A setting that is missing, 0 or no number takes its default; a negative one becomes 1. */
+/** Returns the default if the setting is missing, 0 or not a number. A setting below 1 becomes 1. */
 export function readPositiveSetting(value: unknown, defaultValue: number): number {
   return Math.max(Number(value) || defaultValue, 1);
 }

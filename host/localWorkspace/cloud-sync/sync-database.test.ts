@@ -12,7 +12,7 @@ import { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 const OWNER = { ownerScope: 'vokt-customer:1' };
 const PAGE_SIZE = 16384;
 
-test('a damaged queue or cache is put aside, and a new one works', (t) => {
+test('a damaged outbox or inbox database is renamed and replaced, but not the database of cloud copies', (t) => {
   const baseDir = temporaryFolder(t);
   const options = { baseDir, keyProtector: testKeyProtector };
   const damage = (name: string, from: number) => {
@@ -30,7 +30,7 @@ test('a damaged queue or cache is put aside, and a new one works', (t) => {
   const first = openOutbox();
   add(first);
   first.close();
-  // The beginning is whole: this one opens, and fails only once somebody looks for a turn.
+  // The first page of the file stays intact. So the database can be opened, and fails only when a turn is added.
   const damaged = damage('mirror-outbox.sqlite', PAGE_SIZE);
   const second = openOutbox();
   assert.equal(add(second), 'inserted');
@@ -46,7 +46,8 @@ test('a damaged queue or cache is put aside, and a new one works', (t) => {
   assert.deepEqual(after.listTargets(OWNER), []);
   after.close();
 
-  // It knows what was deleted on the web: without it, all that would be sent again.
+  // This database records which files were deleted on the web. If it were replaced by an empty one, these files would
+  // be sent to the cloud again.
   const ledger = new WorkspaceFileMirrorStore(options);
   ledger.initialize();
   ledger.close();

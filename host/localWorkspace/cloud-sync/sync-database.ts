@@ -1,4 +1,5 @@
-// The sealed database of one sync store. It lies beside the workspace store's and shares its data key.
+// The encrypted database of one sync store. It is in the same folder as the workspace store's database and uses the
+// same key.
 import { existsSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { isRecord } from '../../../src/services/dsh/text.ts';
@@ -13,7 +14,7 @@ export interface SyncStoreOptions {
 }
 
 export interface SyncDatabaseOptions extends SyncStoreOptions {
-  /** Elsewhere than under its usual name in the folder. */
+  /** Default: the store's usual file name in `baseDir`. */
   readonly databasePath?: string;
 }
 
@@ -25,7 +26,7 @@ export class SyncDatabase {
   #createSchema: CreateSchema = () => {};
   #sealedDatabase: SealedDatabase | null = null;
 
-  /** Touches no file; `open` does. */
+  /** Doesn't open or create the file yet: `open` does that. */
   constructor(options: SyncDatabaseOptions, fileName: string, closedMessage: string) {
     const baseDir = path.resolve(options.baseDir);
     const databasePath = path.resolve(options.databasePath ?? path.join(baseDir, fileName));
@@ -44,19 +45,19 @@ export class SyncDatabase {
     open?.close();
   }
 
-  /** Fails while the database is closed. */
+  /** Throws while the database is closed. */
   get current(): SealedDatabase {
     if (!this.#sealedDatabase) throw new Error(this.#closedMessage);
     return this.#sealedDatabase;
   }
 
-  /** Puts the file aside under another name and begins a new one. */
+  /** Renames the damaged file and creates a new, empty database. */
   replaceDamagedFile(): void {
     const { databasePath } = this.#options;
     try {
       this.close();
     } catch {
-      // What it still had to write is damaged, too.
+      // Closing may fail because the file is damaged. It is replaced anyway.
     }
     const { dir, name, ext } = path.parse(databasePath);
     for (const suffix of ['', '-wal']) {
@@ -69,7 +70,10 @@ export class SyncDatabase {
   }
 }
 
-/** By the engine's own word: a file that is in use or can't be reached may be whole. */
+/**
+ * True only if SQLite itself reports a damaged file. After other errors, for example because the file is locked, the
+ * file may still be intact.
+ */
 function isDamageError(error: unknown): boolean {
   const SQLITE_CORRUPT = 11;
   const SQLITE_NOTADB = 26;
@@ -78,8 +82,8 @@ function isDamageError(error: unknown): boolean {
 }
 
 /**
- * A store whose operations are functions of their own, which get its database first. What it holds is on its way to or
- * from the cloud, so a damaged one begins anew: otherwise shared workspaces would never be up to date again.
+ * A store that replaces its database with an empty one if the file is damaged. With a damaged database, shared
+ * workspaces would never be up to date again. Little is lost: the data are only on their way to or from the cloud.
  */
 export abstract class OperationStore {
   protected readonly database: SyncDatabase;

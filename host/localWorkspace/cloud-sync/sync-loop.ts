@@ -1,5 +1,6 @@
-// What the loops between a local store and the cloud have in common: a timer and wakes that start sweeps, one sweep at
-// a time, the identity under which they run, and the pauses without one or with one that the cloud refuses.
+// A loop that synchronises a local store with the cloud. Each run of its work is called a sweep. Sweeps start at
+// regular intervals, or when the loop is woken. The loop pauses while nobody is signed in or the cloud refuses the
+// token.
 import type { SyncLoopState } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
@@ -11,7 +12,7 @@ export interface SyncIdentity extends OwnerRequest {
   readonly token: string;
 }
 
-/** Null only where the owner has no such workspace; fails while that can't be told. */
+/** Returns null if the owner has no such workspace. Throws if that can't be checked. */
 export type FindWorkspace = (request: WorkspaceRequest) => PublicWorkspace | null;
 
 const PAUSE_REASONS: Partial<Record<SyncLoopState, string>> = {
@@ -19,7 +20,7 @@ const PAUSE_REASONS: Partial<Record<SyncLoopState, string>> = {
   paused_no_identity: 'no_identity',
 };
 
-/** What the loops of tests put in place of the system's clock. */
+/** Replacements for the system's clock, for tests. */
 export interface ClockOptions {
   readonly now?: () => number;
   readonly setTimerImpl?: (callback: () => void, delayMs: number) => TimerHandle;
@@ -34,24 +35,27 @@ export function createClock({ now, setTimerImpl, clearTimerImpl }: ClockOptions)
   };
 }
 
-/** A sweep serves the user with whom it began. */
+/** Passed to each sweep. A sweep works only for the user who was signed in when the sweep started. */
 export interface SweepContext {
   readonly ownerScope: string;
-  /** Null once the sweep has to end: the loop stopped or paused, or somebody else is signed in. */
+  /**
+   * Returns the user's token. Null if the sweep must end: the loop was stopped or paused, or another user has signed
+   * in.
+   */
   token(): string | null;
 }
 
 export interface SyncLoopOptions<SweepOptions> {
-  /** As log lines call it. */
+  /** The loop's name in log lines. */
   readonly name: string;
-  /** What `lastError` says after a sweep that broke off. */
+  /** The value of `lastError` after a sweep that threw an error. */
   readonly failureCode: string;
   readonly intervalMs: number;
-  /** After this time a refused token is tried again; without it, only a new one ends the pause. */
+  /** How long to wait before a refused token is tried again. Without this time, the loop waits for a new token. */
   readonly authReprobeMs?: number;
   readonly clock: Clock;
   readonly log: (message: string) => void;
-  /** Answers how much it has moved. */
+  /** Runs one sweep and returns how many items it has handled. */
   readonly sweep: (sweep: SweepContext, sweepOptions: SweepOptions | undefined) => Promise<number>;
 }
 
@@ -59,7 +63,7 @@ export type SweepResult =
   | { readonly count: number; readonly skipped?: undefined }
   | { readonly count: 0; readonly skipped: 'stopped' | 'no_identity' | 'auth_paused' };
 
-/** What the host may do with whoever has such a loop. */
+/** The base class of everything that runs a `SyncLoop`. The host controls the loop through these methods. */
 export abstract class LoopOwner<SweepOptions> {
   protected abstract readonly loop: SyncLoop<SweepOptions>;
 
@@ -86,7 +90,7 @@ export abstract class LoopOwner<SweepOptions> {
 
 export class SyncLoop<SweepOptions = never> {
   state: SyncLoopState = 'stopped';
-  /** Never cleared. */
+  /** The last error. Stays set even if later sweeps succeed. */
   lastError = '';
   identity: SyncIdentity | null = null;
   readonly #options: SyncLoopOptions<SweepOptions>;
@@ -110,7 +114,7 @@ export class SyncLoop<SweepOptions = never> {
     this.wake();
   }
 
-  /** A running sweep ends at its next step. */
+  /** A running sweep isn't interrupted: it ends when it next asks for the token. */
   stop(): void {
     this.#options.clock.clearTimeout(this.#timer);
     this.#timer = null;
@@ -137,12 +141,15 @@ export class SyncLoop<SweepOptions = never> {
     if (this.state !== 'stopped') this.state = 'paused_no_identity';
   }
 
-  /** Has a sweep follow at once. One that runs already looks for new work by itself. */
+  /** Starts a sweep at once. Does nothing if a sweep is already running. */
   wake(sweepOptions?: SweepOptions): void {
     if (this.state !== 'stopped') this.#options.clock.setTimeout(() => void this.#tick(sweepOptions), 0);
   }
 
-  /** Pauses the loop unless the token has been replaced since. Tells whether it did. */
+  /**
+   * Pauses the loop because the cloud refused this token. Returns false, without a pause, if the loop is stopped or has
+   * another token by now.
+   */
   pauseForRefusedToken(token: string, reason: string): boolean {
     if (this.state === 'stopped' || this.identity?.token !== token) return false;
     this.state = 'paused_auth';
@@ -161,7 +168,7 @@ export class SyncLoop<SweepOptions = never> {
     if (this.state === 'paused_auth') {
       const { authReprobeMs = Number.POSITIVE_INFINITY, clock } = this.#options;
       const pausedMs = clock.now() - this.#authPausedAtMs;
-      // A pause that has yet to begin is from before the clock was set back.
+      // `pausedMs` is negative if the system's clock was set back. Then the token is tried again.
       if (pausedMs >= 0 && pausedMs < authReprobeMs) return { count: 0, skipped: 'auth_paused' };
       this.state = 'idle';
     }
@@ -173,7 +180,7 @@ export class SyncLoop<SweepOptions = never> {
       return { count };
     } finally {
       this.#isSweeping = false;
-      // The wake of the new identity fell into this sweep.
+      // The new user or token came during this sweep, when `wake` had no effect. So start the next sweep now.
       if (this.#identityChanged) this.wake();
     }
   }

@@ -17,11 +17,14 @@ interface Request {
   readonly body: Record<string, unknown>;
 }
 
-/** What a gateway answers that doesn't know the service. */
+/** The answer of a gateway that doesn't know the service: a web page with status 200. */
 const respondWithWebPage = () =>
   new Response('<!doctype html><title>网关</title>', { headers: { 'content-type': 'text/html' } });
 
-/** An agent on a real workspace. The cloud answers by the end of a path; a number refuses with that status. */
+/**
+ * Starts an agent with a real workspace and a fake cloud. `answers` holds the cloud's responses by the end of the
+ * request's path. A number stands for an error status.
+ */
 function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = {}) {
   const opened = openTestWorkspace(t);
   const { store, baseDir, scope } = opened;
@@ -86,7 +89,7 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
   };
 }
 
-test('the PC is a device of the account as long as somebody is signed in', async (t) => {
+test('the PC is registered as a device in the cloud while a user is signed in', async (t) => {
   let answerCount = 0;
   const { agent, anna, clock, requestsTo, requests, store, scope, baseDir, answers } = startAgent(t, {
     onCloudAnswer() {
@@ -131,7 +134,7 @@ test('the PC is a device of the account as long as somebody is signed in', async
   assert.equal(requests.length, requestCount);
 });
 
-test('a device id of the wrong form is replaced, and one that the cloud gives is kept', async (t) => {
+test('an invalid device id is replaced, and an id from the cloud is saved', async (t) => {
   const { agent, anna, clock, baseDir, answers } = startAgent(t);
   writeFileSync(path.join(baseDir, 'device.json'), '{"device_id":"desktop_abc"}');
   assert.notEqual(agent.ensureDeviceId(), 'desktop_abc');
@@ -141,7 +144,7 @@ test('a device id of the wrong form is replaced, and one that the cloud gives is
   assert.match(readFileSync(path.join(baseDir, 'device.json'), 'utf8'), /desktop_from_cloud/);
 });
 
-test('a shared workspace on a file server that is away is reported missing, and the store is not asked', async (t) => {
+test('a workspace on a file server that is down is reported as missing, without an attempt to read it', async (t) => {
   const { agent, anna, clock, store, requestsTo } = startAgent(t, { isFolderThere: async () => false });
   const listEntriesCalls = t.mock.method(store, 'listEntries');
   agent.setIdentity(anna);
@@ -150,7 +153,7 @@ test('a shared workspace on a file server that is away is reported missing, and 
   assert.equal(listEntriesCalls.mock.callCount(), 0);
 });
 
-test('a workspace that was deleted in the cloud goes on as a local one', async (t) => {
+test('a workspace that was deleted in the cloud stays on this PC and is no longer shared', async (t) => {
   const { agent, anna, clock, store, scope, answers } = startAgent(t);
   answers['/local/register'] = () => 410;
   agent.setIdentity(anna);
@@ -168,7 +171,7 @@ test('a workspace that was deleted in the cloud goes on as a local one', async (
   await assert.rejects(unlink(), { statusCode: 401 });
 });
 
-test('a workspace whose sharing ends while another is registered is not told to the cloud', async (t) => {
+test('a workspace is not registered if its sharing ends while another one is being registered', async (t) => {
   const { agent, anna, clock, store, scope, folder, answers, requestsTo } = startAgent(t);
   const rootPath = path.join(folder, 'second');
   mkdirSync(rootPath);
@@ -187,7 +190,7 @@ test('a workspace whose sharing ends while another is registered is not told to 
   assert.equal(registeredIds.size, 1);
 });
 
-test('once its workspace is no longer shared, a task brings nothing of it to the cloud', async (t) => {
+test('once a workspace is no longer shared, its tasks send no content of its files to the cloud', async (t) => {
   const { agent, anna, clock, queueTask, claimedTasks, requests, store, scope, answers } = startAgent(t);
   await store.createDocument({ ...scope, relativePath: '借条.txt', content: '张三欠款' });
   const setShared = (shared: boolean) => store.setWorkspaceShared({ ...scope, shared });
@@ -204,7 +207,7 @@ test('once its workspace is no longer shared, a task brings nothing of it to the
   setShared(true);
   queueTask({ instruction: { text: '总结借条.txt' } });
   await clock.advance(4_000);
-  // The host asks the cloud itself where the page can't.
+  // If the page can't run the task, the host asks the cloud. Here, the sharing ends just before that.
   answers['/events'] = ({ body }) => {
     if (/就绪|云端/.test(String(body.message))) setShared(false);
     return {};
@@ -219,7 +222,7 @@ test('once its workspace is no longer shared, a task brings nothing of it to the
   );
 });
 
-test('the page runs a task, and its answer is reported', async (t) => {
+test('the page runs a task, and its answer is sent to the cloud', async (t) => {
   const { agent, anna, clock, queueTask, claimedTasks, requestsTo } = startAgent(t);
   const artifacts = [{ artifact_id: 'a', name: '要点.docx' }, { artifact_id: 'b' }];
   const receipts: [object, object][] = [
@@ -250,7 +253,7 @@ test('the page runs a task, and its answer is reported', async (t) => {
   assert.equal(agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done' }), false);
 });
 
-test('a task that the computer sleeps through is not done a second time in the cloud', async (t) => {
+test('if the computer sleeps during a task, the cloud does not run the task a second time', async (t) => {
   const { agent, anna, clock, queueTask, requestsTo } = startAgent(t);
   agent.setIdentity(anna);
   queueTask();
@@ -266,7 +269,7 @@ test('a task that the computer sleeps through is not done a second time in the c
   );
 });
 
-test('a failure that the page takes back within half a minute was none', async (t) => {
+test('a failure is not reported if the page corrects it within 30 seconds', async (t) => {
   const { agent, anna, clock, queueTask, requestsTo } = startAgent(t);
   const failed = { task_id: 'task-1', status: 'local-failed', error_code: 'Turn-Failed', error_message: '' };
   const run = async (...receipts: object[]) => {
@@ -296,7 +299,7 @@ test('a failure that the page takes back within half a minute was none', async (
   ]);
 });
 
-test('a report that does not get through is tried five times, and kept for its owner', async (t) => {
+test('a report that fails is sent five times, and never with the token of another user', async (t) => {
   const deadLetters: { ownerScope: string; attempts: number }[] = [];
   const delivered: string[] = [];
   const { agent, anna, clock, queueTask, requestsTo, answers } = startAgent(t, {
@@ -331,7 +334,7 @@ test('a report that does not get through is tried five times, and kept for its o
   assert.ok(requestsTo('/complete').every(({ token }) => token === anna.token));
 });
 
-test('whoever signs in during a task gets nothing of it, and does not wait for it', async (t) => {
+test("a user who signs in during another user's task gets no data of that task and doesn't wait for it", async (t) => {
   const { agent, anna, clock, queueTask, requests, store, scope } = startAgent(t);
   agent.setIdentity(anna);
   await clock.advance(0);
@@ -353,7 +356,7 @@ test('whoever signs in during a task gets nothing of it, and does not wait for i
   assert.deepEqual(store.listFiles({ ...scope, area: 'output_file' }), []);
 });
 
-test('what the cloud still sends after the user has left is not written', async (t) => {
+test('files from the cloud are not saved if another user has signed in meanwhile', async (t) => {
   const document = { title: '证据清单', markdown: '# 清单' };
   const repliesByPath: Record<string, object> = {
     '/download': Buffer.from('金额 100 元'),
@@ -394,7 +397,7 @@ test('what the cloud still sends after the user has left is not written', async 
   }
 });
 
-test('a new token of the same user does not disturb a running task, nor does the old one end his session', async (t) => {
+test('a new token interrupts no running task, and an error for the old token does not end the session', async (t) => {
   const { agent, anna, clock, queueTask, answers, requestsTo } = startAgent(t);
   const lateReply = Promise.withResolvers<Reply>();
   agent.setIdentity(anna);
@@ -416,7 +419,7 @@ test('a new token of the same user does not disturb a running task, nor does the
   assert.equal(requestsTo('/complete')[0].token, 'anna-2');
 });
 
-test('files from the web are copied into the workspace once, and never in place of another file', async (t) => {
+test('files from the web are copied into the workspace only once, and never replace another file', async (t) => {
   const { agent, anna, clock, queueTask, claimedTasks, store, scope, answers, requestsTo, addFile, root } =
     startAgent(t);
   const files: Record<string, Uint8Array> = { a: Buffer.from('金额 100 元'), b: Buffer.from('新文件') };
@@ -450,7 +453,7 @@ test('files from the web are copied into the workspace once, and never in place 
   assert.equal(
     store.listFiles(scope).find(({ name }) => name === '合同.txt')!.version,
     version,
-    'not written again',
+    'a file that is already there is not copied again',
   );
   assert.match(
     requestsTo('/events')
@@ -469,20 +472,28 @@ test('files from the web are copied into the workspace once, and never in place 
   for (const id of ['1', '2', '3']) files[id] = Buffer.from(`照片 ${id}`);
   const copyPhotos = () => runTask(...['1', '2', '3'].map((id) => createReference(id, '照片.png')));
   const names = ['照片.png', '照片 (2).png', '照片 (3).png'];
-  assert.deepEqual(await copyPhotos(), await copyPhotos(), 'not written again');
+  assert.deepEqual(
+    await copyPhotos(),
+    await copyPhotos(),
+    'photos that are already there are not copied again',
+  );
   assert.deepEqual(
     names.map((name) => readFileSync(path.join(root, name), 'utf8')),
     ['照片 1', '照片 2', '照片 3'],
   );
   assert.equal(readFileSync(path.join(root, '李四案/照片.png'), 'utf8'), '李四的照片');
-  // The index doesn't know of it yet.
+  // The index doesn't contain this change yet.
   writeFileSync(path.join(root, '照片.png'), '改过 1');
   const [changedCopy] = await runTask(createReference('1', '照片.png'));
   assert.equal(
     store.listFiles(scope).find(({ id }) => id === changedCopy!.local_file_id)!.name,
     '照片 (4).png',
   );
-  assert.equal(changedCopy!.file_name, '照片.png', 'as the instruction calls it');
+  assert.equal(
+    changedCopy!.file_name,
+    '照片.png',
+    'the task also gets the name that the file has on the web',
+  );
 });
 
 test('a redirect to another server is followed once, without the token', async (t) => {
@@ -526,7 +537,7 @@ test('a redirect to another server is followed once, without the token', async (
   assert.doesNotMatch(logged.join(), /secret/);
 });
 
-test('two tasks that bring a file of one name at the same time each get their own', async (t) => {
+test('two tasks that copy files with the same name at the same time each get their own file', async (t) => {
   const { agent, anna, clock, queueTask, claimedTasks, store, scope, answers } = startAgent(t);
   agent.setIdentity(anna);
   await clock.advance(0);
@@ -548,7 +559,7 @@ test('two tasks that bring a file of one name at the same time each get their ow
   assert.deepEqual(Object.fromEntries(readTexts), { a: '甲的合同', b: '乙的合同' });
 });
 
-test('the cloud learns that a document could not be written, and not where', async (t) => {
+test('if a document cannot be saved, the cloud gets the reason but not the path', async (t) => {
   const { agent, anna, clock, queueTask, store, root, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: () => {
       throw new Error('no window');
@@ -567,7 +578,7 @@ test('the cloud learns that a document could not be written, and not where', asy
   );
 });
 
-test('without the page the cloud answers, and its documents are written here', async (t) => {
+test('if the page cannot run a task, the cloud answers, and its documents are saved on this PC', async (t) => {
   const notices: object[] = [];
   const { agent, anna, clock, queueTask, store, scope, addFile, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: () => {
@@ -627,7 +638,7 @@ test('without the page the cloud answers, and its documents are written here', a
   }
 });
 
-test('a file that an instruction names is found among hundreds of newer ones, and its text sent', async (t) => {
+test('a file that an instruction names is found among hundreds of newer files, and its text is sent', async (t) => {
   const { agent, anna, clock, queueTask, addFile, root, store, scope, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: undefined,
   });
@@ -674,11 +685,11 @@ test('a file that an instruction names is found among hundreds of newer ones, an
   assert.equal(
     await sendInstruction('总结判决书.pdf'),
     '已总结。',
-    'it may be among those that were not listed',
+    'a file is not reported as missing if the list of files is incomplete',
   );
 });
 
-test("of two clients' files with one name only the one that is meant goes", async (t) => {
+test('if files of two clients have the same name, only the file that the instruction means is sent', async (t) => {
   const { agent, anna, clock, queueTask, addFile, root, store, scope, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: undefined,
   });
@@ -705,7 +716,7 @@ test("of two clients' files with one name only the one that is meant goes", asyn
   assert.equal(requestsTo(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`).length, 1);
 });
 
-test('what the user keeps from the assistant does not reach the cloud, nor do numbers that are masked', async (t) => {
+test('files that the assistant may not read are not sent to the cloud, and phone numbers are masked', async (t) => {
   let isReadable = true;
   const { agent, anna, clock, queueTask, addFile, folder, store, scope, answers, requests } = startAgent(t, {
     onTaskClaimedExecute: undefined,
@@ -746,7 +757,7 @@ test('what the user keeps from the assistant does not reach the cloud, nor do nu
   assert.match(await requestBodiesFor('总结材料'), /没有勾选“可读文件”/);
 });
 
-test('where nobody says what may leave the computer, no text of a file does', async (t) => {
+test('without the option `fileRelease`, no text of a file is sent to the cloud', async (t) => {
   const { agent, anna, clock, queueTask, addFile, store, scope, requests } = startAgent(t, {
     onTaskClaimedExecute: undefined,
     fileRelease: undefined,
@@ -761,7 +772,7 @@ test('where nobody says what may leave the computer, no text of a file does', as
   assert.doesNotMatch(sentText, /五万元/);
 });
 
-test('without page and cloud the PC says what it can by itself', async (t) => {
+test('if neither the page nor the cloud can run a task, the host writes a simple answer or document', async (t) => {
   const { agent, anna, clock, queueTask, addFile, store, scope, answers, requestsTo } = startAgent(t, {
     onTaskClaimedExecute: undefined,
   });

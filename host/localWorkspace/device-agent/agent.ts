@@ -1,5 +1,5 @@
-// This PC as a device of the user's cloud account: it keeps a device session, tells which workspaces are shared, and
-// claims the tasks that the cloud has queued for it.
+// Registers this PC as a device in the user's cloud account, tells the cloud which workspaces are shared, and runs the
+// tasks that the user sends from the web.
 import { hostname as systemHostname } from 'node:os';
 import { cutText, isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, DeviceStatus } from '../../../src/services/dsh/workspaceCopies.ts';
@@ -36,17 +36,17 @@ const TASK_EXECUTE_RESULT_TIMEOUT_MS = 300_000;
 const TASK_EXECUTE_FAILURE_CORRECTION_WINDOW_MS = 30_000;
 const MAX_DEVICE_NAME_LENGTH = 100;
 const NO_RELEASE: FileRelease = { isReadable: () => false, mask: (text) => text };
-/** So many heartbeats a start may take before another one may take its place. */
+/** A start that takes longer than this many heartbeat intervals no longer blocks the next start. */
 const MAX_START_INTERVALS = 3;
 
 export interface LocalDeviceAgentOptions extends ReportHooks {
-  /** Without it the agent never starts. */
+  /** Without a store, the agent doesn't start. */
   readonly store?: TaskStore;
-  /** Without it no file's text leaves the computer. */
+  /** Says whether the agent may send the text of files to the cloud. Without this option, it may not. */
   readonly fileRelease?: FileRelease;
-  /** Asked first: the store itself would hold up the host until it misses a file server that has gone. */
+  /** Checks whether a folder exists, without blocking the host as the store does if a file server is down. */
   readonly isFolderThere?: (folder: string) => Promise<boolean>;
-  /** Without it the device's id lasts for a run. */
+  /** The folder where the device's id is saved. Without this option, the id is lost when the application ends. */
   readonly stateDir?: string;
   readonly log?: (message: string) => void;
   readonly fetchImpl?: BackendHttp;
@@ -58,21 +58,21 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
   readonly taskExecuteResultTimeoutMs?: number;
   readonly taskExecuteFailureCorrectionWindowMs?: number;
   readonly clock?: Clock;
-  /** Heard at every heartbeat while the cloud can be reached. */
+  /** Called when the cloud has answered a request, except with status 401. */
   readonly onCloudAnswer?: () => void;
   readonly onArtifactsWritten?: (notice: WorkspacePushPayload<'onArtifactsWritten'>) => unknown;
-  /** When it fails at once, the agent takes its own road. */
+  /** Asks the page to run the task. If this function throws, the agent runs the task without the page. */
   readonly onTaskClaimedExecute?: (task: ClaimedTask) => unknown;
 }
 
 interface DeviceSession {
   readonly id: string;
-  /** The ids of the shared workspaces that the cloud knows. */
+  /** The ids of the workspaces that were last registered in the cloud, joined to one string. */
   workspaceSignature: string;
 }
 
 export class LocalDeviceAgent {
-  /** The running revocation of the device session that ended last. */
+  /** The last request to end this PC's device session in the cloud. A quit waits for it. */
   pendingRevoke: Promise<unknown> | null = null;
   identity: SyncIdentity | null = null;
   identityNumber = 0;
@@ -95,7 +95,7 @@ export class LocalDeviceAgent {
     this.#clock = options.clock ?? realClock;
     this.#log = options.log ?? (() => {});
     this.#heartbeatMs = readPositiveSetting(options.heartbeatIntervalMs, HEARTBEAT_INTERVAL_MS);
-    // While the computer sleeps, so does the page.
+    // The page can't work while the computer sleeps, so that time doesn't count towards the timeouts.
     this.#receipts = createTaskReceipts(createAwakeClock(this.#clock));
     this.#reports = createTaskReports(options, this.#log);
     this.#cloudAccessFor = createCloudAccessFactory(this, {
@@ -138,7 +138,7 @@ export class LocalDeviceAgent {
       this.#session = null;
     }
     if (previousIdentity?.ownerScope !== ownerScope) {
-      // What still runs belongs to somebody else; the new user needn't wait for it.
+      // Running tasks and a running start belong to the previous user. The new user doesn't wait for them.
       this.#receipts.releaseAll();
       this.#startingSince = null;
     }
@@ -166,12 +166,12 @@ export class LocalDeviceAgent {
     this.#startingSince = null;
   }
 
-  /** How the page has ended a task. False when nobody waits for it any more. */
+  /** Handles the page's report on how a task ended. Returns false if no task waits for this report. */
   resolveTaskExecuteResult(receipt: unknown): boolean {
     return this.#receipts.resolve(receipt);
   }
 
-  /** Tells the cloud at once that another workspace is shared, or one less. */
+  /** Registers the shared workspaces in the cloud now, without waiting for the next heartbeat. */
   triggerWorkspaceRegistration(): void {
     if (this.#isRegisteringOnDemand || !this.identity) return;
     this.#isRegisteringOnDemand = true;
@@ -182,7 +182,7 @@ export class LocalDeviceAgent {
       });
   }
 
-  /** The cloud keeps the workspace with its conversations; this PC no longer hosts it. */
+  /** Separates this PC from a workspace in the cloud. The workspace itself remains in the cloud. */
   async unlinkCloudWorkspace(
     request: WorkspaceInput<'unlinkWorkspaceDevice'>,
   ): Promise<WorkspaceAnswer<'unlinkWorkspaceDevice'>> {
@@ -228,7 +228,7 @@ export class LocalDeviceAgent {
     await this.#runCycle((cloudAccess) => this.#claimAndExecute(cloudAccess));
   }
 
-  /** On time, whether or not the last round has ended: a task may take minutes. */
+  /** Runs the operation at every interval, even if the last run hasn't ended: a task may take minutes. */
   #scheduleRepeatedly(intervalMs: number, operation: (cloudAccess: CloudAccess) => Promise<void>): void {
     const timer = { handle: undefined as TimerHandle };
     const scheduleNext = () => {
@@ -252,7 +252,7 @@ export class LocalDeviceAgent {
     try {
       await operation(cloudAccess);
     } catch (error) {
-      // Somebody else is signed in by now, or nobody.
+      // The error belongs to a user who is no longer signed in: ignore it.
       if (!cloudAccess.isCurrent()) return;
       if (!(error instanceof DeviceRequestError && [401, 403].includes(error.statusCode))) {
         this.#lastError = 'DEVICE_AGENT_CYCLE_FAILED';
@@ -282,7 +282,7 @@ export class LocalDeviceAgent {
       device_name: cutText(name, MAX_DEVICE_NAME_LENGTH),
     });
     if (!isRecord(data)) throw new Error('device registration without data');
-    // The session belongs to the token with which it was asked for.
+    // If the user's token has changed during the request, this session is useless: it belongs to the old token.
     if (this.identityNumber !== identityNumber) return;
     this.#saveDeviceId(toText(data.device_id) || this.ensureDeviceId());
     this.#session = { id: toText(data.session_id), workspaceSignature: '' };
@@ -313,7 +313,7 @@ export class LocalDeviceAgent {
     this.#session.workspaceSignature = signatureOf(workspaces);
     for (const { id } of workspaces) {
       const isThere = await this.#isFolderThere(cloudAccess, id).catch(() => false);
-      // While the cloud answered for the one before, the user may have ended the sharing of this one.
+      // While the previous workspace was being registered, the user may have ended the sharing of this one.
       const workspace = listSharedWorkspaces(this.#store, cloudAccess.ownerScope).find(
         (shared) => shared.id === id,
       );
@@ -370,7 +370,7 @@ export class LocalDeviceAgent {
   async #claimAndExecute(cloudAccess: CloudAccess): Promise<void> {
     if (!this.#session) return;
     await this.#reports.flush(cloudAccess);
-    // That may have taken a while, and the session with it.
+    // The session may have ended while the reports were being sent.
     const session = this.#session as DeviceSession | null;
     if (!session) return;
     const data = await cloudAccess.post('/local-workspace-tasks/claim', {
@@ -409,7 +409,7 @@ function positiveOr(value: number | undefined, defaultValue: number): number {
   return value !== undefined && value > 0 ? value : defaultValue;
 }
 
-/** The same text for the same set of workspaces, in whatever order they are listed. */
+/** Returns the workspaces' ids as one string. The order of the workspaces doesn't change the string. */
 function signatureOf(workspaces: readonly PublicWorkspace[]): string {
   return workspaces
     .map(({ id }) => id)

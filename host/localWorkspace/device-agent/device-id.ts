@@ -1,4 +1,4 @@
-// The stable id of this PC as a device of the user's cloud account. The device agent alone writes its file.
+// The id of this PC as a device in the user's cloud account. Only the device agent writes the file with the id.
 import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
@@ -7,7 +7,7 @@ import { readJsonDocument, replaceFile } from '../../common/smallDocument.ts';
 
 const DEVICE_ID_PATTERN = /^desktop_[A-Za-z0-9_.-]{4,60}$/;
 
-/** Null where there is none, or none of the right form. */
+/** Returns null if no valid id is saved. */
 export function readDeviceId(stateDir: string): string | null {
   return deviceIdOf(readJsonDocument(deviceFilePath(stateDir)));
 }
@@ -21,7 +21,7 @@ export function createDeviceId(): string {
   return `desktop_${randomBytes(8).toString('hex')}`;
 }
 
-/** Where it can't be written, the id lasts for this run. */
+/** If the file can't be written, the id is lost when the application ends. */
 export function writeDeviceId(stateDir: string, deviceId: string): void {
   try {
     mkdirSync(stateDir, { recursive: true, mode: 0o700 });

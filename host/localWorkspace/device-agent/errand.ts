@@ -1,5 +1,4 @@
-// Whatever the device agent does, it does for one user. An errand asks the cloud under his name only, and ends when
-// somebody else, or nobody, is signed in.
+// The device agent's access to the cloud for one user. Once he is no longer signed in, all his requests fail.
 import { isRecord, parseJson, toText, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import {
   type BackendBytes,
@@ -11,16 +10,16 @@ import type { Clock } from '../../common/clock.ts';
 import { type CloudRequest, createCloudCall, isSuccessStatus } from '../cloud-sync/cloud-call.ts';
 import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 
-/** As large as the files that a workspace takes. */
+/** The largest file that is downloaded. A workspace accepts no larger files either. */
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
-/** No message of a service is longer, and reading a large file as one would take time for nothing. */
+/** A larger response is a file and not an error message, so it isn't parsed as JSON. */
 const MAX_ENVELOPE_BYTES = 64 * 1024;
 
-/** The cloud refused a request, or nobody is signed in who could ask. */
+/** Thrown if the cloud refuses a request, or if the user isn't signed in. */
 export class DeviceRequestError extends Error {
   override readonly name = 'DeviceRequestError';
   readonly statusCode: number;
-  /** Which identity was refused, by its number; null where nothing was sent. */
+  /** The `identityNumber` with which the request was sent. Null if no request was sent. */
   readonly identityNumber: number | null;
 
   constructor(message: string, statusCode: number, identityNumber: number | null = null) {
@@ -33,17 +32,17 @@ export class DeviceRequestError extends Error {
 export interface CloudAccess {
   readonly ownerScope: string;
   isCurrent(): boolean;
-  /** Fails once the errand is over. To be called after a wait whose failure doesn't matter, and before writing. */
+  /** Throws if this user is no longer signed in. Call this after waiting for something, and before writing files. */
   ensureCurrent(): void;
-  /** Answers what the envelope carries. */
+  /** Returns the `data` field of the response. */
   post(path: string, body: object, options?: Omit<CloudRequest, 'body'>): Promise<unknown>;
-  /** A file of the cloud, or one that it makes of the body. A web page is refused unless that is the file's type. */
+  /** Downloads a file, which the cloud creates from `body` if one is given. Throws if a web page comes instead. */
   fetchFile(path: string, options?: { readonly body?: object; readonly type?: string }): Promise<Uint8Array>;
 }
 
 export interface IdentityHolder {
   readonly identity: SyncIdentity | null;
-  /** Grows with each new token. */
+  /** Increases when the token changes and when the user signs out. */
   readonly identityNumber: number;
 }
 
@@ -52,7 +51,7 @@ export interface CloudAccessOptions {
   readonly timeoutMs: number;
   readonly clock: Clock;
   readonly http?: BackendHttp;
-  /** The cloud has answered, whatever it said, unless it refused the token. */
+  /** Called when the cloud has answered a `post`, except with status 401. */
   readonly onAnswer?: () => void;
 }
 
@@ -94,13 +93,14 @@ export function createCloudAccessFactory(
         const fetchOptions = { timeoutMs, clock, http, maxBytes: MAX_FILE_BYTES };
         const headers = tokenHeader.device(token);
         const answer = await fetchBackendBytes({ url, headers, json: body, ...fetchOptions });
-        // Anybody who knows the address of a redirect gets the file: don't send the user's token there or log the address.
+        // Anybody who has the redirect's address can download the file: don't send the user's token there, and don't
+        // log the address.
         const redirectUrl = redirectTarget(answer, url);
         const { status, bytes, failure, header } = redirectUrl
           ? await fetchBackendBytes({ url: redirectUrl, ...fetchOptions })
           : answer;
-        // A gateway that doesn't know the service answers with a web page and a status of success, and a redirect may
-        // lead to a page for signing in.
+        // A web page with status 200 may be an error: a gateway doesn't know the service, or a redirect has led to a
+        // sign-in page.
         const isWebPageExpected = !redirectUrl && type.startsWith('text/html');
         const isUnexpectedWebPage = !isWebPageExpected && header('content-type')?.startsWith('text/html');
         if (status !== 0 && (!isSuccessStatus(status) || isUnexpectedWebPage || (bytes && isRefusal(bytes))))
@@ -115,14 +115,14 @@ export function createCloudAccessFactory(
 function redirectTarget({ status, header }: BackendBytes, requestedUrl: string): string | null {
   const location = header('location');
   if (status < 300 || status > 399 || !location) return null;
-  // Each byte of a header comes as a character, also those of a file's Chinese name.
+  // Headers are decoded as Latin-1, but a Chinese file name in this address is UTF-8.
   const url = URL.parse(Buffer.from(location, 'latin1').toString(), requestedUrl);
   // A file that was requested over HTTPS isn't fetched over HTTP.
   if (url && requestedUrl.startsWith('https:')) url.protocol = 'https:';
   return url?.href ?? null;
 }
 
-/** Some services refuse with a status of success and a message in the file's place. */
+/** True if the response is an error message instead of the file. Some services send these with status 200. */
 function isRefusal(bytes: Uint8Array): boolean {
   if (bytes.length > MAX_ENVELOPE_BYTES) return false;
   const answer = parseJson(Buffer.from(bytes).toString());

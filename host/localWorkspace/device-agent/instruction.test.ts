@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { asksAboutWorkspace, findFileNameTokens, findNamedFiles, wantsDocument } from './instruction.ts';
 
-test('files are found by the names that stand in an instruction', () => {
+test('file names are found in an instruction', () => {
   const cases: [string, string[]][] = [
     ['请阅读 合同 补充.DOCX，再看《证据.markdown》', ['请阅读合同补充.DOCX', '证据.markdown']],
     ['对比a.pdf、a.pdf、a.pdf，.txt', ['对比a.pdf', 'a.pdf']],
@@ -12,7 +12,7 @@ test('files are found by the names that stand in an instruction', () => {
   assert.equal(findFileNameTokens('字'.repeat(100_000) + '.pdf')[0].length, 44);
 });
 
-test('of several files the longest name that was written is meant', () => {
+test('if several file names match an instruction, the longest one is taken', () => {
   const names = [
     '合同补充协议.docx',
     '合同.docx',
@@ -36,7 +36,7 @@ test('of several files the longest name that was written is meant', () => {
   }
 });
 
-test('of files with the same name, the one in all named folders is taken, or the one at the top', () => {
+test('folders in the instruction decide between files with the same name', () => {
   const [zhang, li, evidence, top] = [
     '案件/张三案/借条.txt',
     '案件/李四案/借条.txt',
@@ -86,7 +86,7 @@ test('of files with the same name, the one in all named folders is taken, or the
   assert.deepEqual(findNamedFiles('总结借条.txt', [zhangs, lis]).unclear, [[zhangs, lis]]);
 });
 
-test('what an instruction asks for is told from its words', () => {
+test('requests for a document and questions about the workspace are recognised', () => {
   const documents = ['请生成一份 起诉状', '写个总结', '新建文件', '导出一份可以直接提交的文档'];
   const otherTexts = [`生成${'很'.repeat(17)}文档`, '生成，文档', '看看这个合同有什么问题', ''];
   for (const text of documents) assert.equal(wantsDocument(text), true, text);

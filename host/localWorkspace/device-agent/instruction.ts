@@ -1,18 +1,17 @@
-// What an instruction from the web asks for, told from its words alone: which files it names, and whether it wants a
-// document or an overview of the workspace.
+// Finds out what an instruction from the web asks for: which files it names, and whether it wants a new document or
+// information about the workspace.
 import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
 
 const EXTENSION = /\.(?:markdown|docx|xlsx|pptx|doc|pdf|xls|csv|ppt|txt|md)/gi;
 const MAX_STEM_LENGTH = 40;
-/** Where a file's name can't have begun before. */
+/** The search for the start of a file's name goes backwards from its extension and ends at one of these characters. */
 const NAME_BORDER = /[，。、；：,.;:!?！？()（）《》'"‘’“”]/;
-/** A file's end before the slash only parts two names. */
+/** Matches a text that ends with a folder and a slash. In 合同.txt/借条.txt, the slash only separates two files. */
 const ENDS_WITH_FOLDER = /[^，](?<!\.[a-z]{2,8})\/$/;
-/** What stands between a folder and its file: 李四案里的借条.txt. */
+/** The words between a folder and its file, such as 里的 in 李四案里的借条.txt. */
 const WORDS_BEFORE_FILE_NAME = /(?:文件夹|目录)?(?:里面|[里中下内])?[的:]?[《“"'‘]?$/;
 const LEADING_VERBS = /^(?:读取|阅读|打开|查看|参考|分析|总结|根据|基于)+/;
 
-/** What the web shows as 张三案／借条.txt. */
 interface FileWithPath {
   readonly relative_path: string;
 }
@@ -24,21 +23,22 @@ interface FileInFolders<File> {
 
 interface NamedFiles<File> {
   readonly found: readonly File[];
-  /** Names in the text that none of the files has. */
+  /** File names in the text that match no file. */
   readonly missing: readonly string[];
-  /** Files of one name, of which the text doesn't say which is meant. */
+  /** Each group holds the files that one name in the text could mean. */
   readonly unclear: readonly (readonly File[])[];
 }
 
 /**
- * The files that the text names, with or without their folders. One whose whole name stands there goes before one whose
- * name only begins like it.
+ * Finds the files that the text names, with or without their folders. If no file has exactly the name in the text, a
+ * file whose name begins with it is found: 合同补充.docx finds 合同补充协议.docx.
  */
 export function findNamedFiles<File extends FileWithPath>(
   text: string,
   files: readonly File[],
 ): NamedFiles<File> {
-  // Of files whose paths differ only in blanks, widths or capitals, the last counts: nobody could say which is meant.
+  // If paths differ only in spaces, letter case or character width, only one of the files is kept: no text can tell
+  // them apart.
   const filesByPath = new Map(files.map((file) => [normalizeForMatching(file.relative_path), file]));
   const filesInFolders = Array.from(filesByPath, ([path, file]) => ({
     file,
@@ -49,7 +49,7 @@ export function findNamedFiles<File extends FileWithPath>(
   const mentions: { readonly name: string; readonly sameNameFiles: readonly FileInFolders<File>[] }[] = [];
   const missing: string[] = [];
   let remainingText = normalizeForMatching(text);
-  // The longest first: one file's name may be the end of another's.
+  // Look for the longest names first: 合同.docx is also the end of 补充合同.docx.
   for (const name of longestFirst(filesByPathEnding.keys())) {
     const sameNameFiles = filesByPathEnding.get(name)!;
     const textWithoutName = removeName(remainingText, name, (before) =>
@@ -84,7 +84,7 @@ export function findNamedFiles<File extends FileWithPath>(
   };
 }
 
-/** Whether a file's whole name stands in the text. */
+/** Returns a function that tells whether the text contains a file's whole name. */
 export function createNameMatcher(text: string): (file: { readonly name: string }) => boolean {
   const normalizedText = normalizeForMatching(text);
   return ({ name }) => normalizedText.includes(normalizeForMatching(name));
@@ -103,7 +103,7 @@ function groupByPathEnding<File extends FileWithPath>(
   return filesByPathEnding;
 }
 
-/** A file's name alone, and behind as many of its folders as the user may have written. */
+/** Returns all ways to write a file's path: 案件/张三案/借条.txt, 张三案/借条.txt and 借条.txt. */
 function pathEndingsOf({ relative_path }: FileWithPath): string[] {
   const parts = normalizeForMatching(relative_path).split('/');
   return parts.map((_, index) => parts.slice(index).join('/')).filter(Boolean);
@@ -113,7 +113,10 @@ function removeName(text: string, name: string, isOtherFile: (before: string) =>
   return text.split(name).reduce((before, after) => before + (isOtherFile(before) ? name : '，') + after);
 }
 
-/** True if the folders right before the name hold none of these files: the text means another file, which isn't here. */
+/**
+ * True if the text before a file's name ends with a folder in which none of these files lies: the text means another
+ * file. But 李四案的借条.txt may also mean a file that lies outside of all folders.
+ */
 function isInOtherFolder(
   text: string,
   sameNameFiles: readonly FileInFolders<object>[],
@@ -128,7 +131,7 @@ function isInOtherFolder(
   );
 }
 
-/** Returns 张三案 and 证据 for 总结张三案证据里的. */
+/** Finds the folders at the end of the text: 张三案 and 证据 in 总结张三案证据里的. */
 function foldersAtEnd(text: string, folders: readonly string[]): string[] {
   const textBeforeFile = text.replace(WORDS_BEFORE_FILE_NAME, '');
   const last = folders.find((folder) => textBeforeFile.endsWith(folder) && isNamedIn(textBeforeFile, folder));
@@ -136,9 +139,9 @@ function foldersAtEnd(text: string, folders: readonly string[]): string[] {
 }
 
 /**
- * Of several files with the same name, returns the one that lies in all the folders that the rest of the text names. If
- * it names none, returns the file whose whole path is the name, as for 借条.txt at the top of the workspace. Returns none
- * if that isn't exactly one file: the others may be another client's.
+ * Chooses between files with the same name. If the rest of the text names folders, the file must lie in all of them. If
+ * not, `name` must include all folders of the file. Returns an empty list unless exactly one file fits: the wrong file
+ * may be another client's.
  */
 function chooseByFolders<File>(
   sameNameFiles: readonly FileInFolders<File>[],
@@ -157,7 +160,10 @@ function chooseByFolders<File>(
 
 const isSubset = (some: readonly string[], all: readonly string[]) => some.every((one) => all.includes(one));
 
-/** The longest first: 张三丰案 doesn't name the folder 张三. */
+/**
+ * Finds the folders that the text names. `folders` must begin with the longest name, so that 张三丰案 isn't taken for the
+ * folder 张三.
+ */
 function findNamedFolders(text: string, folders: readonly string[]): string[] {
   let rest = text;
   return folders.filter((folder) => {
@@ -167,14 +173,14 @@ function findNamedFolders(text: string, folders: readonly string[]): string[] {
   });
 }
 
-/** A folder A isn't named by every word with that letter. */
+/** True if the text names the folder. Latin letters must be a whole word: "Compare" doesn't name the folder C. */
 const isNamedIn = (text: string, folder: string): boolean =>
   text.includes(folder) && text.search(createNamePattern(folder)) >= 0;
 
 const longestFirst = (names: Iterable<string>): string[] =>
   [...new Set(names)].filter(Boolean).sort((one, other) => other.length - one.length);
 
-/** The names of files that the text holds, each with whatever stands right before it. */
+/** Finds file names in the text. A result may begin with other words, as in 请阅读合同.docx. */
 export function findFileNameTokens(text: string): string[] {
   const compactText = removeSpaces(text);
   const tokens = new Set<string>();
@@ -226,11 +232,11 @@ export function asksAboutWorkspace(text: string): boolean {
   return nowIndex >= 0 && /工作区|工作空间/.test(compactText.slice(nowIndex));
 }
 
-/** Alike for all who mean one name: capitals, widths and the kind of slash don't count. */
+/** Makes spellings of a name equal: spaces, letter case, character width and the kind of slash don't matter. */
 const normalizeForMatching = (text: string): string =>
   removeSpaces(text).normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 
-/** Names that macOS has given hold accents as letters of their own: here they are composed. */
+/** `normalize` joins accents with their letters: in file names from macOS, they are separate characters. */
 function removeSpaces(text: string): string {
   return text.normalize().replace(/\s+/g, '');
 }

@@ -1,5 +1,5 @@
-// The agent's own road for a task that the page can't run: the cloud answers with a description of the workspace at
-// hand; where that fails, the PC says what it can by itself.
+// Runs a task if the page can't. The host sends the instruction to the cloud, with a description of the workspace. If
+// the cloud gives no answer, the host writes a simple answer or document itself.
 import { cutText, isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { PublicFile, PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
@@ -37,7 +37,6 @@ import {
 const CHAT_TIMEOUT_MS = 300_000;
 const MAX_PROPOSED_DOCUMENTS = 5;
 const MAX_QUOTE_LENGTH = 400;
-/** The user reads it on the web as the answer. */
 const NOT_DONE = '未能执行指令';
 
 export interface LegacyHooks {
@@ -46,7 +45,7 @@ export interface LegacyHooks {
 
 export interface ChainResult {
   readonly assistantMessage: string;
-  /** Where the cloud has stored the answer already. */
+  /** The answer's id, if the cloud has already saved the answer. */
   readonly assistantMessageId?: string;
   readonly artifacts: readonly LocalResultArtifact[];
 }
@@ -88,7 +87,7 @@ export async function runLegacyChain(
   return { assistantMessage, artifacts: [] };
 }
 
-/** Asks which is meant: another client's may have the same name. */
+/** Returns a question to the user if a file name could mean several files: the wrong file may be another client's. */
 function describeUnclearFiles(chain: ChainContext): string {
   if (!chain.fileRelease.isReadable()) return '';
   return chain.materials.unclear
@@ -109,7 +108,7 @@ function describeMissingFiles(chain: ChainContext): string {
   return `未在当前工作区找到：${missing.join('、')}；可用文件：${names.join('、') || '（无）'}`;
 }
 
-/** Null when nothing came that could be used. */
+/** Gets an answer from the cloud, and saves the documents that come with it. Returns null if one of the two fails. */
 async function askCloud(chain: ChainContext): Promise<ChainResult | null> {
   const { cloudAccess, task, materials, workspace, log } = chain;
   try {
@@ -201,7 +200,7 @@ async function generateDocument(chain: ChainContext, missingNote: string): Promi
   return { assistantMessage: lines.filter(Boolean).join('\n'), artifacts: [artifact] };
 }
 
-/** The page synchronises the files of a shared workspace, so that they can be opened on the web, too. */
+/** Tells the page about new documents. The page copies them to the cloud, so that the user can open them on the web. */
 function notifyDocumentsWritten(
   { hooks, cloudAccess, task, workspace, log }: ChainContext,
   names: readonly string[],
@@ -261,7 +260,7 @@ function buildNotDoneAnswer({ instruction, materials: { texts } }: ChainContext)
   const quotes = texts
     .filter(({ text }) => text !== '')
     .map(({ name, text }) => `【${name}】内容摘录：\n${cutText(text, MAX_QUOTE_LENGTH)}`);
-  // What is quoted goes to the cloud with this answer.
+  // The answer is sent to the cloud. If it quotes files, it must not say that their content stayed on this computer.
   const keptLocalNote = quotes.length === 0 ? '（内容未离开本机）' : '';
   return [
     `${NOT_DONE}：${instruction}`,

@@ -1,5 +1,4 @@
-// The files of the workspace that a task works with, as texts, and the description of the workspace that goes to the
-// cloud with its question.
+// Reads the files that a task needs, and describes the workspace for the cloud.
 import path from 'node:path';
 import { cutText, toText } from '../../../src/services/dsh/text.ts';
 import { cloudFileNameOf } from '../../../src/services/dsh/workspaceCopies.ts';
@@ -18,13 +17,13 @@ import { type LocalWorkspaceTask, listSharedWorkspaces, reportProgress, type Tas
 
 const MAX_CONTEXT_LENGTH = 65_536;
 const MAX_READ_CHUNK = 16_384;
-/** Of each area. */
+/** At most this many of the user's own files are listed for the cloud, and as many output files. */
 const MAX_DESCRIBED_FILES = 100;
-/** In place of what the user hasn't let the assistant read, the names of files included. */
+/** Sent to the cloud instead of file texts and lists of files, if the user doesn't let the assistant read his files. */
 export const WITHHELD_NOTE = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
 export const MAX_EXCERPT_LENGTH = 4_000;
 
-/** As it may leave the computer. */
+/** A file's name and text as they may be sent to the cloud: phone numbers and other personal data are masked. */
 export interface ContextFileText {
   readonly fileId: string;
   readonly name: string;
@@ -37,7 +36,7 @@ export interface Materials {
   readonly texts: ContextFileText[];
   /** Files that the instruction names and the workspace doesn't have. */
   readonly missing: readonly string[];
-  /** Files of one name, of which the instruction doesn't say which is meant: none of them was read. */
+  /** Each group holds the files that one name in the instruction could mean. None of these files was read. */
   readonly unclear: readonly (readonly PublicFile[])[];
 }
 
@@ -51,7 +50,7 @@ export async function gatherMaterials(
     listFilesOf(context, cloudAccess.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
   );
   const listedFiles = filesByArea.flat();
-  // A name may belong to a file beyond a full list.
+  // If a list is full, the workspace may have more files.
   const isAllListed = filesByArea.every((files) => files.length < MAX_LISTED_FILES);
   const requiredFiles = task.requiredFileRefs.filter(({ purpose }) => purpose === 'read_context');
   const texts: ContextFileText[] = [];
@@ -74,7 +73,7 @@ export async function gatherMaterials(
     );
   }
 
-  // A file that came with the instruction is meant by its name, and not the file that was at that path before.
+  // If an attached file and an older file have the same name, the instruction means the attached file.
   const attachedFiles = task.serverFileRefs.map(({ fileName }) => ({
     relative_path: path.basename(fileName),
   }));
@@ -88,14 +87,14 @@ export async function gatherMaterials(
   return {
     texts,
     missing: listedFiles.length > 0 && isAllListed ? mentionedFiles.missing : [],
-    // What came along with the task says it, too.
+    // If one file of a group came with the task, the instruction means that file, and nothing is unclear.
     unclear: mentionedFiles.unclear
       .map((files) => files.filter(isListed))
       .filter((files) => !files.some(({ id }) => texts.some(({ fileId }) => fileId === id))),
   };
 }
 
-/** Those whose whole name stands in the instruction: one that isn't listed may be meant, or a listed one's namesake. */
+/** Finds files whose whole name is in the instruction. The lists of a large workspace don't contain all files. */
 async function findUnlistedFiles(
   { store }: TaskContext,
   { ownerScope, ensureCurrent }: CloudAccess,
@@ -146,7 +145,7 @@ function readText(
   }
 }
 
-/** The newest of both areas, the user's own first. Fails where the workspace has been removed. */
+/** Lists the newest files: first the user's own, then the output files. Throws if the workspace was removed. */
 export function listAllFiles(context: TaskContext, ownerScope: string, workspaceId: string): PublicFile[] {
   return USER_FILE_AREAS.flatMap((area) => listFilesOf(context, ownerScope, workspaceId, area));
 }
@@ -208,7 +207,7 @@ function describeFiles(
   });
 }
 
-/** The newest files, with older ones among them that the task is about: their texts go with their description. */
+/** Selects the files that were read for the task, and then the newest ones until the limit is reached. */
 function selectDescribedFiles(texts: readonly ContextFileText[], files: readonly PublicFile[]): PublicFile[] {
   const textFileIds = new Set(texts.map(({ fileId }) => fileId));
   let freeCount = MAX_DESCRIBED_FILES - files.filter(({ id }) => textFileIds.has(id)).length;
@@ -219,7 +218,7 @@ export function workspaceLabel({ fileRelease }: TaskContext, { name, id }: Publi
   return fileRelease.mask(name) || id;
 }
 
-/** As the web shows it. */
+/** Returns the file's name as the web shows it, with personal data masked. */
 export function fileLabel({ fileRelease }: TaskContext, { relative_path, id }: PublicFile): string {
   return fileRelease.mask(cloudFileNameOf(relative_path)) || id;
 }

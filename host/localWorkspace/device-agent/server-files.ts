@@ -19,7 +19,7 @@ import {
 const WORKSPACE_FILE_ID = /^wf_[a-f0-9]{32}$/;
 const MAX_NAME_LENGTH = 255;
 
-/** Answers the task's files, those that came from the web among them. One that can't be copied is skipped. */
+/** Returns the task's files, including the copied ones. A file that can't be copied is left out. */
 export async function copyServerFiles(
   context: TaskContext,
   cloudAccess: CloudAccess,
@@ -51,7 +51,7 @@ export async function copyServerFiles(
   return files;
 }
 
-/** Answers the local file. One of that name and content is there already after an earlier task. */
+/** Returns the local copy. If the workspace already has a file with this name and content, that file is returned. */
 async function copyServerFile(
   { store }: TaskContext,
   cloudAccess: CloudAccess,
@@ -81,13 +81,13 @@ async function copyServerFile(
     .listFiles({ ...scope, area: 'my_file', limit: MAX_LISTED_FILES })
     .find((file) => hasWantedName(file.name, name) && hasSameContent(file));
   if (existingFile) return existingFile;
-  // Another content under that name is another file, and may be another client's.
+  // A file with the same name but other content may be another client's. Keep it, and save this one under a new name.
   const request = { ...scope, fileName: name, bytes, area: 'my_file', conflictAction: 'rename' } as const;
   for (;;) {
     try {
       return await store.importFileFromBytes(request);
     } catch (error) {
-      // Another task was quicker to take the name that was free.
+      // Another task has just taken this name. Try again: the store will choose another one.
       if (!isStoreError(error, 'FILE_EXISTS')) throw error;
       cloudAccess.ensureCurrent();
     }

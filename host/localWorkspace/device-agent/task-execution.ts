@@ -1,5 +1,5 @@
-// Carries out one claimed task: the page runs it as a conversation with the local agent. Where it can't, the agent's own
-// road is taken.
+// Runs one task from the cloud. Usually, the page runs it as a conversation with the local agent. If the page can't,
+// the host runs the task itself.
 import { cutText, toText } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, ReceiptFile } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { Unchecked } from '../../../src/services/dsh/workspaceRequests.ts';
@@ -26,7 +26,7 @@ export interface TaskExecutionContext extends TaskContext {
   readonly reports: TaskReports;
   readonly receipts: TaskReceipts;
   readonly receiptTimeoutMs: number;
-  /** After a failure the page looks once more at what is stored of the turn, and may correct itself. */
+  /** How long to wait after the page has reported a failure. The page may still report that the task succeeded. */
   readonly correctionWindowMs: number;
   readonly hooks: LegacyHooks & { readonly onTaskClaimedExecute?: (task: ClaimedTask) => unknown };
 }
@@ -36,7 +36,7 @@ export async function executeTask(
   cloudAccess: CloudAccess,
   claimedTask: LocalWorkspaceTask,
 ): Promise<void> {
-  // When this one doesn't get through, the task is left as it is.
+  // If this request fails, the task isn't run.
   await cloudAccess.post(buildTaskPath(claimedTask, 'events'), {
     device_id: execution.deviceId(),
     claim_token: claimedTask.claimToken,
@@ -66,7 +66,7 @@ export async function executeTask(
   }
 }
 
-/** False when the page can't or doesn't run the task. */
+/** Lets the page run the task. Returns false if the page can't, or if it doesn't report the end of the task in time. */
 async function executeInPage(
   execution: TaskExecutionContext,
   cloudAccess: CloudAccess,
@@ -126,7 +126,7 @@ function hasStatus({ status }: TaskExecuteReceipt, expected: 'local-done' | 'loc
   return toText(status).trim() === expected;
 }
 
-/** With a message's id the cloud links what has been mirrored already, and writes no second answer. */
+/** Reports the answer to the cloud. If the mirror has already copied the answer there, its message id is enough. */
 async function reportDone(
   execution: TaskExecutionContext,
   cloudAccess: CloudAccess,
@@ -153,7 +153,7 @@ async function submitResult(
   task: LocalWorkspaceTask,
   result: object,
 ): Promise<void> {
-  // The answer may hold what the files say.
+  // The answer may quote files, so first check that the workspace is still shared.
   workspaceOf(execution, cloudAccess, task);
   await execution.reports.submit(cloudAccess, task, {
     device_id: execution.deviceId(),

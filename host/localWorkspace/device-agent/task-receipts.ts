@@ -1,15 +1,15 @@
-// The page runs a task as a conversation and answers with a receipt. Here the tasks wait for theirs.
+// Waits for the page's receipts. In a receipt, the page reports how a task ended.
 import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { Clock } from '../../common/clock.ts';
 
-/** As it comes from the page, unchecked. */
+/** The page's report on how a task ended. Its fields haven't been checked. */
 export type TaskExecuteReceipt = PageRequest<'reportTaskExecuteResult'>;
 
 export function createTaskReceipts(clock: Clock) {
   const releaseByTaskId = new Map<string, (receipt: TaskExecuteReceipt | null) => void>();
   return {
-    /** Null when none comes in time, or nobody waits for it any more. */
+    /** Resolves with the task's receipt, or with null after the timeout or a call of `releaseAll`. */
     wait: (taskId: string, timeoutMs: number): Promise<TaskExecuteReceipt | null> =>
       new Promise((resolve) => {
         const release = (receipt: TaskExecuteReceipt | null) => {
@@ -21,7 +21,7 @@ export function createTaskReceipts(clock: Clock) {
         releaseByTaskId.set(taskId, release);
       }),
 
-    /** Tells whether a task has waited for it. */
+    /** Hands the receipt to its task. Returns false if no task waits for it. */
     resolve(receipt: unknown): boolean {
       if (!isRecord(receipt)) return false;
       const release = releaseByTaskId.get(toText(receipt.task_id).trim());

@@ -1,5 +1,5 @@
-// How a task ended, on its way to the cloud. A report that doesn't get through is tried again with the next claims, and
-// kept on disk meanwhile, for the user for whom the task was claimed.
+// Reports to the cloud how tasks ended. A failed report is saved on disk, and sent again before the next tasks are
+// fetched.
 import { errorText } from '../../common/errorText.ts';
 import { type CloudAccess, DeviceRequestError } from './errand.ts';
 import { buildTaskPath, type LocalWorkspaceTask } from './task.ts';
@@ -11,7 +11,7 @@ export interface ReportHooks {
     readonly ownerScope: string;
     readonly taskId: string;
     readonly payload: object;
-    /** Failed sends so far. */
+    /** How often sending this report has failed. */
     readonly attempts: number;
   }) => unknown;
   readonly onReportDelivered?: (taskId: string, ownerScope: string) => unknown;
@@ -48,7 +48,7 @@ export function createTaskReports(hooks: ReportHooks, log: (message: string) => 
     notifyDelivered(report);
   }
 
-  /** Also when the cloud held a final state already. */
+  /** Called when the cloud has the report, or when it no longer needs one because the task is closed (status 409). */
   function notifyDelivered({ taskId, ownerScope }: TaskCompleteReport): void {
     callHook('purge', () => hooks.onReportDelivered?.(taskId, ownerScope));
   }
@@ -65,11 +65,11 @@ export function createTaskReports(hooks: ReportHooks, log: (message: string) => 
   return {
     pendingCount: () => pending.length,
 
-    /** Never fails. */
+    /** Sends the report. Doesn't throw if that fails. */
     submit: (cloudAccess: CloudAccess, { taskId }: LocalWorkspaceTask, body: object): Promise<void> =>
       send(cloudAccess, { taskId, body, ownerScope: cloudAccess.ownerScope, attempts: 0 }),
 
-    /** Another user's reports are left to his next sign-in; they are on disk. */
+    /** Sends this user's failed reports again. Reports of other users are dropped here, but they are still on disk. */
     async flush(cloudAccess: CloudAccess): Promise<void> {
       const reports = pending;
       pending = [];

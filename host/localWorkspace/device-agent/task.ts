@@ -1,4 +1,4 @@
-// A task that the cloud has queued for this PC, as the agent reads it, and what its parts need to carry it out.
+// Types and helpers for the tasks that the cloud has queued for this PC.
 import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -39,15 +39,14 @@ export interface LocalWorkspaceTask {
   readonly conversationSelection: Readonly<Record<string, unknown>>;
 }
 
-/** What of the user's files may leave the computer with an answer. */
+/** Decides what the cloud may get of the user's files. */
 export interface FileRelease {
-  /** Whether the user lets the assistant read them. Asked for each task: nobody is here who could be asked instead. */
+  /** True if the user's settings let the assistant read files. He may be away from this computer, so he isn't asked. */
   isReadable(): boolean;
-  /** Leaves out what identifies people. */
+  /** Masks phone numbers and other personal data. */
   mask(text: string): string;
 }
 
-/** What a task's parts work with. */
 export interface TaskContext {
   readonly store: TaskStore;
   readonly fileRelease: FileRelease;
@@ -84,7 +83,7 @@ export function readTasks(data: unknown): LocalWorkspaceTask[] {
   }));
 }
 
-/** The records of a list; anything else is left out. */
+/** Returns the list's items that are objects. If the value isn't a list, returns an empty one. */
 export function recordsIn(value: unknown): Record<string, unknown>[] {
   return Array.isArray(value) ? value.filter(isRecord) : [];
 }
@@ -96,7 +95,7 @@ export function buildTaskPath(
   return `/local-workspace-tasks/${encodeURIComponent(taskId)}/${action}`;
 }
 
-/** Tells the user on the web how the task goes. The task goes on without it, as long as it may. */
+/** Shows the task's progress on the web. Throws if the user has signed out or the workspace is no longer shared. */
 export async function reportProgress(
   context: TaskContext,
   cloudAccess: CloudAccess,
@@ -109,12 +108,12 @@ export async function reportProgress(
   workspaceOf(context, cloudAccess, task);
 }
 
-/** Of the others not even the names leave the computer. */
+/** Leaves out workspaces that aren't shared: the cloud must not even get their names. */
 export function listSharedWorkspaces(store: TaskStore, ownerScope: string): PublicWorkspace[] {
   return store.listWorkspaces({ ownerScope }).filter(({ shared }) => shared !== false);
 }
 
-/** Fails the task where its workspace is gone, or where the user has ended its sharing since he wrote the task. */
+/** Returns the task's workspace. Throws if the workspace was deleted or is no longer shared. */
 export function workspaceOf(
   { store }: TaskContext,
   { ownerScope }: CloudAccess,

@@ -1,4 +1,4 @@
-// Documents that a task leaves in its workspace, each under a name that was free.
+// Saves the documents that a task creates in its workspace. Each gets a new name, so that no file is overwritten.
 import { randomUUID } from 'node:crypto';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { CreatedDocument } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -36,7 +36,7 @@ export interface ProposedDocument {
   readonly documentModel: object | null;
 }
 
-/** As a Word file, which the cloud renders; as Markdown where it can't. */
+/** Saves the document as a Word file, which the cloud creates. If that fails, saves it as Markdown. */
 export async function writeProposedDocument(
   context: TaskContext,
   cloudAccess: CloudAccess,
@@ -63,7 +63,7 @@ export async function writeProposedDocument(
   );
 }
 
-/** What the PC can say by itself about the instruction. */
+/** Saves a document that the host writes without the cloud: the instruction, and excerpts from the files. */
 export function writeLocalDocument(
   context: TaskContext,
   cloudAccess: CloudAccess,

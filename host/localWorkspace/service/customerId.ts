@@ -1,8 +1,8 @@
-// Who a backend token belongs to. The signature is not examined: the host has no key for it, and has to know its user
-// while the machine is offline.
+// Reads the user's id from a backend token. The token's signature isn't checked: the host has no key for that, and it
+// must know the user even when the computer is offline.
 import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
 
-/** The user id that the token names; fails with the reason where it names none. */
+/** Returns the token's user id. If there is none, throws an error that says what is wrong with the token. */
 export function requireCustomerId(token: string): string {
   const customerId = resolveVoktTokenUserId(token);
   if (customerId !== null) return customerId;

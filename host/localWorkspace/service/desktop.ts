@@ -1,4 +1,4 @@
-// What the local workspace asks of the desktop: the system's dialogs, its other programs, and the main window's page.
+// What the local workspace needs of the desktop: dialogs, other programs to open files, and events for the page.
 import type { BaseWindow, MessageBoxOptions, OpenDialogOptions } from 'electron';
 import { WORKSPACE_PUSH_CHANNELS, type WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
@@ -14,13 +14,13 @@ export function createDesktop(
   { dialog, shell }: Pick<Shell, 'dialog' | 'shell'>,
   { getMainWindow }: MainWindowSource,
 ) {
-  /** Comes before a dialog's options: the window to which it belongs or, while there is none, nothing. */
+  /** The first argument for a dialog: the main window. Without a main window, this argument is left out. */
   const parentWindowArgs = () => {
     const window = getMainWindow();
     return (window?.isDestroyed() === false ? [window] : []) as unknown as [BaseWindow];
   };
 
-  /** Whoever listens misses it while there is no window. */
+  /** Sends an event to the page. If there is no main window, the event is lost. */
   const push = <Push extends WorkspacePush>(listener: Push, payload: WorkspacePushPayload<Push>): void => {
     livePageOf(getMainWindow())?.send(WORKSPACE_PUSH_CHANNELS[listener], payload);
   };
@@ -28,14 +28,14 @@ export function createDesktop(
   return {
     push,
 
-    /** Tells whether the window of now is in front, at once and with every change. */
+    /** Calls `onChange` at once, and then each time the current main window gets or loses the focus. */
     watchWindowFocus(onChange: (isInFront: boolean) => void): void {
       const window = getMainWindow();
       onChange(window?.isFocused() ?? false);
       window?.on('focus', () => onChange(true)).on('blur', () => onChange(false));
     },
 
-    /** A push of which nobody waits to hear that it failed. */
+    /** Sends an event to the page. If that fails, the error is only logged. */
     announce<Push extends WorkspacePush>(
       listener: Push,
       payload: WorkspacePushPayload<Push>,
@@ -48,7 +48,7 @@ export function createDesktop(
       }
     },
 
-    /** The chosen paths; empty when the user cancelled. */
+    /** Returns the chosen paths, or an empty list if the user cancels. */
     async showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
       const { canceled, filePaths } = await dialog.showOpenDialog(...parentWindowArgs(), options);
       return canceled ? [] : filePaths;
@@ -60,7 +60,7 @@ export function createDesktop(
       return canceled ? null : filePath || null;
     },
 
-    /** The index of the button that the user chose. */
+    /** Shows a message. Returns the index of the button that the user clicks. */
     async askUser(options: MessageBoxOptions): Promise<number> {
       return (await dialog.showMessageBox(...parentWindowArgs(), options)).response;
     },

@@ -1,11 +1,10 @@
-// Whether a folder is there, asked without holding up the host: a file server that has gone may take half a minute to
-// be missed.
+// Checks whether a folder exists, without blocking the host. If a file server is down, this may take half a minute.
 import { access } from 'node:fs/promises';
 import path from 'node:path';
 
 /**
- * Each look takes one of the few threads that serve the whole network. So all who ask for one folder share one, and the
- * folders of one disk, which may be a file server's, are looked at one after another.
+ * Each check occupies one of Node's few threads for files and host names. So calls for the same folder share a check,
+ * and folders on the same disk, which may be a file server's, are checked one after another.
  */
 export function createFolderCheck(): (folder: string) => Promise<boolean> {
   const runningChecks = new Map<string, Promise<boolean>>();
@@ -30,7 +29,7 @@ export function createFolderCheck(): (folder: string) => Promise<boolean> {
   };
 }
 
-/** Only Windows tells it by the path; elsewhere disks appear two folders deep, such as in /Volumes. */
+/** Returns the path of the disk: the drive on Windows, elsewhere the first two folders, such as /Volumes/USB. */
 function diskOf(folder: string): string {
   return process.platform === 'win32' ? path.parse(folder).root : folder.split('/', 3).join('/');
 }

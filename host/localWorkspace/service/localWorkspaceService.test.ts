@@ -11,7 +11,7 @@ import { createTestToken } from '../../common/testToken.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { mockFolderChecks } from '../testStore.ts';
 
-test('the backend token names the owner, and a refused one changes nothing', async (t) => {
+test('the backend token says who is signed in, and an invalid token changes nothing', async (t) => {
   const { ask, desktop, workspace } = startLocalWorkspace(t);
   const signIn = (token: unknown) => desktop.localWorkspace.setIdentityToken(token as string);
   const ownerScope = () => workspace.getDshLocalWorkspaceAccess()?.ownerScope();
@@ -36,7 +36,7 @@ test('the backend token names the owner, and a refused one changes nothing', asy
   assert.equal((await ask<BootstrapState>('getBootstrapState')).ownerScope, 'vokt-customer:u3');
 });
 
-test('whoever signs in next gets nothing of the one before', async (t) => {
+test('the next user gets no data of the previous user', async (t) => {
   const { ask, asked, desktop, signIn, workspace } = startLocalWorkspace(t);
   const readCachedFile = () => desktop.resourceCache.read({ key: 'file:1' });
   await signIn('1');
@@ -62,7 +62,7 @@ test('whoever signs in next gets nothing of the one before', async (t) => {
   await assert.rejects(ask('getManagementDetails', forged), { message: 'WORKSPACE_NOT_FOUND' });
 
   await signIn('1');
-  assert.notEqual(await readCachedFile(), null, 'kept while another user was signed in');
+  assert.notEqual(await readCachedFile(), null, 'cached files are kept while another user is signed in');
   asked.length = 0;
   await desktop.localWorkspace.setIdentityToken(' ');
   assert.deepEqual(asked, [
@@ -72,10 +72,10 @@ test('whoever signs in next gets nothing of the one before', async (t) => {
   assert.throws(access.ownerScope, { message: 'desktop customer identity unavailable' });
   assert.equal(access.activeWorkspaceId(), null);
   await signIn('1');
-  assert.equal(await readCachedFile(), null, 'emptied by the sign-out');
+  assert.equal(await readCachedFile(), null, 'a sign-out deletes the cached files');
 });
 
-test('what is begun before the first sign-in belongs to it, and to no later one', async (t) => {
+test('work from before the first sign-in belongs to that sign-in, and not to later ones', async (t) => {
   const { desktop, signIn, workspace } = startLocalWorkspace(t);
   const first = workspace.currentSignIn();
   assert.notEqual(first, null);
@@ -89,7 +89,7 @@ test('what is begun before the first sign-in belongs to it, and to no later one'
   assert.notEqual(workspace.currentSignIn(), first);
 });
 
-test('a renewed token leaves the agent in the open case, whose folder may be away for a moment', async (t) => {
+test('a new token of the same user leaves his case open, even if its folder is missing for a moment', async (t) => {
   const { ask, desktop, folder, signIn, workspace } = startLocalWorkspace(t);
   const renewToken = (number: number) =>
     desktop.localWorkspace.setIdentityToken(createTestToken({ userId: '1', number }));
@@ -107,14 +107,14 @@ test('a renewed token leaves the agent in the open case, whose folder may be awa
 
   await desktop.localWorkspace.setIdentityToken('');
   await renewToken(2);
-  assert.equal(openWorkspaceId(), first, 'a new sign-in looks for the folder');
+  assert.equal(openWorkspaceId(), first, 'after a new sign-in, a case whose folder is missing is not opened');
   renameSync(`${rootPath} away`, rootPath);
   await reopenWorkspace();
   await ask('deleteWorkspace', { workspaceId: own.id });
   await renewToken(3);
-  assert.equal(openWorkspaceId(), first, 'nobody works in a case that was taken off the list');
+  assert.equal(openWorkspaceId(), first, 'a deleted case does not stay open');
 
-  // A file server that has gone answers nobody.
+  // If a file server is down, the check for the folder doesn't end.
   await desktop.localWorkspace.setIdentityToken('');
   mockFolderChecks(t, () => new Promise(() => {}));
   void renewToken(4);
@@ -122,7 +122,7 @@ test('a renewed token leaves the agent in the open case, whose folder may be awa
   assert.equal(openWorkspaceId(), null);
 });
 
-test('files that the agent wrote are announced only for a synchronised workspace', async (t) => {
+test('the page is told about files from the agent only if their workspace is shared', async (t) => {
   const logLines = t.mock.method(console, 'info', () => {});
   const { ask, pushes, signIn, workspace } = startLocalWorkspace(t);
   await signIn('1');

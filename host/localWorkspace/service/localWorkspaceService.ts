@@ -1,5 +1,5 @@
-// The one owner of everything that is stored locally for workspaces, and of the identity under which it is read and
-// written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
+// Opens the stores of the local workspaces when the application starts, and starts their synchronisation. Keeps track
+// of which user is signed in.
 import { isBlank, toText } from '../../../src/services/dsh/text.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { type Clock, pause, withTimeLimit } from '../../common/clock.ts';
@@ -23,11 +23,11 @@ import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.t
 import { startSync, stopSync } from './sync.ts';
 import type { SyncParts } from './syncParts.ts';
 
-/** The process may end before the cloud has answered that this PC is signed off. */
+/** How long a quit waits for the cloud to end this PC's device session. */
 const MAX_REVOCATION_WAIT_MS = 1500;
 /** How long a question waits for the scan that finds changed files. */
 const MAX_SCAN_WAIT_MS = 3000;
-/** The window has just gone, and its page still hands over what was being written in it. */
+/** How long a quit waits for the page, which may still be saving what the user was writing. */
 const LAST_WRITES_WAIT_MS = 300;
 
 export interface LocalWorkspaceDeps {
@@ -38,11 +38,11 @@ export interface LocalWorkspaceDeps {
   readonly syncParts?: Partial<SyncParts>;
 }
 
-/** What the agent's side holds for the signed-in user, and gives up when that changes. */
+/** Makes the agent forget a user's data when the user changes. */
 export interface UserRuntime {
   invalidateGrayscalePolicyCache(): void;
   invalidateDshPcEffectiveConfigForIdentityChange(nextCustomerId?: string): void;
-  /** Resolves once the former user's session has ended. */
+  /** Resolves when the previous user's session has ended. */
   endDshSession(nextToken?: string): Promise<unknown>;
 }
 
@@ -56,7 +56,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   /** Empty while nobody is signed in. */
   let currentOwnerScope = '';
   let signInCount = 0;
-  /** Settles once it is known which workspace is active for whoever is signed in. */
+  /** Settles when the signed-in user's active workspace has been chosen. */
   let workspaceChosen: Promise<unknown> | undefined;
   const isFolderThere = createFolderCheck();
 
@@ -99,7 +99,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     return currentOwnerScope;
   }
 
-  /** The page looks anew at every return to it. The store itself would hold up the host until it misses the folder. */
+  /** Throws if the workspace's folder can't be reached. Unlike the store's own check, this doesn't block the host. */
   async function assertFolderAvailable(request: WorkspaceRequest): Promise<void> {
     const isThere = await isFolderThere(requireStore().resolveWorkspaceRecordedRoot(request));
     if (!isThere) throw storeError('WORKSPACE_UNAVAILABLE');
@@ -120,7 +120,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     desktop.announce('onArtifactsWritten', payload, '[local-workspace] artifacts-written');
   }
 
-  /** The sync loops drop the work that they keep for a workspace when they read null. */
+  /** Returns null only if the user has no such workspace: the outbox then gives up sending its conversations. */
   function findWorkspace(request: Parameters<FindWorkspace>[0]): ReturnType<FindWorkspace> {
     const workspaceStore = requireStore();
     return isMatch(request.workspaceId, WORKSPACE_ID_PATTERN)
@@ -129,8 +129,8 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   }
 
   /**
-   * Signs in with a backend token of the page, or out with an empty one. A refused token changes nothing. The page reads
-   * next which workspace is active, so it hears only when that is known.
+   * Signs in with the page's backend token, or signs out if the token is empty. If the token is invalid, throws and
+   * changes nothing. Resolves when the active workspace is known, because the page asks for it next.
    */
   async function setCurrentIdentity(token: unknown): Promise<true> {
     const tokenText = toText(token);
@@ -166,17 +166,18 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     for (const component of [sync.deviceAgent, sync.outboxSender, sync.inboxPuller]) {
       component?.setIdentity({ token, ownerScope });
     }
-    // The folder of an open case may be away for a moment, and the agent must not go on in another case.
+    // If the user only gets a new token, his open case stays open, even if its folder is missing for a moment. The
+    // agent must not continue in another case.
     if (!isCaseStillOpen) workspaceChosen = bootstrap?.ensureBootstrapped({ ownerScope });
   }
 
-  /** One that was taken off the list is no longer open. */
+  /** A case that the user has removed from the list no longer counts as open. */
   function hasOpenCase(): boolean {
     const workspaceId = activeWorkspaceId();
     return workspaceId !== null && findWorkspace({ ownerScope: currentOwnerScope, workspaceId }) !== null;
   }
 
-  /** Nothing that the agent's runtime got for one user may serve the next one. */
+  /** Makes the agent forget the previous user, so that the next user gets none of his data. */
   function resetRuntime(nextUser?: { readonly token: string; readonly customerId: string }): void {
     runtimeHost.invalidateGrayscalePolicyCache();
     runtimeHost.invalidateDshPcEffectiveConfigForIdentityChange(nextUser?.customerId);
@@ -203,14 +204,17 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     scan,
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
-    /** Another number for each sign-in; null after a sign-out. What is begun before the first one belongs to it. */
+    /**
+     * The number of the current sign-in, or null after a sign-out. Work that starts before the first sign-in already
+     * gets that sign-in's number.
+     */
     currentSignIn: () => (currentOwnerScope === '' && signInCount > 0 ? null : Math.max(signInCount, 1)),
     requireOwnerScope,
     requireStore,
     requireResourceCache,
     setCurrentIdentity,
 
-    /** Reads the identity at each use, so it can be kept over a sign-out. Null while the store is missing. */
+    /** The result follows later sign-ins, so callers may keep it. Null if the store couldn't be opened. */
     access: (): LocalWorkspaceAccess | null =>
       store && { store, ownerScope: requireOwnerScope, activeWorkspaceId },
 
@@ -221,7 +225,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       await withTimeLimit(scanning, maxWaitMs, timeout, clock).catch(() => {});
     },
 
-    /** Never fails. */
+    /** Tells the page which files the agent has written, if the workspace is shared. Never throws. */
     notifyArtifactsWritten({ workspaceId, names }: { workspaceId: string; names: readonly string[] }): void {
       if (!store || currentOwnerScope === '') return;
       const wasSent = notifyArtifactsWritten({
@@ -238,7 +242,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       }
     },
 
-    /** Ends the synchronisation. Always resolves, before the process is made to end. */
+    /** Stops the synchronisation when the application quits. */
     async shutdown(): Promise<void> {
       sync.deviceAgent?.stop();
       const revocation = sync.deviceAgent?.pendingRevoke;

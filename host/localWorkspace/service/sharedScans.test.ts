@@ -24,7 +24,7 @@ function openSharedScans(t: TestContext) {
   return { ...opened, scan, beginnings, names: () => names().sort() };
 }
 
-/** A file that takes no room on the disk, as sync clients leave it, and arrives when the test says so. */
+/** Adds a file whose content a sync client has left in the cloud. The content arrives when the test calls `arrive`. */
 function addSlowFile(t: TestContext, root: string, name: string) {
   const target = path.join(root, name);
   writeFileSync(target, '');
@@ -45,7 +45,10 @@ function addSlowFile(t: TestContext, root: string, name: string) {
   t.mock.method(fs, 'createReadStream', () => Readable.from(fetchFile()));
   t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
     const isSlow = given[0] === target && given[1] === 'r' && statSync(target).ino === ino;
-    assert.ok(!isSlow || hasArrived, 'the host would wait for the file');
+    assert.ok(
+      !isSlow || hasArrived,
+      'the host must not open a file that has not arrived: this would block it',
+    );
     return openSync(...given);
   });
   syncBuiltinESMExports();
@@ -56,7 +59,7 @@ function addSlowFile(t: TestContext, root: string, name: string) {
   return { target, asked: asked.promise, arrive: arrival.resolve, fetches: () => fetches };
 }
 
-test('a request stops a scan that only waits for a file, and the next scan answers everybody', async (t) => {
+test('a new request interrupts a scan that waits for a file, and the next scan answers all requests', async (t) => {
   const { scan, scope, root, addFile, beginnings, names } = openSharedScans(t);
   addFile('a.txt');
   const slow = addSlowFile(t, root, 'slow.txt');
@@ -80,7 +83,7 @@ test('a request stops a scan that only waits for a file, and the next scan answe
   assert.deepEqual([beginnings.length, slow.fetches()], [4, 1]);
 });
 
-test('a file that takes the place of one that never arrives is read', async (t) => {
+test('if a file never arrives, the file that replaces it is read', async (t) => {
   const { scan, scope, root, addFile, names } = openSharedScans(t);
   const slow = addSlowFile(t, root, 'slow.txt');
   const first = scan(scope);
@@ -92,7 +95,7 @@ test('a file that takes the place of one that never arrives is read', async (t) 
   slow.arrive();
 });
 
-test('a scan that reads files is never stopped, and whoever asks meanwhile gets what he has saved', async (t) => {
+test('a scan is not interrupted while it reads files, and later requests get a new scan', async (t) => {
   const { scan, scope, addFile, beginnings } = openSharedScans(t);
   for (const name of ['a.txt', 'b.txt']) addFile(name, 'x'.repeat(600_000));
   const first = scan(scope);
@@ -104,7 +107,7 @@ test('a scan that reads files is never stopped, and whoever asks meanwhile gets 
   assert.equal(beginnings.length, 2);
 });
 
-test('after a scan has failed, the next one answers, and later requests are scanned again', async (t) => {
+test('if a scan fails, its callers get the result of the next scan, and later requests start new scans', async (t) => {
   const { scan, scope, root, store, addFile, beginnings } = openSharedScans(t);
   const target = addFile('a.txt', 'x'.repeat(6_000_000));
   await assert.rejects(scan(scope), { message: 'FILE_TOO_LARGE' });

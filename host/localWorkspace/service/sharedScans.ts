@@ -6,7 +6,7 @@ import type { WorkspaceRequest } from '../store/records.ts';
 type Scan = (request: WorkspaceRequest, interruption: Promise<never>) => Promise<WorkspaceScanSummary>;
 
 interface RunningScan {
-  /** Resolves when the scan has ended, whether or not it failed. Its result may depend on the next scan. */
+  /** Resolves when this scan has ended, even if it failed. */
   readonly ended: Promise<void>;
   readonly interrupt: (reason: Error) => void;
   next?: Promise<WorkspaceScanSummary>;
@@ -17,7 +17,7 @@ export function shareScans(scan: Scan): (request: WorkspaceRequest) => Promise<W
 
   function start(key: string, request: WorkspaceRequest): Promise<WorkspaceScanSummary> {
     const { promise: interruption, reject: interrupt } = Promise.withResolvers<never>();
-    // Nobody listens to it unless the scan waits for a file.
+    // Avoids an unhandled rejection: the scan listens to this promise only while it waits for a file.
     interruption.catch(() => {});
     const result = scan(request, interruption);
     const end = () => {
@@ -25,7 +25,7 @@ export function shareScans(scan: Scan): (request: WorkspaceRequest) => Promise<W
     };
     const running: RunningScan = { ended: result.then(end, end), interrupt };
     runningScans.set(key, running);
-    // The next scan also answers those whose scan was interrupted, or failed.
+    // If this scan fails or is interrupted, its callers get the result of the next scan, if there is one.
     return result.catch((error) => running.next ?? Promise.reject(error));
   }
 

@@ -1,4 +1,5 @@
-// Opens the workspace store and the resource cache at start-up. Where one fails, the application goes on without it.
+// Opens the workspace store and the resource cache when the application starts. If one can't be opened, the application
+// runs without it.
 import { appendFileSync, existsSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, toOneLine } from '../../../src/services/dsh/text.ts';
@@ -10,7 +11,7 @@ import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { dataKeyPath, type KeyProtector } from '../local-agent-crypto.ts';
 import { backUpSystemKey } from '../systemKeyCopy.ts';
 
-/** Longer than the shell takes to write down a key that it has made at its start. */
+/** How long to wait before backing up a new system key: it is saved to disk some time after the start. */
 const SYSTEM_KEY_WRITE_WAIT_MS = 60_000;
 
 export interface StoreStartupContext {
@@ -21,11 +22,11 @@ export interface StoreStartupContext {
 
 export interface OpenedWorkspaceStore {
   readonly store: LinkedWorkspaceStore | null;
-  /** Why the store failed to open, fit for the page; empty when it opened. */
+  /** Why the store couldn't be opened, as a text that the page may show. Empty if the store is open. */
   readonly failure: string;
 }
 
-/** Holds the workspace store and, beside it, what synchronises it. */
+/** Returns the folder for the workspace store and for the databases of the synchronisation. */
 export function localAgentDir(userDataDir: string): string {
   return path.join(userDataDir, 'local-agent');
 }

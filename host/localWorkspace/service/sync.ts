@@ -1,5 +1,5 @@
-// Starts the parts that tie the local workspace to the user's cloud account, and connects them with each other and
-// with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
+// Starts the parts that synchronise the local workspaces with the user's cloud account. If a part's database can't be
+// opened, the application runs without that part.
 import type { WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -24,7 +24,7 @@ export interface RunningSync {
 
 export interface SyncContext {
   readonly storeOptions: SyncStoreOptions;
-  /** Null when it failed to open; then this PC is no device of the cloud account. */
+  /** Null if the store couldn't be opened. The device agent doesn't start then. */
   readonly workspaceStore: LinkedWorkspaceStore | null;
   readonly findWorkspace: FindWorkspace;
   readonly desktop: Pick<Desktop, 'push' | 'announce'>;
@@ -120,13 +120,13 @@ export function startSync(syncParts: Partial<SyncParts>, context: SyncContext): 
   return { outboxStore, outboxSender, inboxStore, inboxPuller, fileMirrorStore, deviceAgent };
 }
 
-/** An encrypted database beside the workspace store's. */
+/** An encrypted database that belongs to one part of the synchronisation. */
 interface SyncStore {
   initialize(): void;
   close(): void;
 }
 
-/** Null where the part is missing or its database fails to open. */
+/** Returns null if the part is missing or its database can't be opened. */
 function openSyncStore<Store extends SyncStore>(
   StoreClass: (new (options: SyncStoreOptions) => Store) | undefined,
   options: SyncStoreOptions,
@@ -143,7 +143,7 @@ function openSyncStore<Store extends SyncStore>(
   }
 }
 
-/** Null where the part, or the store without which it can't work, is missing. */
+/** Returns null if the part or its store is missing. */
 function createComponent<Store, Options, Component>(
   ComponentClass: (new (options: Options) => Component) | undefined,
   store: Store | null,
@@ -152,7 +152,7 @@ function createComponent<Store, Options, Component>(
   return ComponentClass && store ? new ComponentClass(buildOptions(store)) : null;
 }
 
-/** Ends the loops and closes the databases. Waits for nothing. */
+/** Stops the outbox and the inbox and closes all databases, without waiting for running requests. */
 export function stopSync({
   outboxSender,
   outboxStore,

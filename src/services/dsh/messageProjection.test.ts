@@ -8,7 +8,7 @@ import {
   type RestoredTerminalInput,
 } from './messageProjection.ts';
 
-/** A projection, the clock of its trace, and a way to tell it events without numbering them. */
+/** Creates a projection, the clock that it uses, and helpers that number events and apply them. */
 function createConversation() {
   const time = { ms: 1000 };
   const audits: NoEvidenceAuditRecord[] = [];
@@ -37,7 +37,7 @@ const restoredTurn = (index: number, more: Partial<RestoredTerminalInput> = {}):
   ...more,
 });
 
-test('a turn is told whole, and told twice it stays as it is', () => {
+test('a view contains everything about its turn, and repeated events change nothing', () => {
   const { projection, time, number } = createConversation();
   const search = toolCall('c1', 'legal_retrieval');
   const question = { id: 'q', question: '哪一方？', options: [{ label: '甲方', description: '' }] };
@@ -126,14 +126,14 @@ test('a turn is told whole, and told twice it stays as it is', () => {
   assert.deepEqual(Object.keys(views[0]), Object.keys(expected));
   assert.deepEqual(projection.artifacts(), expected.artifacts);
 
-  // What was handed out is a copy, and what was taken is not taken again.
+  // Views are copies: changing one doesn't change the projection. Events that were accepted before are refused now.
   (views[0].questions[0].questions as unknown[]).length = 0;
   assert.equal(projection.applyAll([...events, ...laterEvents]), 0);
   assert.deepEqual(projection.views(), [expected]);
   assert.equal(projection.consumedCount, events.length + laterEvents.length);
 });
 
-test('an end is refused until its turn has begun, and what belongs to no turn only counts', () => {
+test('before a turn has started, its end is refused and its other events have no effect', () => {
   const { projection, number, emit, view } = createConversation();
   const end = number('turn.failed', { turnId: 't1', code: 'MODEL_TIMEOUT', message: '超时' });
   assert.equal(projection.apply(end), false);
@@ -154,7 +154,7 @@ test('an end is refused until its turn has begun, and what belongs to no turn on
     assert.equal(projection.apply(event), false);
 });
 
-test('rows end with their calls, keep their query and show only refusals that the user can act on', () => {
+test('a row ends with its tool call, keeps its search text and shows only errors that the user can act on', () => {
   const { time, emit, view } = createConversation();
   const failed = (callId: string, toolId: string, errorCode: string) =>
     emit('tool.completed', { ...toolCall(callId, toolId), isError: true, errorCode });
@@ -195,7 +195,7 @@ test('rows end with their calls, keep their query and show only refusals that th
   );
 });
 
-test('a cloud task that outlasts its turn stays there, and its late stages are shown as done', () => {
+test('a cloud task stays with the turn that started it, and its stages after that turn are shown as done', () => {
   const { emit, turn, view } = createConversation();
   turn('t1');
   emit('cloud.progress', { taskId: 'task', stage: 'a', title: '起草' });
@@ -207,7 +207,7 @@ test('a cloud task that outlasts its turn stays there, and its late stages are s
   assert.deepEqual(stages('t2'), []);
 });
 
-test('what repairs the citations of an answer stands beside it, though the next one is being written', () => {
+test('citations found later are added to the answer that needs them, even if the next turn is running', () => {
   const { emit, turn, view } = createConversation();
   turn('t1');
   emit('turn.started', { turnId: 't2' });
@@ -215,7 +215,7 @@ test('what repairs the citations of an answer stands beside it, though the next 
   assert.deepEqual([view('t1')?.citations.length, view('t2')?.citations.length], [1, 0]);
 });
 
-test('a turn that is being stopped says nothing more, and can be ended without its end', () => {
+test('after a request to stop, a turn shows no new text and can be cancelled without an end event', () => {
   const { projection, emit, view } = createConversation();
   for (const turnId of ['t1', 't2']) {
     emit('turn.started', { turnId });
@@ -237,7 +237,7 @@ test('a turn that is being stopped says nothing more, and can be ended without i
   );
 });
 
-test('where a turn completes although it was to be stopped, its answer is whole', () => {
+test('a turn that completes despite a request to stop shows its complete answer', () => {
   const { projection, emit, view } = createConversation();
   for (const turnId of ['t1', 't2']) {
     emit('turn.started', { turnId });
@@ -257,7 +257,7 @@ test('where a turn completes although it was to be stopped, its answer is whole'
   );
 });
 
-test('of an answer that was broken off, the longer text stays when its turn is told again', () => {
+test('when a stopped or failed turn is sent again, the longer of the cached and the new answer is shown', () => {
   const cases: [kept: string, keptFor: string, told: string, end: string, shown: string][] = [
     ['云端写了很多', 't1', '交给云端', 'turn.cancelled', '云端写了很多'],
     ['云端写了很多', 't1', '交给云端', 'turn.failed', '云端写了很多'],
@@ -277,7 +277,7 @@ test('of an answer that was broken off, the longer text stays when its turn is t
   }
 });
 
-test('a warning about citations stays under a completed answer that is told again without it', () => {
+test('a notice about citations stays if its completed turn is sent again without the notice', () => {
   for (const [keptFor, end, notice] of [
     ['t1', { type: 'turn.completed' }, '请核对引用'],
     ['t1', { type: 'turn.completed', gateNotice: '有 1 处引用未核验' }, '有 1 处引用未核验'],
@@ -294,7 +294,7 @@ test('a warning about citations stays under a completed answer that is told agai
   }
 });
 
-test('which files are missing is told anew with each view, and what the checks had found stays above it', () => {
+test('when a turn is sent again, the notice about missing files is updated and the one about citations stays', () => {
   const unchecked = '有 1 处引用未核验';
   const missing = (name: string) => `没有交付《${name}》。可以请助手再交付一次`;
   for (const [kept, gateNotice, shown] of [
@@ -311,7 +311,7 @@ test('which files are missing is told anew with each view, and what the checks h
   }
 });
 
-test('replayed turns take the places of those restored from a cache', () => {
+test('turns that the engine sends again replace the turns from the cache', () => {
   const inOrder = createConversation();
   for (const index of [0, 1, 2])
     inOrder.projection.applyRestoredTerminal(
@@ -349,7 +349,7 @@ test('replayed turns take the places of those restored from a cache', () => {
     ],
   );
 
-  // Of a long conversation only the newest turns are replayed; their numbers tell which.
+  // Only the newest turns of a long conversation are sent again. The numbers in their ids tell their positions.
   const lateConversation = createConversation();
   for (const index of [0, 1, 2, 3]) lateConversation.projection.applyRestoredTerminal(restoredTurn(index));
   for (const turnId of ['s:turn:3', 's:turn:4', 's:turn:5']) lateConversation.turn(turnId);
@@ -359,7 +359,7 @@ test('replayed turns take the places of those restored from a cache', () => {
   );
 });
 
-test('a turn finds its own place among the kept ones, or one behind them', () => {
+test('a turn replaces its own copy from the cache, and a new turn follows the cached ones', () => {
   for (const [kept, told, expected] of [
     [[1], [2], ['restored:s:turn:1', 's:turn:2']],
     [
@@ -384,7 +384,7 @@ test('a turn finds its own place among the kept ones, or one behind them', () =>
   }
 });
 
-test('a turn of which only the end is told again keeps its answer, and has looked at its files', () => {
+test('a turn keeps its cached answer and tool calls if the engine sends only its end again', () => {
   const words = '以上是 3 个文件的意见。';
   const opinion = `合同无效。\n\n${words}`;
   const read = { ...toolCall('c1', 'workspace_read'), phase: 'completed' } as const;
@@ -402,7 +402,7 @@ test('a turn of which only the end is told again keeps its answer, and has looke
   }
 });
 
-test('the current views show every change, and a turn without one keeps its view', () => {
+test('currentViews shows every change and returns the same object for an unchanged turn', () => {
   const { projection, emit, turn } = createConversation();
   projection.applyRestoredTerminal(restoredTurn(0, { answerText: '旧' }));
   turn('a', '甲');
@@ -428,7 +428,7 @@ test('the current views show every change, and a turn without one keeps its view
   }
 });
 
-test('a restored end completes a running turn, fills gaps of a finished one, or adds a turn', () => {
+test('a turn from the cache ends a running turn, fills gaps in a finished one, or is added', () => {
   const { projection, emit, view } = createConversation();
   const completeTurn = {
     answerText: '答',
@@ -482,7 +482,7 @@ test('a restored end completes a running turn, fills gaps of a finished one, or 
     assert.equal(projection.applyRestoredTerminal(change && { ...restoredTurn(1), ...change }), false);
 });
 
-test('an answer about files that were not looked at gets one notice and one audit record', () => {
+test('an answer about files that its turn has not looked at gets one notice and one audit record', () => {
   const { projection, audits, emit, turn, view } = createConversation();
   turn('t1', '共有 3 个文件');
   projection.applyRestoredTerminal(restoredTurn(0, { turnId: 't1', answerText: '共有 3 个文件' }));
@@ -499,7 +499,7 @@ test('an answer about files that were not looked at gets one notice and one audi
   assert.deepEqual([audits, projection.auditRecords()], [[record], [record]]);
 });
 
-test('the first terminal of the citation gate stands', () => {
+test('a later result of the citation check does not replace the first one', () => {
   const { projection, turn, view } = createConversation();
   turn('t1');
   const results = ['failed', 'partial', 'completed', 'partial'].map((terminal) =>
@@ -510,7 +510,7 @@ test('the first terminal of the citation gate stands', () => {
   assert.equal(view('t1')?.gateTerminal, 'partial');
 });
 
-test('a turn with thousands of events stays quick, and its thinking bounded', async () => {
+test('thousands of events are processed quickly, and the thinking text is cut at its limit', async () => {
   const { projection, emit, view } = createConversation();
   emit('turn.started', { turnId: 't1' });
   const spentMs = await measureProcessorMs(() => {
@@ -522,6 +522,6 @@ test('a turn with thousands of events stays quick, and its thinking bounded', as
   assert.equal(view('t1')?.thinkingText, `${'思考的文字'.repeat(1600)}…`);
   assert.equal(view('t1')?.tools.length, 10_000);
   assert.equal(projection.consumedCount, 20_001);
-  // Making the thinking safe at every event, or searching the calls from the start, takes many times as long.
+  // Sanitizing the thinking at every event, or searching all earlier calls, would take many times as long.
   assert.ok(spentMs < 3000, `${spentMs} ms`);
 });

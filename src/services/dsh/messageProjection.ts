@@ -1,5 +1,5 @@
-// The view of a conversation: the events of one session as turns with an answer, thinking, tool calls and how
-// they ended, and the rules by which a turn is described to the user.
+// Builds what the page shows of each turn from the events of a session: the answer, the thinking, the tool calls and
+// how the turn ended.
 import type { GateTerminal } from './messageProjection/turn.ts';
 
 export * from './messageProjection/phase.ts';
@@ -13,7 +13,9 @@ export {
 } from './messageProjection/turn.ts';
 export * from './messageProjection/workspaceEvidence.ts';
 
-/** The terminal that a turn gets from what the citation gate found. */
+/**
+ * Returns the final state of a turn after its citations were checked. "partial" means that some could not be verified.
+ */
 export function mapCitationGateOutcomeToTerminal(outcome: unknown): GateTerminal {
   return outcome === 'fail' ? 'partial' : 'completed';
 }

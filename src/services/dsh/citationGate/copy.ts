@@ -2,7 +2,7 @@
 import { countUnverified } from './orchestrator.ts';
 import type { CitationGateReport } from './verifier.ts';
 
-/** The failure code of a turn that ends partial because of its citations. */
+/** The failure code of a turn whose citations could not be verified. */
 export const CITATION_GATE_PARTIAL_CODE = 'citation-gate-partial';
 
 export const CITATION_GATE_RETRIEVAL_FAILED_NOTICE =

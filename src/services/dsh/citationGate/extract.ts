@@ -1,14 +1,14 @@
-// Finds the articles of laws that an answer cites, each with the passage that it quotes from there.
+// Finds the articles of laws that an answer cites, with the text that it quotes from each article.
 import { hasWhiteSpace } from '../text.ts';
 import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName, withInnerMarks } from './normalize.ts';
 import { CASE_PAPER_ENDING, isCasePaper } from './sourceTitles.ts';
 
 export interface CitedArticleRef {
-  /** As written between the book-title marks, but with 〈〉 around a name inside, and without an article at the end. */
+  /** The law's name as written in 《》, without an article at its end. A name inside it is put in 〈〉. */
   readonly law_name: string;
-  /** Null where the numeral is none that a law could have. */
+  /** Null if the number isn't valid, such as 第1百条. */
   readonly article_no: number | null;
-  /** The 1 of 第一百二十条之一. */
+  /** The number after 之: 1 in 第一百二十条之一. */
   readonly article_branch?: number;
   readonly article_no_raw: string;
   readonly quote: string | null;
@@ -19,22 +19,22 @@ interface Law {
   readonly key: string;
 }
 
-/** Articles of a law that never stands between book-title marks are left out. */
+/** What an article belongs to. An "unknown law" hasn't appeared in 《》 before: its articles are left out. */
 type Source = Law | 'document' | 'unknown law';
 
-/** The name may contain another one between marks of its own, and a short name may follow in brackets. */
+/** A name in 《》. It may contain another name in 《》. A short name may follow it: （以下简称《…》）. */
 const MARKED_NAME =
   '《(?<name>(?:[^《》\\n]|《[^《》\\n]*》)+?)' +
-  // 《民法典第五百条》
+  // The name ends at 》, or before an article inside the marks: 《民法典第五百条》.
   `(?:(?=${ARTICLE_NO_PATTERN.source}》)|》` +
   '(?:[（(](?:[^《》（）()]|[）)][（(]){0,40}?[简下]称[为：]?[《“"]*(?<shortName>[^《》“”"）)]{2,40}))?)';
-/** Words and numbers that belong to contracts: 甲方, 本合同, 将第八条改为, 第5.2条. */
+/** A sign that the answer is about the clauses of a contract: 甲方, 本合同, 将第八条改为, 第5.2条. */
 const CLAUSE_SIGN =
   '(?<clauseSign>[甲乙]方|本(?:合同|协议|章程)|' +
   `(?:[把将]|修改|删除)(?=${ARTICLE_NO_PATTERN.source})|第\\s*\\d+(?:\\.\\d+)+\\s*条)`;
 /** A phrase ends at a comma, but not at 、 or ；, which separate the articles of one law. */
 const PHRASE_END = '(?<phraseEnd>[，。！？!?|\\n])';
-/** A contract begins with a line or table cell that begins with 第一条. */
+/** A line or table cell that begins with 第一条 is taken for the start of a contract. */
 const CONTRACT_START = '(?=(?<=[|\\n])[^\u4e00-\u9fff]{0,9}(?<firstClause>第\\s*[一1]\\s*条)|)';
 const TOKEN = new RegExp(
   [ARTICLE_NO_PATTERN.source, MARKED_NAME, CLAUSE_SIGN, PHRASE_END + CONTRACT_START].join('|'),
@@ -44,33 +44,34 @@ const TOKEN = new RegExp(
 const MAX_CLAUSES = 100;
 
 const MIN_LAW_NAME_LENGTH = 2;
-/** Without a name inside: explanations of laws have the whole name of the law in theirs. */
+/** Names in 〈〉 don't count: judicial interpretations contain the full name of the law that they explain. */
 const MAX_LAW_NAME_LENGTH = 40;
-/** A longer one is no law's name, and a text of nothing but accents would take seconds to compare. */
+/** A name inside another name. Longer texts aren't names, and a long run of accents would take seconds to normalize. */
 const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
 
 const UNMARKED_NAME_LENGTH = 20;
-/** What may stand between a name and its article: 合同中的**第八条**. */
+/** Characters that may stand between a name and its article: 合同中的**第八条**. */
 const BEFORE_ARTICLE = /[- \u3000*`”的中里]+$/;
-/** 采购合同, 采购合同终稿, 采购合同v3, 员工奖惩办法.docx. */
+/** The end of a document's name that isn't in 《》: 采购合同, 采购合同终稿, 采购合同v3, 员工奖惩办法.docx. */
 const UNMARKED_DOCUMENT = new RegExp(`(?:${CASE_PAPER_ENDING}|[稿版]|[A-Za-z]\\w*)$`);
-/** 该法, 同法, 该办法, 上述规定. */
+/** Words that refer to the law named last: 该法, 同法, 该办法, 上述规定. */
 const LAW_NAMED_LAST = /本法$|(?:[该述]|(?<!合)同一?)(?:法|条例|细则|办法|规定|解释)$/;
 const UNMARKED_LAW = /(?:法典?|条例|细则|办法|规定|纪要|解释(?:[（(][一二三四五][）)])?)$/;
 
-/** Counted from the reference itself. */
+/** A quotation must end within this many characters after the number of its article. */
 const QUOTE_WINDOW_LENGTH = 120;
 /** “买卖不破租赁”原则 is a term and not a quotation from the law. */
 const TERM = /[“"][^“”"]+[”"](?=原则|制度|规则)/g;
 const FIRST_QUOTATION = /^([^“”"]*)[“"]+([^“”"]+)[”"]/;
-/** A quotation may stand on a line of its own after a colon. */
+/** Ends the sentence about an article. A line break after a colon doesn't: the quotation may follow on its own line. */
 const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER_ENDING}第`);
-/** No comma, except one right before the quotation or after 规定. */
+/** The text between an article and its quotation has no comma, except right before the quotation or after 规定. */
 const UP_TO_OWN_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
 
 /**
- * An article belongs to the law or document that its phrase names last before it, else to the law named last. Once the
- * answer speaks of a contract's clauses, a number up to 100 is a clause, unless its phrase names a law.
+ * Finds the law to which each cited article belongs: the law named before the article in the same phrase, or else the
+ * law that the answer named last. After the first sign of a contract, numbers up to 100 are taken for clauses and left
+ * out, unless their phrase names a law.
  */
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];
@@ -103,7 +104,7 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   return [...refs.values()];
 }
 
-/** Returns what stands between book-title marks, or undefined if it can't be the name of a law or document. */
+/** Returns the law or document that a name in 《》 refers to, or undefined if the text can't be such a name. */
 function markedSource(
   writtenName: string,
   shortName: string | undefined,
@@ -115,14 +116,14 @@ function markedSource(
   const key = normalizeLawName(name);
   if (key.length < MIN_LAW_NAME_LENGTH) return undefined;
   const known = laws.get(key);
-  // A law that is known by this short name keeps its full name.
+  // If this is the short name of a known law, the law keeps its full name.
   const law = known && known.key !== key ? known : { name, key };
   laws.set(key, law);
   if (shortName) laws.set(normalizeLawName(shortName), law);
   return law;
 }
 
-/** Returns what `text` names at its end without marks: 合同, 民法典, 该法. */
+/** Returns the law or document that `text` names at its end without 《》, such as 民法典, 该法 or 合同. */
 function unmarkedSource(
   text: string,
   laws: ReadonlyMap<string, Law>,
@@ -153,7 +154,7 @@ function citedArticle(lawName: string, match: RegExpExecArray): CitedArticleRef 
   };
 }
 
-/** Returns the quotation in the article's own sentence. */
+/** Returns the first quotation in `text`, or null if it isn't in the article's own sentence. */
 function ownQuote(text: string): string | null {
   const [, between, quote] = FIRST_QUOTATION.exec(text.replace(TERM, '')) ?? [];
   return quote && !OTHER_SENTENCE.test(between) && UP_TO_OWN_QUOTE.test(between) ? quote : null;

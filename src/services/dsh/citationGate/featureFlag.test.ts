@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { resolveGateMode } from '../runtimeFeatureFlag.ts';
 import { CITATION_GATE_FLAG_ENV, resolveCitationGateEnabled } from './featureFlag.ts';
 
-test('only a clear word switches the gate; otherwise the kind of run decides', () => {
+test('1, true, 0 and false switch the citation gate; with any other value, the default applies', () => {
   const cases: [string | undefined, boolean | null][] = [
     [' true ', true],
     ['1', true],
@@ -21,7 +21,7 @@ test('only a clear word switches the gate; otherwise the kind of run decides', (
   }
 });
 
-test('only test accounts of development runs see an answer without the gate', () => {
+test('only test accounts in development can switch to an answer without the citation gate', () => {
   for (const production of [true, false]) {
     for (const isTestAccount of [true, false]) {
       const mode = resolveGateMode({

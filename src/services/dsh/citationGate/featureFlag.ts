@@ -1,5 +1,5 @@
-// The two switches of the citation gate. Unless the environment says something clear, they are on in development
-// runs only.
+// The two switches of the citation gate. Each is set by an environment variable. If the variable is missing or invalid,
+// `devDefault` decides.
 import { ownValue } from '../text.ts';
 
 export const CITATION_GATE_FLAG_ENV = 'MORVELIN_DSH_CITATION_GATE';

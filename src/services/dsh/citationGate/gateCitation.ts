@@ -1,7 +1,7 @@
 // A retrieved passage as the citation gate reads it.
 import { textOrEmpty } from '../text.ts';
 
-/** The values come from a backend as they are and may be anything; whatever is no text counts as empty. */
+/** The backend's values may have any type. Read them with `textOf`: it returns '' for anything but a string. */
 export interface GateCitation {
   readonly citation_id?: unknown;
   readonly document_title?: unknown;
@@ -16,7 +16,7 @@ export function textOf(citation: GateCitation, field: keyof GateCitation): strin
   return textOrEmpty(citation[field]);
 }
 
-/** The same for all citations of one passage of one document. */
+/** Returns the same key for all citations of one passage in one document. */
 export function passageKey(citation: GateCitation): string {
   return `${textOf(citation, 'document_title')}|${textOf(citation, 'chunk_text').slice(0, PASSAGE_KEY_CHUNK_LENGTH)}`;
 }

@@ -1,7 +1,7 @@
-// Brings law names, article numbers and quoted passages into forms that compare equal however they were written.
+// Normalizes law names, article numbers and quoted passages, so that different spellings compare equal.
 import { ownValue } from '../text.ts';
 
-/** Everyday and financial forms; the place in the list is the value. */
+/** Chinese digits in their everyday and financial forms. The position in the list is the value. */
 export const CN_DIGIT: Readonly<Record<string, number>> = Object.freeze(
   Object.fromEntries(
     ['零〇', '一壹', '二贰两', '三叁', '四肆', '五伍', '六陆', '七柒', '八捌', '九玖'].flatMap(
@@ -24,8 +24,8 @@ const CN_NUMERALS = '零〇一二三四五六七八九十百千两';
 const NUMERAL = `([${CN_NUMERALS}0-9]+)`;
 
 /**
- * An article as laws and answers write it: 第五条, 第 120 条, 第一百二十条之一 (an article of its own, inserted
- * behind the 120th). 之一般 and 之一切 are words that merely follow.
+ * Matches an article number: 第五条, 第 120 条, or 第一百二十条之一 (a separate article that was inserted after the 120th). The
+ * words 之一般 and 之一切 after an article aren't part of its number.
  */
 export const ARTICLE_NO_PATTERN = new RegExp(
   String.raw`第\s*${NUMERAL}\s*条(?:之(?!一[般切])${NUMERAL})?`,
@@ -33,13 +33,13 @@ export const ARTICLE_NO_PATTERN = new RegExp(
 );
 
 export interface Article {
-  /** Null where the numeral is none that a law could have. */
+  /** Null if the number isn't valid, such as 第1百条. */
   readonly articleNo: number | null;
-  /** The number behind 之, where there is one. */
+  /** The number after 之: 1 in 第一百二十条之一. */
   readonly articleBranch?: number;
 }
 
-/** The article of a match of `ARTICLE_NO_PATTERN`. */
+/** Reads the article from a match of `ARTICLE_NO_PATTERN`. */
 export function articleOf([, numeral, branchNumeral]: RegExpMatchArray): Article {
   const articleNo = parseArticleNumber(numeral);
   if (branchNumeral === undefined) return { articleNo };
@@ -69,7 +69,7 @@ export function parseArticleNumber(numeral: string): number | null {
   return total >= 1 && total <= MAX_CN_ARTICLE ? total : null;
 }
 
-/** Without white space, punctuation and the difference of wide and narrow or large and small letters. */
+/** Removes white space and punctuation, and converts letters to lower case and normal width. */
 export function normalizeForCitationCompare(text: string): string {
   return text
     .normalize('NFKC')
@@ -77,11 +77,11 @@ export function normalizeForCitationCompare(text: string): string {
     .toLowerCase();
 }
 
-/** Remarks such as （2020年修正）. A number alone is part of the name: 解释（二） is another law than 解释（一）. */
+/** Remarks such as （2020年修正）. A Chinese number alone isn't a remark: 解释（一） and 解释（二） are different laws. */
 const WIDE_BRACKET_REMARK = new RegExp(`（(?![${CN_NUMERALS}]+）)[^（）]*）`, 'g');
 const NARROW_BRACKET_REMARK = new RegExp(`\\((?![${CN_NUMERALS}]+\\))[^()]*\\)`, 'g');
 
-/** The key under which a law is known: 《中华人民共和国民法典》, 民法典（2020年） and 民法典 share one. */
+/** Returns the same key for all spellings of a law's name: 《中华人民共和国民法典》, 民法典（2020年）, 民法典. */
 export function normalizeLawName(name: string): string {
   return normalizeForCitationCompare(
     name
@@ -92,14 +92,14 @@ export function normalizeLawName(name: string): string {
   );
 }
 
-/** A law's name can hold another's, which belongs between 〈〉 and often stands between 《》. */
+/** Replaces 《》 around a name inside a law's name by 〈〉, which are the correct marks there. */
 export const withInnerMarks = (name: string): string => name.replace(/《([^《》]*)》/g, '〈$1〉');
 
-/** The law and the article that the title of a retrieved passage names. */
+/** Reads the law and the article from the title of a retrieved passage. */
 export function parseCitationTitle(title: string): Article & { readonly lawKey: string } {
   const text = title.trim();
   const nameStart = text.startsWith('《') ? 1 : 0;
-  // At least one character is the name: a title that begins with 第五条 has no law before its article.
+  // Search the article after the first character, which must belong to the law's name.
   const searchStart = nameStart + 1;
   const [article] = text.slice(searchStart).matchAll(ARTICLE_NO_PATTERN).take(1);
   const name = article && withInnerMarks(text.slice(nameStart, searchStart + article.index));

@@ -17,7 +17,7 @@ const legalCitation = (title: string, chunk = '', id = 'lc-1') => ({
   chunk_text: chunk,
 });
 
-/** Runs the gate and tells which repairs it asked for. */
+/** Runs the citation gate and records which repairs it requests. */
 async function runGate(answerText: string, repairs: Partial<CitationGateInput> = {}) {
   const requestedRepairs: string[] = [];
   const { rewrite, supplementRetrieval } = repairs;
@@ -39,7 +39,7 @@ async function runGate(answerText: string, repairs: Partial<CitationGateInput> =
   return { requestedRepairs, result: [outcome, terminalState, unverifiableCount, report.attempts], report };
 }
 
-test('an answer is judged at most twice, and a supplement comes before a rewrite', async () => {
+test('citations are checked at most twice, and a search is tried before a rewrite', async () => {
   const fail = async () => {
     throw new Error('offline');
   };
@@ -47,21 +47,21 @@ test('an answer is judged at most twice, and a supplement comes before a rewrite
   const cases: [string, string, Partial<CitationGateInput>, string[], unknown[]][] = [
     ['nothing cited', '您好', {}, [], ['pass', 'completed', 0, 1]],
     [
-      'the supplement backs it',
+      'the search finds the article',
       '《民法典》第五条',
       { supplementRetrieval: async () => [legalCitation('民法典第5条')] },
       [query],
       ['fixed', 'completed', 0, 2],
     ],
     [
-      'the supplement brings something else',
+      'the search finds another article',
       '《民法典》第五条',
       { supplementRetrieval: async () => [legalCitation('民法典第6条')] },
       [query],
       ['fail', 'partial', 1, 2],
     ],
     [
-      'an empty supplement leads to a rewrite',
+      'the search finds nothing, so the answer is rewritten',
       '《民法典》第五条',
       { supplementRetrieval: async () => [], rewrite: async () => '没有引用' },
       [query, 'rewrite'],
@@ -74,7 +74,7 @@ test('an answer is judged at most twice, and a supplement comes before a rewrite
       [query, 'rewrite'],
       ['fail', 'partial', 1, 1],
     ],
-    ['nothing to look up', '据公开报道，如此', {}, ['rewrite'], ['fail', 'partial', 1, 1]],
+    ['no article to search for', '据公开报道，如此', {}, ['rewrite'], ['fail', 'partial', 1, 1]],
   ];
   for (const [name, answer, repairs, asked, result] of cases) {
     const run = await runGate(answer, repairs);
@@ -82,7 +82,7 @@ test('an answer is judged at most twice, and a supplement comes before a rewrite
   }
 });
 
-test('one query a law, for at most four laws', () => {
+test('there is one search query for each law, and at most four', () => {
   const answerText =
     '《民法典》第五条“甲，乙”，《中华人民共和国民法典》第六条之一。《刑法》第1百条、第二十条。《公司法》第1条《证券法》第2条《票据法》第3条';
   const report = verifyCitations({ turnId: 't1', answerText, retrieved: [], attempts: 1 });
@@ -94,7 +94,7 @@ test('one query a law, for at most four laws', () => {
   ]);
 });
 
-test('nothing is looked up by the title of a paper of the case', async () => {
+test('titles of case documents are not sent to the legal search', async () => {
   const title = '最高人民法院关于适用《民法典》的解释（二）（2020修正）';
   const { requestedRepairs } = await runGate(
     `《张三借款确认函》第三条“李四欠款”，《张三还款计划》第二条“分期”，《${title}》第一条`,
@@ -124,7 +124,7 @@ test('nothing is looked up by the title of a paper of the case', async () => {
   assert.deepEqual(searches, [...laws.map((name) => `《${name}》 第1条`), 'rewrite']);
 });
 
-test('the addresses of an answer have to come from the sources of its turn', () => {
+test('an answer fails if it refers to web sources that its turn did not find', () => {
   const source = { citation_id: 'wc-1', source_url: 'https://example.com/A?b=1' };
   const cases: [string, object[], string[], boolean][] = [
     ['见 https://example.com/a?b=1.', [source], [], true],
@@ -144,7 +144,7 @@ test('the addresses of an answer have to come from the sources of its turn', () 
   }
 });
 
-test('the notice tells missing sources from contradicting ones', async () => {
+test('the notice says whether sources are missing or contradict the answer', async () => {
   const retrieved = [legalCitation('民法典第5条', '甲')];
   const mismatched = '《民法典》第五条“乙”';
   const unmatched = '《刑法》第一条';
@@ -165,14 +165,14 @@ test('the notice tells missing sources from contradicting ones', async () => {
   }
 });
 
-test('the log learns nothing of what the answer says', async () => {
+test('the log contains no laws, quotations or URLs of the answer', async () => {
   const { report } = await runGate('《刑法》第三条“张三”见 https://example.com/secret');
   const logged = JSON.stringify(redactReportForLog(report));
   assert.doesNotMatch(logged, /刑法|张三|example/);
   assert.match(logged, /"article_no":3,.*"verdict":"fail".*"unmatched_urls":1/);
 });
 
-test('long answers without a break are judged at once', async () => {
+test('checking a long answer takes only linear time', async () => {
   const runs = [
     '字',
     'a',

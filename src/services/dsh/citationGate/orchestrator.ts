@@ -1,5 +1,5 @@
-// Judges the citations of a finished answer. Where they don't hold, the missing texts are looked up once, or the
-// answer is written anew once, and judged a second time.
+// Checks the citations of a finished answer. If some can't be verified, searches for the missing articles or, if
+// nothing is found, has the answer rewritten. The result is then checked once more.
 import { type GateCitation, passageKey } from './gateCitation.ts';
 import { isLawTitle } from './sourceTitles.ts';
 import {
@@ -13,12 +13,12 @@ import { verifyWebSources, type WebSourceCheck } from './webSourceGate.ts';
 export interface CitationGateInput {
   readonly turnId: string;
   readonly answerText: string;
-  /** The legal citations of the turn. */
+  /** Passages from laws that were found in this turn. */
   readonly retrieved: readonly GateCitation[];
   readonly webRetrieved?: readonly GateCitation[];
-  /** Gives a corrected answer, or null. */
+  /** Returns a corrected answer, or null if there is none. */
   rewrite(report: CitationGateReport): Promise<string | null>;
-  /** Looks the missing articles up. */
+  /** Searches for the articles that could not be verified. */
   supplementRetrieval?(request: {
     readonly turnId: string;
     readonly queries: readonly string[];
@@ -26,9 +26,9 @@ export interface CitationGateInput {
 }
 
 export interface CitationGateResult {
-  /** Of the last verification. */
+  /** The report of the last check. */
   readonly report: CitationGateReport;
-  /** "fixed" when only the second verification passed. */
+  /** "fixed" if the first check failed and the second one passed. */
   readonly outcome: 'pass' | 'fixed' | 'fail';
   readonly terminalState: 'completed' | 'partial';
   readonly unverifiableCount: number;
@@ -57,7 +57,7 @@ export async function runCitationGatePipeline(input: CitationGateInput): Promise
   return buildResult(rewritten ? verify(rewritten, retrieved, 2) : report);
 }
 
-/** A repair that fails counts as one that brought nothing. */
+/** Returns null if the repair throws, as if it had found nothing. */
 async function nullIfFails<T>(repair: () => Promise<T>): Promise<T | null> {
   try {
     return await repair();
@@ -81,7 +81,10 @@ export function countUnverified({ citations, web_source_check: webCheck }: Citat
   return citations.filter((item) => !item.source_matched).length + (webCheck && !webCheck.ok ? 1 : 0);
 }
 
-/** One query for each law whose articles did not hold. Other titles may be those of the user's files. */
+/**
+ * Builds one search query for each law with unverified articles. Other titles are left out: they may be names of the
+ * user's files.
+ */
 export function buildCitationRepairQueries({ citations }: CitationGateReport): string[] {
   const unverified = citations.filter(
     (item) => !item.source_matched && isLawTitle(item.law_name) && item.article_no >= 1,
@@ -91,7 +94,7 @@ export function buildCitationRepairQueries({ citations }: CitationGateReport): s
   return [...new Set(itemsByLaw.values().map(buildRepairQuery))].slice(0, CITATION_REPAIR_MAX_QUERIES);
 }
 
-/** Without the passage that an article is said to hold: it may be what a client said. */
+/** Leaves out the quoted text: it may contain a client's words. */
 function buildRepairQuery(items: readonly CitationVerificationItem[]): string {
   return [`《${items[0].law_name.trim()}》`, ...new Set(items.map(articleLabel))].join(' ');
 }
@@ -100,7 +103,7 @@ function articleLabel({ article_no: articleNo, article_branch: branch }: Citatio
   return `第${articleNo}条${branch === undefined ? '' : `之${branch}`}`;
 }
 
-/** Everything known before, then what the supplement adds to it. */
+/** Returns all citations of `base`, then those of `supplement` whose passages aren't in `base`. */
 export function mergeRetrievedCitations(
   base: readonly GateCitation[],
   supplement: readonly GateCitation[],

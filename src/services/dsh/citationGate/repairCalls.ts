@@ -1,28 +1,28 @@
-// Task ids that name the turn to which sources belong: whoever is told of sources without such an id takes them for
-// those of the turn that runs.
+// Ids for groups of sources. They contain the id of the turn to which the sources belong. The page adds sources with
+// any other id to the current turn.
 
 const MAX_TURN_KEY_LENGTH = 80;
 
 /**
- * For a search that repairs the citations of a finished answer: what it finds may come when the next turn runs.
- * `turnKey` is a turn's id, or the page's own name for what it wants repaired.
+ * Returns the id for a search for missing sources of a finished answer. Its results may arrive during the next turn.
+ * `turnKey` is the turn's id, or an id that the page has chosen for its request.
  */
 export function repairCallId(turnKey: string, queryNumber: number): string {
   const shortKey = turnKey.replace(/[^A-Za-z0-9._:-]/g, '').slice(0, MAX_TURN_KEY_LENGTH) || 'turn';
   return `${shortKey}-cr-${queryNumber}`;
 }
 
-/** Null for any other call. */
+/** Returns null if `callId` wasn't created by `repairCallId`. */
 export function repairedTurnIdOf(callId: string): string | null {
   return turnIdBefore(callId, /-cr-[0-9]+$/);
 }
 
-/** For the sources of a turn whose end is known when they are told: its first, its second and so on. */
+/** Returns the id for sources that the page gets after their turn has ended. `batchNumber` begins at 1. */
 export function lateSourcesTaskId(turnId: string, batchNumber: number): string {
   return `${turnId}-late-${batchNumber}`;
 }
 
-/** Null where the id names no turn. */
+/** Returns null if the id contains no turn's id. */
 export function turnIdOfSources(taskId: string): string | null {
   return turnIdBefore(taskId, /-(?:cr|late)-[0-9]+$/);
 }

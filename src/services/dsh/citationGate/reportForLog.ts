@@ -1,5 +1,4 @@
-// What the log may hold of a verdict: which articles held and how many sources were named. The words, laws and
-// addresses of the answer belong to the user.
+// Removes what the log must not contain from a citation report: names of laws, quoted text and URLs of the answer.
 import type { CitationGateReport } from './verifier.ts';
 
 export function redactReportForLog(report: CitationGateReport) {

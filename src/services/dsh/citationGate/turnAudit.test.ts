@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildTurnAuditRecord, TURN_AUDIT_FIELDS } from './turnAudit.ts';
 
-test("a turn's record is written in the order of its fields", () => {
+test('the audit record of a turn has its keys in the fixed order', () => {
   const record = buildTurnAuditRecord({
     comparisonSlot: null,
     gateReport: { passed: true },

@@ -1,4 +1,4 @@
-// The record that the citation gate leaves of each turn it judged.
+// The record that is logged for each turn whose citations were checked.
 
 export const CITATION_GATE_RETRIEVAL_SOURCE = 'tool_public_law_knowledge_search';
 

@@ -15,7 +15,7 @@ function verifyAnswer(answerText: string, ...retrieved: GateCitation[]) {
   return verifyCitations({ turnId: 't1', answerText, retrieved, attempts: 1 }).citations;
 }
 
-test('numerals of articles, Chinese and Arabic', () => {
+test('Chinese and Arabic article numbers are read correctly', () => {
   const cases: [string, number | null][] = [
     [' 一百零三 ', 103],
     ['一〇三', 103],
@@ -33,7 +33,7 @@ test('numerals of articles, Chinese and Arabic', () => {
   for (const [numeral, value] of cases) assert.equal(parseArticleNumber(numeral), value, numeral);
 });
 
-test('titles of retrieved passages', () => {
+test('the law and the article are read from the title of a retrieved passage', () => {
   const cases: [string, string, number | null, number?][] = [
     ['《中华人民共和国民法典》 第一百零三条 书面形式', '民法典', 103],
     ['民法典（2020年）第5条', '民法典', 5],
@@ -53,7 +53,7 @@ test('titles of retrieved passages', () => {
   }
 });
 
-test('an article belongs to the law named last before it, and a clause of a contract to no law', () => {
+test('an article belongs to the law named before it, and clauses of contracts are left out', () => {
   const cases: [string, string[]][] = [
     ['依据民法典第五条', []],
     ['《民法典》第五条、第六条，又见第五条', ['民法典第五条', '民法典第六条']],
@@ -131,7 +131,7 @@ test('an article belongs to the law named last before it, and a clause of a cont
       '《劳动合同法》第十四条：在本单位连续工作满十年。可以将第三人追加为被告。\n第四十二条：……',
       ['劳动合同法第十四条', '劳动合同法第四十二条'],
     ],
-    // A law that is quoted from its first article on looks like a contract.
+    // A law that is quoted from 第一条 on looks like a contract, so these articles are left out.
     ['《仲裁法》第四条。相关条文如下：\n\n**第一条** 为保证……\n**第二条** 平等主体……', ['仲裁法第四条']],
     [
       '根据《民法典》，甲乙双方订立本合同：\n\n第二条 租期\n有《民法典》第五百六十三条、第七条所列情形的，按第五条处理。',
@@ -167,7 +167,7 @@ test('an article belongs to the law named last before it, and a clause of a cont
   }
 });
 
-test('an article holds when its text was retrieved and contains the quoted passage', () => {
+test('a cited article is verified if its text was retrieved and contains the quotation', () => {
   const chunk = '当事人订立合同，可以采用 书面形式、口头形式。';
   const answer = '根据《中华人民共和国民法典》第 一百零三 条“采用书面形式，口头形式”';
   const [item] = verifyAnswer(
@@ -185,12 +185,12 @@ test('an article holds when its text was retrieved and contains the quoted passa
   });
 
   const failing: [string, string, string | null][] = [
-    ['a passage that is not there', '《民法典》第103条“电子形式”', 'lc-1'],
-    ['a quote of punctuation only', '《民法典》第103条“……”', 'lc-1'],
+    ['a quotation that the article does not contain', '《民法典》第103条“电子形式”', 'lc-1'],
+    ['a quotation of punctuation only', '《民法典》第103条“……”', 'lc-1'],
     ['another article', '《民法典》第104条', null],
-    ['another of several explanations', '《民法典（二）》第103条', null],
-    ['an inserted article behind it', '《民法典》第103条之一', null],
-    ['a numeral that is none', '《民法典》第1百条', null],
+    ['another law, whose name differs only in its number', '《民法典（二）》第103条', null],
+    ['an article that was inserted after the retrieved one', '《民法典》第103条之一', null],
+    ['an invalid number', '《民法典》第1百条', null],
   ];
   for (const [name, text, citationId] of failing) {
     const [failed] = verifyAnswer(text, legalCitation('民法典第103条', chunk));
@@ -202,7 +202,7 @@ test('an article holds when its text was retrieved and contains the quoted passa
   }
 });
 
-test('only what stands as a quotation in the sentence of an article is held against its text', () => {
+test("only a quotation in the article's own sentence is compared with the law", () => {
   const cases: [string, string | null][] = [
     ['规定：“甲。乙”', '甲。乙'],
     ['规定：\n\n> “甲”', '甲'],
@@ -223,7 +223,7 @@ test('only what stands as a quotation in the sentence of an article is held agai
     assert.equal(extractCitedArticles(`《民法典》第五条${rest}`)[0]?.quote, quote, rest);
 });
 
-test('an inserted article is one of its own', () => {
+test('an inserted article (第一百二十条之一) is not mistaken for the article before it (第一百二十条)', () => {
   const [item] = verifyAnswer(
     '《刑法》第一百二十条之一',
     legalCitation('刑法第120条'),
@@ -232,7 +232,7 @@ test('an inserted article is one of its own', () => {
   assert.deepEqual([item.citation_id, item.article_no, item.article_branch], ['lc-2', 120, 1]);
 });
 
-test('passages with values of any kind are no obstacle', () => {
+test('retrieved passages with values of the wrong type cause no error', () => {
   const oddCitation = {
     citation_id: 'lc-1',
     document_title: '民法典第5条',

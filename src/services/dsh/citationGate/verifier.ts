@@ -1,4 +1,4 @@
-// Checks that every article which an answer cites is backed by a legal text that was retrieved in the turn.
+// Checks that each article cited in an answer was retrieved in the same turn and contains the quoted text.
 import { isBlank } from '../text.ts';
 import { type CitedArticleRef, extractCitedArticles } from './extract.ts';
 import { type GateCitation, isLegalCitation, textOf } from './gateCitation.ts';
@@ -12,15 +12,15 @@ export interface CitationCandidate extends Article {
 }
 
 export interface CitationVerificationItem {
-  /** Null where nothing retrieved has that law and article. */
+  /** Null if this article was not retrieved. */
   readonly citation_id: string | null;
   readonly law_name: string;
-  /** -1 where the numeral is none that a law could have. */
+  /** -1 if the number isn't valid, such as 第1百条. */
   readonly article_no: number;
   readonly article_branch?: number;
   readonly quote_normalized: string | null;
   readonly source_matched: boolean;
-  /** The source has something to show to the user. */
+  /** True if the citation is verified and its source has a link or text to show. */
   readonly openable: boolean;
 }
 
@@ -28,7 +28,7 @@ export interface CitationGateReport {
   readonly turn_id: string;
   readonly citations: readonly CitationVerificationItem[];
   readonly verdict: 'pass' | 'fail';
-  /** 2 after a repair. */
+  /** 1 for the first check, 2 for the check after a repair. */
   readonly attempts: 1 | 2;
   readonly web_source_check?: WebSourceCheck;
 }
@@ -59,7 +59,7 @@ export function buildCandidates(retrieved: readonly GateCitation[]): CitationCan
   }));
 }
 
-/** The law key of a name as an answer writes it, read like a title: 《民法典第五条》 names the same law. */
+/** Returns the key of a law's name. An article at its end is ignored: 民法典第五条 has the key of 民法典. */
 export function normalizedRefLawKey(lawName: string): string {
   return parseCitationTitle(`《${lawName}》`).lawKey;
 }

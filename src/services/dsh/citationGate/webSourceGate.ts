@@ -1,4 +1,4 @@
-// Checks that an answer names no web source that the turn did not retrieve.
+// Checks that all web sources named in an answer were found in the same turn.
 import { withoutTrailing } from '../text.ts';
 import { type GateCitation, textOf } from './gateCitation.ts';
 
@@ -16,7 +16,7 @@ export interface WebSourceInput {
   readonly legalCitations: readonly GateCitation[];
 }
 
-/** Words by which an answer says that it leans on something from outside. */
+/** Phrases with which an answer claims to be based on press reports or web pages. */
 export const EXTERNAL_REFERENCE_PHRASES: readonly string[] = Object.freeze([
   '据公开报道',
   '公开报道',
@@ -52,7 +52,7 @@ export function verifyWebSources({
   };
 }
 
-/** Without the punctuation of the sentence around it. */
+/** Converts the URL to lower case and removes the sentence's punctuation at its end. */
 export function normalizeUrl(url: string): string {
   return withoutTrailing(url.trim(), CLOSING_PUNCTUATION).toLowerCase();
 }

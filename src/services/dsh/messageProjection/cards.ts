@@ -1,4 +1,4 @@
-// The chips of created files and the cards of questions, copied from events with what they really hold.
+// Builds the data that the page shows for created files and for the agent's questions.
 import type {
   ArtifactRefDto,
   DshQuestionItemDto,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deriveTurnPhase, dshToolPhaseText, type TurnProgress } from './phase.ts';
 
-test('a running tool is told by the first rule that its id matches', () => {
+test('the text for a running tool comes from the first rule that matches its id', () => {
   const cases: [text: string, ids: unknown[]][] = [
     ['正在读取本机文件…', ['workspace_read', 'document_reading', 'lookup_read']],
     ['正在检索…', ['legal_retrieval', 'kb_search', 'Web_Search']],
@@ -12,7 +12,7 @@ test('a running tool is told by the first rule that its id matches', () => {
   for (const [text, ids] of cases) for (const id of ids) assert.equal(dshToolPhaseText(id), text);
 });
 
-test('the phase follows the end of the turn, then the wish to stop it, its tools and its answer', () => {
+test('the text for a turn depends on its end first, then on a request to stop, its running tool and its answer', () => {
   const running = { toolId: 'kb_search', phase: 'running' } as const;
   const ended = { toolId: 'workspace_read', phase: 'failed' } as const;
   const cases: [turn: TurnProgress, text: string][] = [

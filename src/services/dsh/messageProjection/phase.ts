@@ -1,4 +1,4 @@
-// What a turn is doing, in the words that stand under a streaming answer. No tool id ever shows.
+// Describes in a few words what a turn is doing, such as 正在检索…. The text never contains the id of a tool.
 import { isTurnTerminalStatus, type TurnTerminalStatus } from '../protocol/index.ts';
 
 export const DSH_PHASE_TEXT = Object.freeze({
@@ -11,7 +11,7 @@ export const DSH_PHASE_TEXT = Object.freeze({
   toolFallback: '正在执行操作…',
 });
 
-/** The first rule with a stem that the tool's id contains tells what the tool does. */
+/** A running tool is shown with the `text` of the first rule with a stem that occurs in the tool's id. */
 export const DSH_TOOL_PHRASE_RULES = Object.freeze([
   { stems: ['read'], text: '正在读取本机文件…' },
   { stems: ['search', 'lookup', 'retriev'], text: '正在检索…' },

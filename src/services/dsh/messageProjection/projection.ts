@@ -1,5 +1,5 @@
-// Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
-// questions, how it ended and what to say about it. The page shows these views.
+// Builds a view of each turn from the events of one session: its answer, thinking, tool calls, citations and questions,
+// and how it ended. The page shows these views.
 import { turnIdOfSources } from '../citationGate/repairCalls.ts';
 import { MISSING_FILES_NOTICE_START } from '../protocol/bridgeTables.ts';
 import {
@@ -30,7 +30,10 @@ import {
 } from './turn.ts';
 import { detectUnevidencedWorkspaceAnswer, type EvidenceSignal } from './workspaceEvidence.ts';
 
-/** Marks finished turns from a cache, each of which gives its place to the real turn when that is replayed. */
+/**
+ * Begins the id of a turn that was loaded from the cache. The cached turn is replaced when the engine sends the turn
+ * again.
+ */
 export const DSH_RESTORED_TURN_ID_PREFIX = 'restored:';
 export const DSH_NO_EVIDENCE_AUDIT_TYPE = 'no-evidence-answer-replaced';
 export const DSH_NO_EVIDENCE_ANSWER_NOTICE =
@@ -44,10 +47,13 @@ export interface NoEvidenceAuditRecord {
 
 export interface DshMessageProjectionOptions {
   readonly sessionId: string;
-  /** Gives milliseconds, from which the duration of tool calls is told. */
+  /** Returns the current time in milliseconds. Used to measure how long tool calls take. */
   readonly traceClock?: () => number;
   readonly auditSink?: (record: NoEvidenceAuditRecord) => void;
-  /** For delegated tasks that were first heard of in an earlier projection. */
+  /**
+   * Returns the id of the turn to which a cloud task belongs. Needed for tasks that began before this projection was
+   * created.
+   */
   readonly turnOfTask?: (taskId: string) => string | undefined;
 }
 
@@ -77,16 +83,16 @@ export function createDshMessageProjection({
   const turns: Turn[] = [];
   const artifacts = new Map<string, ArtifactChip>();
   const audits: NoEvidenceAuditRecord[] = [];
-  /** In which turn each delegated task was first heard of. */
   const turnIdByTask = new Map<string, string>();
-  /** Of the turns that nobody has got hold of since. */
+  /** Cached views. The functions that look up a turn remove its view, because their callers may change the turn. */
   const viewByTurn = new WeakMap<Turn, DshTurnView>();
   let sessionEvents = createInitialSessionEventState(sessionId);
   let consumedCount = 0;
 
   function apply(event: unknown): boolean {
     if (!isDshProjectedEventDto(event)) return false;
-    // Refused before its number is taken, so that it counts when it comes again after the turn's start.
+    // If the turn is unknown, refuse its end before the event's number is used up: the event may come again after the
+    // turn's start.
     if (isTurnEnd(event) && turnOf(event.turnId) === undefined) return false;
     const outcome = applySessionEvent(sessionEvents, event);
     if (!outcome.accepted) return false;
@@ -126,7 +132,7 @@ export function createDshMessageProjection({
       if (cards && !cards.has(event.questionId)) cards.set(event.questionId, copyQuestionCard(event));
     },
     'cloud.progress': (event) => {
-      // A task may go on after its turn, while the next one runs.
+      // A cloud task may continue after its turn has ended, while the next turn runs.
       const turn = turnOf(turnIdByTask.get(event.taskId) ?? turnOfTask?.(event.taskId)) ?? currentTurn();
       if (!turn) return;
       turnIdByTask.set(event.taskId, turn.turnId);
@@ -140,7 +146,7 @@ export function createDshMessageProjection({
     eventHandlers[event.type as Type](event);
   }
 
-  /** Whoever changes a turn gets it from here or from the next two. */
+  /** To change a turn, get it from this function or one of the next two: they remove its cached view. */
   function turnOf(turnId: unknown): Turn | undefined {
     return dropCachedView(turns.findLast((turn) => turn.turnId === turnId));
   }
@@ -149,7 +155,7 @@ export function createDshMessageProjection({
     return dropCachedView(turns.findLast((turn) => turn.status === 'streaming'));
   }
 
-  /** The turn to which an event belongs that names none. */
+  /** Returns the turn for events without a turn's id: the running turn, or else the last one. */
   function currentTurn(): Turn | undefined {
     return streamingTurn() ?? dropCachedView(turns.at(-1));
   }
@@ -176,16 +182,17 @@ export function createDshMessageProjection({
       restoredAnswerText: placeholder?.answerText ?? '',
       restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
       restoredStatus: isOwnPlaceholder ? placeholder.status : null,
-      // Its first calls may not be told again.
+      // The engine may send only the end of the turn again, without its first tool calls.
       tools: new Map(isOwnPlaceholder ? placeholder.tools : []),
     });
     restoreCitations(turns[index], placeholder?.citations ?? []);
   }
 
   /**
-   * Where a new turn goes: onto its own placeholder, else onto the one that its number points at, or behind all where
-   * that lies beyond them. One without a number goes behind the last real turn, where either the next placeholder
-   * stands or nothing.
+   * Finds the position for a new turn, which may replace a placeholder (a turn from the cache). Tried in this order:
+   * 1. its own placeholder;
+   * 2. the placeholder at the position in its id ("s:turn:3" is the third), or the end if there are fewer turns;
+   * 3. the position after the last real turn.
    */
   function findIndexFor(turnId: string): number {
     const placeholderIndex = turns.findIndex((turn) => turn.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId);
@@ -201,7 +208,7 @@ export function createDshMessageProjection({
     if (turn?.status !== 'streaming') return;
     if (type === 'answer.delta') turn.completeAnswerText += text;
     else if (type === 'answer.replace') turn.completeAnswerText = text;
-    // After a request to stop, what the model still says is not shown.
+    // Text that arrives after a request to stop isn't shown.
     if (turn.cancelRequested) return;
     if (type === 'thinking.delta') writeThinkingText(turn, text, 'append');
     else if (type === 'thinking.replace') writeThinkingText(turn, text, 'replace');
@@ -241,13 +248,13 @@ export function createDshMessageProjection({
 
   function finishTurn(turn: Turn, status: TurnTerminalStatus): void {
     turn.status = status;
-    // A request to stop may have come too late.
+    // If a request to stop came too late, show the text that was hidden since then.
     if (status === 'completed') turn.answerText = turn.completeAnswerText;
     else turn.citationGateNotice = null;
     settleRunningTraceEntries(turn.traceTimeline, status === 'failed' ? 'failed' : 'done', traceClock);
   }
 
-  /** Adds a notice, once, to an answer that speaks of files which the turn has not looked at. */
+  /** Adds a notice to a completed answer that talks about files although the turn hasn't looked at any. */
   function enforceNoEvidenceConstraint(turn: Turn): void {
     if (turn.status !== 'completed' || turn.noEvidenceNotice !== null) return;
     const { turnId, answerText } = turn;
@@ -286,10 +293,13 @@ export function createDshMessageProjection({
 
   return {
     apply,
-    /** Gives the number of events that were accepted. */
+    /** Returns how many events were accepted. */
     applyAll: (events: readonly unknown[]): number => events.filter((event) => apply(event)).length,
     views: (): DshTurnView[] => turns.map(viewOf),
-    /** For who looks at every change, and only reads: the view of a turn stays the same object until that changes. */
+    /**
+     * Like `views`, but returns the same objects for unchanged turns instead of copying them. Callers must not modify
+     * them.
+     */
     currentViews: (): DshTurnView[] => turns.map(currentViewOf),
     artifacts: (): ArtifactChip[] => structuredClone([...artifacts.values()]),
     auditRecords: (): NoEvidenceAuditRecord[] => structuredClone(audits),
@@ -301,7 +311,7 @@ export function createDshMessageProjection({
       const turn = turnOf(turnId);
       if (turn?.status === 'streaming') turn.cancelRequested = true;
     },
-    /** For a turn whose end will not come any more. */
+    /** Ends a turn as cancelled if no end event will arrive. Returns false if the turn isn't running. */
     forceTerminalCancelled(turnId: string): boolean {
       const turn = turnOf(turnId);
       if (turn?.status !== 'streaming') return false;
@@ -309,7 +319,10 @@ export function createDshMessageProjection({
       return true;
     },
     applyRestoredTerminal,
-    /** The first terminal stands; the result tells whether it is the given one. */
+    /**
+     * Saves the result of the citation check. A later result doesn't replace it. Returns true if the saved result is
+     * `terminal`.
+     */
     noteDshAgentGateTerminal(turnId: string, terminal: unknown): boolean {
       const turn = turnOf(turnId);
       if (!turn || (terminal !== 'completed' && terminal !== 'partial')) return false;
@@ -320,8 +333,9 @@ export function createDshMessageProjection({
 }
 
 /**
- * What the cloud had written of an answer that was broken off isn't in the engine's record, and of a complete one only the
- * end may be told again.
+ * True if the cached answer is more complete than the answer from the engine. For a turn that was stopped or failed,
+ * the engine's record may lack text that the cloud wrote. For a completed turn, the engine may send only the end of the
+ * answer again.
  */
 function shouldShowRestoredAnswer({ status, restoredStatus, restoredAnswerText, answerText }: Turn): boolean {
   if (restoredStatus === null || restoredAnswerText.length <= answerText.length) return false;
@@ -330,7 +344,10 @@ function shouldShowRestoredAnswer({ status, restoredStatus, restoredAnswerText, 
   );
 }
 
-/** Every view of a turn's end tells anew which files are missing. What else was wrong with it may be told only once. */
+/**
+ * Removes the lines about missing files: the host sends them again whenever it sends the end of the turn. Other lines
+ * may be sent only once, so they stay.
+ */
 function removeMissingFileLines(notice: string | null): string | null {
   const lines = notice?.split('\n').filter((line) => !line.startsWith(MISSING_FILES_NOTICE_START));
   return lines?.join('\n') || null;

@@ -1,5 +1,5 @@
-// Reads a finished turn that comes from a cache: whatever is odd in it is left out, and only an input that names
-// no turn, place or end is refused.
+// Reads a finished turn from the cache. Invalid fields are left out. A turn without a valid id, index or status is
+// refused.
 import {
   isNonEmptyString,
   isOneOf,
@@ -27,7 +27,7 @@ export interface RestoredTerminalInput {
   readonly answerText?: string;
   readonly thinkingSteps?: readonly string[];
   readonly citations?: readonly CitationDto[];
-  /** Without them, an answer that speaks of files would seem to have looked at none. */
+  /** The tool calls show whether the turn has looked at files. If it hasn't, an answer about files gets a notice. */
   readonly tools?: readonly TurnTool[];
   readonly thinkingText?: string;
   readonly thinkingElapsedMs?: number;
@@ -60,7 +60,7 @@ export function readRestoredTerminal(input: unknown) {
   };
 }
 
-/** Gives a finished turn what it lacks, and tells whether that was anything. */
+/** Adds data from the cache that the turn lacks. Returns true if anything was added. */
 export function fillGapsFromRestored(turn: Turn, restored: RestoredTerminal): boolean {
   const hasNewSteps = turn.restoredThinkingSteps.length === 0 && restored.thinkingSteps.length > 0;
   const hasNewCitations = turn.citations.length === 0 && restored.citations.length > 0;

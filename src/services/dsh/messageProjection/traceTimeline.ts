@@ -1,4 +1,4 @@
-// The trace rows of one turn, each followed from its first event to its end with the time that it took.
+// The rows that show a turn's tool calls and cloud tasks to the user, each with its status and duration.
 import {
   GENERIC_FAILURE,
   isQuotaRejectedToolCompleted,
@@ -12,11 +12,11 @@ export interface TraceTimelineRow extends TraceEntry {
 
 interface TimedRow {
   readonly row: TraceTimelineRow;
-  /** Null for a row that was never seen running. */
+  /** Null if the row's first event already reported its end. */
   readonly runningSinceMs: number | null;
 }
 
-/** By row key, in order of first event. */
+/** The rows by their keys, in the order in which the rows first appeared. */
 export type TraceTimeline = Map<string, TimedRow>;
 
 export function upsertTraceEntry(
@@ -39,14 +39,14 @@ export function upsertTraceEntry(
   timeline.set(entry.key, entry.status === 'running' ? timedRow : endRow(timedRow, entry.status, now));
 }
 
-/** A call that has ended says more than its status only where it failed for a reason that the user can act on. */
+/** A row keeps its summary when its tool call ends, unless the call failed with a more specific reason than 失败. */
 function nextSummary(previousSummary: string, { kind, status, summary }: TraceEntry): string {
   if (kind === 'cloud') return summary || previousSummary;
   if (status === 'running') return previousSummary || summary;
   return status === 'failed' && summary !== GENERIC_FAILURE ? summary : previousSummary;
 }
 
-/** Ends what still runs when the turn ends. */
+/** Ends all rows that are still running, because their turn has ended. */
 export function settleRunningTraceEntries(
   timeline: TraceTimeline,
   status: 'done' | 'failed',

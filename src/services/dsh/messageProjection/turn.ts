@@ -1,4 +1,4 @@
-// What is kept of one turn while its events arrive, and the view of it that leaves the projection.
+// The data of one turn while its events arrive, and the copy of it that the page gets.
 import { passageKey } from '../citationGate/gateCitation.ts';
 import type { CitationDto } from '../protocol/projectedEvents.ts';
 import type { TurnTerminalStatus } from '../protocol/vocabulary.ts';
@@ -8,9 +8,12 @@ import type { ArtifactChip, QuestionCard } from './cards.ts';
 import { deriveTurnPhase, type TurnTool } from './phase.ts';
 import type { TraceTimeline, TraceTimelineRow } from './traceTimeline.ts';
 
-/** In characters; a longer thinking text is cut and marked. */
+/** At most this many characters of the thinking are shown. A longer text is cut and ends with …. */
 export const DSH_THINKING_TEXT_MAX_LENGTH = 8000;
-/** In code units of text as it arrived, of which more than the shown length may go when it is made safe. */
+/**
+ * At most this much of the original thinking text is stored, in UTF-16 code units. It is more than is shown, because
+ * removing paths and tokens shortens the text.
+ */
 export const DSH_THINKING_RAW_BUFFER_CAP = 64_000;
 
 export type GateTerminal = 'completed' | 'partial';
@@ -24,7 +27,7 @@ interface TurnFields {
   gateTerminal: GateTerminal | null;
   noEvidenceNotice: string | null;
   citationGateNotice: string | null;
-  /** Shown when the turn ends without an answer of its own. */
+  /** The answer from the cache. Shown if the engine sends no answer, or only a part of it. */
   restoredAnswerText: string;
   restoredThinkingSteps: readonly string[];
   failureCode: string | null;
@@ -51,13 +54,13 @@ export interface Turn extends TurnFields {
   readonly questions: Map<string, QuestionCard>;
   readonly cloudStages: Set<string>;
   readonly traceTimeline: TraceTimeline;
-  /** With what came after a request to stop. */
+  /** Unlike `answerText`, also contains text that arrived after a request to stop. */
   completeAnswerText: string;
-  /** How this turn had ended with the restored answer. Null where that may be another's, which only stood in its place. */
+  /** How this turn ended according to the cache. Null if the restored answer may belong to another turn. */
   restoredStatus: TurnFields['status'] | null;
   citations: CitationDto[];
   citationKeys: Set<string>;
-  /** As it arrived. Making it safe to show takes the whole text, so that waits until somebody looks. */
+  /** The thinking as it arrived. `thinkingTextOf` sanitizes the whole text, but only when somebody reads it. */
   rawThinkingText: string;
   sanitizedThinkingText: string | null;
 }
@@ -122,7 +125,7 @@ export function restoreCitations(turn: Turn, citations: readonly CitationDto[]):
   turn.citationKeys = new Set(citations.map(passageKey));
 }
 
-/** A copy in which nothing of the turn itself can be changed. */
+/** Returns a copy: changing it doesn't change the turn. */
 export function viewOf(turn: Turn): DshTurnView {
   const tools = [...turn.tools.values()];
   return structuredClone({

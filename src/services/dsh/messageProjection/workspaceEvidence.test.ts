@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { assertLinearInRuns } from '../../../../host/common/testSpeed.ts';
 import { detectUnevidencedWorkspaceAnswer, type EvidenceSignal } from './workspaceEvidence.ts';
 
-test('an answer is caught when it counts, lists or names files', () => {
+test('an answer without tool calls is reported if it counts, lists or names files', () => {
   const cases: [answerText: unknown, signals: EvidenceSignal[]][] = [
     ['以下 3 份材料', ['file-count']],
     ['两个文件', ['file-count']],
@@ -27,7 +27,7 @@ test('an answer is caught when it counts, lists or names files', () => {
     );
 });
 
-test('only a completed look at the workspace is evidence', () => {
+test('only a completed call of a tool that looks at files counts as evidence', () => {
   const isViolatedWith = (tools: unknown) =>
     detectUnevidencedWorkspaceAnswer({ answerText: '共有 3 个文件', tools }).violated;
   assert.equal(isViolatedWith([null, { toolId: 'workspace_search', phase: 'completed' }]), false);
@@ -37,7 +37,7 @@ test('only a completed look at the workspace is evidence', () => {
   assert.equal(isViolatedWith(undefined), true);
 });
 
-test('a long answer is searched in a moment', () =>
+test('searching a long answer takes only linear time', () =>
   assertLinearInRuns(['共', '共1', '1 ', '文件清单', '字', '.'], 200_000, (answerText) =>
     detectUnevidencedWorkspaceAnswer({ answerText, tools: [] }),
   ));

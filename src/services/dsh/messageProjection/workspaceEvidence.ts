@@ -17,14 +17,17 @@ export const DSH_WORKSPACE_EVIDENCE_TOOL_IDS = Object.freeze([
   'file_desensitization',
 ] as const);
 
-/** Phrases that tell how many files there are, or list them. Of a number its last digit is enough to find it. */
+/**
+ * Phrases that say how many files there are, or that begin a list of files. Only the last digit of a number has to
+ * match.
+ */
 export const WORKSPACE_FILE_COUNT_PATTERNS: readonly RegExp[] = Object.freeze([
   /[0-9一二两三四五六七八九十]\s*[个份篇项]\s*(?:文件|文档|资料|材料)/,
   /(?:共|合计|总计)[^。\n]{0,12}[0-9]+(?![0-9])[^。\n]{0,8}(?:文件|文档)/,
   /(?:文件|文档)(?:清单|列表)[^。\n]{0,6}(?:如下|包括|是)/,
 ]);
 
-/** The end of a file name, which is all it takes to count names. */
+/** Matches the end of a file name. That is enough to count file names. */
 export const WORKSPACE_FILENAME_EXTENSION_PATTERN =
   /[A-Za-z0-9_\u4e00-\u9fff\-·（）()[\] ]\.(?:docx?|xlsx?|pptx?|pdf|txt)(?![A-Za-z0-9_])/gi;
 
@@ -55,7 +58,10 @@ export function detectUnevidencedWorkspaceAnswer(turn: {
   return { violated: signals.length > 0, signals };
 }
 
-/** One file name alone may be the user's own word for an attachment. */
+/**
+ * A single file name counts only if the answer also mentions the workspace or a folder: the user may have attached that
+ * file.
+ */
 function mentionsFileNames(answer: string): boolean {
   const nameCount = answer.match(WORKSPACE_FILENAME_EXTENSION_PATTERN)?.length ?? 0;
   return nameCount > 1 || (nameCount === 1 && WORKSPACE_FILENAME_CONTEXT_PATTERN.test(answer));

@@ -1,5 +1,5 @@
-// What the page may ask of the agent bridge: for each request channel the fields that it takes and the value that it
-// answers. The host's checks and handlers, the page's bridge and the page itself take their types from here.
+// The requests that the page can send to the host about the agent: for each channel, the fields of the request and the
+// answer. Host and page share these types.
 import type { DshAccessMode } from '../accessMode.ts';
 import type { GrayscalePolicy } from '../policyResolver.ts';
 import type {
@@ -18,14 +18,11 @@ interface AgentRequests {
     answer: {
       readonly status: string;
       readonly protocolVersion: number;
-      /**
-       * Sessions with a prompt that is still on its way to the engine, or may be: it hasn't told yet what it has of them.
-       * Missing where there are none.
-       */
+      /** Sessions that have, or may have, a prompt on its way to the engine. Missing if there are none. */
       readonly promptedSessionIds?: readonly string[];
       /**
-       * The questions that are worked on, or whose files wait in the cloud, as `workIdOfTurn` names them. Where the host
-       * can't tell the question, its session's id stands for it. Missing where there are none.
+       * Ids of the questions that are being worked on or whose files wait in the cloud, as `workIdOfTurn` creates them.
+       * If the host doesn't know the question, the list contains the session's id instead. Missing if there are none.
        */
       readonly workUnderWay?: readonly string[];
     };
@@ -36,7 +33,7 @@ interface AgentRequests {
   };
   'dsh.prompt': {
     input: PromptRequest;
-    /** Null where nothing was left out. */
+    /** Null if no file was left out. */
     answer: { readonly droppedFiles: readonly DroppedFile[] } | null;
   };
   'dsh.bindResources': {
@@ -71,13 +68,13 @@ interface AgentRequests {
   'dsh.exportConversation': { input: ConversationToExport; answer: ExportedConversation };
 }
 
-/** What a request holds beside the fields of its channel. */
+/** Fields that a request has in addition to those of its channel. */
 interface RequestHead {
   readonly protocolVersion: number;
   readonly requestId: string;
 }
 
-/** Those for which the request's id may be missing. */
+/** On these channels, a request may leave out `requestId`. */
 export const CHANNELS_WITHOUT_REQUEST_ID = ['dsh.status', 'dsh.subscribe'] as const;
 
 type RequestHeadFor<Channel> = Channel extends (typeof CHANNELS_WITHOUT_REQUEST_ID)[number]
@@ -89,7 +86,7 @@ export type AgentRequest<Channel extends DshBridgeChannel> = RequestHeadFor<Chan
 export type AgentAnswer<Channel extends DshBridgeChannel> = AgentRequests[Channel]['answer'];
 export type AgentResult<Channel extends DshBridgeChannel> = DshBridgeResult<AgentAnswer<Channel>>;
 
-/** All names that may stand in a request, whatever it asks. */
+/** The names of all fields that a request on this channel may have, in any of its variants. */
 export type AgentRequestKey<Channel extends DshBridgeChannel> = KeyOf<AgentRequest<Channel>>;
 type KeyOf<Union> = Union extends unknown ? keyof Union & string : never;
 
@@ -103,7 +100,7 @@ export interface PromptRequest extends WithSessionId {
   readonly resourceRefs?: readonly PromptFileRef[];
   readonly delegation?: DshPromptDelegationMarker;
   readonly localToolIntent?: DshPromptLocalToolIntent;
-  /** Only one that is known counts; another is no reason to refuse the prompt. */
+  /** An unknown value is ignored: the prompt is sent all the same. */
   readonly selectedRuntime?: unknown;
   readonly mountedKnowledgeBaseIds?: readonly string[];
   readonly modelAlias?: string;
@@ -111,9 +108,9 @@ export interface PromptRequest extends WithSessionId {
 
 /** A workspace file that goes with a prompt. */
 export interface PromptFileRef extends ResourceRef {
-  /** The size limit of a file where the user agrees that a longer one is cut. */
+  /** Set if the user agrees that a longer file is cut to this many bytes. */
   readonly truncationLimit?: number;
-  /** The prompt isn't taken where the file on the disk is gone or holds another version. */
+  /** If true, the host refuses the prompt when the file on the disk is missing or has changed. */
   readonly isNeeded?: boolean;
 }
 
@@ -157,7 +154,7 @@ export interface DroppedFile {
 export interface ApprovalDecision {
   readonly approvalId: string;
   readonly decision: (typeof APPROVAL_DECISIONS)[number];
-  /** For how long the consent is to be kept. */
+  /** If set, similar calls in this session or workspace are allowed as well. */
   readonly grant?: (typeof DSH_APPROVAL_GRANTS)[number];
 }
 
@@ -182,7 +179,7 @@ type ArtifactAnswer =
   | { readonly op: 'stage-cloud-artifact'; readonly result: StageResult }
   | { readonly op: 'decide'; readonly result: ArtifactDecisionOutcome };
 
-/** What the page is shown of an undecided candidate. */
+/** What the page is told about a file that the user has neither saved nor rejected yet. */
 export interface ArtifactCandidateView extends WithSessionId {
   readonly candidateId: string;
   readonly turnId: string;
@@ -199,7 +196,7 @@ export interface ArtifactDecision {
   readonly decision: (typeof DSH_ARTIFACT_DECISIONS)[number];
   readonly displayName?: string;
   readonly overwriteFileId?: string;
-  /** The version that the user saw. */
+  /** The version that the user saw. If the file has changed since then, it isn't overwritten. */
   readonly overwriteContentVersion?: string;
 }
 
@@ -262,7 +259,7 @@ type AccessModeRequest =
 export type AccessModeAnswer = { readonly mode: DshAccessMode; readonly aiRead: boolean } & (
   | {
       readonly op: 'get';
-      /** An update has taken back the full access that the user had chosen. */
+      /** True if an update has taken back the user's full access and he hasn't chosen a tier since then. */
       readonly legacyFullAccess: boolean;
     }
   | { readonly op: 'set' }
@@ -273,7 +270,7 @@ interface PurgeReport extends WithSessionId {
   readonly memoryCleared: boolean;
   readonly grantsRevoked: boolean;
   readonly durableLog: 'deleted' | 'unavailable' | 'failed';
-  /** Nothing is left. */
+  /** True if all steps above have succeeded. */
   readonly irreversible: boolean;
 }
 

@@ -1,5 +1,4 @@
-// What crosses between the page and the host on the agent bridge: channels, error codes, limits and small
-// vocabularies. Both ends take their tables from here.
+// Constants that host and page share for requests about the agent: channels, error codes, limits and allowed values.
 import { isIdentifier } from '../text.ts';
 import type { DshProjectedEventDto } from './eventFields.ts';
 
@@ -54,7 +53,10 @@ export const DSH_BRIDGE_ERROR_CODES = Object.freeze({
 
 export type DshBridgeErrorCode = (typeof DSH_BRIDGE_ERROR_CODES)[keyof typeof DSH_BRIDGE_ERROR_CODES];
 
-/** The messages that tell an export's failures apart where they have the code of others. */
+/**
+ * Error messages of a failed export. The page needs them to recognize the failure, because other failures have the same
+ * error codes.
+ */
 export const EXPORT_FAILURE_MESSAGES = Object.freeze({
   workerUnavailable: 'document worker unavailable',
   exportFailed: 'conversation export failed',
@@ -110,7 +112,7 @@ export const DSH_BRIDGE_LIMITS = Object.freeze({
   maxExportTitleLength: 200,
 } as const);
 
-/** Knowledge bases that one question may have searched. */
+/** At most this many knowledge bases can be searched for one question. */
 export const MAX_MOUNTED_KB_IDS = 10;
 
 export const DSH_APPROVAL_RISK_LEVELS = Object.freeze(['low', 'medium', 'high'] as const);
@@ -134,22 +136,22 @@ export const DESENSITIZATION_SETTINGS_KEYS = Object.freeze([
 ] as const);
 export const DSH_ARTIFACT_OPS = Object.freeze(['list-candidates', 'decide', 'stage-cloud-artifact'] as const);
 export const DSH_ARTIFACT_DECISIONS = Object.freeze(['reject', 'create', 'overwrite'] as const);
-/** Begins the id of the turn that stands for a task in the cloud. */
+/** Files from a cloud task have no turn of their own: they get a turn id that begins with this text. */
 export const CLOUD_TASK_TURN_PREFIX = 'clouddel:';
-/** Begins the line of a turn's notice that names the files which nobody got. */
+/** The line that names undelivered files in a turn's notice begins with this text. */
 export const MISSING_FILES_NOTICE_START = '没有交付';
 
 export const LOCAL_TOOL_ID_PATTERN = /^[a-z][a-z0-9_]{0,63}$/;
 export const DELEGATION_CAPABILITY_ID_PATTERN = /^legal\.[a-z0-9]+(\.[a-z0-9-]+)+$/;
 
-/** The id form that requests and projected events share. */
+/** True for a valid id in a request or event: not empty, not too long, and without white space. */
 export function isDtoId(value: unknown): value is string {
   return isIdentifier(value, DSH_BRIDGE_LIMITS.maxIdLength);
 }
 
 export interface DshBridgeError {
   readonly code: DshBridgeErrorCode;
-  /** Short English, or simplified Chinese where the page shows it unchanged. */
+  /** In Chinese if the page shows the message to the user, otherwise in English. */
   readonly message: string;
   readonly retryable: boolean;
 }

@@ -1,10 +1,10 @@
-// What the page is told while the agent works: each type of event with its fields. The host's checks and conversions,
-// the page's fold and its views all take their types from here.
+// The events that the host sends to the page while the agent works, with the fields of each type. Host and page share
+// these types.
 import type { DSH_APPROVAL_RISK_LEVELS } from './bridgeTables.ts';
 import type { ArtifactRef } from './guards.ts';
 import type { MORVELIN_EVENT_TYPES } from './vocabulary.ts';
 
-/** Bindings of resources never reach the page, so they have no projected form. */
+/** The types of events that the page gets: all except those about resource bindings. */
 export type ProjectedEventType = Exclude<
   (typeof MORVELIN_EVENT_TYPES)[number],
   'resource.bound' | 'resource.unbound'
@@ -19,7 +19,7 @@ interface TurnTextFields extends WithTurnId {
 }
 
 interface TurnEndFields extends WithTurnId {
-  /** From the first reasoning to the turn's end. */
+  /** The time from the first thinking to the end of the turn. */
   readonly thinkingElapsedMs?: number;
   readonly thinkingText?: string;
 }
@@ -29,7 +29,7 @@ interface ToolCallFields {
   readonly toolId: string;
 }
 
-/** What each type carries besides `seq`, `type` and `sessionId`. */
+/** The fields of each event type, in addition to `seq`, `type` and `sessionId`. */
 export interface PageEventFields {
   'session.created': Readonly<Record<never, never>>;
   'turn.started': WithTurnId & { readonly startedAtMs?: number };
@@ -47,7 +47,7 @@ export interface PageEventFields {
   'approval.requested': {
     readonly approvalId: string;
     readonly risk: (typeof DSH_APPROVAL_RISK_LEVELS)[number];
-    /** Why, in the agent's words. */
+    /** Why permission is needed, in words for the user. */
     readonly summary: string;
     readonly expiresAt?: number;
     readonly operation?: string;
@@ -64,7 +64,7 @@ export interface PageEventFields {
   'question.requested': { readonly questionId: string; readonly questions: readonly DshQuestionItemDto[] };
 }
 
-/** One event as the page sees it, of the given type or of any. */
+/** An event that the page gets. Without `Type`, an event of any type. */
 export type DshProjectedEventDto<Type extends ProjectedEventType = ProjectedEventType> = {
   [Each in Type]: {
     readonly seq: number;
@@ -81,7 +81,7 @@ export function isTurnEnd<Event extends { readonly type: string }>(
   return /^turn\.(?:completed|failed|cancelled)$/.test(event.type);
 }
 
-/** Those of the types, with what only they carry. */
+/** Returns the events of the given types. The result's type includes the fields that only these events have. */
 export function eventsOfType<Type extends ProjectedEventType>(
   events: readonly DshProjectedEventDto[],
   ...types: readonly Type[]

@@ -11,7 +11,7 @@ import {
 
 const FILE_URI = `local://lws_${'0'.repeat(32)}/lf_${'a'.repeat(32)}`;
 
-test('a safe URI names no place on this machine', () => {
+test('URIs that reveal a local path or are malformed are refused', () => {
   for (const uri of [FILE_URI, 'https://host/合同?a=1', 'ab://x'])
     assert.equal(isSafeOpaqueUri(uri), true, uri);
   const unsafe = [
@@ -32,7 +32,7 @@ test('a safe URI names no place on this machine', () => {
   for (const uri of unsafe) assert.equal(isSafeOpaqueUri(uri), false, String(uri));
 });
 
-test('keys that would carry content or credentials are refused however they are spelled', () => {
+test('keys that may hold content or credentials are found in every spelling', () => {
   for (const key of [
     'contentVersion',
     'context',
@@ -47,7 +47,7 @@ test('keys that would carry content or credentials are refused however they are 
   assert.equal(hasForbiddenContentField({ metadata: { content: 1 }, dataset: 1, displayName: 1 }), false);
 });
 
-test('the record guards take what fits and refuse each fault without throwing', () => {
+test('each type guard accepts a valid record and refuses each fault without throwing', () => {
   const ref = {
     uri: FILE_URI,
     kind: 'workspace-file',
@@ -86,7 +86,7 @@ test('the record guards take what fits and refuse each fault without throwing', 
   }
 });
 
-test('only protocol version 0 is spoken', () => {
+test('only protocol version 0 is supported', () => {
   assert.equal(isSupportedProtocolVersion(0), true);
   for (const version of ['0', 1, 0.5, null, Number.NaN])
     assert.equal(isSupportedProtocolVersion(version), false);

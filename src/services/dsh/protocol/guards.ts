@@ -1,4 +1,4 @@
-// Guards of the protocol's records. Each takes any value, answers true or false and never throws.
+// Type guards for the records that host and page exchange. They accept any value and never throw.
 import { hasWhiteSpace, isBlank, isIdentifier, isListOf, isRecord, isWholeNumber } from '../text.ts';
 import {
   RESOURCE_BINDING_ACCESS_MODES,
@@ -9,7 +9,7 @@ import {
   SUPPORTED_PROTOCOL_VERSIONS,
 } from './vocabulary.ts';
 
-/** Names a resource without carrying any of its content. */
+/** Refers to a resource, but contains none of its content. */
 export interface ResourceRef {
   readonly uri: string;
   readonly kind: (typeof RESOURCE_REF_KINDS)[number];
@@ -36,7 +36,7 @@ export interface ArtifactRef {
   readonly version?: string;
 }
 
-/** Parts of key names under which content or credentials would travel. */
+/** A key that contains one of these words may hold content or credentials, and is refused. */
 export const RESOURCE_REF_FORBIDDEN_FIELD_STEMS: readonly string[] = Object.freeze([
   'content',
   'body',
@@ -60,7 +60,7 @@ export const RESOURCE_REF_FORBIDDEN_FIELD_STEMS: readonly string[] = Object.free
   'cookie',
   'authorization',
 ]);
-/** Names too common to be forbidden as parts of longer ones, such as "metadata". */
+/** These keys are refused only as whole names: "metadata" is allowed, although it contains "data". */
 export const RESOURCE_REF_FORBIDDEN_FIELD_EXACT: readonly string[] = Object.freeze([
   'data',
   'rawdata',
@@ -86,12 +86,12 @@ export function isSupportedProtocolVersion(value: unknown): value is number {
 const LOCAL_PATH = /^(?:\/|\\\\|[a-z]:|file:\/\/)/i;
 const OPAQUE_URI = /^[a-z][a-z0-9+.-]*:\/\/./i;
 
-/** A URI that tells nothing about a place on this machine. */
+/** True for a URI that doesn't reveal a path on this computer. */
 export function isSafeOpaqueUri(uri: unknown): uri is string {
   return typeof uri === 'string' && !LOCAL_PATH.test(uri) && OPAQUE_URI.test(uri) && !hasWhiteSpace(uri);
 }
 
-/** The same for one name however it is spelled: "access_token", "Access-Token" and "accessToken". */
+/** Returns the same text for all spellings of a name: "access_token", "Access-Token" and "accessToken". */
 export function normalizeFieldName(name: string): string {
   return name.toLowerCase().replace(/[_\-\s]/g, '');
 }
@@ -151,7 +151,9 @@ export function isArtifactRef(value: unknown): value is ArtifactRef {
   );
 }
 
-/** Tells a file from all others. Tasks in the cloud may number theirs alike, so its address belongs to it. */
+/**
+ * Returns a unique key for a file. The id alone isn't enough: two cloud tasks may use the same id for different files.
+ */
 export function artifactKeyOf({ artifactId, uri }: Pick<ArtifactRef, 'artifactId' | 'uri'>): string {
   return `${artifactId} ${uri}`;
 }

@@ -1,5 +1,4 @@
-// The agent event protocol: the words of a session's events, the guards of the records they name, and the
-// rule by which a session takes an event.
+// The protocol for the events of an agent session: allowed values, type guards, and the rules for accepting an event.
 export * from './guards.ts';
 export * from './sessionEvents.ts';
 export * from './vocabulary.ts';

@@ -8,7 +8,7 @@ import {
   isDshQuestionItemDtoList,
 } from './projectedEvents.ts';
 
-/** What each row changes in the valid record before it; `undefined` takes a key away. */
+/** Each entry changes some fields of a valid record. `undefined` stands for a missing field. */
 type Changes = readonly Record<string, unknown>[];
 
 function checkGuard(
@@ -34,7 +34,7 @@ const uri = `local://${'x'.repeat(504)}`;
 const citation = { document_title: '民法典' };
 const question = { id: 'q1', question: '原告是谁？' };
 
-test('each event type is taken at its limits and refused for one fault at a time', () => {
+test('an event with the largest allowed values is accepted, and one with a single fault is refused', () => {
   const turnEnd = { thinkingElapsedMs: 0, thinkingText: longText };
   const badTurnEnds = [
     { thinkingElapsedMs: -1 },
@@ -121,7 +121,7 @@ test('each event type is taken at its limits and refused for one fault at a time
   for (const value of [null, undefined, [], 'event']) assert.equal(isDshProjectedEventDto(value), false);
 });
 
-test('the records inside events are closed and bounded', () => {
+test('records inside events are refused if they have unknown keys or invalid values', () => {
   checkGuard(
     isArtifactRefDto,
     { artifactId: 'a1', uri },

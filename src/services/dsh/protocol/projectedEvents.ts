@@ -1,5 +1,4 @@
-// Guards of what the page is shown of a session: projected events and the records nested in them. Each takes
-// any value, answers true or false, and never throws or repairs.
+// Type guards for the events that the page gets, and for the records inside these events. They accept any value.
 import {
   filledTextUpTo,
   hasShape,
@@ -33,11 +32,11 @@ export const MAX_CITATIONS_PER_EVENT = 50;
 const MAX_CITATION_TITLE_LENGTH = 500;
 const MAX_OPAQUE_URI_LENGTH = 512;
 
-/** Form of the codes with which turns and tool calls fail. */
+/** The form of the error codes of turns and tool calls. */
 export const FAILURE_CODE_PATTERN = /^[A-Za-z0-9._-]{1,64}$/;
 const PROGRESS_CAPABILITY_ID_PATTERN = /^[a-z0-9][a-z0-9.-]{0,63}$/;
 
-/** A bounded URI that tells nothing about a place on this machine. */
+/** True for a URI that isn't too long and doesn't reveal a path on this computer. */
 export function isOpaqueUri(value: unknown): value is string {
   return isTextUpTo(value, MAX_OPAQUE_URI_LENGTH) && isSafeOpaqueUri(value);
 }
@@ -96,7 +95,7 @@ function isQuestionItem(value: unknown): value is DshQuestionItemDto {
   return hasShape(value, QUESTION_ITEM_SHAPE);
 }
 
-/** The questions of one card, whose ids tell their answers apart. */
+/** True for a valid list of questions. Their ids must differ, because the user's answers refer to them. */
 export function isDshQuestionItemDtoList(value: unknown): value is readonly DshQuestionItemDto[] {
   return (
     isListOf(value, isQuestionItem, 1, DSH_BRIDGE_LIMITS.maxQuestionItemsPerRequest) &&
@@ -121,7 +120,7 @@ const THINKING_SHAPE = {
   thinkingText: isOptionalThinkingText,
 };
 
-/** The keys that each type adds to those of every event. */
+/** The fields of each event type, in addition to those of `COMMON_EVENT_SHAPE`. */
 const EVENT_SHAPES: { readonly [Type in ProjectedEventType]: ShapeOf<Required<PageEventFields[Type]>> } = {
   'session.created': {},
   'turn.started': { turnId: isDtoId, startedAtMs: isOptionalStartedAtMs },
@@ -168,7 +167,7 @@ const EVENT_SHAPES: { readonly [Type in ProjectedEventType]: ShapeOf<Required<Pa
   'question.requested': { questionId: isDtoId, questions: isDshQuestionItemDtoList },
 };
 
-/** The complete key list of each projected event, in order. */
+/** All keys that each event type may have. Those of `COMMON_EVENT_SHAPE` come first. */
 export const PROJECTED_EVENT_ALLOWED_KEYS = Object.freeze(
   Object.fromEntries(
     Object.entries(EVENT_SHAPES).map(([type, shape]) => [

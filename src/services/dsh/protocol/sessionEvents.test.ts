@@ -13,7 +13,7 @@ function accept(state: SessionEventState, ...events: unknown[]): SessionEventSta
   }, state);
 }
 
-test('events are rejected for the first thing wrong with them, and leave the state as it was', () => {
+test('an invalid event is rejected for its first fault, and the state stays the same', () => {
   const state = accept(
     createInitialSessionEventState('s1'),
     event('turn.started', 5, 't1'),
@@ -37,11 +37,11 @@ test('events are rejected for the first thing wrong with them, and leave the sta
   for (const [rejected, rejectReason] of cases) {
     assert.deepEqual(applySessionEvent(state, rejected), { state, accepted: false, rejectReason });
   }
-  // What was rejected used up no number.
+  // A rejected event doesn't use up its number.
   assert.deepEqual([...accept(state, event('tool.started', 7)).consumedSeqs], [5, 6, 7]);
 });
 
-test('turns move from started to ended, in whatever order the numbers come', () => {
+test('turns start and end correctly even if the event numbers are out of order', () => {
   const state = accept(
     createInitialSessionEventState('s1'),
     event('turn.started', 10, 'a'),
@@ -65,7 +65,7 @@ test('turns move from started to ended, in whatever order the numbers come', () 
   );
 });
 
-test('a state stays what it was however often it is continued, also when it was copied', () => {
+test('applying an event changes no earlier state, even if the state was copied', () => {
   const base = accept(createInitialSessionEventState('s1'), event('session.created', 1));
   const left = accept(base, event('turn.started', 2, 'left'), event('answer.delta', 3, 'left'));
   const right = accept(base, event('turn.started', 3, 'right'));
@@ -81,7 +81,7 @@ test('a state stays what it was however often it is continued, also when it was 
   );
 });
 
-test('the cost of an event does not grow with the events before it', () =>
+test('the time for an event does not grow with the number of earlier events', () =>
   assertLinear((count) => {
     let state = createInitialSessionEventState('s1');
     for (let seq = 0; seq < count; seq += 1) state = accept(state, event('answer.delta', seq, 't1'));

@@ -1,5 +1,5 @@
-// Decides whether one event may be applied to a session. States are values: applying an event gives a new
-// state and leaves the old one as it was, at a cost that does not grow with the events already taken.
+// Decides whether a session accepts an event. An accepted event creates a new state and leaves the old state unchanged.
+// The states share the list of accepted numbers, so that long sessions stay fast.
 import { isRecord, isWholeNumber, textOrEmpty } from '../text.ts';
 import { isOneOf } from './guards.ts';
 import {
@@ -79,8 +79,8 @@ export function applySessionEvent(state: SessionEventState, event: unknown): Ses
 }
 
 /**
- * The accepted numbers of one state: the first `count` of a map from each number to its place in the order
- * of acceptance. Successive states share the map and differ only in how much of it they see.
+ * The event numbers that a state has accepted. `positions` maps each number to its place in the order of acceptance.
+ * Later states add to the same map, so only its first `count` entries belong to this state.
  */
 interface AcceptedSeqs {
   readonly positions: Map<number, number>;
@@ -105,7 +105,10 @@ function createState(
   return state;
 }
 
-/** A state copied or put together by a caller has no map yet. */
+/**
+ * A state that a caller has copied or built isn't in `acceptedSeqsByState`, so its numbers are read from
+ * `consumedSeqs`.
+ */
 function acceptedSeqsOf(state: SessionEventState): AcceptedSeqs {
   const acceptedSeqs = acceptedSeqsByState.get(state);
   if (acceptedSeqs !== undefined) return acceptedSeqs;
@@ -119,7 +122,7 @@ function isAlreadyAccepted(acceptedSeqs: AcceptedSeqs, seq: number): boolean {
 }
 
 function addSeq({ positions, count }: AcceptedSeqs, seq: number): AcceptedSeqs {
-  // Only the newest state may extend the shared map; one that was already continued goes on with a copy.
+  // If a later state has already added numbers to the shared map, continue with a copy.
   const extended = positions.size === count ? positions : new Map(positions.entries().take(count));
   extended.set(seq, count);
   return { positions: extended, count: count + 1 };

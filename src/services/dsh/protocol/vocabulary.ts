@@ -1,10 +1,9 @@
-// The words in which host and page speak about an agent session. Tables only: the guards and the session
-// reducer stand beside this file.
+// Allowed values in the events and records of an agent session, such as event types, statuses and error codes.
 
 export const PROTOCOL_VERSION = 0;
 export const SUPPORTED_PROTOCOL_VERSIONS: readonly number[] = Object.freeze([PROTOCOL_VERSION]);
 
-/** Codes that a failed turn carries, each spelled as its own key. */
+/** Error codes of failed turns. `ERROR_CODES` maps each of them to itself. */
 export const ALL_ERROR_CODES = Object.freeze([
   'SIDECAR_UNAVAILABLE',
   'SIDECAR_VERSION_MISMATCH',
