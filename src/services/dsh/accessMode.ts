@@ -18,7 +18,7 @@ export function isDshAccessMode(value: unknown): value is DshAccessMode {
   return isOneOf(value, DSH_ACCESS_MODES);
 }
 
-/** An older mode never turns into more than viewing; whoever had full access is asked to choose again. */
+/** Turns every older or unknown mode into view-only. A user who had full access has to choose a tier again. */
 export function tierOfLegacyMode(mode: unknown): { tier: DshAccessMode; needsReselect: boolean } {
   return { tier: 'view-only', needsReselect: mode === 'full-access' };
 }

@@ -1,4 +1,5 @@
-// Tools of the local workspace that may run without asking, and the kinds of call that no such rule lets through.
+// The workspace tools that run without asking the user, and the kinds of operation that must never be allowed
+// automatically.
 import { isOneOf } from './protocol/guards.ts';
 
 export const LOCAL_WORKSPACE_AUTO_ALLOW_TOOL_IDS = Object.freeze([

@@ -1,23 +1,22 @@
-// The host's own stages of a task in the cloud, beside those that the cloud tells. Only from these a page knows whether
-// the task still runs: it may have begun to follow the conversation later.
+// Stages of a cloud task that the host reports, in addition to those from the cloud. They show the page whether the
+// task is still running.
 export const CLOUD_TASK_RUNNING = Object.freeze({ stage: 'host.at-work', title: '正在云端处理' });
-/** Begins the stage of what goes on after the answer to its question: the next answer may be under way by now. */
+/** Prefix of the stage for a task that is still running after its question was answered. */
 export const CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX = 'host.after-answer';
 export const CLOUD_TASK_ENDED = Object.freeze({ stage: 'host.over', title: '云端处理已结束' });
-/** For a task that was followed once more: a page takes each stage of a task once, and may know the first end. */
+/** The end of a resumed task. Each stage is sent only once, and `host.over` may have been sent before. */
 export const CLOUD_TASK_ENDED_AGAIN = Object.freeze({ ...CLOUD_TASK_ENDED, stage: 'host.over-again' });
-/** Without a result, and no answer will say so. Its title tells the user why. */
+/** The work has no result, and no answer will mention that. The stage's title tells the user why. */
 export const CLOUD_TASK_WITHOUT_RESULT_STAGE = 'host.undone';
 
-/** Begins the stage that tells for which question a file was made. It doesn't say whether the task still runs. */
+/** Prefix of the stage that says for which question a file was made. The task may still be running. */
 export const CLOUD_TASK_FILE_STAGE_PREFIX = 'host.file';
 
-/** Names the work for that turn's question. What the user has chosen goes by it until the cloud has given it an id. */
+/** Returns the id of the cloud work for a turn's question. It is known before the cloud assigns an id to the task. */
 export const workIdOfTurn = (turnId: string): string => `auto-${turnId}`;
-/** The same may be chosen for several questions, so the stage tells for which. Of a long id it has room for the end. */
+/** Includes the work's id, because several questions may need the same kind of work. */
 export const afterAnswerStageOf = (workId: string): string =>
   `${CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX}.${workId.slice(-40)}`;
-/** For a file of that work. */
 export const fileStageOf = (workId: string): string => `${CLOUD_TASK_FILE_STAGE_PREFIX}.${workId.slice(-40)}`;
 
 const MAX_TITLE_LENGTH = 40;

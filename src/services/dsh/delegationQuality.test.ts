@@ -5,7 +5,7 @@ import { WORKFLOW_RETRY_EXHAUSTED_GUIDANCE, workflowRetryExhaustedNotices } from
 
 const artifact = (artifactId: unknown, artifactType: unknown) => ({ artifactId, artifactType });
 
-/** What the cloud says, then the status that the model gets and why. */
+/** The first four values come from the cloud. The last two are the status that the model gets, and the issues found. */
 type Case = [
   terminalStatus: unknown,
   answerText: unknown,
@@ -62,7 +62,7 @@ const cases: Case[] = [
   [undefined, '答复', [], '', 'failed', ['unknown-terminal-status']],
 ];
 
-test('a result that is emptier than its status claims is downgraded with its reasons', () => {
+test('a result that is incomplete for its status gets a lower status, with the reasons', () => {
   for (const [terminalStatus, answerText, artifacts, capabilityId, effectiveStatus, issues] of cases) {
     const verdict = validateCloudDelegateTerminal({ terminalStatus, answerText, artifacts, capabilityId });
     const { notices, ...rest } = verdict;
@@ -76,7 +76,7 @@ test('a result that is emptier than its status claims is downgraded with its rea
   }
 });
 
-test('the notices name what was expected and what came', () => {
+test('the notices say what was expected and what was received', () => {
   const notices = (capabilityId: string, artifactType: string) =>
     validateCloudDelegateTerminal({
       terminalStatus: 'completed',
@@ -94,7 +94,7 @@ test('the notices name what was expected and what came', () => {
   );
 });
 
-test('the model is told to stop only after a failure that used up its retry', () => {
+test('the model is told to stop only if a task failed and its retry is used up', () => {
   const notices = (terminalStatus: unknown, retryExhausted: unknown) =>
     workflowRetryExhaustedNotices({ terminalStatus, retryExhausted });
   assert.deepEqual(notices('failed', true), [WORKFLOW_RETRY_EXHAUSTED_GUIDANCE]);

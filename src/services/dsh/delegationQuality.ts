@@ -1,5 +1,5 @@
-// Checks what the cloud agent hands back for a delegated task before the model reads it. A result that is
-// emptier than its status claims is downgraded, and the model is told why.
+// Checks the results of the cloud agent before the model reads them. If a result is incomplete or has the wrong type of
+// file, it gets a lower status, and the model is told why.
 import { isOneOf } from './protocol/guards.ts';
 import { isBlank, ownValue, textOrEmpty } from './text.ts';
 
@@ -15,10 +15,10 @@ export const CLOUD_DELEGATE_TERMINAL_STATUSES = Object.freeze([
 ] as const);
 export type CloudDelegateTerminalStatus = (typeof CLOUD_DELEGATE_TERMINAL_STATUSES)[number];
 
-/** After a failure, the same session may delegate the same capability this many times more in the turn. */
+/** How many more times a session may delegate a capability in the same turn after a failure. */
 export const CLOUD_DELEGATE_MAX_AUTO_RETRIES_AFTER_FAILURE = 1;
 
-/** First sentence of the result that the model reads. */
+/** The first line of each result. It tells the model what to say to the user. */
 export const CLOUD_DELEGATE_TERMINAL_LEADS: Readonly<Record<CloudDelegateTerminalStatus, string>> =
   Object.freeze({
     completed:
@@ -32,9 +32,9 @@ export const CLOUD_DELEGATE_TERMINAL_LEADS: Readonly<Record<CloudDelegateTermina
   });
 
 export interface DelegationCapabilityQuality {
-  /** Reachable files that a completed result must bring. */
+  /** A completed result must contain at least this many files with an id. */
   readonly expectedMinArtifacts: number;
-  /** Format tokens; none means that any format will do. */
+  /** Formats from `ARTIFACT_FORMAT_TOKENS`. If the list is empty, every format is allowed. */
   readonly allowedArtifactTypes: readonly string[];
   readonly reviewRequired: boolean;
 }
@@ -68,7 +68,7 @@ export const DSH_DELEGATION_CAPABILITY_QUALITY: Readonly<Record<string, Delegati
 
 const QUALITY_WITHOUT_EXPECTATIONS = createQuality(0);
 
-/** Format token of each artifact type; other types are not judged. */
+/** The format of each artifact type. Types that aren't listed here are not checked. */
 const ARTIFACT_FORMAT_TOKENS: Readonly<Record<string, string>> = {
   markdown: 'markdown',
   md: 'markdown',
@@ -108,7 +108,7 @@ function artifactTypeNotice(type: string, allowed: readonly string[]): string {
   return `质量校验提示：产物类型「${type}」不在该能力声明的产物类型（${allowed.join('、')}）内，已按「部分完成」处理。`;
 }
 
-/** How a delegated task ended, as the cloud tells it: nothing of it is taken for granted. */
+/** How a delegated task ended, as the cloud reported it. The fields haven't been checked yet. */
 export interface CloudDelegateTerminalFact {
   readonly terminalStatus?: unknown;
   readonly answerText?: unknown;
@@ -127,7 +127,7 @@ export interface CloudDelegateQualityVerdict {
   readonly downgradedToPartial: boolean;
   readonly downgradedToFailed: boolean;
   readonly issues: readonly CloudDelegateQualityIssue[];
-  /** One for the model per issue, in the same order. */
+  /** Messages for the model: one for each issue, in the same order. */
   readonly notices: readonly string[];
 }
 
@@ -239,7 +239,7 @@ function checkCompletedResult(
   return findings;
 }
 
-/** Such an artifact has no file of its own: its content is the task's answer. */
+/** True if the artifact has no file of its own, because its content is the task's answer. */
 export function isTextualArtifactType(type: unknown): boolean {
   return artifactFormatTokenOf(textOrEmpty(type).trim()) === 'markdown';
 }

@@ -1,8 +1,7 @@
-// The families of markers with which content tools answer the engine in place of the text they produced,
-// and the frames in which that text later reaches the model. Marker stores, the rewriting of model calls
-// and the log sanitizer all follow from these tables.
+// The markers that the engine gets in place of texts from tools, and the frames in which the model reads these texts.
+// Each kind of tool has its own family of markers.
 
-/** How a stored text is put in place of its marker: after consent and redaction, or as it was stored. */
+/** "gated" needs the user's permission and masks sensitive data. "as-stored" inserts the text unchanged. */
 export type MarkerInsertion = 'gated' | 'as-stored';
 
 export interface MarkerFamily {
@@ -10,18 +9,16 @@ export interface MarkerFamily {
   readonly tag: string;
   /** Beginning of the family's tokens, without the underscore. */
   readonly tokenPrefix: string;
-  /** Tokens that one session may hold at a time. */
   readonly maxTokensPerSession: number;
-  /** What the model reads where a token matches no entry any more. */
+  /** What the model reads instead of a text that is no longer available. */
   readonly stalePlaceholder: string;
   readonly insertion: MarkerInsertion;
-  /** Whether expired entries also go when the store is read, not only when it registers. */
+  /** True if reading the store also removes expired entries. Adding an entry always removes them. */
   readonly removesExpiredOnRead: boolean;
-  /** Words of the formatter's error message. */
+  /** Names the family in the error message for a malformed token. */
   readonly errorLabel: string;
 }
 
-/** In the order in which a model call's text is searched for them. */
 export const MARKER_FAMILIES = {
   workspaceRead: {
     tag: 'morvelin-workspace-read',
@@ -99,20 +96,20 @@ export const MARKER_FAMILIES = {
 
 export type MarkerFamilyName = keyof typeof MARKER_FAMILIES;
 
-/** Tag of the durable markers that stand in a user's message for an attached workspace file. */
+/** Tag of the durable markers. A user's message contains a durable marker for each attached workspace file. */
 export const DURABLE_MARKER_TAG = 'morvelin-local-file';
 
 export interface InjectionFrame {
-  /** Words between "【" and "开始】" or "结束】". */
+  /** The text in the first and last line of the frame: "【title开始】" and "【title结束】". */
   readonly title: string;
-  /** Closing brackets after the opening and after the closing tag; they differ and peers rely on them. */
+  /** The brackets at the end of the opening and the closing tag. Their number differs by kind and must not change. */
   readonly openingBrackets: string;
   readonly closingBrackets: string;
-  /** Kind that the tags name, where it is not that of the row. */
+  /** The kind in the tags, if it differs from the key in `INJECTION_FRAMES`. */
   readonly tagKind?: string;
 }
 
-/** One row for each kind of framed text, under the kind that its tags name: `<<<morvelin-<kind> …>>>`. */
+/** Frames by the kind of text in them. The frame's tags contain the kind: `<<<morvelin-<kind> …>>>`. */
 export const INJECTION_FRAMES = {
   'attached-file': {
     title: '用户提供的文件资料',
@@ -139,7 +136,7 @@ export const INJECTION_FRAMES = {
 
 export type InjectionFrameKind = keyof typeof INJECTION_FRAMES;
 
-/** Every frame's words once, in table order. */
+/** The titles of all frames, without duplicates. */
 export const FRAME_TITLES: readonly string[] = [
   ...new Set(Object.values(INJECTION_FRAMES).map((frame) => frame.title)),
 ];

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { assertLinear, assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import { createNamePattern, isNamedAfter, normalizeName, spellingsOf } from './nameSpellings.ts';
 
-test('a name is the same however it is written', () => {
+test('different spellings of a name are recognised as the same name', () => {
   for (const [one, other] of [
     ['买买提·吐尔逊', '买买提•吐尔逊'],
     ['买买提·吐尔逊', '买买提.吐尔逊'],
@@ -19,7 +19,7 @@ test('a name is the same however it is written', () => {
   assert.notEqual(normalizeName('张三'), normalizeName('张三丰'));
 });
 
-test('a name is found across a line, but not within another word', () => {
+test('a name is found across a line break, but not inside another word', () => {
   assert.match('原告买买提·\n吐尔逊', createNamePattern('买买提・吐尔逊'));
   assert.match('致Li Na女士', createNamePattern('LI NA'));
   assert.match('买买提吐尔逊', createNamePattern('买买提·吐尔逊'));
@@ -35,7 +35,7 @@ test('a name is found across a line, but not within another word', () => {
     assert.doesNotMatch(text, createNamePattern(name));
 });
 
-test('a copy is known by its name, a longer name is another one', () => {
+test('a name with an addition such as "-backup" is recognised, a longer name is not', () => {
   for (const [text, name, expected] of [
     ['案件甲', '案件甲', true],
     ['案件甲-backup', '案件甲', true],
@@ -48,7 +48,7 @@ test('a copy is known by its name, a longer name is another one', () => {
     assert.equal(isNamedAfter(text, name), expected, text);
 });
 
-test('a program that looks for plain texts gets the typed name first, then each other spelling', () => {
+test('the list of spellings begins with the name as typed and contains all others', () => {
   const [first, ...others] = spellingsOf('买买提・吐尔逊');
   assert.equal(first, '买买提・吐尔逊');
   assert.ok(others.includes('买买提·吐尔逊') && others.includes('买买提•吐尔逊'));
@@ -60,10 +60,10 @@ test('a program that looks for plain texts gets the typed name first, then each 
   assert.ok(spellingsOf('Ánh').includes('Ánh'.normalize('NFD')));
 });
 
-test('long texts stay linear', () =>
+test('the time to find a name grows only linearly with the text', () =>
   assertLinearInRuns(['张 ', '张', ' '], 300_000, (text) => createNamePattern('张 三').test(text)));
 
-test('a name with many dots or hyphens takes no exponential time', async () => {
+test('the time to find a name grows only linearly with its dots and hyphens', async () => {
   for (const [piece, text] of [
     ['甲', '甲·-'],
     ['1-', '1 - - '],

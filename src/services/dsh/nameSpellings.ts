@@ -1,5 +1,5 @@
-// One name is written in many ways: 买买提·吐尔逊 with any of several dots, O'Neill with either apostrophe, and macOS stores
-// "Ánh" as other letters than Windows. Whoever looks for a name or compares two of them asks here.
+// Compares and finds names that can be spelled in several ways: 买买提·吐尔逊 with different dots, O'Neill with different
+// apostrophes, and "Ánh", for which macOS and Windows use different Unicode characters.
 import { cutText } from './text.ts';
 
 const DOTS = '·•・‧･∙⋅.．';
@@ -7,12 +7,12 @@ const APOSTROPHES = "'’‘ʼ＇`´";
 /** A dot or hyphen, except between two digits: 3.5 isn't 35. */
 const SKIPPED = String.raw`(?<!\p{Nd}(?=.\p{Nd}))[${DOTS}－-]`;
 
-/** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
+/** Names are compared only up to this length: normalizing a long row of accents would take seconds. */
 const MAX_COMPARED_LENGTH = 1000;
 
 /**
- * Two names are the same where these texts are. Blanks, widths and capitals don't count, nor which of several signs
- * stands for a dot, an apostrophe or a letter with an accent.
+ * Returns the same text for names that differ only in spaces, character width, letter case, or the Unicode characters
+ * for dots, apostrophes and accents.
  */
 export function normalizeName(name: string): string {
   return cutText(name, MAX_COMPARED_LENGTH)
@@ -24,13 +24,13 @@ export function normalizeName(name: string): string {
 }
 
 /**
- * Finds the name in a text of any length, in each of its spellings and also where a line ends within it. Dots and
- * hyphens may be missing or added. A name in Latin letters isn't found within a longer word. A name without any letter is
- * found nowhere.
+ * Returns a pattern that finds the name in all its spellings, even if a line break divides it. Dots and hyphens may be
+ * missing or added. A name in Latin letters isn't found inside a longer word. If the name consists only of spaces, dots
+ * and hyphens, the pattern matches nothing.
  */
 export function createNamePattern(name: string): RegExp {
   const text = normalizeName(name).normalize('NFC').replace(new RegExp(SKIPPED, 'gu'), '');
-  // The dot of 3.5 stays with the 3. If it could be any dot of 3..5, the search would take exponential time.
+  // Keep the dot of 3.5 together with the 3. As a separate piece, it would make the search exponentially slow.
   const letters = text.match(/\d[·.-](?=\d)|./gsu);
   if (letters === null) return /(?!)/gu;
   const [first = '', last = ''] = [letters[0], letters.at(-1)];
@@ -46,13 +46,16 @@ export function createNamePattern(name: string): RegExp {
   );
 }
 
-/** Also where something was added behind a sign or blank: "案件甲-backup" is named after "案件甲", but 张三丰 not after 张三. */
+/**
+ * True if the text begins with the name, and no letter or digit follows: 案件甲-backup is named after 案件甲, but 张三丰 isn't
+ * named after 张三.
+ */
 export function isNamedAfter(text: string, name: string): boolean {
   const found = createNamePattern(name).exec(text);
   return found?.index === 0 && !/^[\p{L}\p{N}]/u.test(text.slice(found[0].length));
 }
 
-/** For programs that look for a text as it stands: the name as given, then its other spellings. */
+/** Lists the name as given and then its other spellings, for programs that can only search for exact texts. */
 export function spellingsOf(name: string): string[] {
   const spellings = [
     name,
@@ -61,7 +64,7 @@ export function spellingsOf(name: string): string[] {
     name.replace(/[（）]/g, (bracket) => bracket.normalize('NFKC')),
     name.replaceAll('(', '（').replaceAll(')', '）'),
   ];
-  // Lists and signatures stretch a name of two characters to the length of three.
+  // In lists and signatures, a name of two characters is often spaced out to the width of three.
   if (/^\p{Script=Han}{2}$/u.test(name))
     spellings.push(...['\u3000', ' ', '  '].map((gap) => [...name].join(gap)));
   return [
@@ -75,7 +78,7 @@ export function spellingsOf(name: string): string[] {
   ];
 }
 
-/** "li na" and "LI NA" stand in most texts as "Li Na". */
+/** Turns "li na" and "LI NA" into "Li Na", the usual spelling. */
 const capitalizeWords = (name: string) =>
   name.toLowerCase().replace(/(?<![\p{L}\p{M}])\p{L}/gu, (letter) => letter.toUpperCase());
 

@@ -1,5 +1,5 @@
-// The rollout policy's vocabulary and form. The page takes the decision itself; host and page agree here on what
-// a policy is and on the reasons that a decision can give.
+// The rollout policy, which decides who can use the local agent: its fields, and the possible reasons for a decision.
+// The host fetches and checks the policy, and the page applies it.
 import { isOneOf } from './protocol/guards.ts';
 import { filledTextUpTo, isBoolean, isText, optional, textMatching, type ValueRule } from './recordShape.ts';
 import { isListOf, isRecord, isWholeNumber } from './text.ts';
@@ -68,7 +68,7 @@ const FIELD_RULES: { readonly [Field in keyof Required<GrayscalePolicy>]: ValueR
   kill_switch: optional(isBoolean),
 };
 
-/** Further keys are allowed and kept. */
+/** Unknown keys are allowed. */
 export function isGrayscalePolicy(value: unknown): value is GrayscalePolicy {
   return isRecord(value) && Object.entries(FIELD_RULES).every(([field, isValid]) => isValid(value[field]));
 }

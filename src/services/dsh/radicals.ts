@@ -1,7 +1,7 @@
-// Browsers print "人民" with the signs of the radicals, which look the same and are other characters: no search, quotation
-// or law title would match them. Whoever takes text out of a PDF file passes it through here.
+// PDF files printed by browsers contain radicals such as ⺠ instead of characters such as 民. Both look the same, but
+// searches and quotations wouldn't match. So text from PDF files is converted here.
 
-/** Those without a character of the same meaning in Unicode's own tables. */
+/** Radicals for which Unicode normalization (NFKC) isn't enough: it leaves most of these unchanged. */
 const CHARACTER_BY_RADICAL: ReadonlyMap<string, string> = new Map(
   [...'⼾⺒⺓⺟⺠⻁⻄⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳'].map((radical, index) => [
     radical,

@@ -1,16 +1,16 @@
-// Closed records as data: a shape names every key that a record may have and the rule of its value.
+// Checks records against a shape, which lists all keys that a record may have, with a rule for each value.
 import { isBlank, isRecord, isTextUpTo } from './text.ts';
 
-/** Judges the value of one key; a missing key is judged as undefined. */
+/** Returns true if the value is valid. If the record doesn't have the key, the value is undefined. */
 export type ValueRule = (value: unknown) => boolean;
 export type TextRule = (value: unknown) => value is string;
 export type RecordShape = Readonly<Record<string, ValueRule>>;
-/** Names each key of that type, and no other. */
+/** A shape with exactly the keys of the type. */
 export type ShapeOf<Checked> = Readonly<Record<keyof Checked, ValueRule>>;
-/** What claims to be of that type. */
+/** A record that should have the type, but hasn't been checked yet. */
 export type Unchecked<Claimed> = { readonly [Key in keyof Claimed]?: unknown };
 
-/** True for a record that keeps every rule of the shape and has no other key. */
+/** True if the value is a record that follows all rules of the shape and has no unknown keys. */
 export function hasShape(value: unknown, shape: RecordShape): value is Record<string, unknown> {
   return (
     isRecord(value) &&
@@ -31,17 +31,15 @@ export function isBoolean(value: unknown): value is boolean {
   return typeof value === 'boolean';
 }
 
-/** A text of 0 to `maxLength` code units. */
 export function textUpTo(maxLength: number): TextRule {
   return (value): value is string => isTextUpTo(value, maxLength);
 }
 
-/** A text of 1 to `maxLength` code units, which may be blank. */
+/** Accepts strings of 1 to `maxLength` UTF-16 code units, even if they contain only spaces. */
 export function filledTextUpTo(maxLength: number): TextRule {
   return (value): value is string => isTextUpTo(value, maxLength) && value !== '';
 }
 
-/** A text of at most `maxLength` code units that says something. */
 export function nonBlankTextUpTo(maxLength: number): TextRule {
   return (value): value is string => isTextUpTo(value, maxLength) && !isBlank(value);
 }

@@ -28,7 +28,7 @@ function createV2Token(payload: unknown): string {
 const payload = { resourceId: 'r1', name: '合同.docx', contentVersion, truncated: false, ref: uri };
 const v1Token = `[morvelin-local-file r01 name="合同.docx" version=${contentVersion} truncated=true ref=${uri}/]`;
 
-test('a marker line is the same on every build and reads back as what was written', () => {
+test('a marker line has a fixed form and can be read back', () => {
   const line = encode();
   assert.equal(line, createV2Token(payload));
   const marker = parseDurableResourceMarkerToken(line);
@@ -53,7 +53,7 @@ test('a marker line is the same on every build and reads back as what was writte
   assert.equal(encode({ displayName: marker?.name, uri: marker?.uri }), line);
 });
 
-test('unusable fields give no marker, odd ones are brought into form', () => {
+test('invalid fields give no marker, unusual ones are corrected', () => {
   const unusable = [
     { resourceIndex: 0 },
     { resourceIndex: -1 },
@@ -83,7 +83,7 @@ test('unusable fields give no marker, odd ones are brought into form', () => {
   }
 });
 
-test('tokens are read exactly: malformed ones give nothing, faulty ones are marked', () => {
+test('a malformed marker gives null, and a marker with an invalid field is read as invalid', () => {
   const { ref: _, ...fourMembers } = payload;
   const line = encode();
   const malformed = [
@@ -119,7 +119,7 @@ test('tokens are read exactly: malformed ones give nothing, faulty ones are mark
   );
 });
 
-test('markers on lines of their own are taken out, those in fences or sentences stay', () => {
+test('markers on their own lines are removed, markers in code blocks and sentences stay', () => {
   const second = encode({ resourceIndex: 2, displayName: '证据.pdf' });
   const faulty = createV2Token({ ...payload, contentVersion: 'v1' });
   const kept = ['请审查', '```', second, '```', `见 ${second} 一段`];
@@ -135,7 +135,7 @@ test('markers on lines of their own are taken out, those in fences or sentences 
   assert.equal(result.invalidCount, 1);
 });
 
-test('tokens are stripped wherever they stand', async () => {
+test('markers are removed from any place in a text', async () => {
   const cases: [string, string][] = [
     [`前${encode()}后${v1Token}。`, '前后。'],
     [`问题\n\n${encode()}\n${encode()}\n`, '问题'],
@@ -154,7 +154,7 @@ test('tokens are stripped wherever they stand', async () => {
   );
 });
 
-test('people read the names of the files, also where a model has copied their markers with errors', async () => {
+test('markers are replaced by file names, even if a model has copied them with errors', async () => {
   const line = encode({ displayName: 'a"b\\[1].pdf' });
   const cases: [string, string][] = [
     [`见${line}${encode()}[1]、${v1Token}。`, '见a"b\\[1].pdf合同.docx[1]、合同.docx。'],
@@ -171,7 +171,7 @@ test('people read the names of the files, also where a model has copied their ma
   await assertLinearInRuns(openTokens, 2_000_000, (open) => assert.equal(replaceMarkersByNames(open), open));
 });
 
-test('the codecs take malformed input the same way everywhere', () => {
+test('the codecs agree with those of Node, and malformed input has a fixed result', () => {
   const decoded: [number[], string][] = [
     [[0xc3, 0x41], '\u00c1'],
     [[0x41, 0xe4], 'A\ufffd'],

@@ -1,5 +1,6 @@
-// Durable markers: the lines that stand in a user's message for the workspace files attached to it. They name
-// a file and never hold its content, and the same file always gives the same line, by which it is found again.
+// Durable markers: lines in a user's message, one for each attached workspace file. A marker contains the name and the
+// id of the file, but not its text. The host finds a message's files by comparing whole lines, so the form of a marker
+// is fixed.
 import { DURABLE_MARKER_TAG } from './markerFamilies.ts';
 import type { ResourceRef } from './protocol/index.ts';
 import { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './resourceMarkerCodecs.ts';
@@ -25,11 +26,11 @@ const V1_PREFIX = `${TOKEN_START} `;
 const RESOURCE_ID_PATTERN = /^r\d+$/;
 const CONTENT_VERSION_PATTERN = /^sha256:[0-9a-f]{64}$/;
 const MARKER_NAME_MAX_LENGTH = 128;
-/** Enough for the longest name. */
+/** A marker with the longest possible name is still shorter than this. */
 const TOKEN_MAX_LENGTH = 1000;
 const PAYLOAD_KEYS = ['resourceId', 'name', 'contentVersion', 'truncated', 'ref'];
 
-/** What a marker says, before it is known to be true to form. */
+/** The content of a marker. The fields may be invalid. */
 interface MarkerFields {
   readonly schema: 'v1' | 'v2';
   readonly resourceId: string;
@@ -56,7 +57,7 @@ export interface DurableResourceMarkerInput {
   readonly uri: unknown;
 }
 
-/** The marker line, or null when a field is unusable. */
+/** Returns the marker line, or null if a field is invalid. */
 export function encodeDurableResourceMarkerV2(input: DurableResourceMarkerInput): string | null {
   const index = Math.floor(Number(toText(input.resourceIndex)));
   const name = markerDisplayName(input.displayName);
@@ -72,12 +73,12 @@ export function encodeDurableResourceMarkerV2(input: DurableResourceMarkerInput)
   return `${DURABLE_RESOURCE_MARKER_V2_PREFIX}${base64UrlEncode(utf8Encode(JSON.stringify(payload)))}]`;
 }
 
-/** Lone halves of characters cannot travel as UTF-8, so they give way to U+FFFD. */
+/** Shortens the name and puts it on one line. Lone surrogates, which UTF-8 can't encode, become U+FFFD. */
 export function markerDisplayName(name: unknown): string {
   return cutText(toOneLine(toText(name).toWellFormed()), MARKER_NAME_MAX_LENGTH);
 }
 
-/** Reads one token of either form; null for what is none, a marker with `valid` false for a faulty one. */
+/** Returns null if the text isn't a marker. If a field of the marker is invalid, `valid` is false. */
 export function parseDurableResourceMarkerToken(token: unknown): DurableResourceMarker | null {
   const text = toText(token);
   const fields = text.startsWith(DURABLE_RESOURCE_MARKER_V2_PREFIX) ? readV2(text) : readV1(text);
@@ -135,11 +136,11 @@ export interface ExtractedMarkers {
   /** The text without its marker lines. */
   readonly text: string;
   readonly markers: readonly DurableResourceMarker[];
-  /** Marker lines that were dropped as faulty. */
+  /** How many markers with invalid fields were removed. */
   readonly invalidCount: number;
 }
 
-/** Takes the markers that have a line of their own out of the text, leaving code fences alone. */
+/** Removes markers that have a line of their own and returns them. Markers in code blocks (```) stay in the text. */
 export function extractDurableResourceMarkers(text: unknown): ExtractedMarkers {
   const keptLines: string[] = [];
   const found: DurableResourceMarker[] = [];
@@ -163,7 +164,7 @@ function isFenceLine(line: string): boolean {
   return /^ {0,3}```/.test(line);
 }
 
-/** Removes marker tokens wherever they stand, without reading them. */
+/** Removes all markers from the text, even inside a sentence or with invalid content. */
 export function stripDurableResourceMarkerTokens(text: unknown): string {
   const source = toText(text);
   let kept = '';
@@ -172,7 +173,7 @@ export function stripDurableResourceMarkerTokens(text: unknown): string {
   let tokenStart = source.indexOf(TOKEN_START);
   while (tokenStart !== -1) {
     let next = tokenStart + TOKEN_START.length;
-    // Looked up again only once the scan has passed it, so that many open tokens cost one pass together.
+    // Search for the next end only after passing the last one. A new search for each marker would take quadratic time.
     if (tokenEnd < next) tokenEnd = indexOfTokenEnd(source, next);
     if (isRestOfToken(source, next, tokenEnd)) {
       kept += source.slice(copiedTo, tokenStart);
@@ -184,7 +185,7 @@ export function stripDurableResourceMarkerTokens(text: unknown): string {
   return collapseBlankLines(kept + source.slice(copiedTo));
 }
 
-/** Place of the first "]" or line feed, neither of which a token can hold; else the end of the text. */
+/** Returns where a marker must have ended: at the next "]" or line break, or at the end of the text. */
 function indexOfTokenEnd(source: string, from: number): number {
   const end = /[\]\n]/g;
   end.lastIndex = from;
@@ -199,7 +200,7 @@ function isRestOfToken(source: string, from: number, tokenEnd: number): boolean 
   return source[from] === ' ' && tokenEnd > from + 2 && source.startsWith('/]', tokenEnd - 1);
 }
 
-/** The text with other names in its markers, each as the function gives it. Faulty markers stay as they are. */
+/** Replaces each file name in the text's markers with the result of `rename`. Invalid markers are not changed. */
 export function renameMarkedFiles(text: string, rename: (name: string) => string): string {
   const [before, ...marked] = text.split(TOKEN_START);
   const renamed = marked.map((piece) => {
@@ -218,11 +219,11 @@ function renameMarker(token: string, rename: (name: string) => string): string {
   return encodeDurableResourceMarkerV2({ ...marker, resourceIndex, displayName }) ?? '';
 }
 
-/** Of either form, as models quote it: they may forget the end. */
+/** A marker of version 1 or 2 in a text from a model. Models may forget the final "]" of version 2. */
 const QUOTED_TOKEN = new RegExp(`\\${TOKEN_START}(?::v2 ([\\w-]+)\\]?| [^[\\]\\n]+\\])`, 'g');
 const UNFINISHED_TOKEN = new RegExp(`^\\${TOKEN_START}(?::v2 [\\w-]+| [^\\]\\n]*)$`);
 
-/** The text as people read it, with the files' names in place of their markers. */
+/** Replaces markers with the names of their files, so that people can read the text. */
 export function replaceMarkersByNames(text: string): string {
   return text.replace(QUOTED_TOKEN, (token, code?: string) => {
     const name = code === undefined ? readV1(token)?.name : decodeName(code);
@@ -230,7 +231,7 @@ export function replaceMarkersByNames(text: string): string {
   });
 }
 
-/** A model that copies the code may err in the long numbers, which stand behind the name. */
+/** Reads only the file name. Models may make mistakes when they copy the long numbers after the name. */
 function decodeName(code: string): string {
   const length = Math.min(code.length - (code.length % 4), TOKEN_MAX_LENGTH);
   const bytes = base64UrlDecode(code.slice(0, length));
@@ -238,7 +239,7 @@ function decodeName(code: string): string {
   return toText(parseJson(name));
 }
 
-/** How much of a text that still grows can be read by now. At its end, a marker may have begun. */
+/** Returns how much of a growing text can be shown already. The rest may be the beginning of a marker. */
 export function lengthBeforeUnfinishedMarker(text: string): number {
   const start = text.lastIndexOf('[');
   const lastPart = text.slice(start);

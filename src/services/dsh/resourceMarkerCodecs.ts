@@ -1,5 +1,5 @@
-// UTF-8 and base64url as the durable markers use them. The platform's own codecs draw the line elsewhere
-// (padding, stray bits, malformed sequences), and markers written by any build must read alike on every other.
+// UTF-8 and base64url for durable markers. The built-in codecs treat padding, extra bits and malformed bytes
+// differently, but every version of the application must read markers in the same way.
 import { utf8Size } from './text.ts';
 
 const BASE64URL_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
@@ -32,7 +32,7 @@ export function utf8Encode(text: string): Uint8Array {
   return bytes;
 }
 
-/** Length of the sequence that the byte begins; 0 where it begins none. */
+/** Returns the number of bytes of a character that begins with this byte, or 0 if no character begins with it. */
 function sequenceLength(lead: number): number {
   if (lead < 0x80) return 1;
   if (lead < 0xc2 || lead > 0xf4) return 0;
@@ -40,7 +40,7 @@ function sequenceLength(lead: number): number {
   return lead < 0xf0 ? 3 : 4;
 }
 
-/** Never fails: bytes that begin nothing give U+FFFD, and continuation bytes are taken unchecked. */
+/** Never throws: an invalid first byte of a character becomes U+FFFD, and the other bytes are not checked. */
 export function utf8Decode(bytes: Uint8Array): string {
   let text = '';
   for (let at = 0; at < bytes.length; ) {
@@ -62,7 +62,7 @@ export function utf8Decode(bytes: Uint8Array): string {
   return text;
 }
 
-/** Unpadded. */
+/** Adds no padding ("="). */
 export function base64UrlEncode(bytes: Uint8Array): string {
   let text = '';
   for (let at = 0; at < bytes.length; at += 3) {
@@ -75,7 +75,7 @@ export function base64UrlEncode(bytes: Uint8Array): string {
   return text;
 }
 
-/** Null for the empty text, a character outside the alphabet, or left-over bits that are not zero. */
+/** Returns null if the text is empty, contains an invalid character, or ends with extra bits that aren't zero. */
 export function base64UrlDecode(text: string): Uint8Array | null {
   if (text === '') return null;
   const bytes = new Uint8Array(Math.floor((text.length * 6) / 8));

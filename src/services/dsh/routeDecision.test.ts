@@ -35,7 +35,7 @@ test('capabilities are looked up by their exact id', () => {
   );
 });
 
-test('a prompt is recognised as asking for the capabilities whose words it holds', () => {
+test('a prompt matches the capabilities whose keywords it contains', () => {
   const cases: [prompt: string, capabilities: string[]][] = [
     ['合同一二三四五六七八审核', ['legal.contract.review']],
     ['合同一二三四五六七八九审核', []],
@@ -57,7 +57,7 @@ test('a prompt is recognised as asking for the capabilities whose words it holds
   }
 });
 
-test('intents are recognised within one sentence', () => {
+test('the patterns recognise what the user wants, but not from words in different sentences', () => {
   const cases: [patterns: readonly RegExp[], recognised: string[], others: string[]][] = [
     [
       DSH_LEGAL_DOMAIN_PATTERNS,
@@ -84,7 +84,7 @@ test('intents are recognised within one sentence', () => {
   }
 });
 
-test('a long prompt is judged without holding anything up', async () => {
+test('the time for matching a prompt grows only linearly with its length', async () => {
   const tables = [
     DSH_AGENT_LEGAL_INTENT_PATTERNS,
     DSH_WORKSPACE_READ_INTENT_PATTERNS,

@@ -1,5 +1,5 @@
-// How a prompt finds its way: the catalogue of professional capabilities, the words by which an intent is
-// recognised, what the model is told to do about it, and the vocabulary of the decision that was made.
+// Rules for handling a prompt: the professional capabilities, the words that show what the user wants, the instructions
+// that the model gets, and the possible decisions.
 export * from './routeDecision/capabilities.ts';
 export * from './routeDecision/directives.ts';
 export * from './routeDecision/intents.ts';
@@ -7,7 +7,7 @@ export * from './routeDecision/intents.ts';
 export const DSH_RUNTIME_SELECTIONS = Object.freeze(['auto', 'qwen_plus', 'dsh_agent'] as const);
 export const DSH_ANSWER_MODES = Object.freeze(['rigorous', 'flexible'] as const);
 
-/** Each begins with the selection under which the decision was made. */
+/** Each reason begins with the runtime that the user had selected. */
 export const DSH_RUNTIME_DECISION_REASONS = Object.freeze([
   'auto-dsh-direct',
   'auto-cloud-delegate',
@@ -19,7 +19,7 @@ export const DSH_RUNTIME_DECISION_REASONS = Object.freeze([
   'dsh-agent-professional-declined',
 ] as const);
 
-/** The keys of a turn's audit record that tell of the decision. */
+/** The keys in a turn's audit record that describe the decision. */
 export const DSH_RUNTIME_AUDIT_TUPLE_FIELDS = Object.freeze([
   'selected_runtime',
   'resolved_runtime',

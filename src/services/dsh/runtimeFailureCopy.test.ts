@@ -8,7 +8,7 @@ import {
   RUNTIME_FAILURE_JARGON_TOKENS,
 } from './runtimeFailureCopy.ts';
 
-test('no text for the user speaks of the machinery', () => {
+test('messages to the user contain no technical words', () => {
   for (const { userCopy } of Object.values(DSH_RUNTIME_FAILURE_COPY))
     for (const word of RUNTIME_FAILURE_JARGON_TOKENS)
       assert.ok(!userCopy.includes(word), `${userCopy}: ${word}`);
@@ -16,7 +16,7 @@ test('no text for the user speaks of the machinery', () => {
     assert.equal(dshRuntimeFailureCopy(unknown).scenario, 'unknown');
 });
 
-test('why a turn cannot start', () => {
+test('the reason why no turn can start is recognised', () => {
   for (const [gatewayStatus, canStartNewTurn, gatewayDetail, managerStatus, expected] of [
     ['active', false, null, 'crashed', 'starting'],
     ['expired', false, null, 'ready', 'auth-expired'],
@@ -34,7 +34,7 @@ test('why a turn cannot start', () => {
     );
 });
 
-test('what the check after start-up reports first', () => {
+test('the check after the start reports the most important problem', () => {
   for (const [credentialState, backendReachable, sidecarReady, expected] of [
     ['auth-rejected', false, false, 'auth-expired'],
     ['ok', false, false, 'network'],

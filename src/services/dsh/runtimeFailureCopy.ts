@@ -1,5 +1,5 @@
-// What the user reads, what the page receives and what a failed turn records when the local agent cannot
-// serve: one row for each situation, and the two rules that pick one.
+// Messages and error codes for the situations in which the local agent can't answer. Two functions find out which
+// situation it is.
 import type { DshBridgeErrorCode } from './protocol/bridgeTables.ts';
 import { ownValue } from './text.ts';
 
@@ -86,7 +86,7 @@ export const DSH_RUNTIME_FAILURE_COPY = Object.freeze(
   ) as Record<DshRuntimeFailureScenario, DshRuntimeFailureCopyEntry>,
 );
 
-/** Words that no text shown to the user may contain. */
+/** Technical words that `userCopy` must not contain. */
 export const RUNTIME_FAILURE_JARGON_TOKENS = Object.freeze([
   'DSH',
   'dsh',
@@ -117,7 +117,7 @@ export interface DshRuntimeGateInput {
   readonly gatewayDetail: string | null;
 }
 
-/** Why a turn cannot start now. */
+/** Finds out why no turn can start now. */
 export function classifyDshRuntimeGate(input: DshRuntimeGateInput): DshRuntimeFailureScenario {
   const { gatewayStatus, gatewayDetail, managerStatus } = input;
   if (gatewayStatus !== null && !input.canStartNewTurn) {
@@ -135,7 +135,7 @@ export interface DshStartupPrecheckInput {
   readonly backendReachable: boolean;
 }
 
-/** What the check after start-up found wrong, or null. */
+/** Returns the problem that was found after the application started, or null if there is none. */
 export function classifyDshStartupPrecheck(input: DshStartupPrecheckInput): DshRuntimeFailureScenario | null {
   if (input.credentialState === 'auth-rejected') return 'auth-expired';
   if (!input.backendReachable) return 'network';

@@ -1,5 +1,5 @@
-// Which form of an answer is shown while the citation gate is on. Only test accounts of development runs may
-// compare with the answer as it was before the gate.
+// Decides whether the user sees an answer as checked by the citation gate, or the original answer for comparison. While
+// the gate is on, only test accounts in development runs can see the original.
 
 export type GateSlot = 'original' | 'gated';
 

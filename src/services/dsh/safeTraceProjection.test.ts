@@ -6,7 +6,7 @@ import { projectTraceEvent, sanitizeTraceText } from './safeTraceProjection.ts';
 const MASKED = '〈已脱敏〉';
 const token = `eyJ${'a'.repeat(10)}`;
 
-test('a text loses its paths, addresses, tokens and telephone numbers, and keeps the rest', () => {
+test('paths, addresses, tokens and phone numbers are removed from a text, and the rest stays', () => {
   const cases: [text: unknown, shown: string][] = [
     ['请查看 /Users/a/cases/起诉状.docx。', '请查看 起诉状.docx。'],
     [
@@ -28,11 +28,11 @@ test('a text loses its paths, addresses, tokens and telephone numbers, and keeps
   assert.equal(sanitizeTraceText('字'.repeat(100), { maxLen: 0 }), '字'.repeat(100));
 });
 
-test('slashes between digits stay where a text is prose, but never those of a path', () => {
+test('slashes in fractions and dates can stay, but not those in a path', () => {
   const cases: [text: string, shown: string][] = [
     ['付1/3，于2024/05/01前', '付1/3，于2024/05/01前'],
     ['/data/2024/05/01 甲/乙 1//2', '01 甲乙 12'],
-    // Cut or masked behind a slash, the text is still the same when it is made safe once more.
+    // If the text was cut or masked after a slash, sanitizing it again must not change it.
     ['1/13812345678', `1/${MASKED}`],
     [`${'字'.repeat(18)}1/2`, `${'字'.repeat(18)}1/…`],
   ];
@@ -43,12 +43,12 @@ test('slashes between digits stay where a text is prose, but never those of a pa
   }
 });
 
-test('a long unbroken run costs no more than its length', () =>
+test('the time to sanitize a text grows only linearly with its length', () =>
   assertLinearInRuns(['a', '1', 'eyJ', 'a:', '...a', '/.', ' '], 300_000, (run) =>
     sanitizeTraceText(run, { keepNumberSlashes: true }),
   ));
 
-test('a row names the tool in Chinese and says what is asked for or what went wrong', () => {
+test('a row shows the Chinese name of the tool, and what it searches for or why it failed', () => {
   const proposed = (toolId: string, summary: string) => ({
     type: 'tool.proposed',
     callId: 'c',
@@ -101,7 +101,7 @@ test('a row names the tool in Chinese and says what is asked for or what went wr
   }
 });
 
-test('a call has one row in its turn, a cloud task one in the session, and what names neither has none', () => {
+test('a tool call has one row per turn, a cloud task one per session, an incomplete event none', () => {
   const call = { type: 'tool.started', callId: 'c', toolId: 'bash' };
   const stage = { type: 'cloud.progress', taskId: 'task', title: '' };
   const keyOf = (event: unknown, context: unknown) => projectTraceEvent(event, context)?.key;

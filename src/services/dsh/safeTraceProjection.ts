@@ -1,6 +1,5 @@
-// Turns the tool calls and cloud tasks of a conversation into rows that a user may read beside the answer: a
-// Chinese title, a short summary without paths, tokens and telephone numbers, and a status. Pure rules; any
-// argument is taken, and what cannot be shown gives null or an empty text.
+// Turns tool calls and cloud tasks into rows that the user sees next to the answer. A row has a Chinese title, a
+// status, and a short summary without paths, tokens and phone numbers.
 import { DELEGATION_CAPABILITY_ID_PATTERN } from './protocol/bridgeTables.ts';
 import { dshCapabilityNameOf, dshCapabilityRiskOf } from './routeDecision/capabilities.ts';
 import { maskMobileNumbers, pathOrUriStart, TOKEN_LIKE_RUN } from './sensitiveShapes.ts';
@@ -22,12 +21,12 @@ export const CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN = 64;
 export const CLOUD_DELEGATE_CAPABILITY_ID_PATTERN = DELEGATION_CAPABILITY_ID_PATTERN;
 export const CLOUD_DELEGATE_AGENT_SUBJECT_SUFFIX = '专家';
 
-/** Calls refused for these codes leave no row. */
+/** If a tool call fails with one of these codes, its row is removed. */
 export const DSH_TRACE_SUPPRESSED_QUOTA_ERROR_CODES: readonly string[] = Object.freeze([
   'LEGAL_RETRIEVAL_TURN_LIMIT',
 ]);
 
-/** The tools whose question the user may see. */
+/** The search tools. Their rows show what they search for. */
 export const RETRIEVAL_TOOL_IDS: readonly string[] = Object.freeze([
   'legal_retrieval',
   'web_search',
@@ -66,11 +65,11 @@ export const DSH_TOOL_DISPLAY_NAMES = Object.freeze({
   pwsh: '受限系统操作',
 });
 
-/** One whose steps say what it does. */
+/** A tool with a Chinese name that the user can read. */
 export type NamedTool = keyof typeof DSH_TOOL_DISPLAY_NAMES;
 
 const COMPLETED = '已完成';
-/** Says nothing that the row's status doesn't say. */
+/** The row's status already says this, so the row keeps its previous summary. */
 export const GENERIC_FAILURE = '失败';
 const NEEDS_PERMISSION = '需要你的允许才能执行';
 
@@ -101,23 +100,23 @@ export interface TraceEntry {
   readonly summary: string;
   readonly status: 'running' | 'done' | 'failed';
   readonly sourceEventType: 'tool.proposed' | 'tool.started' | 'tool.completed' | 'cloud.progress';
-  /** Rows of tool calls name their call. */
+  /** Rows of cloud tasks have neither `callId` nor `toolId`. */
   readonly callId?: string;
   readonly toolId?: string;
 }
 
 export interface SanitizeTraceTextOptions {
-  /** In characters; the text stays uncut where this is not a positive finite number. */
+  /** At most this many characters, 80 by default. If the number is 0, negative or infinite, the text isn't cut. */
   readonly maxLen?: number;
   /** Keeps fractions and dates such as "1/3" and "2024/05/01", which would otherwise lose their slashes. */
   readonly keepNumberSlashes?: boolean;
 }
 
-/** All but tab, line feed and carriage return. */
+/** All control characters except tab, line feed and carriage return. */
 const CONTROL_CHARACTERS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g;
-/** White space and these marks end a path or a URI, so each run between them holds one at most. */
+/** Text without white space, quotation marks, brackets or Chinese punctuation. It contains at most one path or URI. */
 const RUN_WITHOUT_DELIMITERS = /[^\s"'“”‘’「」『』《》〈〉（）()[\]{}，。；：、！？]+/g;
-/** A mask or the mark of a cut may stand for the digits, so that a clean text stays as it is. */
+/** A slash between digits. Masks (〈已脱敏〉) and "…" count as digits, so that a sanitized text isn't changed again. */
 const NUMBER_SLASH = /(?<=[0-9〉])\/(?=[0-9〈…])/g;
 const TRAILING_PUNCTUATION = '.,;:!?%)]}\'"”’»…，。；：！？）】》〉」』';
 
@@ -134,7 +133,7 @@ export function sanitizeTraceText(text: unknown, options?: SanitizeTraceTextOpti
 }
 
 function maskPathsAndUris(text: string, keepNumberSlashes: boolean): string {
-  // Kept slashes are only hidden from the search for a beginning: within a path they part folders.
+  // Hides the slashes in numbers from the search for the start of a path. Inside a path, they still separate folders.
   const textToSearch = keepNumberSlashes ? text.replace(NUMBER_SLASH, '|') : text;
   return text.replace(RUN_WITHOUT_DELIMITERS, (run, offset: number) => {
     const start = pathOrUriStart(textToSearch.slice(offset, offset + run.length));
@@ -154,7 +153,7 @@ export function truncateTraceText(text: string, maxLen: number): string {
   return truncated === text ? text : truncated + DSH_TRACE_ELLIPSIS;
 }
 
-/** The arguments of a call are never shown. */
+/** True if the text looks like the raw arguments of a tool call, which the user shouldn't see. */
 export function isRawJsonShape(text: string): boolean {
   return /^\s*[[{]/.test(text) || text.includes('"toolId"');
 }
@@ -163,7 +162,7 @@ export function toolDisplayName(toolId: unknown): string {
   return ownValue(DSH_TOOL_DISPLAY_NAMES, toolId) ?? DSH_TOOL_FALLBACK_NAME;
 }
 
-/** The trimmed id of a delegated capability; empty where it has no such form. */
+/** Returns the trimmed capability id, or an empty string if the value isn't a valid id. */
 export function readCapabilityId(value: unknown): string {
   const id = textOrEmpty(value).trim();
   const isId =
@@ -171,7 +170,7 @@ export function readCapabilityId(value: unknown): string {
   return isId ? id : '';
 }
 
-/** Names who or what takes on a delegated task. */
+/** Returns a title for the delegated task, such as 合同审核专家, or null if the capability is unknown. */
 export function deriveCloudDelegateSubjectTitle(capabilityId: unknown): string | null {
   const id = readCapabilityId(capabilityId);
   const name = dshCapabilityNameOf(id);
@@ -242,7 +241,7 @@ function buildToolTraceEntry(
   return {
     key: buildTraceEntryKey(sessionId, turnId, callId, TRACE_SLOT_TOOL),
     kind: 'tool',
-    // The proposal of a delegation has the id of the capability for its summary.
+    // When a delegation is proposed, its summary is the capability's id.
     title: isDelegation ? cloudTaskTitle(summary) : toolDisplayName(toolId),
     summary: type === 'tool.completed' ? summarizeToolOutcome(isError, errorCode) : (proposal ?? ''),
     status: type === 'tool.completed' ? endStatus : 'running',
@@ -252,7 +251,7 @@ function buildToolTraceEntry(
   };
 }
 
-/** All stages of one task share one row, whatever turn they arrive in. */
+/** All stages of a task share a row, even if they arrive in different turns. */
 export function cloudStageToTraceEntry(stage: unknown): TraceEntry | null {
   const { sessionId, taskId, title, capabilityId } = isRecord(stage) ? stage : {};
   if (!isFilled(sessionId) || !isFilled(taskId)) return null;

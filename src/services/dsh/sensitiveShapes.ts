@@ -1,51 +1,47 @@
-// The forms by which the sensitive parts of a text are known: web tokens, mobile and other numbers, and where a path or a
-// URI begins.
+// Patterns for sensitive parts of a text: web tokens, phone numbers and other numbers, paths and URIs.
 
-/**
- * A signed web token, or one dot-separated segment of it. "{10}" and "*" stand apart because "{10,}" overflows the
- * engine's stack on a run of some million letters.
- */
+/** A part of a signed web token (JWT). "{10,}" would overflow the stack on a run of several million letters. */
 export const TOKEN_LIKE_RUN = /eyJ[A-Za-z0-9_-]{10}[A-Za-z0-9_-]*/g;
 
-/** One form in which people write a number. */
+/** One way of writing a sensitive number, such as a phone number. */
 export interface NumberShape {
   readonly pattern: RegExp;
-  /** What the pattern can't tell of a match. */
+  /** Checks what the pattern can't check. Returns false if the match isn't a sensitive number. */
   readonly isNumber?: (match: string) => boolean;
 }
 
-/** Stands before each paragraph of case materials: "[段12] ". */
+/** The number before each paragraph in case materials for the model: "[段12] ". */
 const PARAGRAPH_NUMBER = /\[段\d+\] /g;
-/** What may part the digits of one number: a blank or a hyphen, the end of a line, the boxes of a form. */
+/** What may separate the digits of a number: spaces, hyphens, a line break, or the boxes of a form (|). */
 const DIGIT_GAP = `[\\s|-]{0,3}(?:${PARAGRAPH_NUMBER.source})?`;
 
-/** The pattern of a number whose digits may be parted wherever it has a blank. */
+/** Replaces each space in the pattern with `DIGIT_GAP`, so that the digits may be separated there. */
 export const parted = (digits: string): string => digits.replaceAll(' ', DIGIT_GAP);
 
-/** Directly behind its name a number is known however it is parted, also where a line goes through it: ~~138 0013 8000~~. */
+/** A number directly after its label, such as 电话：138 0013 8000. Markdown may strike it out: ~~138 0013 8000~~. */
 export const behindName = (names: string, digits: string): NumberShape => ({
   pattern: new RegExp(`(?<!\\d)(?<=(?:${names})(?:号码?)?[：:（(|\\s~]{0,3})${parted(digits)}(?!\\d)`, 'g'),
 });
 
-/** Before a digit: no day such as 2017-04-28 begins here. */
+/** Matches if no date such as 2017-04-28 begins here. */
 export const NOT_A_DATE = '(?!(?<!\\d)(?:19|20)\\d\\d[-/.]\\d\\d?[-/.]\\d)';
 
-/** Three or more figures in a row that all end in 0. */
+/** True if the text consists of three or more numbers that all end in 0, such as 1500 2000 3000. */
 export const areRoundFigures = (figures: string): boolean => /^(?:\d*0(?:\D+|$)){3,}$/.test(figures);
 
-/** So many pieces at a price, and what they cost. The boxes of a form hold one digit each. */
+/** True for a quantity, a price and the total: 13 1000 13000. Single digits are probably the boxes of a form. */
 function isPurchase(figures: string): boolean {
   const [pieces = 0, price = 0, cost] = (figures.match(/\d+/g) ?? []).map(Number);
   return price > 9 && pieces * price === cost;
 }
 
 export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
-  // Forms stretch short names: "电  话". Telephones are also bought.
+  // A phone number after a label, which may contain spaces (电  话). Not a purchase of phones: 电话 13 1000 13000.
   {
     ...behindName('电\\s{0,4}话|手\\s{0,4}机|联系方式', `1 [3-9](?: ${NOT_A_DATE}\\d){9}`),
     isNumber: (match) => !isPurchase(match),
   },
-  // Elsewhere in one run, or in 3, 4 and 4 digits. Two years after a figure are none.
+  // A phone number without a label: 11 digits, or groups of 3, 4 and 4. Not a number and two years: 138 2019 2020.
   {
     pattern: new RegExp(
       `(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}|([ -])(?!(?:19|20)\\d\\d\\1(?:19|20))\\d{4}\\1${NOT_A_DATE}\\d{4})(?!\\d)`,
@@ -58,14 +54,14 @@ export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
 export const maskMobileNumbers = (text: string, mask: () => string): string =>
   maskNumbers(text, mask, MOBILE_NUMBER_SHAPES);
 
-/** Digits, and what may stand between them, as wide as a Chinese character; and the blank at which no line ends. */
+/** Full-width digits, X, plus, hyphen and space, and the no-break space. */
 const WIDE_CHARACTERS = /[０-９Ｘｘ＋－\u3000\u00a0]+/g;
 
-/** Each character keeps its place. */
+/** Replaces wide characters with normal ones. Every character stays at its index. */
 const narrowWideCharacters = (text: string) =>
   text.replace(WIDE_CHARACTERS, (wide) => wide.normalize('NFKC'));
 
-/** Masks the numbers of each shape in what the ones before have left, however wide their digits are. */
+/** Applies the shapes one after another, each to the text that is already masked. Full-width digits are found, too. */
 export function maskNumbers(
   text: string,
   mask: (length: number) => string,
@@ -76,12 +72,12 @@ export function maskNumbers(
   for (const { pattern, isNumber = () => true } of shapes) {
     narrowText ??= narrowWideCharacters(maskedText);
     const numbers: MaskedNumber[] = [];
-    // A fault may have ended the last search before its end.
+    // If an error interrupted the last search with this pattern, `lastIndex` isn't 0.
     pattern.lastIndex = 0;
     for (let found = pattern.exec(narrowText); found; found = pattern.exec(narrowText)) {
       if (isNumber(found[0].replace(PARAGRAPH_NUMBER, '')))
         numbers.push({ start: found.index, end: pattern.lastIndex, mask: mask(found[0].length) });
-      // A row of figures may have the number further on.
+      // This match isn't a number to mask, but one may begin inside it. So continue at the next character.
       else pattern.lastIndex = found.index + 1;
     }
     if (numbers.length === 0) continue;
@@ -108,7 +104,7 @@ function insertMasks(text: string, numbers: readonly MaskedNumber[]): string {
   return masked + text.slice(copiedTo);
 }
 
-/** Where a path or a URI begins in a text without white space; -1 where none does. */
+/** Returns the index at which a path or URI begins in a text without white space, or -1. */
 export function pathOrUriStart(word: string): number {
   const pathStart = word.search(/~\/|[A-Za-z]:\\|\\\\|\//);
   const colon = pathStart - 1;
@@ -117,8 +113,8 @@ export function pathOrUriStart(word: string): number {
 }
 
 /**
- * Where the URI scheme that ends before the colon at `colon` begins; `colon` itself where none does. Asked
- * at each "://", because a pattern that looks for whole schemes takes quadratic time on a long run of letters.
+ * Returns the start of the URI scheme before the colon, or the colon's index if there is no scheme. A regular
+ * expression for whole schemes would take quadratic time on a long run of letters.
  */
 function uriSchemeStart(text: string, colon: number): number {
   let start = colon;

@@ -1,5 +1,5 @@
-// The page's way to the window around it, to updates, downloads and the sidebar browser: each method of its objects with
-// the channel that carries it. The page's bridge and the host both take the names from here.
+// The channels between page and host for the window, updates, downloads and the sidebar browser. Each entry assigns a
+// channel to a method of the page.
 
 export const SHELL_CHANNELS = {
   getVersion: 'desktop:getVersion',
@@ -16,7 +16,7 @@ export const SHELL_CHANNELS = {
   'browserGuest.release': 'morvelin:browser-guest-release',
 } as const;
 
-/** What the host tells the page unasked, by the method that listens to it. */
+/** The channels of messages that the host sends unasked. The keys are the page's methods for receiving them. */
 export const SHELL_PUSH_CHANNELS = {
   onWindowChrome: 'desktop:window-chrome',
   onOpenInWindow: 'desktop:open-in-window',

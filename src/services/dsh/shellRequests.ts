@@ -1,5 +1,5 @@
-// What the page may ask of the window around it, of updates and of the sidebar browser: for each method what it sends
-// and what it is answered, and what the host tells unasked. Host, page bridge and page take their types from here.
+// Types of the page's requests about the window, updates and the sidebar browser, and of the host's answers. Also types
+// of the messages that the host sends without a request.
 import type { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from './shellChannels.ts';
 
 export type ShellMethod = keyof typeof SHELL_CHANNELS;
@@ -16,7 +16,7 @@ interface ShellRequests {
   'updates.check': { input: undefined; answer: UpdaterCommandResult };
   'updates.download': { input: undefined; answer: UpdaterCommandResult };
   'updates.install': { input: undefined; answer: UpdaterCommandResult };
-  /** The key says with which other pages this one shares its cookies. */
+  /** The input is a key. Sidebar browsers that were opened with the same key share their cookies. */
   'browserGuest.acquire': { input: string; answer: BrowserGuestLease };
   'browserGuest.release': { input: string; answer: undefined };
 }
@@ -35,7 +35,7 @@ export type ShellAnswer<Method extends ShellMethod> = ShellRequests[Method]['ans
 export type ShellPushPayload<Push extends ShellPush> = ShellPushPayloads[Push];
 
 export interface WindowChromeState {
-  /** In the page's own pixels, which grow and shrink with its zoom. */
+  /** In CSS pixels, so the value depends on the zoom of the page. */
   readonly titleBarHeight: number;
 }
 
@@ -87,6 +87,6 @@ export interface BrowserGuestLease {
 interface SavedDownload {
   readonly filename: string;
   readonly path: string;
-  /** Only where the download broke off. */
+  /** Missing if the download is complete. */
   readonly state?: 'interrupted';
 }

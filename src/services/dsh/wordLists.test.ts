@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import { wordsOf } from './wordLists.ts';
 
-test('a list of words gives the words, and joined by commas the same words again', () => {
+test('a list is split into words, and the same words result if they are joined by commas and split again', () => {
   for (const [list, ...words] of [
     ['王五 李四　王　五,Li Na；张 三 John Smith', '王五', '李四', 'Li Na', '张三', 'John Smith'],
     [
@@ -56,7 +56,7 @@ test('a list of words gives the words, and joined by commas the same words again
   }
 });
 
-test('pasted parties give their names and data, without titles and words that every document has', () => {
+test('only names and data are taken from pasted parties, not titles and common words', () => {
   for (const [text, ...words] of [
     ['原告张三诉被告一李四民间借贷纠纷一案', '张三', '李四'],
     [

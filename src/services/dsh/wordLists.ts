@@ -1,5 +1,5 @@
-// Finds the words to mask in a list or block of parties. Titles, punctuation and line breaks separate words.
-// Words that are common in every document are left out.
+// Finds the words to mask in a list, or in the names and data of the parties copied from a document. Titles,
+// punctuation and line breaks separate words. Words that are common in every document are left out.
 
 /** Titles and labels. They separate words like a comma: 原告张三诉被告李四 gives 张三 and 李四. */
 const TITLES = `
@@ -22,7 +22,7 @@ const COMMON = `
   联系 方式 诉讼 总 副 兼 原审 一审 二审 再审 第一 第二 民事 刑事 案号 案由 开庭 地点 合同 协议 编号 签订 金额
   人民币 万元 元 已付 未付 合计 序号 摘要 备注 面积 坐落 关系 性质 情况 事项 请求 依据 借款 欠款 买卖 租赁
   房屋 劳动 服务 技术 开发 工程 项目 保险 债权 债务 股权 转让 本人 Tel Mobile Address`;
-/** Matches any word of a table. In reverse order, 被告人 comes before 被告. */
+/** Returns a pattern for any word of the table. The words are sorted in reverse, so that 被告人 is tried before 被告. */
 const anyOf = (table: string) => `(?:${table.trim().split(/\s+/).sort().reverse().join('|')})`;
 
 /** Includes what may stand beside a title: 被申请人, 及其家长, 被告一李四, 保证人为张三. */
@@ -42,7 +42,7 @@ const WORD_PARTS = [
 ];
 const WORD = new RegExp(`(?:${WORD_PARTS.join('|')})+`, 'giu');
 
-/** Returns each word once. Joined by Chinese commas, they give the same words again. */
+/** Returns each word once. If the words are joined by Chinese commas and passed in again, the result is the same. */
 export function wordsOf(list: string | readonly string[]): string[] {
   const entries = [list].flat().flatMap((entry) => entry.split('，').map((part) => part.trim()));
   const text = entries
@@ -57,6 +57,6 @@ export function wordsOf(list: string | readonly string[]): string[] {
     // 张三13800138000
     .replace(/(?<=\p{Script=Han})(?=\d{7})|(?<=\d{7})(?=\p{Script=Han})/gu, '、');
   const words = [...new Set(text.match(WORD))].filter((word) => word.replace(COMMON_WORD, '') !== '');
-  // Masking a single character hides it in every word. So it counts only if it is a whole entry.
+  // A single character would be masked in every word of a document. So it counts only if it is an entry of its own.
   return words.filter((word) => word.length > 1 || entries.includes(word));
 }

@@ -1,7 +1,6 @@
-// How far a turn may go on its own: files saved without asking, and what the model is told once a failed
-// task has used up its retry.
+// How many files are saved without asking the user, and what the model is told if a task fails even after a retry.
 
-/** Files that are saved automatically per turn. */
+/** At most this many files are saved automatically in one turn. */
 export const WORKFLOW_BATCH_FILE_THRESHOLD = 3;
 
 export const WORKFLOW_RETRY_EXHAUSTED_GUIDANCE =

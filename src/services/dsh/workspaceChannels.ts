@@ -1,7 +1,7 @@
-// The page's way to the user's case files: each method of its `hollarvineDesktop` object with the channel that carries
-// it. The page's bridge and the host both take the names from here.
+// The channels between page and host for the user's case files. Each entry assigns a channel to a method of the page's
+// `hollarvineDesktop` object.
 
-/** The methods of `localWorkspace`, in the order in which the page sees them. */
+/** The methods of the page's `localWorkspace` object, in the same order. */
 export const LOCAL_WORKSPACE_CHANNELS = {
   isAvailable: 'local-workspace:is-available',
   setIdentityToken: 'local-workspace:set-identity-token',
@@ -94,7 +94,7 @@ export const WORKSPACE_CHANNELS = {
 
 export type WorkspaceMethod = keyof typeof WORKSPACE_CHANNELS;
 
-/** What the host tells the page unasked, by the method that listens to it. */
+/** The channels of messages that the host sends unasked. The keys are the page's methods for receiving them. */
 export const WORKSPACE_PUSH_CHANNELS = {
   onDshFileWritten: 'morvelin:dsh-file-written',
   onLocalWorkspaceTreeChanged: 'morvelin:local-workspace-tree-changed',

@@ -1,11 +1,11 @@
-// What the host tells of the copies that shared workspaces have in the user's cloud account: turns on their way there,
-// messages that were written there, files, and this computer as a device of the account.
+// Types for the cloud copies of shared workspaces: turns that are sent to the cloud, messages that were written there,
+// files, and this computer as a device of the user's account.
 import type { UserFileArea } from './workspaceRecords.ts';
 
-/** The name under which the web shows a file: a cloud workspace has no folders. */
+/** Returns the file's name in the cloud. Cloud workspaces have no folders, so the name contains the whole path. */
 export const cloudFileNameOf = (relativePath: string): string => relativePath.replaceAll('/', '／');
 
-/** Of a loop between this computer and the cloud. */
+/** The state of a loop that copies data between this computer and the cloud. */
 export type SyncLoopState = 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';
 
 interface SyncLoopStatus {
@@ -25,24 +25,24 @@ export const SEND_STATUSES = [
 export type SendStatus = (typeof SEND_STATUSES)[number];
 
 export interface OutboxStatus extends SyncLoopStatus {
-  /** In this run. */
+  /** How many rows were sent since the application started. */
   readonly sentCount: number;
-  /** Null while the loop has no user, as are the metrics. */
+  /** `counts` and `metrics` are null while nobody is signed in. */
   readonly counts: Readonly<Record<SendStatus, number>> | null;
   readonly metrics: OutboxMetrics | null;
 }
 
 export interface OutboxMetrics {
-  /** Null while nothing waits. */
+  /** This time and the next are null if nothing is waiting to be sent. */
   readonly pendingOldestCreatedAtMs: number | null;
   readonly pendingOldestWaitMs: number | null;
   readonly attemptsPending: number;
   readonly attemptsTotal: number;
-  /** How often the cloud held a newer version already. */
+  /** How often the cloud refused a turn because it already had a newer version. */
   readonly staleRejectsTotal: number;
 }
 
-/** A row that waits for nothing any more, by the names of its columns. */
+/** A row of the outbox that is no longer waiting to be sent. The fields are named like the database columns. */
 export interface TerminalRowDigest {
   readonly id: number;
   readonly kind: 'mirror_turn' | 'task_receipt';
@@ -80,31 +80,31 @@ export interface DeletionMark {
   readonly dshcConversationId: string;
   readonly cloudMirrorConversationId: string;
   readonly cloudDeletedAtMs: number | null;
-  /** The last turn that the deletion in the cloud covers; null covers all. */
+  /** The deletion in the cloud applies to the turns up to this number. Null: to all turns. */
   readonly cloudDeletedThroughTurnSeq: number | null;
   readonly localDeletedAtMs: number | null;
   readonly updatedAtMs: number;
 }
 
 export interface InboxStatus extends SyncLoopStatus {
-  /** In this run. */
+  /** How many changes were fetched since the application started. */
   readonly pulledCount: number;
   readonly targets: readonly InboxTarget[];
 }
 
-/** A cloud conversation that is followed. */
+/** A cloud conversation whose changes are fetched. */
 export interface InboxTarget {
   readonly serverConversationId: string;
   readonly dshcConversationId: string;
   readonly serverWorkspaceId: string;
   readonly localWorkspaceId: string;
-  /** The next pull asks for what came after it. */
+  /** The next request asks for changes after this number. */
   readonly lastSyncSeq: number;
   readonly serverSyncSeqSeen: number;
   readonly shared: boolean;
-  /** The conversation is gone in the cloud. */
+  /** True if the conversation no longer exists in the cloud. */
   readonly stopped: boolean;
-  /** Failed pulls in a row. */
+  /** How many requests have failed in a row. */
   readonly attempts: number;
   readonly nextRetryAtMs: number;
   readonly lastError: string;
@@ -145,7 +145,7 @@ export interface CloudDeletedRecord {
   readonly cloudWorkspaceFileId: string;
   readonly area: UserFileArea;
   readonly fileName: string;
-  /** What the file held when its copy went: until it changes, it isn't sent again. */
+  /** The digest of the content that was sent last. The file isn't sent again until its content changes. */
   readonly lastSyncedDigest: string;
   readonly cloudDeletedAtMs: number;
   readonly updatedAtMs: number;
@@ -160,7 +160,7 @@ export interface DeviceStatus {
   readonly pending_reports: number;
 }
 
-/** What a conversation in the cloud belongs to. */
+/** A cloud conversation, with the local conversation and the workspaces to which it belongs. */
 export interface ConversationCopy {
   readonly serverConversationId: string;
   readonly dshcConversationId?: string;
@@ -173,10 +173,10 @@ export interface FinishedTurn extends Partial<ConversationCopy> {
   readonly turnId: string;
   readonly operationId?: string;
   readonly taskId?: string;
-  /** A higher one takes the place of what was handed over before. */
+  /** A turn with a higher version replaces the one that was handed over before. */
   readonly resultVersion: number;
   readonly statusKind: 'completed' | 'failed_placeholder_replaced';
-  /** Counted from 1. */
+  /** The position of the turn in its conversation, counted from 1. */
   readonly turnSeq?: number;
   readonly question: string;
   readonly answer: string;
@@ -199,7 +199,7 @@ export interface ClaimedTask {
 export interface RequiredFile {
   readonly local_file_id: string;
   readonly purpose: string;
-  /** What the instruction calls it, where another file had that name here. */
+  /** The file's name in the instruction, if the local copy got another name. */
   readonly file_name?: string;
 }
 
@@ -208,13 +208,13 @@ export interface ReceiptFile {
   readonly name?: string;
 }
 
-/** How such a task has ended on the page. */
+/** The page's report on how a task from the web has ended. */
 export interface TaskReceipt {
   readonly task_id: string;
-  /** Any other leaves the task to the host. */
+  /** With any other status, the host does the task itself. */
   readonly status?: 'local-done' | 'local-failed' | (string & {});
   readonly assistant_message?: string;
-  /** Of an answer that was copied to the cloud already. */
+  /** The id of the answer in the cloud, if the answer has already been copied there. */
   readonly assistant_message_id?: string;
   readonly artifacts?: readonly ReceiptFile[];
   readonly error_code?: string;

@@ -1,7 +1,7 @@
-// What the host tells of the user's workspaces, their files and earlier versions of these. The workspace store makes
-// these records, and the page shows them.
+// Records of the user's workspaces, their files, and earlier versions of the files. The workspace store creates these
+// records, and the page shows them.
 
-/** No larger file gets into a workspace. */
+/** A workspace accepts no larger files. The limit for text files is lower. */
 export const MAX_CASE_FILE_BYTES = 100 * 1024 * 1024;
 
 export const WORKSPACE_TYPES = ['user-local', 'managed-local'] as const;
@@ -16,16 +16,16 @@ export interface PublicWorkspace {
   readonly workspace_mode: 'local_files';
   readonly origin: 'local';
   readonly sync_policy: 'never';
-  /** Absent while the workspace is bound to no conversation workspace of the cloud. */
+  /** The cloud workspace that belongs to this workspace, if there is one. */
   readonly conversation_workspace_id?: string;
   /** The folder's base name. */
   readonly directory_display: string;
   readonly status: WorkspaceStatus;
   readonly type: WorkspaceType;
   readonly source: WorkspaceSource;
-  /** The one that there always is. */
+  /** True for the workspace that the application has created for the user. */
   readonly is_default: boolean;
-  /** With the user's cloud account. */
+  /** True if the workspace is copied to the user's cloud account. */
   readonly shared: boolean;
   readonly created_at: string;
   readonly updated_at: string;
@@ -33,18 +33,18 @@ export interface PublicWorkspace {
 
 export interface WorkspaceCreation {
   readonly workspace: PublicWorkspace;
-  /** True when the owner already had the workspace. */
+  /** True if the user already had this workspace. */
   readonly restored: boolean;
 }
 
-/** Which workspace is active for whoever signed in. */
+/** Which workspace is active for the signed-in user. */
 export interface BootstrapState {
-  /** "pending" until a first run has ended. */
+  /** "pending" until the host has chosen the active workspace for the first time. */
   readonly state: 'pending' | 'unavailable' | 'ready';
   readonly ownerScope: string;
   readonly activeWorkspaceId: string | null;
   readonly activeWorkspaceIsDefault: boolean;
-  /** The default workspace, where its folder is missing although it held files. */
+  /** Contains the default workspace if its folder is missing although it had files. */
   readonly degradedWorkspaceIds: readonly string[];
 }
 
@@ -52,7 +52,7 @@ export interface WorkspaceDetails extends Pick<PublicWorkspace, 'name' | 'type' 
   readonly workspaceId: string;
   readonly isDefault: boolean;
   readonly directoryAvailable: boolean;
-  /** Also where nothing is found there any more. */
+  /** The recorded path of the folder, even if the folder is no longer there. */
   readonly rootPath: string;
 }
 
@@ -65,7 +65,7 @@ export interface WorkspaceScanSummary {
 }
 
 export const SESSION_ATTACHMENT_AREA = 'session_attachment';
-/** The areas that a caller may choose: the user's own files, and what the application and the agent wrote. */
+/** The areas that a caller may choose: for the user's own files, or for files from the application and the agent. */
 export const USER_FILE_AREAS = ['my_file', 'output_file'] as const;
 export type UserFileArea = (typeof USER_FILE_AREAS)[number];
 export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
@@ -73,7 +73,7 @@ export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
 export type PreviewKind =
   'markdown' | 'plaintext' | 'html' | 'sheet' | 'docx' | 'pdf' | 'pptx' | 'image' | 'unsupported';
 
-/** What can be done with a file, told by its name alone. */
+/** What can be done with a file. Depends only on the file's name. */
 export interface FileCapability {
   /** Without the dot; empty when the name has none. */
   readonly file_ext: string;
@@ -89,7 +89,7 @@ export interface FileCapability {
   readonly reason: '' | 'FORMAT_UNSUPPORTED';
 }
 
-/** What the operations that write a file return for it. */
+/** A file, as returned by the operations that write it. */
 export interface WrittenFile {
   readonly id: string;
   readonly workspace_id: string;
@@ -128,7 +128,7 @@ interface WorkspaceSuccessResult extends SuccessResult {
   readonly workspace_id: string;
 }
 
-/** Folders come first. */
+/** The content of one folder. Subfolders come before files. */
 export interface WorkspaceTreeLevel extends WorkspaceSuccessResult {
   readonly relative_path: string;
   readonly entries: WorkspaceTreeEntry[];
@@ -157,7 +157,7 @@ export interface FileBytesContent extends WorkspaceSuccessResult {
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly mime_type: string;
   readonly size: number;
-  /** To be given back when the file is written, so that nobody else's change is lost. */
+  /** Pass this version when you change the file: the request fails if somebody else has changed the file since. */
   readonly version: string;
 }
 
@@ -175,7 +175,7 @@ export interface UpdatedDocument extends WrittenDocument {
   readonly changes: { readonly updated: true };
 }
 
-/** What a file held until it was replaced or deleted. */
+/** An earlier version of a file, stored when the file was replaced or deleted. */
 export interface PublicBackup {
   readonly id: string;
   readonly workspace_id: string;
@@ -184,7 +184,7 @@ export interface PublicBackup {
   readonly version: string;
   readonly area: FileArea;
   readonly size: number;
-  /** When it was replaced or deleted. */
+  /** When the file was replaced or deleted. */
   readonly created_at: string;
 }
 

@@ -1,5 +1,5 @@
-// What the page may ask of its local workspace: for each method the fields that it takes and the value that it answers,
-// and what the host tells unasked. The host's channels, the page's bridge and the page itself take their types from here.
+// Types of the page's requests about its workspaces, and of the host's answers. Also types of the messages that the
+// host sends without a request.
 import type { WorkspaceMethod, WorkspacePush } from './workspaceChannels.ts';
 import type {
   ClaimedTask,
@@ -63,7 +63,7 @@ interface WorkspaceRequests {
   };
   getManagementDetails: { input: WithWorkspaceId; answer: WorkspaceDetails };
   setActiveWorkspace: { input: WithWorkspaceId; answer: true };
-  /** `rootPath` says where a linked folder is by now; without it, it is where it was. */
+  /** Links the workspace to its folder again. Without `rootPath`, the folder is created at its old path if missing. */
   reinitializeWorkspaceDirectory: {
     input: WithWorkspaceId & { readonly rootPath?: string };
     answer: PublicWorkspace;
@@ -78,12 +78,12 @@ interface WorkspaceRequests {
   treeWatch: { input: WithFolderPath; answer: { readonly success: true; readonly watched: true } };
   treeUnwatch: { input: WithFolderPath; answer: { readonly success: true; readonly watched: false } };
 
-  /** Without paths the user chooses. */
+  /** Without `sourcePaths`, the user chooses the files in a dialog. */
   importFiles: {
     input: WithWorkspaceId & { readonly sourcePaths?: readonly string[]; readonly area?: UserFileArea };
     answer: WrittenFile[];
   };
-  /** Null when the user leaves the file out. */
+  /** Null if a file with this name exists and the user cancels the import. */
   importFileBytes: {
     input: WithWorkspaceId & NamedBytes & { readonly area?: UserFileArea };
     answer: WrittenFile | null;
@@ -95,7 +95,7 @@ interface WorkspaceRequests {
   listSessionAttachments: { input: WithSessionId; answer: PublicFile[] };
   removeSessionAttachment: { input: WithSessionId & WithFileId; answer: true };
   moveSessionAttachmentToMyFile: { input: WithSessionId & WithFileId; answer: WrittenFile };
-  /** In all workspaces. */
+  /** Removes the session's attachments from all workspaces. */
   cleanupSessionAttachments: {
     input: Pick<WithSessionId, 'sessionId'>;
     answer: { readonly removed: number };
@@ -138,7 +138,7 @@ interface WorkspaceRequests {
     answer: BackupCleanup;
   };
 
-  /** False when the user has chosen no place for it. */
+  /** False if the user has cancelled the dialog. */
   exportDocument: { input: WithFileId; answer: boolean };
   openDocument: { input: WithFileId; answer: true };
   showItemInFolder: { input: WithFileId; answer: true };
@@ -181,7 +181,7 @@ interface WorkspaceRequests {
     input: { readonly dshcConversationId: string };
     answer: { readonly turns: readonly TurnDigest[] };
   };
-  /** The first that is given of the turn, the conversation and the workspace says which turns are meant. */
+  /** Uses only one of the ids: the turn's id, or else the conversation's, or else the workspace's. */
   mirrorOutboxCancelPending: {
     input: {
       readonly turnId?: string;
@@ -245,11 +245,11 @@ interface WorkspaceRequests {
     answer: Removal;
   };
 
-  /** What the page has written there; null where there is nothing. */
+  /** The value that the page has written, or null if there is none. */
   'conversationCache.read': { input: CachedDocumentKey; answer: unknown };
-  /** False where it may not be kept. */
+  /** False if the value wasn't stored, because no local workspace belongs to the conversation workspace. */
   'conversationCache.write': { input: CachedDocumentKey & { readonly payload: unknown }; answer: boolean };
-  /** An absent conversation workspace or key stands for every one. */
+  /** Without `conversationWorkspaceId` or `cacheKey`, the values of all workspaces or keys are deleted. */
   'conversationCache.delete': {
     input: Partial<CachedDocumentKey> & Pick<CachedDocumentKey, 'cacheKind'>;
     answer: true;
@@ -291,12 +291,12 @@ interface WorkspacePushPayloads {
   };
   onTaskClaimedExecute: ClaimedTask;
   onMirrorConversationRecreated: ConversationCopyEvent & {
-    /** The copy whose place the new one takes; empty for the first. */
+    /** The copy that was replaced, or an empty string if the conversation had no copy. */
     readonly previousServerConversationId: string;
   };
   onMirrorConversationDeleted: ConversationCopyEvent;
   onMirrorInboxUpdated: ConversationCopyEvent & {
-    /** So many changes have come. */
+    /** The number of changes that have arrived. */
     readonly absorbed: number;
     readonly hasMore: boolean;
   };
@@ -307,14 +307,14 @@ export type WorkspaceInput<Method extends WorkspaceMethod> = WorkspaceRequests[M
 export type WorkspaceAnswer<Method extends WorkspaceMethod> = WorkspaceRequests[Method]['answer'];
 export type WorkspacePushPayload<Push extends WorkspacePush> = WorkspacePushPayloads[Push];
 
-/** What the page sends, as it reaches the host: its fields are known by their names, and can hold anything. */
+/** A request before the host has checked it. Its fields have known names, but may contain any value. */
 export type Unchecked<Given> = { readonly [Field in KeyOf<Given>]?: unknown };
 export type PageRequest<Method extends WorkspaceMethod> = Method extends unknown
   ? Unchecked<WorkspaceInput<Method>>
   : never;
 type KeyOf<Union> = Union extends unknown ? keyof Union & string : never;
 
-/** The page's method. One that needs no field can do without a record. */
+/** The page's method for a request. The argument is optional if the request has no required fields. */
 export type WorkspaceCall<Method extends WorkspaceMethod> = (
   ...request: object extends WorkspaceInput<Method>
     ? [input?: WorkspaceInput<Method>]
@@ -328,7 +328,7 @@ interface WithWorkspaceId {
 }
 
 interface WithFolderPath extends WithWorkspaceId {
-  /** Absent for the workspace's own. */
+  /** Missing for the root folder of the workspace. */
   readonly relativePath?: string;
 }
 
@@ -341,7 +341,7 @@ interface WithFileId extends WithWorkspaceId {
 }
 
 interface WithFileVersion extends WithFileId {
-  /** The version that the user saw; without it the file is changed as it is. */
+  /** The version that the user saw. The request fails if the file has changed since. */
   readonly expectedVersion?: string;
 }
 
@@ -362,12 +362,12 @@ interface TextRange {
 interface NamedBytes {
   readonly name: string;
   readonly bytes: Uint8Array;
-  /** Gives the extension where the name has none that is supported. */
+  /** Determines the extension if the name has no supported one. */
   readonly mimeType?: string;
 }
 
 interface NewDocument extends WithPath {
-  /** False, and nothing else, lets a file that is there be replaced. */
+  /** An existing file is replaced only if this is false. */
   readonly expectedAbsent?: boolean;
   readonly area?: UserFileArea;
 }
@@ -378,7 +378,7 @@ interface Available {
 interface Unavailable {
   readonly available: false;
 }
-/** Only the store is there. */
+/** The status if only the store exists, and nothing copies data to or from the cloud. */
 interface StoppedLoop {
   readonly state: 'stopped';
 }
@@ -418,7 +418,7 @@ interface CopiedFiles extends WithLocalWorkspaceId {
   readonly localFileIds: readonly string[];
 }
 
-/** A document of the page's own for a conversation workspace. */
+/** The key of a value that the page caches for a conversation workspace. */
 interface CachedDocumentKey {
   readonly conversationWorkspaceId: string;
   readonly cacheKind: 'history' | 'messages' | 'files';

@@ -12,7 +12,7 @@ const workspaceId = `lws_${'0123456789abcdef'.repeat(2)}`;
 const fileId = `lf_${'0123456789abcdef'.repeat(2)}`;
 const uri = `local://${workspaceId}/${fileId}`;
 
-test('only the exact form of a reference is read', () => {
+test('only file references in the exact form are accepted', () => {
   assert.deepEqual(parseWorkspaceFileRefUri(uri), { workspaceId, fileId });
   const others = [
     `${uri}/x`,
@@ -31,7 +31,7 @@ test('only the exact form of a reference is read', () => {
   for (const other of others) assert.equal(parseWorkspaceFileRefUri(other), null, JSON.stringify(other));
 });
 
-test('a text is cut to a budget of bytes between characters', () => {
+test('a text is cut to a number of bytes without splitting a character', () => {
   const cases: [string, unknown, string, number][] = [
     ['héllo', 2, 'h', 1],
     ['héllo', 3, 'hé', 3],
@@ -49,7 +49,7 @@ test('a text is cut to a budget of bytes between characters', () => {
   assert.equal(utf8ByteLength(mixed), Buffer.byteLength(mixed));
 });
 
-test('a display name fits on one line and closes no frame', () => {
+test('a display name is short and has no line breaks, quotes or brackets', () => {
   const cases: [unknown, string][] = [
     ['a/b\\c?.txt', 'a b c .txt'],
     ['\x00\x1f\x7f', ''],

@@ -1,5 +1,5 @@
-// References to files of a local workspace, the budgets and kinds of the files that a prompt may carry, and
-// the names under which their text is shown to the model.
+// Rules for workspace files that are attached to a prompt: how the files are referenced, which types and sizes are
+// allowed, and under which names the model sees them.
 import { DSH_BRIDGE_LIMITS } from './protocol/bridgeTables.ts';
 import { cutText, measureUtf8, toOneLine, toText } from './text.ts';
 
@@ -12,7 +12,7 @@ export const WORKSPACE_FILE_MAX_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceFi
 export const WORKSPACE_TURN_MAX_FILES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceFilesPerTurn;
 export const WORKSPACE_TURN_MAX_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceTotalBytes;
 
-/** Plain-text files that a prompt may carry as they are. Extensions are lower case, without the dot. */
+/** Files that can be read as plain text. The extensions are in lower case, without the dot. */
 export const WORKSPACE_READABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
   (
     'txt md markdown json xml yaml yml html htm csv tsv js mjs cjs ts tsx jsx py rb go rs java kt c h cpp hpp ' +
@@ -21,9 +21,9 @@ export const WORKSPACE_READABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
 );
 const EXTRACTABLE_KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
 export type ExtractableKind = (typeof EXTRACTABLE_KINDS)[number];
-/** Documents whose text is extracted first. */
+/** Documents from which the text must be extracted. */
 export const WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS: ReadonlySet<string> = new Set(EXTRACTABLE_KINDS);
-/** Whether a prompt or `workspace_read` gives the text of such a file, a long one in segments. */
+/** True if the model can get the text of files with this extension. */
 export const isReadAsText = (extension: string): boolean =>
   WORKSPACE_READABLE_TEXT_EXTENSIONS.has(extension) || WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension);
 
@@ -32,9 +32,9 @@ export const WORKSPACE_READABLE_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set(
 );
 
 export const WORKSPACE_SCANNED_PDF_NOTICE = '该 PDF 为扫描件（无文本层），未提取到文字内容';
-/** Ends the notice of a file that has changed since it was attached. */
+/** The end of the message for a file that has changed since it was attached. */
 export const ATTACH_AGAIN_ADVICE = '，请移除后重新添加后再发送';
-/** Why a file isn't sent. The page adds what the user can do about it. */
+/** Why a file can't be sent. The page replaces this message and the next with more helpful ones. */
 export const WORKSPACE_NOT_UTF8_NOTICE = '文件内容不是有效的 UTF-8 文本，无法发送';
 export const WORKSPACE_UNAVAILABLE_NOTICE = '本地工作区存储暂不可用，请稍后重试';
 export const WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE =
@@ -45,13 +45,13 @@ export interface WorkspaceFileRef {
   readonly fileId: string;
 }
 
-/** Reads "local://<workspace id>/<file id>"; anything else, however close, is no reference. */
+/** Reads "local://<workspace id>/<file id>". Returns null for any other text. */
 export function parseWorkspaceFileRefUri(uri: unknown): WorkspaceFileRef | null {
   const [, workspaceId = '', fileId = ''] = /^local:\/\/([^/]+)\/([^/]+)$/.exec(toText(uri)) ?? [];
   return LWS_ID_PATTERN.test(workspaceId) && LF_ID_PATTERN.test(fileId) ? { workspaceId, fileId } : null;
 }
 
-/** The longest beginning of the text that fits the budget, with its size; what is no number allows nothing. */
+/** Cuts the text to at most `maxBytes` bytes of UTF-8 between two characters. An invalid number counts as 0. */
 export function truncateToUtf8ByteBudget(
   text: string,
   maxBytes: unknown,
@@ -65,12 +65,12 @@ const FRAMING_CHARACTERS = /[[\]<>(){}"'`\\/*?|]/g;
 
 export const DISPLAY_NAME_MAX_LENGTH = 64;
 
-/** A name on one line, without anything that could end the header it stands in. */
+/** Shortens a name, and removes line breaks, quotes and brackets, which could end the header that contains the name. */
 export function sanitizeDisplayName(name: unknown): string {
   return cutText(removeFramingCharacters(name), DISPLAY_NAME_MAX_LENGTH);
 }
 
-/** The same in its full length. */
+/** Like `sanitizeDisplayName`, but doesn't shorten the name. */
 export function removeFramingCharacters(name: unknown): string {
   return toOneLine(toText(name).replace(FRAMING_CHARACTERS, ' '));
 }

@@ -16,7 +16,7 @@ export const WORKSPACE_TOOL_FAILURE_LEADS = Object.freeze({
   WORKSPACE_READ_UNSUPPORTED: `该文件的类型或内容无法解析，文件可能已损坏。${DO_NOT_INVENT}`,
 });
 
-/** For codes without a row of their own; the first rule that matches gives the sentence. */
+/** For error codes that aren't listed above. The first pattern that matches decides. */
 export const WORKSPACE_TOOL_FAILURE_FAMILY_RULES = Object.freeze([
   {
     pattern: /WORKSPACE_[A-Z_]*(?:DENIED|REJECTED|FORBIDDEN|UNAUTHENTICATED)/,

@@ -1,8 +1,7 @@
-// The professional capabilities of the workbench: their names, how grave they are, and the words by which a
-// prompt is recognised as asking for one.
+// The professional capabilities: their names, their risk, and the words by which a prompt asks for them.
 import { compileKeywordRules, GAP_IN_LINE } from './keywordRules.ts';
 
-/** Formal analysis and drafting is "high": it is confirmed with the user before it is delegated. */
+/** "high" stands for formal legal analysis and drafting. */
 export type DshCapabilityRisk = 'high' | 'low';
 
 export interface DshCapabilityRule {
@@ -94,14 +93,14 @@ export const DSH_CAPABILITY_RULES: readonly DshCapabilityRule[] = Object.freeze(
   createCapability('legal.general.qa', '通用问答', 'low', '0-5', '兜底专业咨询', []),
 ]);
 
-/** Never recognised from a prompt: reached only when the user picks an agent, a skill or a knowledge base. */
+/** No prompt matches this capability, because it has no patterns. The user has to choose it. */
 export const DSH_GENERAL_QA_CAPABILITY_ID = 'legal.general.qa';
 
 export const DSH_CAPABILITY_IDS: readonly string[] = Object.freeze(
   DSH_CAPABILITY_RULES.map((rule) => rule.capabilityId),
 );
 
-/** Capabilities that the tools on this machine can serve as well. */
+/** Capabilities that are also available as tools on this computer, not only in the cloud. */
 export const DSH_LOCAL_TOOL_CAPABILITY_IDS: readonly string[] = Object.freeze([
   'legal.document.read',
   'legal.document.write',
@@ -115,7 +114,7 @@ export const DSH_LOCAL_TOOL_CAPABILITY_IDS: readonly string[] = Object.freeze([
   'legal.lawsuit.due-diligence',
 ]);
 
-/** What each of the page's quick actions starts. */
+/** The capability that each quick action of the page starts. */
 export const DSH_QUICK_ACTION_CAPABILITY_MAP: Readonly<Record<string, string>> = Object.freeze({
   'contract-review': 'legal.contract.review',
   'result-predict': 'legal.case.prediction',
@@ -134,7 +133,7 @@ function capabilityOf(capabilityId: unknown): DshCapabilityRule | undefined {
   return DSH_CAPABILITY_RULES.find((rule) => rule.capabilityId === capabilityId);
 }
 
-/** Empty for an id that the catalogue does not have. */
+/** Returns an empty string if the id is unknown. */
 export function dshCapabilityNameOf(capabilityId: unknown): string {
   return capabilityOf(capabilityId)?.name ?? '';
 }

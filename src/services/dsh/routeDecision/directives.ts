@@ -1,5 +1,5 @@
-// What the page adds to a prompt for the model: which tools the task calls for, how to work on its own, and
-// what the current access tier lets it do.
+// Instructions for the model that are added to a prompt: which tools to use, how to work independently, and what the
+// user's access tier allows.
 import type { DshAccessMode } from '../accessMode.ts';
 
 function joinLines(...texts: string[]): string {

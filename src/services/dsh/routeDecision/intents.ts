@@ -1,8 +1,8 @@
-// Words by which the page tells what a prompt is after: the law, files of the workspace, or news from the web.
+// Patterns that show what a prompt asks for: legal help, files of the workspace, or recent information from the web.
 import { DSH_CAPABILITY_RULES } from './capabilities.ts';
 import { compileKeywordRules, GAP_IN_LINE, GAP_IN_SENTENCE } from './keywordRules.ts';
 
-/** One rule for each family of legal words. */
+/** Each line contains words from one area of the law. */
 export const DSH_LEGAL_DOMAIN_PATTERNS = compileKeywordRules(
   [
     '法律/法条/法规/法典/法案/法庭/司法解释/司法鉴定',
@@ -45,7 +45,7 @@ export const DSH_WORKSPACE_READ_INTENT_PATTERNS = compileKeywordRules(
   GAP_IN_SENTENCE,
 );
 
-/** The user asks for a piece of work built on files of the workspace. */
+/** The user asks for a text that is based on files of the workspace. */
 export const DSH_WORKSPACE_SYNTHESIS_INTENT_PATTERNS = compileKeywordRules(
   [
     '结合/基于/根据/参考/利用/依据 ≤14 工作空间/工作区/空间里/空间中/文件夹/本地 ≤12 [的] ≤10 文件/文档/资料/材料/内容',
@@ -65,7 +65,7 @@ export const DSH_WEB_SEARCH_INTENT_PATTERNS = compileKeywordRules(
   GAP_IN_SENTENCE,
 );
 
-/** The user asks the agent a question of law: all that calls for a search of statutes or cases, and more. */
+/** The user asks a legal question. Includes the patterns for searches of laws and cases. */
 export const DSH_AGENT_LEGAL_INTENT_PATTERNS: readonly RegExp[] = Object.freeze([
   ...DSH_CAPABILITY_RULES.filter(({ capabilityId }) =>
     ['legal.law.search', 'legal.case.search'].includes(capabilityId),

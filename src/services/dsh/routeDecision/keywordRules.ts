@@ -1,14 +1,14 @@
-// Keyword rules written as text and turned into patterns. A rule lists what must follow one another in a
-// prompt, separated by blanks:
+// Turns keyword rules into regular expressions. A rule lists, separated by spaces, what has to follow one after
+// the other in a prompt:
 //   合同/协议   one of these words
-//   [法律]      the word or nothing
-//   ≤8          at most 8 characters of anything that the table's gaps may hold
+//   [法律]      this word or nothing
+//   ≤8          a gap of at most 8 characters
 //   !性         not followed by this word
-//   |           or else the rule that comes next
+//   |           separates two alternatives
 
-/** Anything on one line. */
+/** A gap such as `≤8` may contain any characters except line breaks. */
 export const GAP_IN_LINE = '.';
-/** Anything within one sentence. */
+/** A gap such as `≤8` may contain any characters of the same sentence. */
 export const GAP_IN_SENTENCE = '[^\\n。！？]';
 
 export function compileKeywordRules(rules: readonly string[], gapPattern: string): readonly RegExp[] {
