@@ -6,7 +6,7 @@ const owner = 'vokt-customer:7';
 const workspaceId = `lws_${'a'.repeat(32)}`;
 const grant = { ownerScope: owner, workspaceId, capabilityKey: 'tool:web_search' };
 
-test('a grant is renewed in place and matches only its owner, workspace and capability', (t) => {
+test('granting again updates the existing grant, which counts only for its owner, workspace and capability', (t) => {
   const { store, clock } = openTestStore(t);
   store.upsertWorkspaceApprovalGrant({ ...grant, toolName: 'web_search' });
   clock.now += 1000;
@@ -48,7 +48,7 @@ test('a grant is renewed in place and matches only its owner, workspace and capa
   assert.equal(store.hasWorkspaceApprovalGrant(grant), false);
 });
 
-test('nothing malformed is stored', (t) => {
+test('a grant with an invalid field is refused and not stored', (t) => {
   const { store } = openTestStore(t);
   const cases = [
     [{ workspaceId: 'lws_1' }, 'workspace id invalid'],

@@ -1,5 +1,5 @@
-// Approvals of agent tools that the user chose to remember for a workspace. Writing is strict and reading is
-// lenient: whatever can't be a stored grant reads as not granted.
+// Remembers which agent tools the user has allowed for a workspace. Saving throws if a field is invalid. A check with
+// an invalid workspace id or capability key doesn't throw: it finds no grant.
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
@@ -27,7 +27,6 @@ export interface GrantRequest extends WorkspaceRequest {
 const GRANT_COLUMNS = 'workspace_id, capability_key, tool_name, content_class, created_at, updated_at';
 const WHERE_GRANT = 'WHERE owner_scope_hash = ? AND workspace_id = ? AND capability_key = ?';
 
-/** Creates the grant or renews it. */
 export function upsertWorkspaceApprovalGrant(
   context: StoreContext,
   {
@@ -80,7 +79,7 @@ export function hasWorkspaceApprovalGrant(context: StoreContext, request: GrantR
   return getWorkspaceApprovalGrantRow(context, request) !== null;
 }
 
-/** The owner's grants, of one workspace or of all, newest first. */
+/** Returns the owner's grants, most recently updated first. Without a workspace id, returns those of all workspaces. */
 export function listWorkspaceApprovalGrants(
   { database }: StoreContext,
   { ownerScope, workspaceId }: OwnerRequest & { readonly workspaceId?: string },
@@ -95,7 +94,7 @@ export function listWorkspaceApprovalGrants(
   return rows.map((row) => ({ ...row }));
 }
 
-/** Answers whether there was such a grant. */
+/** Deletes the grant. Returns false if it didn't exist. */
 export function revokeWorkspaceApprovalGrant({ database }: StoreContext, request: GrantRequest): boolean {
   const identity = grantIdentity(request);
   return (

@@ -1,6 +1,6 @@
-// Brings the content of an approved candidate into a workspace. The steps run in this order: what is about to be
-// written goes into the ledger, the content beside the target and then in its place, the file into the index, the
-// outcome into the ledger. So after a crash artifact-recovery.ts can tell how far the commit came.
+// Saves an approved candidate as a file of a workspace, in four steps: record the path and content hash in the ledger
+// (artifact-ledger.ts), write the file, add it to the index, record the result in the ledger. After a crash,
+// artifact-recovery.ts finishes the save or gives it up.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
@@ -37,9 +37,9 @@ interface CommitRequest extends CandidateRequest, WorkspaceRequest {
   readonly operation: ArtifactOperation;
   readonly relativePath: string;
   readonly bytes: Uint8Array;
-  /** SHA-256 of the bytes; only its form is checked. */
+  /** The SHA-256 hash of `bytes`, which isn't verified here. After a crash, it shows whether the file was written. */
   readonly contentHash: string;
-  /** The file to overwrite, and the version of it that the user saw. */
+  /** When overwriting: the id of the file to replace, and the version of it that the user saw. */
   readonly overwriteFileId?: string;
   readonly expectedVersion?: string;
   readonly displayName?: string;
@@ -69,7 +69,6 @@ export interface ArtifactOverwriteTarget {
   readonly area: FileArea;
 }
 
-/** Found by its id only, never by name. */
 export function getArtifactOverwriteTarget(
   context: StoreContext,
   request: FileRequest,
@@ -85,7 +84,7 @@ export function getArtifactOverwriteTarget(
   };
 }
 
-/** The name itself when nothing in the workspace's folder has it, else its first free form. */
+/** Returns the desired name if it is free in the workspace's folder. Otherwise adds a number: "name (2).ext". */
 export function suggestArtifactFileName(
   context: StoreContext,
   { desiredName, ...request }: WorkspaceRequest & { readonly desiredName: string },
@@ -98,7 +97,7 @@ export function suggestArtifactFileName(
   return isTaken ? availableImportName(workspace, name) : name;
 }
 
-/** A repeated call gets the outcome of the first one that succeeded. */
+/** Saves the candidate as a file. If it was saved before, writes nothing and returns its record. */
 export async function commitArtifactCandidate(
   context: StoreContext,
   request: CommitRequest,
@@ -151,7 +150,7 @@ export async function commitArtifactCandidate(
   );
 }
 
-/** Everything that can be refused before the ledger changes. Gives the path as it is recorded. */
+/** Checks path, format, size and overwrite target before any change. Returns the path with "/" as separator. */
 function validateTargetPath(context: StoreContext, request: CommitRequest, size: number): string {
   requireWorkspace(context, request);
   const relativePath = withSlashes(safeRelativePath(request.relativePath));
@@ -192,7 +191,10 @@ function writeArtifact(
   return indexFile(context, workspace, target, { preferredFileId: overwriteFileId, hasReplacedFile: true });
 }
 
-/** The file is in its place. Where the disk is too full to write that down, the next start does, as after a crash. */
+/**
+ * Records the result after the file was written. If the database can't be written (full disk), only prints a warning:
+ * the file stays, and the next start of the application records the result.
+ */
 function recordOutcome(...args: Parameters<typeof updateProposedOrThrow>): void {
   try {
     updateProposedOrThrow(...args);
@@ -202,7 +204,7 @@ function recordOutcome(...args: Parameters<typeof updateProposedOrThrow>): void 
   }
 }
 
-/** Where a candidate's content is collected: beside the file that it becomes. */
+/** Path of the temporary file in the target's folder. The content is written there and then renamed to the target. */
 export function stagingPath(target: string, candidateId: string): string {
   return path.join(path.dirname(target), `.hv-artifact-staging-${candidateId}`);
 }

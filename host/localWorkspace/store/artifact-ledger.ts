@@ -1,5 +1,6 @@
-// What became of the files that the agent has presented. Each is registered once, and once decided it is never
-// proposed again, also when its presentation is replayed after a restart.
+// Records the files that the agent has presented to the user, and what became of each: saved, rejected, expired or
+// failed. The engine may report a presentation again after a restart. Thanks to these records, the user isn't asked
+// about the same file twice.
 import { isWholeNumber, toText } from '../../../src/services/dsh/text.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
@@ -26,7 +27,7 @@ export interface ArtifactRow {
   readonly file_id: string | null;
   readonly workspace_id: string | null;
   readonly display_name_enc: Uint8Array | null;
-  /** Set as soon as a commit begins. */
+  /** The path in the workspace. Set before the file is written there. */
   readonly relative_path_enc: Uint8Array | null;
   readonly sandbox_path_enc: Uint8Array | null;
   readonly content_hash: string | null;
@@ -70,13 +71,16 @@ interface EventRequest extends OwnerRequest {
 interface RegistrationRequest extends EventRequest, CandidateRequest {
   readonly presentedFileIndex: number;
   readonly sourceInstanceId: string;
-  /** Where the presented file lies; it never leaves the store. */
+  /** Path of the presented file in the agent's sandbox. The records that the store returns don't contain it. */
   readonly sandboxPath?: string;
   readonly displayName?: string;
   readonly presentedAt?: string;
 }
 
-/** `existing` is true when the presented file is known as another candidate, which is then given. */
+/**
+ * Registers a presented file as a candidate. If the file is registered already under another candidate id, returns the
+ * old record, with `existing` true.
+ */
 export function registerArtifactCandidate(
   context: StoreContext,
   request: RegistrationRequest,
@@ -143,7 +147,7 @@ export function publicCandidate({ database }: StoreContext, row: ArtifactRow): A
   };
 }
 
-/** The files of one presentation, in their order. */
+/** Returns the candidates that the agent presented in one event, in the order of their files. */
 export function findArtifactCandidatesForEvent(
   context: StoreContext,
   { ownerScope, sessionId, turnId, presentedEventSeq }: EventRequest,
@@ -186,7 +190,10 @@ export function getArtifactCandidateRecord(
   return row ? publicCandidate(context, row) : null;
 }
 
-/** A session's candidates in the order of their presentation. */
+/**
+ * Returns the session's candidates that have one of the given statuses, in the order in which they were presented.
+ * Without `statuses`, returns an empty list.
+ */
 export function listArtifactCandidateRecords(
   context: StoreContext,
   request: OwnerRequest & { readonly sessionId: string; readonly statuses?: readonly string[] },
@@ -207,7 +214,7 @@ export function listArtifactCandidateRecords(
 
 type StatusWithoutFile = Exclude<ArtifactCandidateStatus, 'proposed' | 'created'>;
 
-/** Ends a candidate that brings no file into a workspace. */
+/** Records that the candidate was rejected, has expired or has failed. Throws if it is already decided. */
 export function markArtifactCandidateTerminal(
   context: StoreContext,
   {
@@ -223,12 +230,12 @@ export function markArtifactCandidateTerminal(
   return true;
 }
 
-/** Changes a candidate that must still be undecided. */
+/** Updates an undecided candidate. Throws if it is already decided. */
 export function updateProposedOrThrow(...args: Parameters<typeof updateIfProposed>): void {
   if (!updateIfProposed(...args)) throw storeError('CANDIDATE_STATE_CHANGED');
 }
 
-/** Changes the candidate unless it is decided by now; then it gives false. Every decision goes through here. */
+/** Updates an undecided candidate. Returns false, and changes nothing, if it is already decided. */
 export function updateIfProposed(
   { database }: StoreContext,
   { ownerScope, candidateId }: CandidateRequest,
@@ -245,7 +252,10 @@ export function updateIfProposed(
   return changedRows === 1;
 }
 
-/** No open question survives a restart. Gives the number of candidates that expired. */
+/**
+ * Marks all undecided candidates of the owner as expired and returns their number. Called after a restart, when the
+ * user can no longer decide about them.
+ */
 export function expirePendingArtifactCandidates(context: StoreContext, { ownerScope }: OwnerRequest): number {
   return context.database.run(
     `UPDATE artifact_candidate_records SET status = 'expired', decided_at = ?

@@ -1,5 +1,5 @@
-// What is done about artifact candidates when the application starts: commits that were cut off are finished or
-// given up, and the presented originals of decided candidates are removed.
+// Cleans up when the application starts: finishes or gives up the commits of artifacts that a crash interrupted, and
+// deletes sandbox files that are no longer needed.
 import { hash } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
@@ -22,7 +22,10 @@ export interface ArtifactReconcileItem {
 
 type PendingCommit = ArtifactRow & { readonly relative_path_enc: Uint8Array };
 
-/** To run before the open candidates expire. Trouble with one commit is reported, not thrown. */
+/**
+ * Finishes or gives up the commits that a crash interrupted. An error in one commit becomes its outcome and doesn't
+ * stop the others. Call this before expirePendingArtifactCandidates, which closes all undecided candidates.
+ */
 export function reconcileArtifactCommitStaging(
   context: StoreContext,
   { ownerScope }: OwnerRequest,
@@ -91,7 +94,10 @@ function hasExpectedContent(
   );
 }
 
-/** Only files that the ledger names are deleted, and only inside the sandbox. What fails is tried again next time. */
+/**
+ * Deletes the sandbox files of decided candidates. Paths outside the sandbox are left alone. Files that can't be
+ * deleted are tried again at the next call.
+ */
 export function cleanupArtifactSandboxOriginals(
   context: StoreContext,
   {
@@ -102,7 +108,7 @@ export function cleanupArtifactSandboxOriginals(
   }: OwnerRequest & {
     readonly sandboxRoot: string;
     readonly now?: number;
-    /** How long the originals of expired candidates are kept; the others go at once. */
+    /** How long the files of expired candidates are kept. The files of other decided candidates are deleted at once. */
     readonly expiredRetentionMs?: number;
   },
 ): { readonly cleaned: number; readonly failed: number } {
@@ -123,7 +129,7 @@ export function cleanupArtifactSandboxOriginals(
   return { cleaned: removedIds.length, failed: originals.length - removedIds.length };
 }
 
-/** Removes the file if it may; true when nothing is there afterwards. */
+/** Deletes the file if it lies in the sandbox. Returns true if no file is left at its path. */
 function removeOriginal(
   { database }: StoreContext,
   sandboxRoot: string,

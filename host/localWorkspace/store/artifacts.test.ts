@@ -46,7 +46,7 @@ function openWithLedger(...args: Parameters<typeof openTestWorkspace>) {
   const recordOf = (number: number) =>
     store.getArtifactCandidateRecord({ ownerScope, candidateId: idOf(number) });
   const stagingPathOf = (number: number) => path.join(root, `.hv-artifact-staging-${idOf(number)}`);
-  /** Undoes what a commit does after the file is in its place, as if the application had ended there. */
+  /** Removes what a commit records after it has written the file, as if the application had crashed in between. */
   const forgetOutcome = (number: number) => {
     const database = new DatabaseSync(databasePath);
     database.prepare('DELETE FROM linked_files WHERE id = ?').run(recordOf(number)?.file_id ?? null);
@@ -106,7 +106,7 @@ test('a presented file is registered once and decided once', (t) => {
   );
 });
 
-test('an approved candidate becomes a file once, under the name that the user chose', async (t) => {
+test('an approved candidate is saved only once, and never over an existing file with its name', async (t) => {
   const { store, scope, root, addFile, register, commit, recordOf } = openWithLedger(t);
   register(1);
   addFile('意见.md', 'mine');
@@ -132,7 +132,7 @@ test('an approved candidate becomes a file once, under the name that the user ch
   });
 });
 
-test('overwriting takes the version that the user saw, and keeps the old one', async (t) => {
+test('an artifact overwrites only the version that the user saw, and the old content is backed up', async (t) => {
   const { store, scope, root, addFile, register, commit } = openWithLedger(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
@@ -159,7 +159,7 @@ test('overwriting takes the version that the user saw, and keeps the old one', a
   assert.equal(store.listDocumentBackups({ ...scope, fileId }).length, 1);
 });
 
-test('a commit that is refused leaves the ledger as it was', async (t) => {
+test('a refused commit changes neither the ledger nor the folder', async (t) => {
   const { scope, root, register, commit, recordOf } = openWithLedger(t, {
     maxTextBytes: 4,
     maxArtifactFileBytes: 8,
@@ -184,7 +184,7 @@ test('a commit that is refused leaves the ledger as it was', async (t) => {
   assert.deepEqual(readdirSync(root), []);
 });
 
-test('a commit that was cut off is finished or given up at the next start', async (t) => {
+test('a commit that a crash interrupted is finished or given up at the next start', async (t) => {
   const {
     store,
     scope,
@@ -198,11 +198,12 @@ test('a commit that was cut off is finished or given up at the next start', asyn
     forgetOutcome,
   } = openWithLedger(t);
   const missingWorkspaceId = 'lws_'.padEnd(36, '0');
-  // Each candidate is committed, then taken back to where the application might have ended.
+  // Each candidate is committed normally. Then the function changes the files to what a crash at that moment would
+  // leave.
   const interruptions: [string, (target: string, number: number) => void, string, string, string | null][] = [
     ['after the ledger entry', (target) => rmSync(target), 'untouched', 'expired', null],
     [
-      'while the content was collected',
+      'while the temporary file was written',
       (target, number) => {
         rmSync(target);
         writeFileSync(stagingPathOf(number), 'ne');
@@ -221,7 +222,7 @@ test('a commit that was cut off is finished or given up at the next start', asyn
       'failed',
       'CONTENT_MISMATCH',
     ],
-    ['after the file was in its place', () => {}, 'finalized', 'created', null],
+    ['after the file was written', () => {}, 'finalized', 'created', null],
   ];
   for (const [number] of interruptions.entries()) {
     register(number);
@@ -253,7 +254,7 @@ test('a commit that was cut off is finished or given up at the next start', asyn
   assert.deepEqual(store.reconcileArtifactCommitStaging({ ownerScope }), []);
 });
 
-test('on a full disk a new file is taken back, and a replaced one holds', async (t) => {
+test('if the database is full, a new file is removed, but an overwritten file keeps its new content', async (t) => {
   const { store, scope, ownerScope, root, addFile, register, commit, databasePath } = openWithLedger(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
@@ -274,7 +275,7 @@ test('on a full disk a new file is taken back, and a replaced one holds', async 
   assert.deepEqual(outcomes, ['untouched', 'finalized']);
 });
 
-test('originals of decided candidates are removed, from the sandbox only', (t) => {
+test('the sandbox files of decided candidates are deleted, but no files outside the sandbox', (t) => {
   const { store, ownerScope, folder, clock, register } = openWithLedger(t);
   const sandboxRoot = path.join(folder, 'sandbox');
   mkdirSync(sandboxRoot);

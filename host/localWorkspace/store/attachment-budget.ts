@@ -1,5 +1,5 @@
-// Keeps the attachments of all chat sessions together under one size. Sessions are evicted whole, those that have
-// been longest without a new attachment first.
+// Limits the total size of the attachments of all chat sessions. Above the limit, whole sessions lose their
+// attachments, beginning with the session whose attachments were changed longest ago.
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -12,7 +12,7 @@ import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { type FileRow, removeIndexedFile, type WorkspaceRow } from './records.ts';
 
-/** Fails when the new attachment would not fit even if all other sessions were evicted for it. */
+/** Throws if the attachment wouldn't fit even after deleting the attachments of all other sessions. */
 export function assertRoomForAttachment(
   context: StoreContext,
   sessionId: string,
@@ -24,7 +24,10 @@ export function assertRoomForAttachment(
   }
 }
 
-/** Gives the number of files that had to go. */
+/**
+ * Deletes the attachments of whole sessions until the total size is within the limit. Returns the number of deleted
+ * files.
+ */
 export function enforceSessionAttachmentBudget(
   context: StoreContext,
   { excludeSession, pendingBytes = 0 }: { excludeSession?: string; pendingBytes?: number } = {},
@@ -51,7 +54,7 @@ export function enforceSessionAttachmentBudget(
   return fileCount;
 }
 
-/** In the order in which the sessions would go. */
+/** Returns the size of each session's attachments, in the order in which sessions lose them. */
 function measureSessions({ database }: StoreContext): { session_id: string; bytes: number }[] {
   return database.all(
     `SELECT session_id, SUM(size) AS bytes FROM linked_files
@@ -61,8 +64,8 @@ function measureSessions({ database }: StoreContext): { session_id: string; byte
 }
 
 /**
- * Removes a session's attachments for good, one owner's or everybody's, and gives their number. Files in a folder
- * that can't be reached stay behind and are forgotten.
+ * Deletes a session's attachments and returns their number. With `ownerHash`, deletes only those of this user. If a
+ * workspace's folder can't be reached, the files stay there, but they are removed from the index.
  */
 export function removeAttachmentsOf(context: StoreContext, sessionId: string, ownerHash?: string): number {
   const attachments = context.database.all<

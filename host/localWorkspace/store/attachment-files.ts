@@ -1,5 +1,5 @@
-// The folder in which a workspace keeps the files attached to chats, one folder for each session. Removing is
-// done by recorded paths and as far as possible: it never fails the operation that asked for it.
+// Deletes files that were attached to chats. Each workspace has one folder for them, with a subfolder for each session.
+// These functions don't throw if something can't be deleted.
 import { existsSync, rmdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
@@ -8,7 +8,7 @@ import { isConfined } from './paths.ts';
 
 export const SESSION_ATTACHMENT_DIR_NAME = 'hollarvine-session-attachments';
 
-/** Removes an attachment, unless its path leads out of the workspace's folder by now. */
+/** Deletes an attachment, unless its path now leads out of the workspace's folder, for example through a link. */
 export function removeAttachmentFile(root: string, relativePath: string): void {
   const target = path.join(root, relativePath);
   try {
@@ -20,7 +20,7 @@ export function removeAttachmentFile(root: string, relativePath: string): void {
   }
 }
 
-/** Removes the session's folder and then the one above it, each only when it is empty. */
+/** Removes the session's attachment folder if it is empty, then the workspace's one if that is empty too. */
 export function pruneEmptyAttachmentDirs(sessionDir: string): void {
   const attachmentDir = path.dirname(sessionDir);
   if (path.basename(attachmentDir) !== SESSION_ATTACHMENT_DIR_NAME) return;

@@ -36,8 +36,8 @@ const CONFLICT_CODES: readonly string[] = [
 const WRITES_BETWEEN_PRUNES = 100;
 
 /**
- * Runs the work and writes down how it ended; its result or error passes unchanged. The operation's name and the
- * context may depend on the result, which is null after a failure.
+ * Runs `work` and logs whether it succeeded. Returns its result or throws its error unchanged. `operation` and
+ * `getAuditContext` can use the result, which is null after a failure.
  */
 export function audited<T>(
   context: StoreContext,
@@ -87,7 +87,7 @@ function getAuditContextSafely<T>(getAuditContext: (result: T) => AuditContext, 
   }
 }
 
-/** Never fails its caller: an event that can't be written becomes a console line. */
+/** Adds an event to the log. If that fails, prints a warning instead of throwing. */
 export function appendAuditEvent(
   context: StoreContext,
   operation: string,
@@ -147,7 +147,7 @@ function pruneAuditEvents(context: StoreContext, now: number): void {
   }
 }
 
-/** The owner's newest events. */
+/** Returns the owner's events, newest first. */
 export function listAuditEvents(
   context: StoreContext,
   { ownerScope, limit }: { ownerScope: string; limit?: number },
@@ -162,7 +162,7 @@ export function listAuditEvents(
   return rows.map((row) => ({ ...row }));
 }
 
-/** For operations that the user called off in a dialog, before the store was asked. */
+/** Logs that the user cancelled an operation in a dialog. */
 export function noteUserCancelled(
   context: StoreContext,
   operation: string,

@@ -1,4 +1,4 @@
-// Brings a document back from its backup: into its folder, or under a free name beside what took its place.
+// Restores a document from a backup, either under its old name or as a copy beside the current file.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { SESSION_ATTACHMENT_AREA, type WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -28,15 +28,18 @@ import { writeUnderLock } from './target-lock.ts';
 const MAX_RESTORE_NAMES = 50;
 
 export interface RestoreRequest extends BackupRequest, FileRequest {
-  /** Needed to replace a file that is there now. */
+  /** The version of the current file, as the user saw it. Required if the backup replaces this file. */
   readonly expectedVersion?: string;
-  /** Anything else restores to the recorded path. */
+  /**
+   * With `auto_rename`, the document gets a new name if its old one is taken. With any other value, it replaces the
+   * current file.
+   */
   readonly conflict?: 'auto_rename' | (string & {});
 }
 
 type BackupLocation = FileLocation & { readonly backup: BackupRow };
 
-/** The backup is used up by it. A file that it replaces is backed up in turn. */
+/** Restores a document and then deletes the backup. If the document replaces a file, that file is backed up first. */
 export function restoreDocumentBackup(context: StoreContext, request: RestoreRequest): Promise<WrittenFile> {
   return audited(
     context,
@@ -56,7 +59,8 @@ function locateBackup(context: StoreContext, request: RestoreRequest): BackupLoc
   const fileId = assertId(request.fileId, FILE_ID_PATTERN, 'file id');
   const backup = requireBackup(context, workspace, request.backupId);
   if (backup.file_id !== fileId) throw storeError('BACKUP_NOT_FOUND');
-  // Since then the file may have been moved, or an attachment may have become one of the workspace.
+  // Since the backup, the file may have been moved, or an attachment may have become a file of the workspace. So the
+  // current folder and area are used.
   const { relative_path_enc, area } = findFileRow(context, workspace.id, fileId) ?? backup;
   const folder = path.posix.dirname(context.database.unseal(relative_path_enc));
   const resolvedPath = resolve(workspace, path.posix.join(folder, context.database.unseal(backup.name_enc)));
@@ -73,7 +77,7 @@ function restoreBackup(
   const wantedLocation = isRenamed ? findFreeLocation(recordedLocation, knownFiles) : recordedLocation;
   const { workspace } = wantedLocation;
   const occupant = filesAtPath(workspace, knownFiles, wantedLocation.relative).at(0);
-  // The user may have spelled the name anew since: it stays so.
+  // On a disk that ignores letter case, the existing file may be spelled differently. It keeps its spelling.
   const location = occupant ? { workspace, ...resolve(workspace, occupant.path) } : wantedLocation;
   const { target, relative } = location;
   const currentVersion = versionAt(target);
@@ -89,7 +93,7 @@ function restoreBackup(
   const file = addToIndex(context, workspace, target, {
     area,
     hasReplacedFile: currentVersion !== null,
-    // An attachment lies in the folder of its session.
+    // The folder of an attachment is named after its session.
     ...(area === SESSION_ATTACHMENT_AREA && { sessionId: path.posix.basename(path.posix.dirname(relative)) }),
     ...(!isRenamed && isFileIdFree(context, backup.file_id) && { preferredFileId: backup.file_id }),
   });
@@ -114,12 +118,18 @@ function findFreeLocation(
   throw storeError('RESTORE_CONFLICT_UNRESOLVED');
 }
 
-/** The file may have been renamed since: then its id stays with it, and this one gets another. */
+/**
+ * Whether no indexed file has this id. A file that was renamed after the backup keeps its id, so the restored file gets
+ * a new one.
+ */
 function isFileIdFree({ database }: StoreContext, fileId: string): boolean {
   return database.get('SELECT 1 FROM linked_files WHERE id = ?', fileId) === undefined;
 }
 
-/** Only a backup whose bytes are there and wrong is given up; one that can't be read now may be readable later. */
+/**
+ * Returns the decrypted content. A missing or damaged backup is removed from the list. After other read errors the
+ * backup stays, because a later attempt may succeed.
+ */
 function readBackup(context: StoreContext, { id }: BackupRow): Buffer {
   const sealed = readIfPresent(context.backupPath(id));
   if (!sealed) {

@@ -7,7 +7,7 @@ import type { StoreOptions } from './context.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** A workspace with one document, and a way to write it anew, which makes a backup. */
+/** Opens a workspace with one document. `write` replaces the document's content, which makes a backup. */
 async function openWithDocument(t: TestContext, options?: Partial<StoreOptions>) {
   const testWorkspace = openTestWorkspace(t, options);
   const { store, scope, clock, baseDir } = testWorkspace;
@@ -23,7 +23,7 @@ async function openWithDocument(t: TestContext, options?: Partial<StoreOptions>)
   return { ...testWorkspace, file, write, backups, backupFiles, currentContent };
 }
 
-test('the oldest backups make room, by number, size and age', async (t) => {
+test('old backups are deleted if there are too many, if they are too large, or after seven days', async (t) => {
   const { write, backups, backupFiles, clock } = await openWithDocument(t, {
     maxBackupCount: 3,
     maxBackupTotalBytes: 20,
@@ -44,7 +44,7 @@ test('the oldest backups make room, by number, size and age', async (t) => {
   assert.deepEqual(backupFiles(), []);
 });
 
-test('what is left of deleted files and the versions of those in use have half of the places each', async (t) => {
+test('backups of deleted files and backups of existing files get half of the places each', async (t) => {
   const { store, scope, clock } = openTestWorkspace(t, { maxBackupCount: 4 });
   const create = async (name: string) =>
     (await store.createDocument({ ...scope, relativePath: `${name}.txt`, content: '' })).file_id;
@@ -56,7 +56,7 @@ test('what is left of deleted files and the versions of those in use have half o
     clock.now += 1;
     return store.deleteDocument({ ...scope, fileId });
   };
-  /** The newest first. */
+  /** The names of all backups without extension, newest first. */
   const backupNames = () =>
     store
       .listDocumentBackups(scope)
@@ -68,10 +68,10 @@ test('what is left of deleted files and the versions of those in use have half o
   await write(deletedFileId);
   await store.renameDocument({ ...scope, fileId: deletedFileId, name: 'a.txt' });
   await remove(deletedFileId);
-  // It may come back with its earlier versions.
+  // "a" and "draft" are backups of the same deleted file. Both stay, however often the other file is saved.
   for (let saves = 0; saves < 4; saves += 1) await write(editedFileId);
   assert.equal(backupNames(), 'written written a draft');
-  // What was attached to a conversation goes with that for good.
+  // A backup of a deleted attachment ranks behind the last copies of other deleted files.
   const session = { ...scope, sessionId: 'dshs_12345678' };
   const { id } = await store.importSessionAttachment({
     ...session,
@@ -98,7 +98,7 @@ test('what is left of deleted files and the versions of those in use have half o
   }
 });
 
-test('the newest backup stands first, also where the clock was put back', async (t) => {
+test('the newest backup is listed first even if the clock was set back', async (t) => {
   const { store, file, write, backups, currentContent, clock } = await openWithDocument(t);
   await write('old');
   await write('new');
@@ -108,7 +108,7 @@ test('the newest backup stands first, also where the clock was put back', async 
   assert.equal(currentContent(), 'new');
 });
 
-test('opening removes the files that have no row, once they are older than any backup', async (t) => {
+test('opening the store deletes old backup files that are not in the database', async (t) => {
   const { store, write, backups, backupFiles, baseDir, clock } = await openWithDocument(t);
   await write('1');
   const recordedFile = `${backups()[0].id}.enc`;
@@ -123,7 +123,7 @@ test('opening removes the files that have no row, once they are older than any b
   assert.deepEqual(backupFiles().sort(), ['lfb_3.enc', recordedFile].sort());
 });
 
-test('without a backup the document stays as it is', async (t) => {
+test('if the backup fails, the document is neither changed nor deleted', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const { store, file, write, currentContent, backupFiles } = await openWithDocument(t, {
     maxBackupSingleBytes: 5,
@@ -141,7 +141,7 @@ test('without a backup the document stays as it is', async (t) => {
   assert.deepEqual(otherWorkspace.backups(), []);
 });
 
-test('a restore replaces only what the user saw, and can be undone', async (t) => {
+test('restoring a backup replaces only the version that the user saw, and can be undone', async (t) => {
   const { store, file, write, backups, currentContent } = await openWithDocument(t, { maxBackupCount: 1 });
   await write('1');
   const [{ id: backupId }] = backups();
@@ -160,7 +160,7 @@ test('a restore replaces only what the user saw, and can be undone', async (t) =
   assert.equal(currentContent(), '1');
 });
 
-test('a file that was renamed since keeps its id', async (t) => {
+test('a file that was renamed after its backup keeps its id when the backup is restored', async (t) => {
   const { store, scope, file, write, backups, currentContent } = await openWithDocument(t);
   await write('1');
   await store.renameDocument({ ...file, name: 'b.txt' });
@@ -171,7 +171,7 @@ test('a file that was renamed since keeps its id', async (t) => {
   assert.deepEqual(names.sort(), ['a.txt', 'b.txt']);
 });
 
-test('an earlier version comes back to where its file lies by now', async (t) => {
+test('a backup is restored to the folder into which its file was moved', async (t) => {
   const { store, scope, root, file, write, backups } = await openWithDocument(t, { now: Date.now });
   const move = (from: string, to: string) => {
     mkdirSync(path.dirname(path.join(root, to)), { recursive: true });
@@ -187,12 +187,12 @@ test('an earlier version comes back to where its file lies by now', async (t) =>
   await write('1');
   move('a.txt', '卷/a.txt');
   assert.deepEqual(await restore(), [file.fileId, '卷/a.txt', '0']);
-  // A sync client puts it aside when a colleague deletes it.
+  // Some sync clients move a deleted file to a hidden folder. The backup is still restored to the old folder.
   move('卷/a.txt', '.trash/卷/a.txt');
   assert.deepEqual(await restore(), [file.fileId, '卷/a.txt', '1']);
 });
 
-test('an earlier version of an attachment that was kept belongs to the case, too', async (t) => {
+test('if an attachment was moved to the files of the workspace, its backup is restored there too', async (t) => {
   const { store, scope, addFile } = openTestWorkspace(t);
   addFile('a.txt');
   const session = { ...scope, sessionId: 'dshs_12345678' };
@@ -206,7 +206,7 @@ test('an earlier version of an attachment that was kept belongs to the case, too
   assert.deepEqual(names.sort(), ['a (2).txt', 'a(恢复).txt']);
 });
 
-test('where the disk ignores letter case, a file stays one with its versions however it is spelled', async (t) => {
+test('if the disk ignores letter case, a file keeps its id and backups when only its case changes', async (t) => {
   const { store, scope, root, file, write, backups, currentContent } = await openWithDocument(t);
   ignoreLetterCase(t, root);
   const files = () => store.listFiles({ ...scope, area: 'output_file' }).map(({ id, name }) => [id, name]);
@@ -222,7 +222,7 @@ test('where the disk ignores letter case, a file stays one with its versions how
   assert.deepEqual(files(), [[file.fileId, 'a.TXT']]);
 });
 
-test('a damaged backup is given up, one that can not be read is kept', async (t) => {
+test('a damaged or missing backup leaves the list, but one that cannot be read at the moment stays', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const { store, file, write, backups, baseDir, currentContent } = await openWithDocument(t);
   for (const content of ['1', '2', '3']) await write(content);
@@ -252,7 +252,7 @@ test('a damaged backup is given up, one that can not be read is kept', async (t)
   assert.equal(currentContent(), '2');
 });
 
-test('backups are removed one by one or by age, in their own workspace', async (t) => {
+test('backups can be deleted one by one or by age, but only by their owner', async (t) => {
   const { store, scope, root, write, backups, clock } = await openWithDocument(t);
   for (const content of ['1', '2', '3', '4']) await write(content);
   const [{ id: backupId }] = backups();

@@ -1,5 +1,5 @@
-// Sealed copies of documents, made before the store replaces or deletes them. They lie in the application's own
-// folder. One budget holds for all of them together, whoever owns them.
+// Encrypted copies of documents, made before the store replaces or deletes them. They lie in the application's own
+// folder. The limits for their number and total size apply to all users together.
 import { readdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -44,8 +44,9 @@ export interface BackupRequest extends WorkspaceRequest {
 }
 
 /**
- * Backs up a file and then changes it. If the change fails, the backup is removed: the file is as it was, and other
- * backups need the room. After a conflict the backup stays: somebody else has changed the file meanwhile.
+ * Backs up a file and then changes it. If the change fails, the backup is deleted again, because the file is unchanged.
+ * After a version conflict the backup stays: another program has changed the file, and the backup may be the only copy
+ * of the old content.
  */
 export function withBackup(
   context: StoreContext,
@@ -63,7 +64,7 @@ export function withBackup(
   }
 }
 
-/** A backup that has done its duty. On a full disk it may stay until it expires. */
+/** Deletes a backup that is no longer needed. If that fails (full disk), only warns: the backup expires later. */
 export function tryRemoveBackup(context: StoreContext, backupId: string): void {
   try {
     removeBackups(context, 'id = ?', backupId);
@@ -73,8 +74,8 @@ export function tryRemoveBackup(context: StoreContext, backupId: string): void {
 }
 
 /**
- * Keeps the file as it is now. A backup that is being restored at the moment is about to go: it neither counts nor
- * makes room.
+ * Backs up the current content of the file and returns the backup's id. The backup that is just being restored doesn't
+ * count towards the limits and isn't deleted to make room.
  */
 function createBackup(
   context: StoreContext,
@@ -131,8 +132,9 @@ function runBackupStep(warning: string, work: () => void): void {
 }
 
 /**
- * What is left of deleted files and the versions of files in use take turns, the newest first, so that neither pushes out
- * the other; but earlier versions of deleted files come after the last copies of all. What no longer fits goes.
+ * Deletes the backups for which there is no room beside the new one. Backups of deleted files and of existing files are
+ * kept in turn, newest first, so that neither kind pushes out the other. Among the backups of deleted files, the last
+ * copy of each file is kept before earlier versions.
  */
 function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId: string): void {
   const { maxBackupTotalBytes, maxBackupCount } = context.limits;
@@ -145,7 +147,7 @@ function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId
      ORDER BY ROW_NUMBER() OVER (
        PARTITION BY is_in_use ORDER BY is_last AND NOT is_in_use DESC, created_at DESC, id DESC
      ), is_in_use`,
-    // These go with their conversation, and nobody is offered them again.
+    // Backups of attachments don't count as last copies: the page doesn't offer to restore deleted attachments.
     SESSION_ATTACHMENT_AREA,
     restoredBackupId,
   );
@@ -167,7 +169,10 @@ function removeExpiredBackups(context: StoreContext, restoredBackupId = ''): voi
   removeBackups(context, 'created_at < ? AND id <> ?', cutoff, restoredBackupId);
 }
 
-/** Removes the backups that meet the condition and gives their number. A row never outlives its file. */
+/**
+ * Deletes the backups that match the SQL condition and returns their number. Rows are deleted before files, so that no
+ * row is left without its file.
+ */
 export function removeBackups(context: StoreContext, condition: string, ...values: ColumnValue[]): number {
   const removed = context.database.all<Pick<BackupRow, 'id'>>(
     `DELETE FROM document_backups WHERE ${condition} RETURNING id`,
@@ -177,7 +182,10 @@ export function removeBackups(context: StoreContext, condition: string, ...value
   return removed.length;
 }
 
-/** A file that can't be removed now is no harm: without its row nobody can reach it. */
+/**
+ * Deletes the files of backups that have no row in the database. If that fails, only prints a warning:
+ * removeStrayBackupFiles deletes these files later.
+ */
 export function removeBackupFiles(context: StoreContext, backups: readonly Pick<BackupRow, 'id'>[]): void {
   for (const { id } of backups) {
     try {
@@ -189,8 +197,8 @@ export function removeBackupFiles(context: StoreContext, backups: readonly Pick<
 }
 
 /**
- * Removes the files without a row that a kill or a failed removal has left, once they are older than any backup gets:
- * should the database itself be lost, nothing goes that could still be wanted.
+ * Deletes old backup files that have no row in the database. A crash or a failed deletion may have left them. Files
+ * younger than the retention period stay: if the database was lost, they may still be needed.
  */
 export function removeStrayBackupFiles(context: StoreContext): void {
   const rows = context.database.all<Pick<BackupRow, 'id'>>('SELECT id FROM document_backups');
@@ -206,7 +214,10 @@ export function removeStrayBackupFiles(context: StoreContext): void {
   }
 }
 
-/** The newest first, whatever the clock said when they were made; of one file or of the whole workspace. */
+/**
+ * Returns the backups of one file or, without `fileId`, of the whole workspace. The newest comes first, even if the
+ * clock was set back.
+ */
 export function listDocumentBackups(
   context: StoreContext,
   { fileId, limit, ...request }: WorkspaceRequest & { readonly fileId?: string; readonly limit?: number },
@@ -255,7 +266,10 @@ export function requireBackup(
   return row;
 }
 
-/** Removes the workspace's backups above an age. An age of 0 removes every one; what is no number counts as absent. */
+/**
+ * Deletes the workspace's backups that are older than `maxAgeMs`; 0 deletes all of them. Without a number, the normal
+ * retention period applies.
+ */
 export function cleanupDocumentBackups(
   context: StoreContext,
   { maxAgeMs, ...request }: WorkspaceRequest & { readonly maxAgeMs?: number | null },

@@ -1,5 +1,5 @@
-// What the operations of the workspace store share: its open database and keys, its limits, its locks and its
-// clock. Every operation is a function that takes this context first.
+// What the operations of the workspace store share: the open database and its keys, limits, locks and the clock. Each
+// operation is a function with this context as its first parameter.
 import { createSecretKey, type KeyObject } from 'node:crypto';
 import path from 'node:path';
 import { MAX_CASE_FILE_BYTES } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -12,19 +12,19 @@ const MIB = 1024 * 1024;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 const DEFAULT_LIMITS = {
-  /** Text files, and files of any other kind. */
+  /** The first limit is for text files, the second for all other files. */
   maxTextBytes: 5 * MIB,
   maxFileBytes: MAX_CASE_FILE_BYTES,
   maxArtifactFileBytes: 20 * MIB,
-  /** Backups of all owners together. */
+  /** Limits for backups. Their total size and number are limited for all users together. */
   maxBackupSingleBytes: 100 * MIB,
   maxBackupTotalBytes: 512 * MIB,
   maxBackupCount: 200,
   backupRetentionMs: 7 * DAY_MS,
-  /** Audit events of all owners together. */
+  /** Limits for the audit events of all users together. */
   maxAuditEvents: 5000,
   auditRetentionMs: 90 * DAY_MS,
-  /** Attachments of all sessions and owners together. */
+  /** Largest total size of the attachments of all sessions and users. */
   maxSessionAttachmentTotalBytes: 512 * MIB,
 };
 
@@ -39,7 +39,7 @@ export interface StoreOptions extends Partial<StoreLimits> {
 
 interface OpenStore {
   readonly database: SealedDatabase;
-  /** `data` seals whole files; the database seals its columns itself. `index` makes the search tokens. */
+  /** `data` encrypts backups; the database encrypts its columns by itself. `index` turns words into search tokens. */
   readonly keys: { readonly data: KeyObject; readonly index: KeyObject };
 }
 
@@ -47,10 +47,13 @@ export class StoreContext {
   readonly limits: StoreLimits;
   readonly backupDir: string;
   readonly now: () => number;
-  /** The last waiting write of each path that is being written. */
+  /** By path: a promise that ends with the last requested write. The next write to this path waits for it. */
   readonly targetLocks = new Map<string, Promise<unknown>>();
   auditWriteCount = 0;
-  /** Whoever works with the index in several turns puts a set here; it gets the ids of files whose records change. */
+  /**
+   * A scan adds a set here while it runs. Each set gets the ids of all files whose index records are removed or
+   * replaced.
+   */
   readonly changedFileIdSets = new Set<Set<string>>();
   readonly #baseDir: string;
   readonly #keyProtector: KeyProtector | null;
@@ -102,7 +105,7 @@ export class StoreContext {
     return path.join(this.backupDir, `${backupId}.enc`);
   }
 
-  /** The current time, or one that long ago, as the tables hold it; such texts sort like the instants they name. */
+  /** Returns the current time, or an earlier one, as an ISO string. These strings sort by time. */
   timestamp(msAgo = 0): string {
     return new Date(Math.max(0, this.now() - msAgo)).toISOString();
   }

@@ -13,7 +13,7 @@ const filesEntry = {
 } as const;
 const messagesEntry = { ...filesEntry, cacheKind: 'messages' } as const;
 
-test('messages are kept only for a conversation workspace that the owner is bound to', (t) => {
+test('messages are cached only while a workspace of the owner is bound to the conversation workspace', (t) => {
   const { store, folder } = openTestStore(t);
   const workspaceId = store.createWorkspace({ ownerScope: owner, name: '', rootPath: folder }).id;
   const scope = { ownerScope: owner, workspaceId };
@@ -47,7 +47,7 @@ test('messages are kept only for a conversation workspace that the owner is boun
   assert.deepEqual(readBoth(), [null, null]);
 });
 
-test('an entry is replaced by the next write and refused when it is too large', (t) => {
+test('a new payload replaces the old one, unless it is too large', (t) => {
   const { store } = openTestStore(t);
   const largestPayload = 'a'.repeat(5 * 1024 * 1024 - 2);
   store.writeConversationCache({ ...filesEntry, payload: { a: '合同' } });
@@ -60,7 +60,7 @@ test('an entry is replaced by the next write and refused when it is too large', 
   assert.equal(store.readConversationCache(filesEntry), largestPayload);
 });
 
-test('a delete clears what its fields name, and nothing of another owner', (t) => {
+test('a delete removes the entries that match all given fields, but never those of another owner', (t) => {
   const { store } = openTestStore(t);
   const otherConversation = { ...filesEntry, conversationWorkspaceId: cloudWorkspaceId.replace('0', '1') };
   const entries = [
@@ -97,7 +97,7 @@ test('a delete clears what its fields name, and nothing of another owner', (t) =
   }
 });
 
-test('a damaged entry reads as absent and is gone', (t) => {
+test('reading a damaged entry returns null and deletes it', (t) => {
   const { store, databasePath } = openTestStore(t);
   store.writeConversationCache({ ...filesEntry, payload: 1 });
   const database = new DatabaseSync(databasePath);

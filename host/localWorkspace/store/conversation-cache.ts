@@ -1,5 +1,5 @@
-// JSON documents that the page keeps for conversations of the cloud, sealed, for each owner and conversation
-// workspace. The host stores them and never reads them for itself.
+// An encrypted cache of JSON values, in which the page keeps data of conversations in the cloud. Entries belong to a
+// user and a conversation workspace. The host doesn't use their content.
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealed-database.ts';
@@ -23,7 +23,7 @@ export interface ConversationCacheEntry extends OwnerRequest {
 const WHERE_ENTRY =
   'WHERE owner_scope_hash = ? AND conversation_workspace_id = ? AND cache_kind = ? AND cache_key = ?';
 
-/** A damaged entry is removed and reads as absent. */
+/** Returns the cached value, or null if there is none. A damaged entry is deleted. */
 export function readConversationCache(context: StoreContext, entry: ConversationCacheEntry): unknown {
   const identity = conversationCacheIdentity(context, entry);
   if (!identity) return null;
@@ -41,7 +41,7 @@ export function readConversationCache(context: StoreContext, entry: Conversation
   }
 }
 
-/** Answers whether the entry was stored. */
+/** Returns false, and stores nothing, if the entry may not be cached. */
 export function writeConversationCache(
   context: StoreContext,
   { payload, ...entry }: ConversationCacheEntry & { readonly payload?: unknown },
@@ -65,8 +65,8 @@ export function writeConversationCache(
 }
 
 /**
- * The key of an entry, or null when it may not be kept: only files are kept for a conversation workspace to which
- * none of the owner's workspaces is bound.
+ * Returns the key columns of an entry, or null if the entry may not be cached. Entries of the kind `files` are always
+ * allowed. Other kinds are allowed only if one of the owner's workspaces is bound to the conversation workspace.
  */
 function conversationCacheIdentity(
   { database }: StoreContext,
@@ -92,7 +92,10 @@ function assertCacheKind(cacheKind: unknown): void {
   }
 }
 
-/** Deletes the owner's entries of one kind; an absent conversation workspace or key stands for every one. */
+/**
+ * Deletes the owner's entries of one kind. If `conversationWorkspaceId` or `cacheKey` is given, deletes only the
+ * entries that match.
+ */
 export function deleteConversationCache(
   { database }: StoreContext,
   {
@@ -119,7 +122,7 @@ export function deleteConversationCache(
   return true;
 }
 
-/** Drops what is kept for a conversation workspace to which a workspace of the owner is no longer bound. */
+/** Deletes the cache of the conversation workspace to which the workspace is bound. Called before this binding ends. */
 export function deleteBoundConversationCache(
   { database }: StoreContext,
   workspace: { readonly owner_scope_hash: string; readonly conversation_workspace_id: string | null },

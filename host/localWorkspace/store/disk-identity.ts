@@ -1,25 +1,26 @@
-// How folders and files are known again, whatever path leads to them.
+// Recognises folders and files on the disk even if their path has changed, and notices if another one has taken their
+// place.
 import { createHash } from 'node:crypto';
 import { type BigIntStats, realpathSync, statfsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { storeError } from './errors.ts';
 
 export interface Folder {
-  /** All links followed. */
+  /** The path with all symbolic links resolved. */
   readonly realPath: string;
-  /** Tells the folder from another one that takes its place under the same path. */
+  /** The disk's number and the folder's number on it. Another folder at the same path usually has other numbers. */
   readonly identity: string;
-  /** When it was made, in nanoseconds; null where that tells nothing. */
+  /** When the folder was created, in nanoseconds. Null if this time isn't needed or isn't reliable: see birthOf. */
   readonly birth: string | null;
 }
 
-/** What a workspace's row tells of its folder. */
+/** What the database records about the folder of a workspace. */
 export interface RecordedFolder {
   readonly root_identity: string;
   readonly root_birth: string | null;
 }
 
-/** Fails with the file system's error when nothing is there. */
+/** Throws the file system's error, such as ENOENT, if the folder doesn't exist. */
 export function inspectFolder(folder: string): Folder {
   const realPath = realpathSync(folder);
   const stat = statSync(realPath, { bigint: true });
@@ -27,13 +28,13 @@ export function inspectFolder(folder: string): Folder {
   return { realPath, identity: `${stat.dev}:${stat.ino}`, birth: birthOf(realPath, stat) };
 }
 
-/** ext4, XFS, Btrfs and F2FS, by Linux's numbers. */
+/** The numbers that Linux uses for ext4, XFS, Btrfs and F2FS. */
 const FILE_SYSTEMS_WITH_TRUE_BIRTH_TIMES = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010];
 
 /**
- * Only Linux gives the number of a deleted folder to the next one, and only its own disks never change a time of birth:
- * file servers may guess it from the last uses, and exFAT tells when the disk was connected. Where the system can't be
- * asked for it, the last change is told instead; so it is for "/" then, which has surely changed since it was made.
+ * Returns when the file or folder was created, or null. This time is needed only on Linux, where a new folder may get
+ * the number of a deleted one. Only the file systems above store it reliably. Some systems can't report it and return
+ * the time of the last change instead: then both times of "/" are equal.
  */
 function birthOf(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtimeNs'>): string | null {
   if (process.platform !== 'linux' || birthtimeNs === 0n) return null;
@@ -42,7 +43,7 @@ function birthOf(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtime
   return rootStat.birthtimeNs === rootStat.ctimeNs ? null : String(birthtimeNs);
 }
 
-/** Whether a file below the folder was surely made after that time. */
+/** Whether the file was certainly created after `time`. False if its creation time is unknown. */
 export function isCreatedAfter(
   folder: string,
   file: Pick<BigIntStats, 'birthtimeNs'>,
@@ -64,17 +65,23 @@ export function findRecordedFolder(recordedRoot: string, recorded: RecordedFolde
   }
 }
 
-/** True as well where one of the two times isn't known. */
+/** Compares the creation times of two folders. Also returns true if one of the times is unknown. */
 export function isOfSameBirth({ birth }: Pick<Folder, 'birth'>, { root_birth }: RecordedFolder): boolean {
   return birth === null || root_birth === null || birth === root_birth;
 }
 
-/** The part of an identity that outlasts a restart: macOS and Linux may number their disks anew with each one. */
+/**
+ * Returns the part of an identity that stays the same after a restart: the number of the folder. The number of the disk
+ * may change on macOS and Linux.
+ */
 export function stableIdentityPart(identity: string): string {
   return identity.slice(identity.indexOf(':'));
 }
 
-/** Asked of what lies at the recorded path. The topmost folders of all disks are alike: there only the disk tells. */
+/**
+ * Whether the folder is the recorded one although its disk has another number now. Always false for the top folder of a
+ * disk: it has the same number on every disk.
+ */
 function isOnRenumberedDisk({ realPath, identity }: Folder, recordedIdentity: string): boolean {
   if (process.platform === 'win32' || stableIdentityPart(identity) !== stableIdentityPart(recordedIdentity))
     return false;
@@ -82,30 +89,36 @@ function isOnRenumberedDisk({ realPath, identity }: Folder, recordedIdentity: st
   return identity.startsWith(`${dev}:`);
 }
 
-/** Changes with every write to the file; callers hand it back to prove that they saw the current one. */
+/**
+ * Returns a hash that changes with every write to the file. Callers send it with a change, to prove that they have seen
+ * the current content.
+ */
 export function versionForStat({ dev, ino, size, mtimeNs }: BigIntStats): string {
   return createHash('sha256').update([dev, ino, size, mtimeNs].join(':')).digest('hex');
 }
 
-/** The version of what is there now, or null where nothing is. */
+/** Returns the current version of the file, or null if nothing exists at the path. */
 export function versionAt(target: string): string | null {
   const stat = statSync(target, { bigint: true, throwIfNoEntry: false });
   return stat ? versionForStat(stat) : null;
 }
 
-/** Equal for names that Windows and macOS take for one: they ignore letter case and how accents are composed. */
+/**
+ * Returns the same string for names that Windows or macOS may treat as one. Ignores letter case, and whether an accent
+ * is a separate character.
+ */
 export function comparableName(name: string): string {
   return name.normalize().toLowerCase();
 }
 
-/** Whether one file is found under both names. */
+/** Whether two differently spelled paths lead to the same file, as on a disk that ignores letter case. */
 export function isOtherSpelling(target: string, newTarget: string): boolean {
   if (target === newTarget || comparableName(target) !== comparableName(newTarget)) return false;
   const version = versionAt(target);
   return version !== null && version === versionAt(newTarget);
 }
 
-/** Fails unless what is there is still what the caller saw, be it nothing. */
+/** Throws if the file has changed since the caller saw it. An expected version of null means that there was no file. */
 export function assertVersion(target: string, expectedVersion: string | null | undefined): void {
   if (versionAt(target) !== expectedVersion) throw storeError('VERSION_CONFLICT');
 }

@@ -1,5 +1,4 @@
-// Renames documents, deletes them, and hands them to the world outside the workspace: as a copy elsewhere, or as a
-// path for the system's own programs.
+// Renames, deletes and exports documents, and returns their paths so that other programs can open them.
 import { existsSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
@@ -28,7 +27,7 @@ import { publicFileFromIndexed, requireWorkspace, type WorkspaceRequest } from '
 import { writeUnderLock } from './target-lock.ts';
 
 interface ChangeRequest extends FileRequest {
-  /** The version that the caller saw; without it the file is changed as it is. */
+  /** The version that the caller saw. Without it, the file is changed whatever its version is. */
   readonly expectedVersion?: string;
 }
 
@@ -63,7 +62,7 @@ export function renameDocument(
   );
 }
 
-/** A backup stays, from which the document can be restored. */
+/** Deletes the document after making a backup, from which it can be restored. */
 export function deleteDocument(context: StoreContext, request: ChangeRequest): Promise<true> {
   return audited(
     context,
@@ -78,7 +77,7 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
           const seenVersion = request.expectedVersion || versionAt(target);
           assertVersion(target, seenVersion);
           withBackup(context, location, row, () => {
-            // What another program has saved meanwhile is in no backup.
+            // The file may have changed since it was backed up. Then it must not be deleted.
             assertVersion(target, seenVersion);
             unlinkSync(target);
           });
@@ -102,7 +101,7 @@ export function exportDocumentToPath(
     () => {
       const { target } = locateFile(context, request);
       const destination = path.resolve(destinationPath);
-      // Exported onto itself, the document would only lose the version under which the page knows it.
+      // Skips an export of the document onto itself: it would change the version that the page knows.
       if (versionAt(destination) !== versionAt(target)) {
         writeFileAtomically(destination, readFileSync(target), { mode: statSync(target).mode });
       }
@@ -111,12 +110,12 @@ export function exportDocumentToPath(
   );
 }
 
-/** The absolute path of an indexed file, for the system's programs only. */
+/** Returns the absolute path of an indexed file, to be opened or shown by other programs. */
 export function resolveDocumentPathForSystemOpen(context: StoreContext, request: FileRequest): string {
   return resolveForSystemOpen(context, request, () => locateFile(context, request));
 }
 
-/** The same for any file of the folder, indexed or not. */
+/** Returns the absolute path of any file in the workspace's folder, indexed or not. */
 export function resolveWorkspacePathForSystemOpen(context: StoreContext, request: PathRequest): string {
   return resolveForSystemOpen(context, request, () => locatePath(context, request, { mustExist: true }));
 }
@@ -138,7 +137,6 @@ function resolveForSystemOpen(
   );
 }
 
-/** The real path of the workspace's folder. */
 export function resolveWorkspaceRootForSystemOpen(context: StoreContext, request: WorkspaceRequest): string {
   return audited(
     context,

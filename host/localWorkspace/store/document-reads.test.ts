@@ -30,7 +30,7 @@ test('a text is read page by page', (t) => {
   }
 });
 
-test('each way of reading takes its kinds and sizes', (t) => {
+test('each read function accepts only its own formats and sizes', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t, { maxTextBytes: 5, maxFileBytes: 9 });
   for (const name of ['a.txt', 'b.pdf', 'c.doc']) addFile(name);
   store.scanWorkspace(scope);

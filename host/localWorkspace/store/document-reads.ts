@@ -31,7 +31,7 @@ const DEFAULT_PAGE_LENGTH = 16_384;
 const MAX_PAGE_LENGTH = 32_768;
 
 interface TextRange {
-  /** In UTF-16 code units, like the length. */
+  /** `offset` and `length` count UTF-16 code units, as JavaScript strings do. */
   readonly offset?: number;
   readonly length?: number;
 }
@@ -46,7 +46,7 @@ export function readDocumentById(context: StoreContext, request: FileRequest & T
   return auditedRead(context, request, () => readTextPage(context, locateFile(context, request), request));
 }
 
-/** For files that the page shows from their bytes. */
+/** Reads a file that the page displays from its bytes, such as a PDF. Throws for text files and unsupported formats. */
 export function readBinaryDocument(context: StoreContext, request: PathRequest): DocumentBinaryContent {
   return auditedRead(context, request, () =>
     readForPreview(context, locatePath(context, request, { mustExist: true })),
@@ -57,7 +57,7 @@ export function readBinaryDocumentById(context: StoreContext, request: FileReque
   return auditedRead(context, request, () => readForPreview(context, locateFile(context, request)));
 }
 
-/** Any file that the workspace supports, also those that only other programs can show. */
+/** Reads a file of any supported format, even if the page can't display it. */
 export function readFileBytesById(context: StoreContext, request: FileRequest): FileBytesContent {
   return auditedRead(context, request, () => {
     const { workspace, target, relative } = locateFile(context, request);
@@ -76,7 +76,10 @@ export function readFileBytesById(context: StoreContext, request: FileRequest): 
   });
 }
 
-/** Returns whether the file on the disk has that hash. A file with its recorded version isn't read again. */
+/**
+ * Returns whether the file on disk has this content hash. If its index record is up to date and has the hash, the file
+ * isn't read.
+ */
 export async function hasContent(
   context: StoreContext,
   { contentHash, ...request }: FileRequest & { readonly contentHash: string },

@@ -17,7 +17,7 @@ import { fillDatabase, fillDisk, openTestWorkspace } from '../testStore.ts';
 
 const read = (...names: string[]) => readFileSync(path.join(...names), 'utf8');
 
-test('of two writers at once one wins, and the other learns of it', async (t) => {
+test('if two writers save the same file at once, the second one gets a version conflict', async (t) => {
   const { store, scope, root } = openTestWorkspace(t);
   const outcomeOf = async (writes: Promise<unknown>[]) =>
     (await Promise.allSettled(writes)).map((write) =>
@@ -35,7 +35,7 @@ test('of two writers at once one wins, and the other learns of it', async (t) =>
   assert.deepEqual(readdirSync(root), ['a.md']);
 });
 
-test('a save reads the records of its namesakes only', async (t) => {
+test('saving a file decrypts only the index records of files with similar names', async (t) => {
   const { store, scope, addFile } = openTestWorkspace(t);
   for (let number = 10; number < 60; number += 1) addFile(`证据 ${number}.txt`);
   store.scanWorkspace(scope);
@@ -45,14 +45,14 @@ test('a save reads the records of its namesakes only', async (t) => {
   assert.ok(unsealMock.callCount() < 50, `${unsealMock.callCount()} records`);
 });
 
-test('a Greek name in capitals is known again when the file is saved', async (t) => {
+test('a file with a Greek name in capitals keeps its id when it is saved again', async (t) => {
   const { store, scope } = openTestWorkspace(t);
   const document = { ...scope, relativePath: 'ΣΥΜΒΑΣΗ ΑΓΟΡΑΣ.md', content: '', expectedAbsent: false };
   const first = await store.createDocument(document);
   assert.equal((await store.createDocument({ ...document, content: '1' })).file_id, first.file_id);
 });
 
-test('whatever is replaced or deleted can be had back', async (t) => {
+test('every replaced or deleted version of a file can be restored', async (t) => {
   const { store, scope, root, clock, addFile } = openTestWorkspace(t);
   addFile('a.txt', 'first');
   store.scanWorkspace(scope);
@@ -101,7 +101,7 @@ test('whatever is replaced or deleted can be had back', async (t) => {
   assert.deepEqual(store.listDocumentBackups(scope), []);
 });
 
-test('a write that is refused changes nothing', async (t) => {
+test('a refused write changes nothing', async (t) => {
   const { store, scope, root, folder, addFile } = openTestWorkspace(t, { maxTextBytes: 8, maxFileBytes: 20 });
   addFile('a.txt', 'old');
   addFile('b.pdf', 'longer than 8');
@@ -170,7 +170,7 @@ test('a write that is refused changes nothing', async (t) => {
   assert.deepEqual(store.listDocumentBackups(scope), []);
 });
 
-/** Once a file has got a name with that end. */
+/** Runs `work` each time a file is renamed to a name with this ending. */
 function runAfterRenaming(t: TestContext, nameEnding: string, work: () => void): void {
   const { renameSync } = fs;
   t.mock.method(fs, 'renameSync', (from: string, to: string) => {
@@ -184,7 +184,7 @@ function runAfterRenaming(t: TestContext, nameEnding: string, work: () => void):
   });
 }
 
-test('what a colleague saves while a file is deleted stays', async (t) => {
+test('a file is not deleted if another program has just saved it', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
@@ -198,7 +198,7 @@ test('what a colleague saves while a file is deleted stays', async (t) => {
   }
 });
 
-test('whoever saves learns of what a colleague has saved right after him', async (t) => {
+test('if another program saves a file right after the user, his next save gets a version conflict', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
@@ -211,7 +211,7 @@ test('whoever saves learns of what a colleague has saved right after him', async
   assert.equal(read(root, 'a.txt'), 'saved just now');
 });
 
-test('a name can be spelled with other capitals where the disk takes both for one', async (t) => {
+test('on a disk that ignores letter case, a file can be renamed from a.txt to A.txt', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('a.txt');
   store.scanWorkspace(scope);
@@ -224,7 +224,7 @@ test('a name can be spelled with other capitals where the disk takes both for on
   await assert.rejects(store.renameDocument({ ...file, name: 'a.txt' }), { message: 'FILE_EXISTS' });
 });
 
-test('on a full disk the old files stay, and no backup is spent', async (t) => {
+test('if a write fails on a full disk, the old files stay and no backup is left behind', async (t) => {
   const { store, scope, root, folder, addFile } = openTestWorkspace(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
@@ -243,7 +243,7 @@ test('on a full disk the old files stay, and no backup is spent', async (t) => {
   assert.deepEqual(store.listDocumentBackups(file), []);
 });
 
-test('where a full disk takes no more records, each change is undone or holds', async (t) => {
+test('if the index is full, new and renamed files are undone, but edits and deletions stay', async (t) => {
   const { store, scope, root, addFile, databasePath } = openTestWorkspace(t);
   for (const name of ['a.txt', 'b.txt', 'deleted.txt']) addFile(name, 'old');
   store.scanWorkspace(scope);
@@ -255,7 +255,7 @@ test('where a full disk takes no more records, each change is undone or holds', 
   await store.deleteDocument(deleted);
   const [{ id: backupId }] = store.listDocumentBackups(deleted);
 
-  // The workspace may lie on another disk than the index.
+  // Only the database is full. The workspace may lie on another disk, which still has room.
   const makeRoom = fillDatabase(databasePath, 'linked_files');
   const diskFullError = { message: 'database or disk is full' };
   await assert.rejects(store.renameDocument({ ...a, name: 'c.txt' }), diskFullError);
@@ -276,7 +276,7 @@ test('where a full disk takes no more records, each change is undone or holds', 
   );
 });
 
-test('what waits for its turn looks again before it writes', async (t) => {
+test('a write that had to wait checks again where its file is and whether it is allowed', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
@@ -304,7 +304,7 @@ test('what waits for its turn looks again before it writes', async (t) => {
   assert.deepEqual(readdirSync(root), ['a.docx']);
 });
 
-test('documents leave the workspace as copies, and as paths of files only', (t) => {
+test('documents can be exported, and other programs get paths of files but not of folders', (t) => {
   const { store, scope, root, folder, addFile } = openTestWorkspace(t);
   addFile('案卷/a.txt', 'content');
   store.scanWorkspace(scope);

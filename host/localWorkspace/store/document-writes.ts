@@ -36,7 +36,7 @@ import {
 import { writeUnderLock } from './target-lock.ts';
 
 interface CreateRequest extends PathRequest {
-  /** False, and nothing else, lets a file that is there be replaced. */
+  /** An existing file is replaced only if this is `false`. */
   readonly expectedAbsent?: boolean;
   readonly area?: UserFileArea;
 }
@@ -48,7 +48,7 @@ export function createDocument(
   return createFile(context, request, EDITABLE_TEXT_EXTENSIONS, () => textBuffer(content));
 }
 
-/** For what the application and the agent have made. */
+/** Creates a file that the application or the agent has made, such as a Word document. */
 export function createBinaryDocument(
   context: StoreContext,
   { bytes, ...request }: CreateRequest & { readonly bytes: Uint8Array },
@@ -102,7 +102,7 @@ function writtenDocument(file: IndexedFile): WrittenDocument {
 
 interface TextUpdate {
   readonly content: string;
-  /** The version that the caller saw; without it nothing is written. */
+  /** The version that the caller saw. If the file has another version now, nothing is written. */
   readonly expectedVersion: string;
 }
 
@@ -155,7 +155,7 @@ async function replaceText(
   };
   assertCanHoldText(relativePath);
   const file = await writeUnderLock(context, locate, (location) => {
-    // By now the file may have been renamed to one of another kind.
+    // The file may have been renamed while this write waited, and may have another format now.
     assertCanHoldText(location.relative);
     const assertUnchanged = () => assertVersion(location.target, expectedVersion);
     assertUnchanged();
@@ -164,7 +164,10 @@ async function replaceText(
   return { ...writtenDocument(file), changes: { updated: true } };
 }
 
-/** Takes over the copy of the cloud, whatever has changed here; it must be of the same format. */
+/**
+ * Replaces the file with its copy from the cloud, even if the local file has changed. The copy must have the same
+ * format.
+ */
 export function overwriteDocumentBytesById(
   context: StoreContext,
   {

@@ -1,7 +1,7 @@
-// The failures that callers of the workspace store compare by their message.
+// The errors of the workspace store. The message of each error is one of these codes, so that callers can recognise it.
 import { errorText } from '../../common/errorText.ts';
 
-/** Those that users bring about: the page has words for each. */
+/** Errors that users may run into. The page has a message for each. */
 export type UserErrorCode =
   | 'SYMLINK_BLOCKED'
   | 'FILE_NOT_FOUND'
@@ -67,7 +67,10 @@ export function isStoreError(error: unknown, code: LocalWorkspaceErrorCode): boo
 
 const ERROR_CODE_PATTERN = /^[A-Z][A-Z0-9_]{2,40}$/;
 
-/** The error's code, or the given one for any other failure, whose message may name a path. */
+/**
+ * Returns the error's message if it looks like a code. Otherwise returns `fallback`, because the message may contain a
+ * file path.
+ */
 export function sanitizeErrorCode(error: unknown, fallback = 'INTERNAL_ERROR'): string {
   const message = error instanceof Error ? error.message : '';
   return ERROR_CODE_PATTERN.test(message) ? message : fallback;

@@ -1,4 +1,4 @@
-// Reads files, within the size that their kind may have: whole, or in pieces for whoever needs no more than the hash.
+// Reads files up to the size limit of their format: either as a whole, or piece by piece to compute their hash.
 import { createHash } from 'node:crypto';
 import { closeSync, createReadStream, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { finished } from 'node:stream/promises';
@@ -15,8 +15,8 @@ interface FileState {
   readonly mtimeNs: bigint;
   readonly birthtimeNs: bigint;
   /**
-   * True if the file takes no room on the disk or is being fetched. A sync client may have to fetch such a file first.
-   * On some disks, small files take no room either.
+   * True if the file uses no space on the disk or is being fetched: a sync client such as OneDrive may have to download
+   * its content first. On some disks, small files use no space either.
    */
   readonly isUnfetched: boolean;
 }
@@ -27,17 +27,23 @@ export interface FileContent extends FileState {
 
 export interface HashedContent extends FileState {
   readonly hash: string;
-  /** Empty where it isn't asked for. */
+  /** The content as text. Empty unless the caller has asked for it. */
   readonly text: string;
 }
 
-/** A slow file server needs a moment for each. */
+/** How much is read at once. Reading blocks the host, and a file server may be slow. */
 const PIECE_BYTES = 256 * 1024;
 
-/** Each needs one of the four threads that serve the whole network, and where a file server is gone, it keeps that. */
+/**
+ * How many files may be fetched at the same time. Each fetch occupies one of Node's four worker threads, forever if the
+ * file server has disappeared. DNS look-ups need these threads too.
+ */
 const MAX_FETCHES = 3;
 const MAX_FETCH_MS = 60_000;
-/** By the file's number on the disk and its path: a file that has replaced an undelivered one can be read. */
+/**
+ * Running fetches, by the file's number on the disk and its path. With the path alone, a file that has replaced an
+ * unfetched one would count as unfetched too.
+ */
 const fetchByPath = new Map<string, Promise<void>>();
 
 export function readContent(target: string, maxBytes: number): FileContent {
@@ -45,7 +51,10 @@ export function readContent(target: string, maxBytes: number): FileContent {
   return { ...state, bytes: readFileSync(target) };
 }
 
-/** To be asked before the file is read: one that changes meanwhile has another version by then. */
+/**
+ * Returns the version and size of a file. Call this before reading the file: if it changes while it is read, the
+ * returned version is out of date.
+ */
 function readFileState(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
@@ -54,7 +63,7 @@ function readFileState(target: string, maxBytes: number): FileState {
   return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isUnfetched };
 }
 
-/** The client fetches a file as somebody reads it. Nobody waits any more for one that takes too long, but it goes on. */
+/** Reads the whole file, so that a sync client downloads it. After a minute this throws, but the download goes on. */
 async function fetchFile(target: string): Promise<void> {
   const key = `${statSync(target, { bigint: true }).ino} ${target}`;
   if (!fetchByPath.has(key)) {
@@ -66,7 +75,10 @@ async function fetchFile(target: string): Promise<void> {
   await fetchByPath.get(key);
 }
 
-/** Fails with a conflict where the file has changed while this waited. */
+/**
+ * Computes the file's hash and, if needed, returns its text. Throws VERSION_CONFLICT if the file changes during a
+ * pause.
+ */
 export function* hashContent(target: string, maxBytes: number, needsText: boolean): Steps<HashedContent> {
   const failures: unknown[] = [];
   if (readFileState(target, maxBytes).isUnfetched)
@@ -79,7 +91,7 @@ export function* hashContent(target: string, maxBytes: number, needsText: boolea
     const hasWaited = position > 0 && (yield);
     if (hasWaited) assertVersion(target, state.version);
     const piece = readPiece(target, position, Math.min(PIECE_BYTES, state.size - position));
-    // Cut off since its size was asked for.
+    // The file has become shorter since its size was read.
     if (piece.length === 0) break;
     hash.update(piece);
     if (needsText) textPieces.push(piece);
@@ -88,7 +100,10 @@ export function* hashContent(target: string, maxBytes: number, needsText: boolea
   return { ...state, hash: hash.digest('hex'), text: Buffer.concat(textPieces).toString() };
 }
 
-/** On Windows nobody can replace or delete a file that is open, so it is opened for each piece anew. */
+/**
+ * Reads one piece. The file is open only for that long: on Windows, other programs can't replace or delete an open
+ * file.
+ */
 function readPiece(target: string, position: number, length: number): Buffer {
   const descriptor = openSync(target, 'r');
   try {
@@ -99,7 +114,7 @@ function readPiece(target: string, position: number, length: number): Buffer {
   }
 }
 
-/** Asked before anything is written: a file above the limit of its kind could not be indexed afterwards. */
+/** Throws if the size is above the limit for the format. Check this before writing: the file couldn't be indexed. */
 export function assertSize({ limits }: StoreContext, extension: string, size: number): void {
   if (size > maxBytesFor(extension, limits)) throw storeError('FILE_TOO_LARGE');
 }

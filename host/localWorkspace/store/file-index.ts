@@ -1,6 +1,5 @@
-// What is recorded about the files of a workspace: their paths, versions and hashes, a short summary of texts, and
-// the keyed words by which they are found. Everything here can be made again from the files, except their ids,
-// which other records name.
+// The index of a workspace's files. It records their paths, versions and hashes, the beginning of each text, and the
+// words by which a search finds them. The ids of the files must not change: other records refer to them.
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { FileArea } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -22,10 +21,10 @@ import {
 import { runWithoutPauses, type Steps } from './slices.ts';
 
 const MAX_SUMMARY_LENGTH = 800;
-/** What a hit in each field adds to a file's score. */
+/** How much a file's score rises for each search word that is found in the field. */
 const FIELD_WEIGHTS = { filename: 12, document_type: 4, summary: 2 };
 
-/** What tells whether a recorded file is still the same. */
+/** The part of a file's record that shows whether the file has changed or moved. */
 export interface KnownFile
   extends Pick<FileRow, 'id' | 'content_hash' | 'version' | 'area' | 'updated_at' | 'session_id'> {
   readonly path: string;
@@ -38,7 +37,10 @@ export function listKnownFiles(context: StoreContext, workspaceId: string): Know
   return [...iterateKnownFiles(context, workspaceId)];
 }
 
-/** All as they are now, or those of one area. Their paths are unsealed one by one, which takes most of the time. */
+/**
+ * Yields the recorded files of the workspace, or of one area of it. Their paths are decrypted one by one, because that
+ * takes most of the time.
+ */
 export function* iterateKnownFiles(
   { database }: StoreContext,
   workspaceId: string,
@@ -52,7 +54,10 @@ WHERE workspace_id = ? AND area = IFNULL(?, area) ORDER BY rowid`;
 const addPath = (database: SealedDatabase, row: FileRow): KnownFile =>
   Object.assign(row, { path: database.unseal(row.relative_path_enc) });
 
-/** CROSS JOIN makes the engine begin with the files that have the word, and of the words with the rarest one. */
+/**
+ * Finds the files whose names contain the rarest of the given words. CROSS JOIN makes SQLite start with this word
+ * instead of going through all files.
+ */
 const SIMILAR_NAMES_SQL = `
 SELECT ${KNOWN_FILE_COLUMNS} FROM linked_index_tokens AS hit CROSS JOIN linked_files AS file ON file.id = hit.file_id
 WHERE hit.field_type = 'filename' AND file.workspace_id = ? AND hit.token = (
@@ -60,7 +65,10 @@ WHERE hit.field_type = 'filename' AND file.workspace_id = ? AND hit.token = (
   GROUP BY word.key ORDER BY COUNT(other.token) LIMIT 1
 ) ORDER BY file.rowid`;
 
-/** Some files of the workspace, among them all that can lie at the path: they share the words of its name. */
+/**
+ * Returns all recorded files that may lie at the path, however it is spelled, and some others with similar names. This
+ * avoids decrypting the paths of all files.
+ */
 export function listSimilarlyNamedFiles(
   context: StoreContext,
   workspaceId: string,
@@ -68,7 +76,8 @@ export function listSimilarlyNamedFiles(
 ): KnownFile[] {
   const { database, keys } = context;
   const { base, ext } = path.posix.parse(relativePath);
-  // As they were recorded: a Greek Σ has another small letter at the end of a text than before an extension.
+  // Takes the words from the whole name, as the index does. Without the extension, a Greek Σ at the end would get
+  // another lower-case letter.
   const extensionWords = normalizeSearchTokens(ext);
   const words = normalizeSearchTokens(base).filter((word) => !extensionWords.includes(word));
   if (words.length === 0) return listKnownFiles(context, workspaceId);
@@ -90,7 +99,10 @@ export function findFileByPath(
   )[0];
 }
 
-/** Those that hold the path, or else hold it in another spelling where the disk takes both for one. */
+/**
+ * Returns the files that are recorded at this path. If there are none, returns those with another spelling of the path
+ * that leads to the same file on the disk.
+ */
 export function filesAtPath(
   { root }: WorkspaceRoot,
   files: readonly KnownFile[],
@@ -107,17 +119,20 @@ export function filesAtPath(
 }
 
 export interface IndexOptions {
-  /** Where it is absent, a known file keeps its area. */
+  /** If absent, a known file keeps its area, and a new file gets `my_file`. */
   readonly area?: FileArea;
-  /** The id of the file that was renamed or written anew. */
+  /** The id that the file had before it was renamed, replaced or restored. The file keeps this id. */
   readonly preferredFileId?: string;
-  /** The chat session to which the file is attached; null unties it, absent keeps the tie. */
+  /** The chat session to which the file is attached, or null for none. If absent, a known file keeps its session. */
   readonly sessionId?: string | null;
-  /** The file has replaced another one and stays, whether or not there is room for its record. */
+  /**
+   * True if the file has replaced another one. This can't be undone, so indexFile doesn't throw if the record can't be
+   * saved.
+   */
   readonly hasReplacedFile?: boolean;
 }
 
-/** Records the file as it is on the disk now. Every write ends with it. */
+/** Records the current state of the file. Must be called after every write. */
 export function indexFile(
   context: StoreContext,
   workspace: DecodedWorkspace,
@@ -139,14 +154,16 @@ export function indexFile(
   return saveOrLeaveToNextScan(save) ?? { ...describeFile(record, options), unchanged: false };
 }
 
-/** The file itself is gone already. */
+/**
+ * Removes the record of a file that was just deleted from the disk. If that fails, the next scan removes the record.
+ */
 export function forgetRemovedFile(context: StoreContext, fileId: string): void {
   saveOrLeaveToNextScan(() => context.database.transaction(() => removeIndexedFile(context, fileId)));
 }
 
 /**
- * For a change that is done and can't be undone. On a nearly full disk the index may not take it: then it holds all the
- * same, and the next scan records it.
+ * Saves the record of a file change that can't be undone. If that fails (full disk), prints a warning and returns
+ * undefined: the next scan updates the record.
  */
 function saveOrLeaveToNextScan<Result>(save: () => Result): Result | undefined {
   try {
@@ -171,9 +188,9 @@ export interface FileToRecord {
   readonly workspaceId: string;
   readonly relativePath: string;
   readonly content: HashedContent;
-  /** The row that becomes this file's. */
+  /** The record that is updated. Undefined for a new file. */
   readonly existing: KnownFile | undefined;
-  /** All rows that hold the path: the others go. */
+  /** All records at this path. Those other than `existing` are removed. */
   readonly atPath: readonly KnownFile[];
 }
 
@@ -214,7 +231,7 @@ function describeFile(
   };
 }
 
-/** The same content in a new file, or touched: the time of the last change stays. */
+/** Updates the record of a file whose version has changed but not its content. `updated_at` stays as it is. */
 function refreshVersion(
   { database }: StoreContext,
   { id, version, size }: FileDescription,
@@ -267,7 +284,7 @@ function saveIndexRow(context: StoreContext, file: FileDescription, { text, mtim
   }
 }
 
-/** The beginning of the text, with each run of white space as one blank. */
+/** Returns the beginning of the text, with a single space in place of each run of white space. */
 function summaryOf(text: string): string {
   let summary = '';
   for (const [word] of text.matchAll(/\S+/g)) {

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { capabilityForName } from './file-kinds.ts';
 
-test('the name alone tells what can be done with a file', () => {
+test('the extension of a file decides what can be done with it', () => {
   const flags = [
     'can_preview',
     'can_read_text',
@@ -35,7 +35,7 @@ test('the name alone tells what can be done with a file', () => {
   assert.equal(capabilityForName('a.exe').reason, 'FORMAT_UNSUPPORTED');
 });
 
-test('the workspace gives out the bytes of each kind of document whose text is extracted', () => {
+test('every binary format whose text can be extracted can be read as bytes', () => {
   for (const extension of WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS)
     assert.equal(capabilityForName(`a.${extension}`).can_read_binary, true, extension);
 });

@@ -1,6 +1,5 @@
-// What the application can do with a file, told by its name alone: one table of the supported kinds, from which
-// the sets of extensions, the capability record and the MIME type follow. Extensions are in lower case with
-// their dot.
+// The supported file formats and what the application can do with each. Only the extension of a file's name counts.
+// Unless stated otherwise, extensions are in lower case and begin with the dot.
 import path from 'node:path';
 import type { FileCapability, PreviewKind } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { StoreLimits } from './context.ts';
@@ -22,7 +21,7 @@ const CODE_EXTENSIONS =
 type KindRow = readonly [string, string, PreviewKind, FileKind['readAs'], ...FileKind['actions']];
 const FOR_OTHER_PROGRAMS = [UNKNOWN_MIME_TYPE, 'unsupported', 'nothing', 'system'] as const;
 
-/** In the order in which the import dialog names them. */
+/** The formats that the import dialog offers, in this order. */
 const IMPORT_DIALOG_ROWS: readonly KindRow[] = [
   ['.txt', 'text/plain;charset=utf-8', 'plaintext', 'text', 'edit'],
   ['.md .markdown', 'text/markdown;charset=utf-8', 'markdown', 'text', 'edit'],
@@ -63,23 +62,23 @@ const mapByExtension = (rows: readonly KindRow[]): ReadonlyMap<string, FileKind>
 
 const KIND_BY_EXTENSION = mapByExtension([...IMPORT_DIALOG_ROWS, ...FURTHER_ROWS]);
 
-/** What the import dialog shows, without dots; the store takes more. */
+/** The extensions that the import dialog offers, without dots. The store also imports other formats. */
 export const SUPPORTED_IMPORT_EXTENSIONS: readonly string[] = Array.from(
   mapByExtension(IMPORT_DIALOG_ROWS).keys(),
   (extension) => extension.slice(1),
 );
-/** What the store imports, indexes, lists and exports. */
+/** Extensions of all files that the store can import and index. */
 export const SUPPORTED_EXTENSIONS: ReadonlySet<string> = new Set(KIND_BY_EXTENSION.keys());
-/** Supported files that the system may run when it opens them. */
+/** Extensions of source code. The host refuses to open these files in other programs: the system might run them. */
 export const CODE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(CODE_EXTENSIONS.split(' '));
-/** What is created and replaced as text. */
+/** Extensions of the files that can be created and edited as text. */
 export const EDITABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(['.txt', '.md', '.markdown']);
-/** What is created from bytes, by the application and by the agent. */
+/** Extensions of the files that the application and the agent can create from bytes. */
 export const DERIVED_BINARY_CREATE_EXTENSIONS: ReadonlySet<string> = new Set(
   '.docx .pdf .xlsx .pptx .md .txt .csv'.split(' '),
 );
 
-/** The extension that imported bytes get when their name has no supported one. */
+/** By MIME type: the extension that is added to an imported file whose name has no supported one. */
 export const MIME_IMPORT_EXTENSIONS: ReadonlyMap<string, string> = new Map(
   Object.entries({
     'image/png': '.png',
@@ -106,14 +105,15 @@ export const MIME_IMPORT_EXTENSIONS: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/** From the last dot of the base name on, in lower case; a name whose only dot comes first has none. */
+/** Returns the extension in lower case, with its dot. Empty for names such as "README" and ".bashrc". */
 export function extensionOf(name: string): string {
   return path.extname(name).toLowerCase();
 }
 
 /**
- * Whether a file of that name is one of the user's. Office keeps "~$…" beside each document that is open, WPS ".~…", and
- * macOS "._…" beside each file on a foreign disk, with the extension of what they accompany.
+ * Whether the name is that of a document in a supported format. False for the helper files that Office ("~$…") and WPS
+ * (".~…") create beside an open document, and macOS ("._…") on disks of other systems: they have the same extension as
+ * the document.
  */
 export function isDocumentName(name: string): boolean {
   return SUPPORTED_EXTENSIONS.has(extensionOf(name)) && !/^(~\$|\.[_~])/.test(name);

@@ -1,5 +1,5 @@
-// Where a file of a workspace lies on the disk. Each look checks everything anew: the owner, the workspace's
-// folder, and that no link leads out of it.
+// Finds the files of a workspace on the disk. Every call checks again that the workspace belongs to the user and that
+// its folder is still the recorded one.
 import type { StoreContext } from './context.ts';
 import { type PathOptions, type ResolvedPath, resolve } from './paths.ts';
 import {
@@ -27,13 +27,13 @@ export function locatePath(context: StoreContext, request: PathRequest, options?
   return { workspace, ...resolve(workspace, request.relativePath, options) };
 }
 
-/** An indexed file of any area; it must be on the disk. */
+/** Finds an indexed file on the disk. Throws if the file no longer exists there. */
 export function locateFile(context: StoreContext, request: FileRequest): FileLocation & { row: FileRow } {
   const { workspace, row, relativePath } = findRecordedFile(context, request);
   return { workspace, row, ...resolve(workspace, relativePath, { mustExist: true }) };
 }
 
-/** What is recorded about an indexed file, whether or not it is on the disk. */
+/** Returns the record of an indexed file, even if the file no longer exists on the disk. */
 export function findRecordedFile(context: StoreContext, request: FileRequest) {
   const workspace = requireWorkspace(context, request);
   const row = requireFile(context, workspace.id, request.fileId);

@@ -1,14 +1,15 @@
-// Which names files can have, and what one gets whose name is taken.
+// Rules for file names: which ones are valid, and what a file is called if its name is already taken.
 import path from 'node:path';
 
-/** Whether the text names an entry of a folder, and no way to another one. */
+/** Whether the text is a plain name without a folder. False for "..", "a/b" and "a\b". */
 export function isBareName(name: string): boolean {
   return !['', '.', '..'].includes(name) && !/[\\/]/.test(name);
 }
 
 /**
- * The name itself or, where Windows can't keep it, the nearest one that it can. Files from the cloud and from macOS come
- * with such names. The host could write some of them on Windows, but no other program could open the file.
+ * On Windows, changes names that Windows doesn't allow: "a:b.txt" becomes "a_b.txt", and "nul.txt" becomes "nul_.txt".
+ * Files from the cloud and from macOS may have these names. The host could write some of them, but no other program
+ * could open the files.
  */
 export function toValidFileName(name: string, platform = process.platform): string {
   if (platform !== 'win32') return name;
@@ -17,18 +18,18 @@ export function toValidFileName(name: string, platform = process.platform): stri
 
 const HIGHEST_NUMBER = 999;
 
-/** What a file gets whose name is taken: "name (2).ext" to "name (999).ext", in the same folder. */
+/** Yields the names to try if a name is taken: "name (2).ext" to "name (999).ext", in the same folder. */
 export function* numberedNames(relativePath: string): Generator<string> {
   const { dir, name, ext } = path.posix.parse(relativePath);
   for (let number = 2; number <= HIGHEST_NUMBER; number += 1)
     yield path.posix.join(dir, `${name} (${number})${ext}`);
 }
 
-/** Whether a file has the wanted name, or has got a number because that was taken. */
+/** Whether the file has the wanted name, or this name with an added number: "name (2).ext". */
 export const hasWantedName = (found: string, wanted: string): boolean =>
   wantedNamesOf(found).includes(wanted);
 
-/** The names that may have been wanted for a file. */
+/** Returns the name itself and the name without an added number: "a (2).txt" may be a second "a.txt". */
 export function wantedNamesOf(found: string): readonly string[] {
   const { name, ext } = path.parse(found);
   return [found, name.replace(/ \(\d+\)$/, '') + ext];

@@ -1,5 +1,5 @@
-// The ways in which a workspace's files change: content comes as a new file or in place of what is there, and a file gets
-// another place. All run within their turn (see target-lock.ts), and end with the file in the index.
+// Creates, replaces and moves files of a workspace, and updates the index. Call these functions only while you hold the
+// lock of the file's path: see target-lock.ts.
 import { hash } from 'node:crypto';
 import { existsSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
@@ -36,7 +36,7 @@ export function indexNewFile(...file: Parameters<typeof indexFile>): IndexedFile
   );
 }
 
-/** The file keeps its place in the folder when the index can't take the new one. */
+/** Moves or renames a file and updates the index. If the index can't be updated, the file is moved back. */
 export function moveFile(
   context: StoreContext,
   workspace: DecodedWorkspace,
@@ -51,7 +51,10 @@ export function moveFile(
   );
 }
 
-/** On a full disk the index refuses the file. Whoever tries again would find his own first attempt in the way. */
+/**
+ * Undoes the change of the file if the index can't be updated, for example on a full disk. Otherwise the next attempt
+ * would find the name taken.
+ */
 function indexOrUndo(index: () => IndexedFile, undo: () => void): IndexedFile {
   try {
     return index();
@@ -61,7 +64,10 @@ function indexOrUndo(index: () => IndexedFile, undo: () => void): IndexedFile {
   }
 }
 
-/** Backs the old content up first; without a backup the file stays as it is. It keeps its id. */
+/**
+ * Replaces the content of a file, which keeps its id. The old content is backed up first. If that fails, nothing is
+ * changed.
+ */
 export function replaceContent(
   context: StoreContext,
   { row, ...location }: FileLocation & { readonly row?: FileRow },
@@ -80,6 +86,7 @@ export function replaceContent(
     hasReplacedFile: true,
   });
   const writtenHash = hash('sha256', bytes);
-  // Another program may have written there since. Its version would let the caller replace what he hasn't seen.
+  // Another program may have changed the file again. In this case, returns a version that matches no file: with the
+  // real one, the caller could overwrite changes that he hasn't seen.
   return indexedFile.content_hash === writtenHash ? indexedFile : { ...indexedFile, version: writtenHash };
 }

@@ -1,12 +1,12 @@
-// What a folder's list says of its entries, made good where it is wrong.
+// Corrects the types of folder entries that Windows reports wrongly.
 import { type Dirent, lstatSync } from 'node:fs';
 import path from 'node:path';
 
 export type FolderEntry = Pick<Dirent, 'name' | 'isFile' | 'isDirectory' | 'isSymbolicLink'>;
 
 /**
- * The entry as what it is. On Windows, folders list as links whatever OneDrive or a file server keeps in a form of its
- * own; only the entry itself tells the two apart.
+ * Returns the entry with its real type. On Windows, a folder listing shows the files and folders of OneDrive and of
+ * some file servers as links. Only lstat distinguishes them from real links.
  */
 export function fixEntryType(folder: string, entry: FolderEntry): FolderEntry {
   if (!entry.isSymbolicLink()) return entry;

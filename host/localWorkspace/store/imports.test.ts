@@ -4,10 +4,10 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
 
-test('imported bytes get a name whose kind is supported', async (t) => {
+test('imported bytes get a missing extension from their MIME type, or are refused', async (t) => {
   const { store, scope, root } = openTestWorkspace(t, { maxTextBytes: 3 });
   const nameOrError = async (fileName: string, mimeType?: string, size = 1) => {
-    // As a page gets it from a dropped file.
+    // Pages may send an ArrayBuffer instead of a Uint8Array.
     const bytes = new ArrayBuffer(size) as unknown as Uint8Array;
     return store.importFileFromBytes({ ...scope, fileName, bytes, mimeType }).then(
       (file) => file.name,
@@ -33,7 +33,7 @@ test('imported bytes get a name whose kind is supported', async (t) => {
   assert.equal(readdirSync(root).length, 4);
 });
 
-test('a file on the disk is copied, under a free name if the user wants both', async (t) => {
+test('a file from the disk is copied, under a new name if the user wants to keep both files', async (t) => {
   const { store, scope, root, folder } = openTestWorkspace(t, { maxTextBytes: 7 });
   const addOutsideFile = (name: string, content = 'content') => {
     writeFileSync(path.join(folder, name), content);
@@ -68,7 +68,7 @@ test('a file on the disk is copied, under a free name if the user wants both', a
   assert.equal(readdirSync(root).length, 3);
 });
 
-test('on Windows a file gets no name that its programs could not open', async (t) => {
+test('on Windows, an import corrects invalid file names, and other writes refuse them', async (t) => {
   const { store, scope, root } = openTestWorkspace(t);
   t.mock.property(process, 'platform', 'win32');
   const bytes = Buffer.from('x');

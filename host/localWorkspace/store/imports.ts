@@ -1,5 +1,5 @@
-// Takes files from outside into a workspace: files on the disk, and bytes that were pasted or downloaded. What
-// comes in is checked and read whole before anything is written for it.
+// Imports files into a workspace, either from the disk or from bytes that were pasted or downloaded. Each file is
+// checked and read completely before anything is written.
 import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
@@ -22,7 +22,7 @@ import {
 } from './records.ts';
 import { writeUnderLock } from './target-lock.ts';
 
-/** A file that may come in, under the name that it will have unless that is taken. */
+/** A file that has passed the checks. It is saved under `name` if this name is free. */
 export interface IncomingFile {
   readonly name: string;
   readonly bytes: Buffer;
@@ -31,12 +31,12 @@ export interface IncomingFile {
 export interface BytesSource {
   readonly fileName: string;
   readonly bytes: Uint8Array;
-  /** Gives the extension where the name has none that is supported. */
+  /** Determines the extension if the name has no supported one. */
   readonly mimeType?: string;
 }
 
 interface ImportRequest extends WorkspaceRequest {
-  /** What to do when the name is taken; anything but "rename" refuses the import. */
+  /** What to do if the name is taken: "rename" adds a number to the name, and anything else throws. */
   readonly conflictAction?: 'cancel' | 'rename';
   readonly area?: UserFileArea;
 }
@@ -79,13 +79,13 @@ function importFile(
   );
 }
 
-/** The first free form of the name. */
+/** Returns the path itself if it is free. Otherwise adds a number to the name: "name (2).ext". */
 export function findFreeName(workspace: WorkspaceRoot, relativePath: string): string {
   const isTaken = existsSync(resolve(workspace, relativePath).target);
   return isTaken ? availableImportName(workspace, relativePath) : relativePath;
 }
 
-/** Reads a file from anywhere on the disk, though not through a link of its own. */
+/** Reads a file from anywhere on the disk. Throws if the file itself is a symbolic link. */
 export function readSourceFile(context: StoreContext, sourcePath: string | undefined): IncomingFile {
   const givenPath = path.resolve(toText(sourcePath));
   if (lstatSync(givenPath).isSymbolicLink()) throw storeError('SYMLINK_BLOCKED');

@@ -1,5 +1,5 @@
-// Long work with the index of one workspace waits now and then, and others change the index meanwhile. Here it hears
-// which files they have changed: what it knows of these is out of date, and what is recorded of them is not.
+// Tells a running scan which files others have changed in the index. A scan pauses now and then, and during a pause the
+// index may change. The scan must not overwrite these newer records with its older data.
 import type { StoreContext } from './context.ts';
 import { comparableName } from './disk-identity.ts';
 import { storeError } from './errors.ts';
@@ -11,9 +11,12 @@ export class IndexFollower {
   readonly #context: StoreContext;
   readonly #request: WorkspaceRequest;
   readonly #root: string;
-  /** Since the last wait. */
+  /** Ids of the files whose records have changed since the last pause began. The store adds them. */
   readonly #changedSinceWait = new Set<string>();
-  /** The ids of files that others have changed, and the folded paths where these lie now. */
+  /**
+   * The files that others have changed during the pauses: their ids, and their current paths in the form of
+   * comparableName.
+   */
   readonly #changedIds = new Set<string>();
   readonly #changedPaths = new Set<string>();
 
@@ -24,9 +27,12 @@ export class IndexFollower {
     context.changedFileIdSets.add(this.#changedSinceWait);
   }
 
-  /** A place to wait; tells whether it did. Fails when the workspace or its folder is gone by then. */
+  /**
+   * Lets the scan be paused here, or waits until `task` is done. Returns whether there was a pause. Throws if the
+   * workspace or its folder has disappeared meanwhile.
+   */
   *pause(task?: AsyncTask): Steps<boolean> {
-    // Until here, all changes were the work's own.
+    // The changes up to here were made by the scan itself.
     this.#changedSinceWait.clear();
     const hasWaited = yield task;
     if (!hasWaited) return false;
@@ -39,7 +45,7 @@ export class IndexFollower {
     return true;
   }
 
-  /** Fails unless the workspace still has the folder that it had in the beginning. */
+  /** Throws if the workspace's folder is missing or isn't the one that it had at the start. */
   assertSameFolder(): void {
     const { root } = requireWorkspace(this.#context, this.#request);
     if (root !== this.#root) throw storeError('WORKSPACE_UNAVAILABLE');

@@ -1,4 +1,4 @@
-// Checks of what callers hand to the workspace store: ids, bytes and limits.
+// Checks the values that callers pass to the workspace store: ids, bytes and limits.
 import { storeError } from './errors.ts';
 
 export {
@@ -8,9 +8,9 @@ export {
 
 export const BACKUP_ID_PATTERN = /^lfb_[a-f0-9]{32}$/;
 export const CANDIDATE_ID_PATTERN = /^ac_[a-f0-9]{32}$/;
-/** The chat sessions of the engine that can hold attachments. */
+/** Ids of the chat sessions that can have attachments. */
 export const ATTACHMENT_SESSION_ID_PATTERN = /^dshs_[a-zA-Z0-9]{8,128}$/;
-/** A UUID of version 1 to 5, compared as exact text. */
+/** A UUID of version 1 to 5. Two ids that differ only in letter case are different ids. */
 export const CONVERSATION_WORKSPACE_ID_PATTERN =
   /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
@@ -18,26 +18,26 @@ export function isMatch(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value);
 }
 
-/** Gives the value back, or fails with "<label> invalid". */
+/** Returns the value if it matches the pattern. Otherwise throws "<label> invalid". */
 export function assertId(value: unknown, pattern: RegExp, label: string): string {
   if (!isMatch(value, pattern)) throw new Error(`${label} invalid`);
   return value;
 }
 
-/** A caller's text as it is written. What is no text is refused: an absent one must not empty a document. */
+/** Converts a text to the bytes to write. Throws if it isn't a string: a missing text must not empty a document. */
 export function textBuffer(value: unknown): Buffer {
   if (typeof value !== 'string') throw storeError('BINARY_CONTENT_INVALID');
   return Buffer.from(value);
 }
 
-/** The bytes that a caller handed over; only the viewed part of a larger block counts. */
+/** Returns the caller's bytes as a Buffer. If they are a view of a larger ArrayBuffer, returns only the viewed part. */
 export function binaryBuffer(value: unknown): Buffer {
   if (value instanceof ArrayBuffer) return Buffer.from(value);
   if (!ArrayBuffer.isView(value)) throw storeError('BINARY_CONTENT_INVALID');
   return Buffer.from(value.buffer, value.byteOffset, value.byteLength);
 }
 
-/** A caller's limit: 0 or what is no number gives the default; then whole and between 1 and the maximum. */
+/** Returns the limit as a whole number from 1 to `maximum`. Uses the default if the limit is 0 or not a number. */
 export function clampLimit(value: unknown, defaultValue: number, maximum = Number.POSITIVE_INFINITY): number {
   return Math.floor(Math.min(Math.max(Number(value) || defaultValue, 1), maximum));
 }

@@ -11,7 +11,7 @@ import { contentOf } from './testKilledWriter.ts';
 const WRITER_SCRIPT = fileURLToPath(new URL('testKilledWriter.ts', import.meta.url));
 const KILLS_PER_STORE = 5;
 
-test('a writer that is killed loses nothing that it reported', async (t) => {
+test('killing a process while it writes loses nothing that it has reported as saved', async (t) => {
   await Promise.all([0, 1, 2, 3].map((storeNumber) => killAndCheck(t, storeNumber * KILLS_PER_STORE)));
 });
 
@@ -29,7 +29,7 @@ async function killAndCheck(t: TestContext, firstDelayMs: number): Promise<void>
       output += text;
     });
     await once(writer.stdout, 'data');
-    // Meets another moment of the write each time.
+    // The delay changes each time, so that the kill hits different moments of the write.
     setTimeout(() => writer.kill('SIGKILL'), (firstDelayMs + kill) % 13);
     await once(writer, 'close');
     const lastReported = Number(output.trim().split('\n').at(-1));
@@ -38,9 +38,9 @@ async function killAndCheck(t: TestContext, firstDelayMs: number): Promise<void>
     lastSaved = Number.parseInt(content, 10);
     assert.ok(
       lastSaved === lastReported || lastSaved === lastReported + 1,
-      `${lastSaved} is there, ${lastReported} was reported`,
+      `the file has number ${lastSaved}, but ${lastReported} was reported as saved`,
     );
-    assert.ok(content === contentOf(lastSaved), 'the file is whole');
+    assert.ok(content === contentOf(lastSaved), 'the file is incomplete');
     store.initialize();
     const backups = store.listDocumentBackups(file);
     assert.ok(backups.length > 0);

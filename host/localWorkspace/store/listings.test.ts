@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
 import { fixEntryType } from './folder-entries.ts';
 
-test('the folder tree shows what users work with, folders first', (t) => {
+test('the folder tree shows folders first, and hides links, hidden files and unsupported formats', (t) => {
   const { store, scope, root, clock, addFile } = openTestWorkspace(t);
   for (const name of ['张.txt', '李.txt', '.env', 'a.exe', '案卷/b.md', 'cloud-artifacts/c.txt'])
     addFile(name);
@@ -40,7 +40,7 @@ test('the folder tree shows what users work with, folders first', (t) => {
     assert.throws(() => store.listWorkspaceTreeLevel({ ...scope, relativePath }), { message });
 });
 
-test('long lists are cut', (t) => {
+test('a list has 100 entries by default and 500 at most', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (let index = 0; index < 501; index += 1) addFile(`${index}.txt`, '');
   const level = store.listWorkspaceTreeLevel(scope);
@@ -66,7 +66,7 @@ test('long lists are cut', (t) => {
   });
 });
 
-test('entries are told apart, and links are not followed', (t) => {
+test('a listing shows which entries are files and which are links, and does not follow links', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('案卷/a.pdf');
   symlinkSync('/', path.join(root, '案卷', 'link'));
@@ -81,7 +81,7 @@ test('entries are told apart, and links are not followed', (t) => {
   );
 });
 
-test('what Windows lists as a link for being kept by OneDrive is the file or folder that it is', (t) => {
+test('files and folders of OneDrive, which Windows lists as links, are recognised', (t) => {
   const { root, addFile } = openTestWorkspace(t);
   addFile('案卷/a.pdf');
   symlinkSync(path.join(root, '案卷'), path.join(root, 'link'));

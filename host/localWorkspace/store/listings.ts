@@ -1,4 +1,4 @@
-// Lists what lies in a workspace's folder, and what the index knows of it.
+// Lists the files in a workspace's folder and the files in its index.
 import { lstatSync, opendirSync } from 'node:fs';
 import path from 'node:path';
 import type {
@@ -28,7 +28,7 @@ import {
   type WorkspaceRequest,
 } from './records.ts';
 
-/** Of each area, or of the folder's entries. */
+/** The largest number of files, or of entries in a folder, that one call returns. */
 export const MAX_LISTED_FILES = 500;
 const MAX_TREE_ENTRIES = 500;
 const TREE_HIDDEN_DIRECTORIES = [SESSION_ATTACHMENT_DIR_NAME, 'cloud-artifacts'];
@@ -38,7 +38,7 @@ export interface WorkspaceEntry {
   readonly name: string;
   readonly relative_path: string;
   readonly kind: 'directory' | 'file' | 'blocked_link';
-  /** Size and version are those of the entry itself; a link has none. */
+  /** A link has neither size nor version. */
   readonly size?: number;
   readonly version?: string;
   readonly capability?: FileCapability;
@@ -68,7 +68,7 @@ export function listEntries(
     .toArray();
 }
 
-/** One level of the folder tree as users see it: folders first, each kind by name. */
+/** Returns the entries of one folder as the user sees them: first the folders, then the files, both sorted by name. */
 export function listWorkspaceTreeLevel(
   context: StoreContext,
   { relativePath = '', ...request }: WorkspaceRequest & { relativePath?: string },
@@ -124,7 +124,7 @@ function locateFolder(context: StoreContext, request: WorkspaceRequest, relative
   return folder;
 }
 
-/** Reads no more of a large folder than is asked for. */
+/** Reads the entries one by one: callers stop early, and the folder may be large. */
 function* readEntries(folder: string): Generator<FolderEntry, void> {
   const directory = opendirSync(folder);
   try {
@@ -135,7 +135,7 @@ function* readEntries(folder: string): Generator<FolderEntry, void> {
   }
 }
 
-/** The indexed files of an area, the last changed first. The folder need not be there. */
+/** Returns the indexed files of one area, last changed first. Works even if the workspace's folder is missing. */
 export function listFiles(
   context: StoreContext,
   {
@@ -161,7 +161,7 @@ export function listFiles(
   );
 }
 
-/** The indexed file of that id in any area, or null; the disk is not asked. */
+/** Returns the record of an indexed file, or null. Doesn't check whether the file still exists on the disk. */
 export function findFileRowById(context: StoreContext, request: FileRequest): PublicFile | null {
   const workspace = findWorkspaceRow(context, request);
   const row = findFileRow(context, workspace?.id ?? '', request.fileId);

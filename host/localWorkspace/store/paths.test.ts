@@ -7,7 +7,7 @@ import { availableImportName, isConfined, resolve, safeRelativePath, toRelative 
 
 const outsideError = { message: 'PATH_OUTSIDE_WORKSPACE' };
 
-test('doubtful forms of a path are refused', () => {
+test('absolute paths and paths with empty parts, dots or null characters are refused', () => {
   const refused = [
     ...['', '.', '..', '/etc/passwd', '\\\\server\\share', 'C:\\x', 'c:/x', 'file:a.txt', 'a\0.txt'],
     ...['a//b', 'a/./b', 'a/../b', '../b', 'a/', 'a\\..\\b'],

@@ -1,5 +1,5 @@
-// Paths inside a workspace: nothing that a caller names may lead out of the workspace's folder, neither by its
-// form nor through a link.
+// Checks paths inside a workspace. No path that a caller sends may lead out of the workspace's folder, neither by ".."
+// nor through a link.
 import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
@@ -12,7 +12,7 @@ export interface PathOptions {
   readonly mustExist?: boolean;
 }
 
-/** What a path is resolved against: the real path of the workspace's folder. */
+/** The workspace's folder, to which paths are relative. All links in `root` must be resolved. */
 export interface WorkspaceRoot {
   readonly root: string;
 }
@@ -25,7 +25,10 @@ export interface ResolvedPath {
 
 const DRIVE_PATTERN = /^[A-Za-z]:[\\/]/;
 
-/** The path with the platform's separators. Doubtful forms are refused, never repaired. */
+/**
+ * Returns the path with the platform's separators. Throws if it is absolute or has empty parts, "." or "..": such paths
+ * aren't corrected.
+ */
 export function safeRelativePath(
   value: unknown,
   { allowRoot = false }: Pick<PathOptions, 'allowRoot'> = {},
@@ -45,22 +48,31 @@ export function safeRelativePath(
   return segments.join(path.sep);
 }
 
-/** In these systems and file servers keep what was deleted from a whole disk or a shared folder, whosever it was. */
+/**
+ * Folders of operating systems and file servers, mostly for deleted files. At the top of a disk or a shared folder,
+ * they also contain other people's files.
+ */
 const SYSTEM_FOLDER_PATTERN =
   /^(?:\$recycle\.bin|system volume information|\.trashes|\.trash-\d+|[#@.]recycle)$/i;
 
-/** Whether an entry of the workspace's folder is one of the case. */
+/**
+ * Whether the file or folder belongs to the user's case files. False for the system folders above, and for names that
+ * `resolve` can't handle.
+ */
 export function isCaseEntry(relativePath: string): boolean {
   const [topFolder] = relativePath.split('/', 1);
   return isSafePath(relativePath) && !SYSTEM_FOLDER_PATTERN.test(topFolder);
 }
 
-/** Sync clients put what was deleted into such folders, and users don't see them. */
+/** Whether one of the folders in the path is hidden, such as ".trash". Sync clients may move deleted files there. */
 export function isInHiddenFolder(relativePath: string): boolean {
   return /(?:^|\/)\.[^/]*\//.test(relativePath);
 }
 
-/** The paths of some entries are refused, and a backslash in a name reads as a folder, so another file would answer. */
+/**
+ * Whether `resolve` finds the right file for this path. It refuses some names, and it takes a backslash in a name for a
+ * separator, which leads to another file.
+ */
 function isSafePath(relativePath: string): boolean {
   try {
     const relative = safeRelativePath(relativePath);
@@ -70,7 +82,10 @@ function isSafePath(relativePath: string): boolean {
   }
 }
 
-/** The absolute form of a workspace path. A link that leads nowhere counts as absent. */
+/**
+ * Returns the absolute path of a file in the workspace. Throws if the path contains a link. A link whose target is
+ * missing counts as a missing file.
+ */
 export function resolve(
   { root }: WorkspaceRoot,
   relativePath: unknown,
@@ -98,7 +113,7 @@ function existsWithoutLinks(root: string, relative: string): boolean {
       if (existsSync(currentPath)) throw storeError('SYMLINK_BLOCKED');
       return false;
     }
-    // Nothing lies below a file: asking for it would be an error of the file system.
+    // A file can't contain other files. Checking the rest of the path would make lstat throw.
     if (!entry.isDirectory()) return currentPath === path.join(root, relative);
   }
   return true;
@@ -113,7 +128,7 @@ function entryAt(target: string): Stats | undefined {
   }
 }
 
-/** The "/"-separated form of an absolute path below the workspace's folder. */
+/** Returns the path relative to the workspace's folder, with "/" as separator. Throws if it isn't below the folder. */
 export function toRelative({ root }: WorkspaceRoot, target: string): string {
   const relative = path.relative(root, target);
   if (relative === '' || leadsOutside(relative)) throw storeError('PATH_OUTSIDE_WORKSPACE');
@@ -121,28 +136,28 @@ export function toRelative({ root }: WorkspaceRoot, target: string): string {
 }
 
 /**
- * True when the entry lies below the root and its folder, all links followed, lies in the root too. To be asked
- * before anything is deleted by a recorded path. Fails when one of the folders is gone.
+ * Whether the target lies below the root, even after resolving the links in the path of its folder. Check this before
+ * deleting a file by a recorded path. Throws if one of the folders is missing.
  */
 export function isConfined(root: string, target: string): boolean {
   if (!isBelow(root, target)) return false;
   return !leadsOutside(path.relative(realpathSync(root), realpathSync(path.dirname(target))));
 }
 
-/** Told by the form of the two paths alone. */
+/** Whether the target lies below the root. Compares only the two strings, without resolving links. */
 export function isBelow(root: string, target: string): boolean {
   const relative = path.relative(root, target);
   return relative !== '' && !leadsOutside(relative);
 }
 
-/** For a taken name the first free one with a number. */
+/** For a name that is taken, returns the first free one with a number: "name (2).ext". */
 export function availableImportName(workspace: WorkspaceRoot, relativeName: string): string {
   for (const candidate of numberedNames(withSlashes(relativeName)))
     if (!existsSync(resolve(workspace, candidate).target)) return candidate;
   throw storeError('FILE_NAME_CONFLICT');
 }
 
-/** Also true for a name in the root that merely begins with two dots. */
+/** Also true for a name that merely begins with two dots, such as "..notes.txt". */
 function leadsOutside(relative: string): boolean {
   return relative.startsWith('..') || path.isAbsolute(relative);
 }

@@ -1,5 +1,5 @@
-// Rows of the store's database and the records that callers get for them. A workspace is only worked in while its
-// folder is still the one that was recorded; another owner's workspace is answered like a missing one.
+// Database rows of workspaces and files, and the records that callers get for them. A workspace can be used only while
+// its folder is the recorded one. For another user's workspace, callers get the same error as for a missing one.
 import path from 'node:path';
 import {
   type FileArea,
@@ -43,7 +43,10 @@ export interface WorkspaceRow extends RecordedFolder {
   readonly shared: number;
 }
 
-/** Stays inside the store: the folder's full path goes to no caller with the workspace's record. */
+/**
+ * A workspace row with its encrypted columns decrypted. For use inside the store only: the record for callers
+ * (publicWorkspace) doesn't contain the full path of the folder.
+ */
 export interface DecodedWorkspace extends WorkspaceRow {
   readonly name: string;
   readonly root: string;
@@ -66,7 +69,7 @@ export interface FileRow {
   readonly session_id: string | null;
 }
 
-/** What indexing tells about the file that it has just recorded. */
+/** What indexFile returns about the file that it has recorded. */
 export interface IndexedFile
   extends Pick<FileRow, 'id' | 'workspace_id' | 'content_hash' | 'version' | 'size' | 'area'> {
   readonly relative_path: string;
@@ -85,14 +88,14 @@ export function findWorkspaceRow(
   );
 }
 
-/** The owner's workspace, whether or not its folder can be reached. */
+/** Returns the owner's workspace, even if its folder is missing. Throws if the owner has no workspace with this id. */
 export function requireWorkspaceRow(context: StoreContext, request: WorkspaceRequest): WorkspaceRow {
   const row = findWorkspaceRow(context, request);
   if (!row) throw storeError('WORKSPACE_NOT_FOUND');
   return row;
 }
 
-/** The owner's workspace with the real path of its folder, which must still be the recorded one. */
+/** Returns the owner's workspace with the real path of its folder. Throws unless it is still the recorded folder. */
 export function requireWorkspace(context: StoreContext, request: WorkspaceRequest): DecodedWorkspace {
   const workspace = decodeWorkspace(context, requireWorkspaceRow(context, request));
   const folder = findRecordedFolder(workspace.root, workspace);
@@ -101,7 +104,10 @@ export function requireWorkspace(context: StoreContext, request: WorkspaceReques
   return { ...workspace, root: folder.realPath };
 }
 
-/** For the rows of earlier versions, which lack it. On a full disk it waits: the files can still be read. */
+/**
+ * Adds the creation time of the folder to a row that an earlier version of the application has written without it. If
+ * that fails (full disk), the next call tries again.
+ */
 function recordBirth({ database }: StoreContext, { id }: WorkspaceRow, birth: string): void {
   try {
     database.run('UPDATE linked_workspaces SET root_birth = ? WHERE id = ?', birth, id);
@@ -145,7 +151,6 @@ export function assertUserFileArea(area: unknown): UserFileArea {
   return validArea;
 }
 
-/** An indexed file of the workspace, in any area. */
 export function findFileRow(
   { database }: StoreContext,
   workspaceId: string,
@@ -198,7 +203,7 @@ export function publicFileFromIndexed(file: IndexedFile): WrittenFile {
   };
 }
 
-/** Forgets the file; what lies on the disk is the caller's business. */
+/** Removes the file from the index. The file on the disk stays. */
 export function removeIndexedFile({ database, changedFileIdSets }: StoreContext, fileId: string): void {
   for (const ids of changedFileIdSets) ids.add(fileId);
   database.run('DELETE FROM linked_index_tokens WHERE file_id = ?', fileId);

@@ -1,6 +1,6 @@
-// The tables of the workspace store. Columns that end in "_enc" are sealed with the data key; nothing else holds
-// a name, a path or a text. Owners appear as hashes only. There is no schema version: what is missing, columns
-// included, is added at every open.
+// The tables of the workspace store. Columns whose names end in "_enc" are encrypted. Names, paths and texts of files
+// and workspaces are stored only in these columns. Users appear as hashes. There is no schema version: missing tables
+// and columns are added each time the database is opened.
 import type { SealedDatabase } from '../sealed-database.ts';
 
 const TABLES = `
@@ -152,7 +152,8 @@ CREATE INDEX IF NOT EXISTS idx_workspace_approval_grants_workspace
   ON workspace_approval_grants (owner_scope_hash, workspace_id, updated_at);
 `;
 
-// An early version had no such index: where an owner has several defaults, the oldest stays.
+// Allows only one default workspace for each user. Databases of an early version may contain several: the oldest one
+// stays the default.
 const ENFORCE_ONE_DEFAULT = `
 UPDATE linked_workspaces SET is_default = 0
 WHERE is_default = 1 AND EXISTS (

@@ -1,5 +1,5 @@
-// Finds indexed files by the words of their names, their extensions and the beginnings of texts. Only whole words
-// match: the index holds keyed forms of them, which don't tell how the words begin.
+// Finds indexed files by the words in their names, in their extensions and at the beginning of their texts. Only whole
+// words match, because the index stores hashes of the words.
 import path from 'node:path';
 import { type PublicFile, SESSION_ATTACHMENT_AREA } from '../../../src/services/dsh/workspaceRecords.ts';
 import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
@@ -21,9 +21,9 @@ import {
 import { runInSlices, type Steps } from './slices.ts';
 
 /**
- * Among equal scores the file that holds an earlier word of the query comes first. CROSS JOIN makes the engine begin
- * with the words; left to itself it goes through all files of the workspace. The best are chosen by their ids alone:
- * so no other file's whole row is carried through the sorting.
+ * Files with the same score are sorted by the first word of the query that they contain. CROSS JOIN makes SQLite start
+ * with the words; otherwise it goes through all files of the workspace. The inner query selects only the ids of the
+ * best files, so that no other rows have to be loaded completely.
  */
 const SEARCH_SQL = `
 WITH best AS (
@@ -54,7 +54,10 @@ export function findFiles(
 
 type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
-/** The newest of those that are wanted. All names have to be unsealed for it, so the host answers others meanwhile. */
+/**
+ * Returns the most recently changed files for which `isWanted` is true. All names must be decrypted for this, so the
+ * search runs in slices, between which the host does other work.
+ */
 export async function findFilesByName(
   context: StoreContext,
   {
@@ -65,7 +68,7 @@ export async function findFilesByName(
   }: WorkspaceRequest & {
     isWanted(file: ListedFile): boolean;
     readonly limit: number;
-    /** Only there, which is much quicker where it holds few. */
+    /** Searches only this area. That is much faster if the area has few files. */
     readonly area?: PublicFile['area'];
   },
 ): Promise<PublicFile[]> {
@@ -105,7 +108,7 @@ export interface DocumentSummary {
   readonly summary_provider: FileRow['summary_provider'];
 }
 
-/** The summary that the index holds. */
+/** Returns the summary that is stored in the index. */
 export function summarizeDocument(context: StoreContext, request: PathRequest): DocumentSummary {
   const workspace = requireWorkspace(context, request);
   const relativePath = withSlashes(safeRelativePath(request.relativePath));

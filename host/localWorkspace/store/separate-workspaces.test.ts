@@ -1,4 +1,5 @@
-// Each workspace holds the files of one client. Two of them with the same file names must not see or touch each other.
+// Each workspace holds the files of one client. No workspace may show or change the files of another one, even if their
+// names are the same.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -7,7 +8,7 @@ import { openTestWorkspace } from '../testStore.ts';
 
 const sessionId = 'dshs_aaaaaaaa';
 
-test('a workspace answers with its own files, attachments and backups only', async (t) => {
+test('a workspace lists, finds and changes only its own files, attachments and backups', async (t) => {
   const { store, folder, clock, scope } = openTestWorkspace(t);
   const otherRoot = path.join(folder, 'other');
   mkdirSync(otherRoot);

@@ -24,7 +24,7 @@ function openWithSessions(...args: Parameters<typeof openTestWorkspace>) {
   return { ...testWorkspace, sessionOf, attach, attachmentNames, listRemaining };
 }
 
-test('an attachment is seen by its session only, until it becomes a file of the user', async (t) => {
+test('an attachment is listed only in its session, until it is moved to the files of the workspace', async (t) => {
   const { store, scope, attach, attachmentNames, sessionOf, listRemaining } = openWithSessions(t);
   const pasted = await Promise.all([attach('a', 'image.png'), attach('a', 'image.png')]);
   assert.deepEqual(
@@ -50,7 +50,7 @@ test('an attachment is seen by its session only, until it becomes a file of the 
   assert.deepEqual(attachmentNames('a'), []);
 });
 
-test('sessions that were longest without a new file make room, whole', async (t) => {
+test('above the size limit, the session with the oldest attachments loses all of them', async (t) => {
   const warnings = t.mock.method(console, 'warn', () => {}).mock;
   const { store, attach, attachmentNames, listRemaining } = openWithSessions(t, {
     maxSessionAttachmentTotalBytes: 10,
@@ -83,7 +83,7 @@ test('sessions that were longest without a new file make room, whole', async (t)
   assert.deepEqual(listRemaining(), []);
 });
 
-test('opening the store brings the attachments down to a smaller budget', async (t) => {
+test('opening the store deletes attachments until they are within the size limit', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const limits = { maxSessionAttachmentTotalBytes: 4 };
   const { store, attach, attachmentNames } = openWithSessions(t, limits);
@@ -99,7 +99,7 @@ test('opening the store brings the attachments down to a smaller budget', async 
   assert.deepEqual(['a', 'b'].map(attachmentNames), [[], ['1.txt']]);
 });
 
-test('attachments go with their session, also where the disk has changed', async (t) => {
+test('the attachments of a deleted session are removed even if their folder is missing', async (t) => {
   const { store, root, attach, sessionOf, attachmentNames, listRemaining } = openWithSessions(t);
   const { id: fileId } = await attach('a', '1.txt');
   await attach('a', '2.txt');
@@ -122,7 +122,7 @@ test('attachments go with their session, also where the disk has changed', async
   });
 });
 
-test('nothing is written or removed through a link', async (t) => {
+test('attachments are neither written nor deleted through a symbolic link', async (t) => {
   const { store, root, folder, attach, sessionOf } = openWithSessions(t);
   const outsideFolder = path.join(folder, 'outside');
   mkdirSync(path.join(outsideFolder, 'dshs_aaaaaaaa'), { recursive: true });
@@ -139,7 +139,7 @@ test('nothing is written or removed through a link', async (t) => {
   assert.deepEqual(readdirSync(outsideFolder), ['dshs_aaaaaaaa']);
 });
 
-test('an attached file on the disk keeps its own kind', async (t) => {
+test('an attachment from the disk keeps the extension of its source file', async (t) => {
   const { store, folder, sessionOf } = openWithSessions(t);
   const sourcePath = path.join(folder, 'source.pdf');
   writeFileSync(sourcePath, 'pdf');

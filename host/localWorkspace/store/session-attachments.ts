@@ -1,5 +1,5 @@
-// Files that the user gave to one chat session. They lie in a folder of their own inside the workspace, are seen by
-// their session only, and go with it, unless the user makes them files of the workspace.
+// Files that the user has attached to a chat session. They lie in a separate folder of the workspace and are available
+// only in their session. They are deleted with the session, unless the user moves them to his own files.
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
@@ -53,13 +53,13 @@ interface SessionRequest extends WorkspaceRequest {
 
 type AttachmentRequest = SessionRequest & FileRequest;
 
-/** Pasted bytes, or else a file on the disk. */
+/** The attachment's content: `bytes` or, without them, a file on the disk. */
 interface AttachmentSource extends Omit<BytesSource, 'bytes'> {
   readonly bytes?: Uint8Array | null;
   readonly sourcePath?: string;
 }
 
-/** A taken name gets a number without asking. */
+/** Attaches a file to a session. If the name is taken, adds a number to it. */
 export function importSessionAttachment(
   context: StoreContext,
   { ownerScope, workspaceId, sessionId, ...source }: SessionRequest & AttachmentSource,
@@ -81,7 +81,8 @@ export function importSessionAttachment(
         try {
           const relativePath = findFreeName(workspace, path.posix.join(relative, checkedSessionId, name));
           const location = { workspace, ...resolve(workspace, relativePath) };
-          // Only now: a name that the disk refuses must not have cost other sessions their files.
+          // This may delete attachments of other sessions. So it must come after `resolve`, which refuses invalid
+          // names.
           enforceSessionAttachmentBudget(context, {
             excludeSession: checkedSessionId,
             pendingBytes: bytes.length,
@@ -89,7 +90,7 @@ export function importSessionAttachment(
           const options = { area: SESSION_ATTACHMENT_AREA, sessionId: checkedSessionId } as const;
           return writeNewFile(context, location, bytes, options);
         } finally {
-          // Does nothing unless the attachment was refused.
+          // Removes the session's folder if the import has failed and left it empty.
           pruneEmptyAttachmentDirs(sessionDir);
         }
       });
@@ -113,7 +114,7 @@ function assertAttachmentSessionId(value: unknown): string {
   return sessionId;
 }
 
-/** The last added first; the folder need not be there. */
+/** Returns the session's attachments, last changed first. Works even if the workspace's folder is missing. */
 export function listSessionAttachments(context: StoreContext, request: SessionRequest): PublicFile[] {
   assertId(request.workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
   const sessionId = assertAttachmentSessionId(request.sessionId);
@@ -128,7 +129,7 @@ export function listSessionAttachments(context: StoreContext, request: SessionRe
     .map((row) => publicFile(context, row));
 }
 
-/** For good: no backup stays. */
+/** Deletes an attachment without making a backup. */
 export function removeSessionAttachment(context: StoreContext, request: AttachmentRequest): Promise<true> {
   return audited(
     context,
@@ -151,7 +152,7 @@ export function removeSessionAttachment(context: StoreContext, request: Attachme
   );
 }
 
-/** The attachment becomes a file of the user in the workspace's folder, under the same id. */
+/** Moves an attachment to the user's own files in the workspace's folder. The file keeps its id. */
 export function moveSessionAttachmentToMyFile(
   context: StoreContext,
   request: AttachmentRequest,
@@ -176,7 +177,7 @@ export function moveSessionAttachmentToMyFile(
   );
 }
 
-/** An attachment is found only through its own session. */
+/** Finds an attachment of the session. Throws if the file is attached to another session or isn't an attachment. */
 function findAttachment(context: StoreContext, request: AttachmentRequest) {
   const workspace = requireWorkspace(context, request);
   const sessionId = assertAttachmentSessionId(request.sessionId);

@@ -1,13 +1,15 @@
-// Long work in small steps: all at once for callers that need the result in the same call, or in slices, between which
-// everything else takes its turn.
+// Runs long work in small steps: either all at once, or in slices, between which the host does other work.
 import { setImmediate as waitForEventLoop } from 'node:timers/promises';
 
 const SLICE_MS = 30;
 
-/** Takes long, and never fails. */
+/** Something slow that the work has to wait for, such as a download. It must handle its own errors. */
 export type AsyncTask = () => Promise<unknown>;
 
-/** Wherever it yields it can wait, for an errand if it names one, and hears whether it has. */
+/**
+ * Work in small steps. At each `yield` it can be paused, or it can yield a task to wait for. `yield` returns whether
+ * there was a pause.
+ */
 export type Steps<Result> = Generator<AsyncTask | undefined, Result, boolean>;
 
 export function runWithoutPauses<Result>(steps: Steps<Result>): Result {
@@ -18,8 +20,8 @@ export function runWithoutPauses<Result>(steps: Steps<Result>): Result {
 }
 
 /**
- * Calls `check` after each wait. The work ends if `check` throws, or if `interruption` rejects while the work waits for
- * an errand.
+ * Runs the steps, with a pause after each slice. Calls `check` after each pause. The work ends if `check` throws, or if
+ * `interruption` rejects while the work waits for a task.
  */
 export async function runInSlices<Result>(
   steps: Steps<Result>,

@@ -9,7 +9,7 @@ import { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { withTargetLock } from './target-lock.ts';
 
-test('two writers of one path run one after the other, and the second one sees the first', async (t) => {
+test('writes to the same path run one after another, and each sees the result of the one before', async (t) => {
   const folder = temporaryFolder(t);
   const context = new StoreContext({ baseDir: folder, keyProtector: testKeyProtector });
   const target = path.join(folder, 'a.txt');
@@ -28,7 +28,7 @@ test('two writers of one path run one after the other, and the second one sees t
   assert.equal(context.targetLocks.size, 0);
 });
 
-test('an operation that waits is refused by the compiler, and would still hold up the next one', async (t) => {
+test('an async operation is a type error, but the next write would still wait for its end', async (t) => {
   const context = new StoreContext({ baseDir: temporaryFolder(t), keyProtector: testKeyProtector });
   const steps: string[] = [];
   // @ts-expect-error: while it waits, writes to other paths could change what it has checked.
@@ -45,7 +45,7 @@ test('an operation that waits is refused by the compiler, and would still hold u
   assert.deepEqual(steps, ['first begins', 'another path', 'first ends', 'second']);
 });
 
-test('a write that is called off at the last moment leaves the old file and nothing else', (t) => {
+test('if the last check refuses a write, the old file stays and no temporary file is left', (t) => {
   const folder = temporaryFolder(t);
   const target = path.join(folder, 'a.txt');
   writeFileSync(target, 'old');

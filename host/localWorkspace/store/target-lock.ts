@@ -1,12 +1,12 @@
-// Writes to one path run one after the other, in the order in which they were asked for.
+// Makes sure that writes to the same path run one after another, in the order of their requests.
 import type { StoreContext } from './context.ts';
 
-/** No promise: what runs under a lock must do all its work at once. */
+/** Makes async functions a type error: an operation that holds a lock must not wait for anything. */
 type NotPromise<T> = T extends PromiseLike<unknown> ? never : T;
 
 /**
- * Waits for the earlier writes to the same absolute path, then runs the operation. An operation must do all its
- * work at once, without waiting: so nothing else of the store can run between its checks and its changes.
+ * Waits for the earlier writes to the same absolute path, then runs the operation. The operation must be synchronous,
+ * so that nothing else can change the store between its checks and its changes.
  */
 export function withTargetLock<T>(
   { targetLocks }: StoreContext,
@@ -26,8 +26,8 @@ export function withTargetLock<T>(
 }
 
 /**
- * Finds the place to write to, waits for its turn there and finds the place again: meanwhile the workspace may have
- * been deleted or the file renamed. What the search refuses is refused both times.
+ * Runs `write` after all earlier writes to the same file. Calls `locate` before and after waiting: meanwhile the file
+ * may have been renamed, or the workspace deleted.
  */
 export async function writeUnderLock<FoundLocation extends { readonly target: string }, T>(
   context: StoreContext,
@@ -35,7 +35,8 @@ export async function writeUnderLock<FoundLocation extends { readonly target: st
   write: (location: FoundLocation) => NotPromise<T>,
 ): Promise<T> {
   return withTargetLock<T>(context, locate().target, () => {
-    // Saved later, what a scan has gathered would come between the change of a file and its record.
+    // Saves the index changes of a running scan now. Otherwise they would be saved between the change of the file below
+    // and its record in the index.
     context.database.gathered.saveBeforeOthers();
     return write(locate());
   });

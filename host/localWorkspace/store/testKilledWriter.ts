@@ -1,5 +1,5 @@
-// For the test that kills it: writes one document over and over, each time as a higher number, and reports every
-// number once it is saved.
+// A process that kill.test.ts starts and kills. It saves one document again and again, each time with a higher number
+// as its content, and prints each number once it is saved.
 import { writeSync } from 'node:fs';
 import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { testKeyProtector } from '../testStore.ts';
