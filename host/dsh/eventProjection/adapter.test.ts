@@ -18,7 +18,7 @@ import {
   safeToolCallSummary,
 } from './adapter.ts';
 
-test('a snapshot keeps its good records and is refused only as a whole', () => {
+test('invalid records are left out of a snapshot, but an invalid snapshot is refused', () => {
   const good = { type: 'turn/start', seq: 3, time: 1.5 };
   const records = [7, { event: good }, { event: { ...good, seq: -1 } }, { event: { ...good, type: '' } }];
   assert.deepEqual(parseWireSnapshot({ cursor: 4, hasMore: true, records }), {
@@ -38,7 +38,7 @@ test('a snapshot keeps its good records and is refused only as a whole', () => {
   assert.equal(parseWireDurableEvent([good]), null);
 });
 
-test('live frames give the text that they carry', () => {
+test('the text of a live frame is read as answer or as reasoning', () => {
   const cases: [frame: unknown, answer: string | null, reasoning: string | null][] = [
     [{ type: 'text-chunks', texts: ['a', 1, 'b'], text: 'c' }, 'ab', null],
     [{ type: 'text-chunks', texts: [], text: 'c' }, 'c', null],
@@ -59,7 +59,7 @@ test('live frames give the text that they carry', () => {
   assert.equal(parseLiveFrameId({ id: null, frameId: 'f' }), 'f');
 });
 
-test('an attempt is read from its list of entries and from their JSON text', () => {
+test('the stream of an attempt is read both as a list and as JSON text', () => {
   const stream = [
     { type: 'reasoning-chunks', time0: 200, texts: ['a', 'b'] },
     { type: 'text-chunks', time0: 1, texts: ['answer'] },
@@ -75,7 +75,7 @@ test('an attempt is read from its list of entries and from their JSON text', () 
   assert.equal(extractAttemptReasoningText({ stream: '[{' }), null);
 });
 
-test('a turn is read from the forms in which the engine writes it', () => {
+test('the end of a turn and the assistant’s text are read in each form that the engine uses', () => {
   const error = { code: '', message: '' };
   assert.deepEqual(extractStopReason({ reason: { kind: 'error', error } }), {
     kind: 'error',
@@ -91,7 +91,7 @@ test('a turn is read from the forms in which the engine writes it', () => {
   assert.equal(extractAssistantFinalText({ message: { content: [image] } }), null);
 });
 
-test('presented files are taken all or none', () => {
+test('a list of presented files is refused if any part of it is invalid', () => {
   const event = (files: unknown[], callId = 'c1') => ({ turn: 2, callId, files });
   const file = { path: '/out/a.docx' };
   assert.deepEqual(extractPresentedFiles(event([file, { path: 'b', description: '稿' }])), {
@@ -113,7 +113,7 @@ test('presented files are taken all or none', () => {
   for (const data of refused) assert.equal(extractPresentedFiles(data), null);
 });
 
-test('a summary tells the question of a search and nothing that identifies anybody', () => {
+test('the summary of a search shows its query without paths, addresses, tokens and phone numbers', () => {
   const search = (query: string) => safeToolCallSummary('web_search', { query });
   const cases: [query: string, summary: string][] = [
     ['合同 /Users/a/合同.docx 电话 13800138000', '合同 〈已脱敏〉 电话 〈已脱敏〉'],
@@ -134,12 +134,12 @@ test('a summary tells the question of a search and nothing that identifies anybo
     assert.equal(delegate(id), '');
 });
 
-test('a long run of letters costs no more than its length', () =>
+test('the time for a summary grows only linearly with the query', () =>
   assertLinearInRuns(['a', 'eyJabcd-', '1380013800'], 300_000, (query) =>
     assert.ok(safeToolCallSummary('web_search', { query }).length <= 81),
   ));
 
-test('tool events are read whichever member names the tool, the call and the failure', () => {
+test('the tool, the call and the error are found in each field that may contain them', () => {
   assert.deepEqual(extractToolCall({ name: 'bash', arguments: { command: 'ls' } }, 17), {
     callId: 'toolcall-17',
     toolId: 'bash',

@@ -1,5 +1,5 @@
-// The one place that knows the shapes of what the engine sends on a session's follow stream. Pure readers:
-// each takes a raw value and gives a small typed record, or null where the value has another shape.
+// Functions that read what the engine sends on a session's follow stream. Most of them take any value and return a
+// typed record, or null if the value has the wrong form.
 export * from './wireRecords.ts';
 export * from './wireStreams.ts';
 export * from './wireTools.ts';

@@ -1,4 +1,4 @@
-// Numbers the events of a session without gaps and remembers which sources have been projected.
+// Numbers the events of a session without gaps, and remembers which inputs were already processed.
 import { isWholeNumber } from '../../../src/services/dsh/text.ts';
 import type { ProjectionState } from './state.ts';
 
@@ -11,7 +11,10 @@ export function allocateSeq(state: Pick<ProjectionState, 'nextSeq'>): { readonly
 
 type ProcessedSources = Pick<ProjectionState, 'processedSourceSeqs'>;
 
-/** The first number that the source was given, -1 where it produced nothing, undefined for a new source. */
+/**
+ * Returns the number of the first event that an input has produced, or -1 if it has produced no event. Returns
+ * undefined if the input is new.
+ */
 export function allocatedSeqFor(state: ProcessedSources, sourceKey: string): number | undefined {
   return state.processedSourceSeqs.get(sourceKey);
 }

@@ -1,5 +1,5 @@
-// How the texts of a turn grow. Live frames append to them; what the engine keeps (a final text, an attempt,
-// the baseline of a stream followed anew) is compared with what was shown, which it completes or replaces.
+// Builds the answer and the thinking text of a turn. Live frames append text. The engine also sends longer texts, such
+// as the final text of a step. They are compared with the text that is already shown, and complete or replace it.
 import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
 import { isBlank, isFilled } from '../../../src/services/dsh/text.ts';
 import {
@@ -48,13 +48,13 @@ export interface DelegationDelta {
   readonly taskId: string;
   readonly sequence: number;
   readonly text: string;
-  /** The whole answer so far, for who has missed some of it. */
+  /** The task's whole text so far, including `text`. Needed if an earlier part was missed. */
   readonly written?: string;
 }
 
 /**
- * What a delegated task writes live is a step of its own: it takes the place of what the model said before, and the model
- * that then relays it takes its place in turn.
+ * Shows the text that a delegated task is writing. It replaces what the model has written before. When the model writes
+ * again, its text replaces the task's text.
  */
 export function applyDelegationDelta(
   fold: SessionFold,
@@ -77,7 +77,9 @@ export function applyDelegationDelta(
   });
 }
 
-/** Whether the answer that is shown is a delegated task's; from now on it is the model's. */
+/**
+ * From now on, the answer counts as written by the model. Returns true if a delegated task has written it until now.
+ */
 function endDelegatedAnswer(fold: SessionFold, turn: TurnRecord): boolean {
   const isDelegated = fold.delegatedAnswer?.turnId === turn.turnId;
   fold.delegatedAnswer = null;
@@ -89,7 +91,7 @@ function skipDelta(fold: SessionFold, skippedReason: SkippedReason): ProjectionB
   return { events: [], skippedReason };
 }
 
-/** The step's final text is shown and the model has not been asked again. */
+/** True if the step's final text has arrived and no new step has begun. Live text that still arrives is too late. */
 function isStepSettled(turn: TurnRecord): boolean {
   return turn.finalTextProjected && !turn.nextLiveDeltaReplaces;
 }
@@ -102,7 +104,7 @@ function beginStep(fold: SessionFold, turn: TurnRecord, text: string): void {
   fold.emitLiveAnswer(isFirstText ? 'delta' : 'replace', turn.turnId, text);
 }
 
-/** The durable final text of one step. */
+/** Handles the final text of a step. It completes or replaces the live text. */
 export function handleAssistantMessage(fold: SessionFold, event: DshWireDurableEvent): void {
   const turn = fold.runningTurn();
   if (turn === null) {
@@ -141,14 +143,14 @@ export function handleAssistantMessage(fold: SessionFold, event: DshWireDurableE
   fold.emitText('answer', change.mode, turn.turnId, change.text);
 }
 
-/** Whether the text is too short to stand for the opinion before it. */
+/** True if a long opinion is followed by a much shorter text, which is probably a remark about the opinion. */
 function isTooShortToReplace(opinion: string, text: string): boolean {
   return opinion.length > MIN_OPINION_LENGTH && opinion.length >= 4 * text.length;
 }
 
 /**
- * Models write their whole opinion beside the call that hands over its file, and then only say that it is complete. What a
- * delegated task has written stays: the user has paid for it.
+ * Adds the opinion before a short last remark. Models often write a long opinion, save it as a file, and then only say
+ * that it is complete. The text of a delegated task stays as it is, because the user has paid for it.
  */
 export function restoreOpinion(fold: SessionFold, { turnId }: TurnRecord): void {
   const { opinion, shownAnswer, delegatedAnswer } = fold;
@@ -178,7 +180,10 @@ export function applyLiveReasoningFrame(fold: SessionFold, frame: unknown): Proj
   });
 }
 
-/** The reasoning of a durable attempt continues that of the attempts before it. */
+/**
+ * Completes or corrects the live reasoning with the reasoning that the engine has stored for an attempt. The reasoning
+ * of earlier attempts stays.
+ */
 export function handleAttemptReasoning(fold: SessionFold, data: unknown): void {
   const turn = fold.runningTurn();
   const reasoning = extractAttemptReasoningText(data);
@@ -189,7 +194,7 @@ export function handleAttemptReasoning(fold: SessionFold, data: unknown): void {
   fold.unconfirmedReasoning = '';
 }
 
-/** Brings the shown reasoning to that of the durable attempts and, after it, the given one. */
+/** Shows the reasoning that the engine has stored, followed by the given reasoning. */
 function showReasoning(fold: SessionFold, turn: TurnRecord, reasoning: string): void {
   const change = findTextChange(fold.unconfirmedReasoning, reasoning);
   fold.unconfirmedReasoning = reasoning;
@@ -212,8 +217,8 @@ function noteReasoningTime(turn: TurnRecord, span: ReasoningTimeSpan | null): vo
 }
 
 /**
- * The baseline of a stream that was followed anew. It repeats what was shown before the old stream broke off,
- * so it is compared as a whole where frames would be appended.
+ * Applies what the running model call has written so far, after the follow stream was opened again. A part of this text
+ * is already shown, so the text is compared with the shown text instead of appended.
  */
 export function reconcileLiveBaseline(fold: SessionFold, entries: readonly unknown[]): ProjectionBatch {
   const turn = fold.runningTurn();
@@ -231,7 +236,8 @@ export function reconcileLiveBaseline(fold: SessionFold, entries: readonly unkno
 function reconcileAnswer(fold: SessionFold, turn: TurnRecord, answer: string | null): void {
   if (isStepSettled(turn)) return;
   if (answer === null) {
-    // The attempt has not answered yet, so any text of this step is that of one which was given up.
+    // The running attempt hasn't written any answer yet. If an answer is shown for this step, it comes from an attempt
+    // that has failed, so new text must replace it.
     turn.finalTextProjected ||= turn.liveDeltaText !== '';
     turn.nextLiveDeltaReplaces = turn.finalTextProjected;
     return;

@@ -1,4 +1,4 @@
-// The members with which a citation reaches the page; anything else that a retrieval service adds is dropped.
+// Picks the fields of a citation that the page accepts. Other fields from the search services are left out.
 import { isNonEmptyString } from '../../../src/services/dsh/protocol/index.ts';
 import type { CitationDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { isText, type ValueRule } from '../../../src/services/dsh/recordShape.ts';
@@ -18,19 +18,19 @@ const CITATION_FIELD_RULES = Object.entries({
   metadata: isRecord,
 } satisfies Record<keyof CitationDto, ValueRule>);
 
-/** The page tells sources apart by it, and refuses all of them where one has none. */
+/** Returns the title in the form that the page gets, or an empty string if there is no title. */
 export function trimTitle(title: unknown): string {
   return cutText(textOrEmpty(title).trim(), MAX_TITLE_LENGTH);
 }
 
-/** The well-formed members of one entry. */
+/** Leaves out unknown fields and fields with invalid values. */
 export function pickCitationFields(entry: unknown): Partial<CitationDto> {
   if (!isRecord(entry)) return {};
   const members = CITATION_FIELD_RULES.filter(([key, isValid]) => isValid(entry[key]));
   return Object.fromEntries(members.map(([key]) => [key, entry[key]]));
 }
 
-/** Entries without a title say nothing to the user; the others are kept. */
+/** Leaves out entries without a title, because they would tell the user nothing. */
 export function readTitledCitations(entries: unknown): CitationDto[] {
   if (!Array.isArray(entries)) return [];
   return entries

@@ -1,4 +1,5 @@
-// Folds the engine's durable events: one handler for each type that has a meaning here, the others counted.
+// Processes the events that the engine stores. Each supported type has a handler. Events of other types are only
+// counted and logged.
 import { ENGINE_PRESENT_TOOL } from '../engineProfile/enginePackages.ts';
 import {
   type DshWireDurableEvent,
@@ -138,7 +139,7 @@ function buildThinkingTime(turn: TurnRecord, endedAtMs: number | null): { thinki
   return { thinkingElapsedMs: Math.max(0, endedAtMs - turn.reasoningFirstAtMs) };
 }
 
-/** A failed attempt shows only at the turn's end, because a later attempt may still succeed. */
+/** The error of a failed attempt is shown only if the whole turn fails, because a later attempt may still succeed. */
 function handleAttempt(fold: SessionFold, event: DshWireDurableEvent): void {
   const data = parseStreamField(event.data);
   handleAttemptReasoning(fold, data);
@@ -181,12 +182,13 @@ function handleToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
   const { callId, isError, errorCode } = result;
   const toolId = result.toolId ?? fold.state.toolCalls.get(callId) ?? 'unknown-tool';
   const isWriting = fold.writingCalls.delete(callId);
-  // After anything but writing and handing over files without a word, the opinion may be out of date.
+  // Forget the opinion if the tool may have made it out of date. Presenting files never does. Writing a file does only
+  // if the model has written other text since the opinion, which may be a correction.
   if (isWriting ? fold.hasTextAfterOpinion && !isError : toolId !== ENGINE_PRESENT_TOOL) fold.opinion = '';
   fold.emit('tool.completed', { callId, toolId, isError, ...(errorCode === null ? {} : { errorCode }) });
 }
 
-/** The text of a prompt is never projected; only the turn it belongs to is remembered. */
+/** Remembers to which turn the prompt belongs. The prompt's text isn't needed. */
 function handleUserMessage(fold: SessionFold, event: DshWireDurableEvent): void {
   const { ignoredKnownEventCounts, promptMessageTurns } = fold.state;
   const prompt = extractUserPrompt(event.data);
@@ -201,7 +203,7 @@ function handleUserMessage(fold: SessionFold, event: DshWireDurableEvent): void 
   }
 }
 
-/** Only checks and counts: who serves the subscription registers the files with the running turn. */
+/** Only checks and counts the event. `subscriptionPipeline.ts` reports the files. */
 function handlePresentedFiles(fold: SessionFold, event: DshWireDurableEvent): void {
   const presented = extractPresentedFiles(event.data);
   if (presented === null) {

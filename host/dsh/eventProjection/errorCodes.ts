@@ -26,7 +26,10 @@ export const DSH_ERROR_CODE_EXACT_MAP: Readonly<Record<string, ErrorCode>> = Obj
   POINT_BALANCE_INSUFFICIENT: 'MODEL_POINT_BALANCE_INSUFFICIENT',
 });
 
-/** Catches codes with other letter case or something around them. The first stem that occurs decides. */
+/**
+ * Used for codes that aren't in the exact map. The first rule whose text occurs in the code decides. Upper and lower
+ * case don't matter.
+ */
 export const DSH_ERROR_CODE_STEM_RULES: readonly (readonly [stem: string, code: ErrorCode])[] = Object.freeze(
   [
     ['auth', 'MODEL_AUTH_FAILED'],
@@ -48,7 +51,10 @@ export const DSH_ERROR_CODE_STEM_RULES: readonly (readonly [stem: string, code: 
   ],
 );
 
-/** The host's own answer to a model call that can't get through; the engine hands it on within words of its own. */
+/**
+ * The host answers the engine's model calls with this code if the model can't be reached. The engine's error message
+ * then contains the code.
+ */
 export const MODEL_UNREACHABLE_CODE = 'MORVELIN_PROXY_UPSTREAM_UNAVAILABLE';
 
 export function toProductFailure(code: unknown, message = ''): { code: string; message: string } {
@@ -58,7 +64,7 @@ export function toProductFailure(code: unknown, message = ''): { code: string; m
   return { code: turnFailureCode, message: userCopy };
 }
 
-/** A code that no rule knows is kept behind "UPSTREAM:"; it is never shown in that form. */
+/** Unknown codes get the prefix "UPSTREAM:". The page gets MODEL_UPSTREAM_ERROR instead of them. */
 export function mapDshErrorCodeToProduct(code: unknown): string {
   if (!isFilled(code)) return UPSTREAM_UNKNOWN_ERROR_CODE;
   const exact = ownValue(DSH_ERROR_CODE_EXACT_MAP, code);

@@ -1,12 +1,12 @@
-// Fails the running turns when the engine has used up its retries of a model call and then falls silent. Any
-// sign that the model answers calls it off.
+// Lets the running turns fail if the model can't be reached. A timer starts when the engine repeats a model call for
+// the last time. The timer is stopped as soon as there is a sign that the model answers.
 import { isRecord } from '../../../src/services/dsh/text.ts';
 import type { TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 
 export interface GatewayRetryWatchdogDeps {
   readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
-  /** Added to the delay that the engine announces before its last try. */
+  /** How long to wait for the model after the last retry has begun. */
   readonly graceMs: number;
   readonly setTimer: (delayMs: number, handler: () => void) => TimerHandle;
   readonly clearTimer: (handle: TimerHandle) => void;
@@ -15,7 +15,7 @@ export interface GatewayRetryWatchdogDeps {
 
 export function createGatewayRetryWatchdog(deps: GatewayRetryWatchdogDeps) {
   const { logger, graceMs, setTimer, clearTimer, onExpired } = deps;
-  /** The turns for which the timer runs; without any left it is cancelled. */
+  /** The turns that are running while the timer runs. When all of them have ended, the timer is stopped. */
   const watchedTurns = new Set<string>();
   let activeTimer: { handle?: TimerHandle } | null = null;
 
@@ -49,7 +49,7 @@ export function createGatewayRetryWatchdog(deps: GatewayRetryWatchdogDeps) {
     handleTurnEnd(turnId: string): void {
       if (watchedTurns.delete(turnId) && watchedTurns.size === 0) disarm();
     },
-    /** Takes the engine's note that it tries a model call again while these turns run. */
+    /** Handles the engine's message that it repeats a model call. Starts the timer if this is the last retry. */
     handleRetry(data: unknown, runningTurns: ReadonlyMap<string, unknown>): void {
       if (runningTurns.size === 0 || !isRecord(data)) return;
       if (data.mode === 'always')

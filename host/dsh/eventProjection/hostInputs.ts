@@ -1,5 +1,5 @@
-// Folds what the host itself adds to a session: cards, cloud delegations, resources and failures that the
-// engine cannot report. Each input is checked first and projected once.
+// Creates events for what the host itself adds to a session, such as requests for permission, questions, files and the
+// progress of cloud tasks. Invalid and repeated inputs produce no event.
 import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
 import {
   artifactKeyOf,
@@ -54,7 +54,7 @@ export function noteSessionCreated(fold: SessionFold): ProjectionBatch {
   });
 }
 
-/** The next turn that starts belongs to the oldest prompt that has none. */
+/** Remembers the prompt. Each turn that starts is assigned to the oldest prompt that has no turn yet. */
 export function notePromptSubmitted(fold: SessionFold, requestId: string): ProjectionBatch {
   const { pendingPromptRequestIds, promptTurnAssociations } = fold.state;
   if (!isFilled(requestId)) return skip('invalid-request-id');
@@ -133,7 +133,7 @@ export function applyCloudDelegateCitations(
   if (!isId(taskId)) return skip('invalid-citations-task-id');
   const validCitations = readTitledCitations(citations);
   if (validCitations.length === 0) return skip('empty-citations');
-  // The engine may use a call's id again in a later turn, which has found something else.
+  // `taskId` may be the id of a tool call. The engine may use that id again in a later turn, with other citations.
   return fold.processOnce(`citations:${taskId}:${fold.state.currentTurnId}`, () => {
     fold.emit('citations.attached', { taskId, citations: validCitations });
   });
@@ -157,7 +157,7 @@ export function applyCloudDelegateProgress(
   });
 }
 
-/** Ends any running turn of the session, also one that a newer turn has overtaken. */
+/** Marks a running turn as failed, even if a newer turn has already started. */
 export function applySyntheticTurnFailure(
   fold: SessionFold,
   { turnId, code, message }: SyntheticTurnFailureInput,

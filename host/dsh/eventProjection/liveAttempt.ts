@@ -1,5 +1,5 @@
-// Which attempt of the model the live frames belong to. Once a second attempt speaks within a step, live frames
-// are held back, because its text would be appended to that of the first.
+// Notices when the engine calls the model a second time within one step (a second attempt). From then on, live text
+// isn't shown, because it would be appended to the text of the first attempt.
 
 export function createLiveAttempt() {
   let attemptId: string | null = null;
@@ -8,14 +8,14 @@ export function createLiveAttempt() {
     get isSuppressed(): boolean {
       return isSuppressed;
     },
-    /** True when this frame's attempt is the one that starts the holding back. */
+    /** Call this for each live frame that names its attempt. Returns true if live text must be hidden from now on. */
     switchTo(nextAttemptId: string): boolean {
       const startsSuppression = !isSuppressed && attemptId !== null && attemptId !== nextAttemptId;
       isSuppressed ||= startsSuppression;
       attemptId = nextAttemptId;
       return startsSuppression;
     },
-    /** Gives whether there was anything to forget. */
+    /** Forgets the attempt, so that live text is shown again. Returns false if no attempt was known. */
     clear(): boolean {
       const hadAttempt = isSuppressed || attemptId !== null;
       attemptId = null;

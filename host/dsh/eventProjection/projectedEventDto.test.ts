@@ -4,7 +4,7 @@ import { isDshProjectedEventDto } from '../../../src/services/dsh/protocol/proje
 import { toProjectedEventDto } from './projectedEventDto.ts';
 import type { ProjectedEvent } from './projectedEvents.ts';
 
-/** Converts one event given without its head; gives the record without its head, and what was rejected. */
+/** Converts an event. Its `seq` and `sessionId` are added before the conversion and removed from the result. */
 function convert(event: object, maxTextLength = 20_000) {
   const rejected: string[] = [];
   const whole = { seq: 42, sessionId: 's1', ...event } as ProjectedEvent;
@@ -18,7 +18,7 @@ function convert(event: object, maxTextLength = 20_000) {
   return { dto: rest, rejected };
 }
 
-test('each event keeps the keys of the page and nothing else, within its limits', () => {
+test('an event keeps only the fields that the page knows, and long texts and lists are cut', () => {
   const long = '字'.repeat(20_001);
   const cut = (length: number) => '字'.repeat(length);
   const question = { id: 'q', question: '是否继续？' };
@@ -117,7 +117,7 @@ test('each event keeps the keys of the page and nothing else, within its limits'
   for (const [event, dto] of cases) assert.deepEqual(convert(event), { dto, rejected: [] });
 });
 
-test('the end of a turn always arrives in a form that the page takes', () => {
+test('the end of a turn is delivered even if its error code or turn id is invalid', () => {
   const failed = (code: string) => ({ type: 'turn.failed', turnId: 't', code, message: 'm' });
   const cases: [code: string, shown: string, rejected: string[]][] = [
     ['DSH_GATEWAY_UNAVAILABLE', 'DSH_GATEWAY_UNAVAILABLE', []],

@@ -1,5 +1,5 @@
-// Converts one product event into the record that the page is shown, or into nothing. It keeps exactly the keys
-// of the page's contract, bounds texts and lists, and makes sure that the end of a turn always arrives.
+// Converts an event into the form that the page accepts: with the fields that the page knows, and with texts and lists
+// cut to their limits. Invalid events are dropped, except the end of a turn, which is repaired instead.
 import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
 import {
   DSH_APPROVAL_RISK_LEVELS,
@@ -40,7 +40,7 @@ import type { KeysAddedLater, ProjectedEvent } from './projectedEvents.ts';
 
 export const TURN_FAILED_DTO_CODE_PATTERN = FAILURE_CODE_PATTERN;
 export const DTO_REJECTION_POLICY_REVISION = 'S6-01C-r1';
-/** Never delivered: the page has no use for them. */
+/** Events that aren't sent to the page, because it doesn't use them. */
 export const DEFERRED_EVENT_TYPES = Object.freeze(['resource.bound', 'resource.unbound'] as const);
 
 const TERMINAL_FALLBACK_MESSAGE = '本轮回答的终态事件未通过下发校验，已按失败收口';
@@ -65,8 +65,8 @@ interface ConversionContext {
 }
 
 /**
- * How one key is formed: copied as it is, or computed. Undefined leaves the key out; null means that the whole
- * event cannot be shown.
+ * How a field of the result is made: `same` copies the event's field, a function computes it. If the value is
+ * undefined, the field is left out. If the value is null, the whole event is dropped.
  */
 type KeyRule<Type extends ProjectedEventType> =
   'same' | ((event: ProjectedEvent<Type>, conversion: ConversionContext) => unknown);
@@ -131,7 +131,7 @@ export function toProjectedEventDto(
     onDtoRejection?.(makeRejectionRecord(event.type, 'terminal-guard'));
     return terminalFallbackDto(event);
   }
-  // The row of the event's own type takes this event, which the types cannot tell.
+  // These rules fit the event's type, but TypeScript can't know that. So they are typed with `never`.
   const rules = ownValue<Readonly<Record<string, KeyRule<never>>>>(KEY_RULES_BY_TYPE, event.type);
   if (rules === undefined) return null;
   const dto: Record<string, unknown> = { seq: event.seq, type: event.type, sessionId: event.sessionId };
@@ -146,7 +146,7 @@ export function toProjectedEventDto(
   return dto as unknown as DshProjectedEventDto;
 }
 
-/** Takes the place of an end whose turn id the page would refuse, so that no turn seems to run for ever. */
+/** Replaces the end of a turn if the page would refuse the turn's id. */
 export function terminalFallbackDto({
   seq,
   sessionId,

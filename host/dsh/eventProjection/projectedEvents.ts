@@ -1,13 +1,16 @@
-// The product events that a session's sources fold into, and what each input to the projector answers with.
+// Types of the events that the projector creates, and of the result that it returns for each input.
 import type { PageEventFields, ProjectedEventType } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { MorvelinEventType, ResourceBinding } from '../../../src/services/dsh/protocol/index.ts';
 
-/** Keys that other corners of the host add once the event is on its way to the page. */
+/** Fields that other parts of the host add before the event is sent to the page. */
 export type KeysAddedLater = 'thinkingText' | 'gateNotice';
 
 type PageFieldsByType = { [Type in ProjectedEventType]: Omit<PageEventFields[Type], KeysAddedLater> };
 
-/** What each type carries besides `seq`, `type` and `sessionId`. What comes from outside isn't checked yet. */
+/**
+ * The fields of each event type, in addition to `seq`, `type` and `sessionId`. `risk` and `questions` aren't checked
+ * yet.
+ */
 export interface ProjectedEventFields
   extends Omit<PageFieldsByType, 'approval.requested' | 'question.requested'> {
   'approval.requested': Omit<PageFieldsByType['approval.requested'], 'risk'> & { readonly risk: string };
@@ -18,7 +21,7 @@ export interface ProjectedEventFields
   'resource.unbound': { readonly bindingId: string; readonly capabilityVersion: string };
 }
 
-/** One event of the given type, or of any type. */
+/** An event of the given type. Without `Type`, an event of any type. */
 export type ProjectedEvent<Type extends MorvelinEventType = MorvelinEventType> = {
   [Each in Type]: {
     readonly seq: number;
@@ -52,7 +55,10 @@ export type SkippedReason =
 export interface ProjectionBatch {
   readonly events: readonly ProjectedEvent[];
   readonly skippedReason?: SkippedReason;
-  /** The source was processed before; `firstSeq` is -1 where it produced nothing then. */
+  /**
+   * Present if the same input was processed before. `firstSeq` is the number of the first event that the input produced
+   * then, or -1 if it produced no event.
+   */
   readonly duplicateSourceKey?: { readonly sourceKey: string; readonly firstSeq: number };
 }
 

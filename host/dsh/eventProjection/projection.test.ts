@@ -15,7 +15,7 @@ const MARKER = `${encodeDurableResourceMarkerV2({
   uri: `local://lws_${'1'.repeat(32)}/lf_${'2'.repeat(32)}`,
 })}`;
 
-/** A projector with short ways to feed it, which answer with what each input produced. */
+/** Creates a projector, and short functions that send input to it and return a description of the events. */
 function createTestProjector(restoredState?: unknown) {
   const logged: ProjectionLogEntry[] = [];
   const projector = createEventProjector({
@@ -47,13 +47,13 @@ function createTestProjector(restoredState?: unknown) {
   };
 }
 
-/** What a batch says, in short: its texts, else its types, else why there is nothing. */
+/** Describes each event by its type and text. If the input was skipped, returns the reason instead. */
 function describeBatch(batch: ProjectionBatch): unknown[] {
   if (batch.skippedReason) return [batch.skippedReason];
   return batch.events.map((event) => ('text' in event ? `${event.type} ${event.text}` : event.type));
 }
 
-test('turns are numbered by their starts and end once', () => {
+test('each turn that starts gets the next number, and a turn ends only once', () => {
   const { projector, durable, codes } = createTestProjector();
   const first = projector.applyDurableEvent({ type: 'turn/start', seq: 1, time: 50, data: { turn: 5 } });
   const turnId = `${SESSION}:turn:1`;
@@ -83,7 +83,7 @@ test('turns are numbered by their starts and end once', () => {
   );
 });
 
-test('the answer follows live text, final texts and steps', () => {
+test('live text is appended to the answer, and a new step replaces the answer', () => {
   const { durable, answer, final, projector } = createTestProjector();
   assert.deepEqual(answer('x'), ['no-running-turn']);
   durable('turn/start');
@@ -104,7 +104,7 @@ test('the answer follows live text, final texts and steps', () => {
   assert.equal(projector.getState().finalTextMismatchCount, 1);
 });
 
-test('what a delegated task writes takes the place of the answer, and the model that relays it takes its own', () => {
+test('the text of a delegated task replaces the answer until the model writes again', () => {
   const { durable, answer, final, projector } = createTestProjector();
   const write = (sequence: number, text: string) =>
     describeBatch(projector.applyDelegationDelta({ taskId: 't', sequence, text }));
@@ -127,7 +127,7 @@ test('what a delegated task writes takes the place of the answer, and the model 
   assert.equal(projector.getState().finalTextMismatchCount, 0);
 });
 
-test('an opinion beside the call that hands over its file stands before the last words in the end', () => {
+test('a long opinion stays in the answer if the model ends with a short remark', () => {
   const opinion = '意见'.repeat(15_000);
   const lastWords = '以上是完整意见。';
   const opinionAndWords = `${opinion}\n\n${lastWords}`;
@@ -189,11 +189,11 @@ test('an opinion beside the call that hands over its file stands before the last
       assert.equal(answer, expected, `${kind} ${steps.map(([text, ...calls]) => [text.length, ...calls])}`);
       durable('turn/start');
       final('不客气。');
-      assert.deepEqual(durable('turn/end'), ['turn.completed'], 'nothing comes back in the next turn');
+      assert.deepEqual(durable('turn/end'), ['turn.completed'], 'the opinion is not added to the next turn');
     }
 });
 
-test('a marker that the model quotes shows as its file’s name, also while it streams in', () => {
+test('a marker in the answer is shown as the file’s name, even if the marker arrives in pieces', () => {
   const { durable, answer, final, projector } = createTestProjector();
   const quoted = `依据${MARKER}第三条[1]`;
   durable('turn/start');
@@ -213,7 +213,7 @@ test('a marker that the model quotes shows as its file’s name, also while it s
   assert.deepEqual(answer('下一问'), ['answer.delta 下一问']);
 });
 
-test('no opinion takes the place of what a delegated task has written last', () => {
+test('an earlier opinion of the model doesn’t replace the text of a delegated task', () => {
   const { durable, final, projector } = createTestProjector();
   durable('turn/start');
   final('意见'.repeat(1000));
@@ -223,7 +223,7 @@ test('no opinion takes the place of what a delegated task has written last', () 
   assert.deepEqual(durable('turn/end'), ['turn.completed']);
 });
 
-test('reasoning runs through all attempts of a turn and is timed from its beginning', () => {
+test('the reasoning of all attempts is joined, and its time is measured from the first piece', () => {
   const { durable, think, attempt, projector } = createTestProjector();
   durable('turn/start');
   assert.deepEqual(think('一', 100), ['thinking.delta 一']);
@@ -241,7 +241,7 @@ test('reasoning runs through all attempts of a turn and is timed from its beginn
   ]);
 });
 
-test('a failed turn tells its own cause, else that of its last attempt, without secrets', () => {
+test('a failed turn shows its own error or that of its last attempt, without secrets', () => {
   const failed = (code?: string, message?: string) => ({
     stream: [
       { type: 'chunk', chunk: { type: 'finish', reason: { kind: 'error', failure: { code, message } } } },
@@ -277,7 +277,7 @@ test('a failed turn tells its own cause, else that of its last attempt, without 
   }
 });
 
-test('engine codes map exactly, then by their stems in order', () => {
+test('an error code of the engine is looked up exactly, and then by the first known word in it', () => {
   const cases: [code: unknown, product: string][] = [
     ['UNAUTHORIZED', 'MODEL_AUTH_FAILED'],
     ['unauthorized', 'MODEL_AUTH_FAILED'],
@@ -293,7 +293,7 @@ test('engine codes map exactly, then by their stems in order', () => {
   for (const [code, product] of cases) assert.equal(mapDshErrorCodeToProduct(code), product);
 });
 
-test('a text longer than the page takes arrives in pieces that join to the whole', () => {
+test('a text that is too long for one event is sent completely in several events', () => {
   const text = `a${'😀'.repeat(25_000)}`;
   const { durable, final, attempt, answer, think } = createTestProjector();
   durable('turn/start');
@@ -318,7 +318,7 @@ test('a text longer than the page takes arrives in pieces that join to the whole
   }
 });
 
-test('tools keep the name that their call gave them', () => {
+test('the result of a tool call gets the tool’s id from the call', () => {
   const { projector } = createTestProjector();
   const apply = (seq: number, type: string, data: object) => projector.applyDurableEvent({ type, seq, data });
   apply(1, 'tool/call', { callId: '__proto__', toolId: 'bash' });
@@ -330,7 +330,7 @@ test('tools keep the name that their call gave them', () => {
   assert.deepEqual(Object.entries(projector.getState().toolCalls), [['__proto__', 'bash']]);
 });
 
-test('records without a meaning are counted and still count as seen', () => {
+test('ignored events are counted, and are recognized if they are sent again', () => {
   const { projector, logged } = createTestProjector();
   const types = ['step/start', 'llm/retry', 'tool/call', 'step/start', 'turn/start'];
   const records = types.map((type, seq) => ({ event: { type, seq, data: null } }));
@@ -351,7 +351,7 @@ test('records without a meaning are counted and still count as seen', () => {
   assert.equal(again.duplicateSourceKey?.firstSeq, -1);
 });
 
-test('what the host adds is checked and projected once', () => {
+test('a valid input of the host produces one event, even if it is repeated', () => {
   const { projector } = createTestProjector();
   const approval = {
     approvalId: 'a1',
@@ -438,7 +438,7 @@ test('a prompt belongs to the next turn that starts', () => {
   assert.deepEqual(state.promptMessageTurns, { m1: 1 });
 });
 
-test('an exported state goes on where it stopped, and a damaged one starts anew', () => {
+test('the projector continues from an exported state, but starts empty if the state is damaged', () => {
   const before = createTestProjector();
   before.durable('turn/start');
   before.think('一');
@@ -476,7 +476,7 @@ test('an exported state goes on where it stopped, and a damaged one starts anew'
   assert.equal(fresh.projector.getState().nextSeq, 1);
 });
 
-test('a session id that turn ids cannot hold is refused', () => {
+test('a session id that can’t be a part of turn ids is refused', () => {
   for (const sessionId of ['', 'a b', 'a:turn:1'])
     assert.throws(() => createEventProjector({ sessionId }), {
       message: `event projection: invalid sessionId ${JSON.stringify(sessionId)}`,

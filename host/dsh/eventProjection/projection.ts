@@ -1,5 +1,5 @@
-// Folds everything that happens in one engine session into product events, numbered without gaps from 1. Each
-// source counts once, however often it is delivered. Synchronous; no timers, no input or output.
+// Converts what happens in one engine session into events for the page, and numbers them from 1 without gaps. A stored
+// event that the engine sends again is ignored. Everything here is synchronous and uses neither timers nor files.
 import type { ResourceBinding } from '../../../src/services/dsh/protocol/index.ts';
 import { parseWireSnapshot } from './adapter.ts';
 import {
@@ -22,10 +22,10 @@ import {
 import { isValidSessionIdForTurnId, isValidTurnNumber } from './turnId.ts';
 
 export interface EventProjectorOptions {
-  /** Must be usable in turn ids. */
+  /** `createEventProjector` throws if no turn id can be built from this id. */
   readonly sessionId: string;
   readonly logger?: { log(entry: ProjectionLogEntry): void };
-  /** An exported state to continue from. */
+  /** An exported state to continue from. If the state is invalid, the projector starts with an empty one. */
   readonly restoredState?: unknown;
 }
 
@@ -60,7 +60,7 @@ export function createEventProjector({ sessionId, logger, restoredState }: Event
       hostInputs.applyCloudDelegateProgress(fold, input),
     applySyntheticTurnFailure: (input: hostInputs.SyntheticTurnFailureInput) =>
       hostInputs.applySyntheticTurnFailure(fold, input),
-    /** Gives the next turn that starts this number, as long as no turn was seen. */
+    /** Sets the number of the next turn. Does nothing if a turn has already started. */
     numberTurnsFrom(turnNumber: number): void {
       if (fold.state.turns.length === 0 && isValidTurnNumber(turnNumber))
         fold.state.currentTurnNumber = turnNumber - 1;
@@ -69,7 +69,7 @@ export function createEventProjector({ sessionId, logger, restoredState }: Event
       const turn = fold.runningTurn();
       return turn && { turnNumber: turn.turnNumber, turnId: turn.turnId };
     },
-    /** Copies of the turns alone; the whole state of a long session takes much longer to copy. */
+    /** Returns copies of the turns. This is much faster than `getState`, which copies the whole state. */
     getTurns: () => structuredClone(fold.state.turns),
     getState: () => exportProjectionState(fold.state),
     exportState: () => JSON.stringify(exportProjectionState(fold.state)),
@@ -89,7 +89,7 @@ function restoreOrCreateState(
   return restored ?? createInitialProjectionState(sessionId);
 }
 
-/** The records of a snapshot only. Its live baseline is read as live frames are. */
+/** Applies the stored events of a snapshot, but not the text that the model was writing when the snapshot was taken. */
 function applySnapshot(fold: SessionFold, raw: unknown): ProjectionBatch {
   const snapshot = parseWireSnapshot(raw);
   if (snapshot === null) {

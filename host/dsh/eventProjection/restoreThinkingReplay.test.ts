@@ -22,12 +22,12 @@ function createAttempt(text: string, position: object = { turn: 1, step: 1 }, ti
 const start: Step = ['turn/start'];
 const end: Step = ['turn/end', { reason: { kind: 'stop' } }, 1600];
 
-test('finished turns get their thinking back, each step counted once', () => {
+test('the thinking of a finished turn is restored, and no step is repeated', () => {
   const cases: [name: string, steps: Step[], thinkingText: string][] = [
-    ['told by the attempt', [['assistant/attempt', createAttempt('abc')], ['assistant/message']], 'abc'],
-    ['told by the message', [['assistant/message', createAttempt('abc')]], 'abc'],
+    ['in the attempt', [['assistant/attempt', createAttempt('abc')], ['assistant/message']], 'abc'],
+    ['in the message', [['assistant/message', createAttempt('abc')]], 'abc'],
     [
-      'told by both',
+      'in both',
       [
         ['assistant/attempt', createAttempt('abc')],
         ['assistant/message', createAttempt('abc')],
@@ -35,7 +35,7 @@ test('finished turns get their thinking back, each step counted once', () => {
       'abc',
     ],
     [
-      'told by a message without a place',
+      'in a message that doesn’t name its step',
       [
         ['assistant/attempt', createAttempt('abc')],
         ['assistant/message', createAttempt('def', { turn: 1 })],
@@ -43,7 +43,7 @@ test('finished turns get their thinking back, each step counted once', () => {
       'abcdef',
     ],
     [
-      'written as JSON text',
+      'as JSON text',
       [['assistant/attempt', { stream: JSON.stringify(createAttempt('abc').stream) }], ['assistant/message']],
       'abc',
     ],
@@ -64,7 +64,7 @@ test('finished turns get their thinking back, each step counted once', () => {
     );
 });
 
-test('only ended turns with something to tell are restored, under their own numbers', () => {
+test('only finished turns with thinking are restored, and they keep their numbers', () => {
   const failed = (error?: object): Step => ['turn/end', { reason: { kind: 'error', error } }, 1600];
   const think: Step = ['assistant/attempt', createAttempt('abc', {}, 100)];
   const events = restoreEvents(

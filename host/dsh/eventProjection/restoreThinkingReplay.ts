@@ -1,5 +1,5 @@
-// Recovers the thinking of finished turns from the durable records of a session, as ends of turns that the page
-// attaches to what it already shows.
+// Reads the thinking of finished turns from the stored events of a session, for a page that opens the session again.
+// The page gets the end of each turn once more, with the turn's thinking.
 import { sanitizeDshThinkingText } from '../../../src/services/dsh/messageProjection.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
@@ -16,9 +16,15 @@ import { isFailureCode } from './projectedEventDto.ts';
 import { createEventProjector } from './projection.ts';
 import type { TurnRecord } from './state.ts';
 
-/** Keeps the attempt made from an assistant message apart from the message itself. */
+/**
+ * Added to a message's `seq` when its content is also processed as an attempt. With the same `seq`, the attempt would
+ * be ignored as a repeated event.
+ */
 export const RESTORE_THINKING_ATTEMPT_SEQ_OFFSET = 1_000_000_000;
-/** Keeps restored records apart from those of a subscription and of committed artifacts. */
+/**
+ * The numbers of restored events begin after this one, so that they differ from the numbers of live events and of
+ * events about saved files.
+ */
 export const RESTORE_THINKING_SEQ_BASE = 2_100_000_000;
 
 export interface RestoredThinkingTurn {
@@ -33,9 +39,9 @@ export interface RestoredThinkingTurn {
 
 export interface RestoredThinkingInput {
   readonly sessionId: string;
-  /** Durable events in the engine's order. */
+  /** The engine's stored events, oldest first. */
   readonly records: readonly unknown[];
-  /** The number of the first turn that starts in the records; 1 where nobody says otherwise. */
+  /** The number of the first turn that starts in the records. The default is 1. */
   readonly firstTurnNumber?: number;
 }
 
@@ -68,7 +74,8 @@ export function replayRestoredThinkingTurns({
     if (event.type === 'assistant/attempt') {
       if (stepKey !== null) stepsWithAttempt.add(stepKey);
     } else if (stepKey === null || !stepsWithAttempt.has(stepKey)) {
-      // No attempt told this step's reasoning, so the message's own stream is read as one.
+      // No earlier attempt is known to contain the reasoning of this step. So process the message as if it were an
+      // attempt.
       const seq = event.seq + RESTORE_THINKING_ATTEMPT_SEQ_OFFSET;
       apply({ ...event, data, type: 'assistant/attempt', seq });
     }
@@ -79,7 +86,7 @@ export function replayRestoredThinkingTurns({
     .filter((turn) => turn !== null);
 }
 
-/** Names the step of a turn that an event belongs to. */
+/** Returns a key for the step to which an event belongs, or null if the event doesn't name its turn and step. */
 export function stepKeyOf(data: unknown): string | null {
   return isRecord(data) && isWholeNumber(data.turn, 1) && isWholeNumber(data.step, 1)
     ? `${data.turn}:${data.step}`

@@ -1,5 +1,5 @@
-// What all inputs of a session's projector work on: its state, the numbered events of the input in hand, and
-// the rule that a source counts once.
+// The object with which all functions of a session's projector work. It holds the session's state, collects the events
+// that an input produces, and ignores inputs that were already processed.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { MorvelinEventType } from '../../../src/services/dsh/protocol/index.ts';
 import {
@@ -21,19 +21,21 @@ import type { ProjectionState, TurnRecord } from './state.ts';
 export class SessionFold {
   readonly state: ProjectionState;
   /**
-   * The end of the current turn's reasoning that no durable attempt has confirmed. Comparing only this keeps
-   * a turn of many attempts linear.
+   * The last part of the current turn's reasoning, which the engine hasn't stored yet. Only this part is compared with
+   * new text. Comparing the whole reasoning each time would be slow in a turn with many attempts.
    */
   unconfirmedReasoning: string;
-  /** The delegated task that wrote the shown answer last, with its turn; null when the model did. */
+  /** The delegated task that has written the shown answer, with its turn. Null if the model has written the answer. */
   delegatedAnswer: { readonly turnId: string; readonly taskId: string } | null = null;
-  /** The current turn's answer as it is shown. */
+  /** The current turn's answer, as the page shows it. */
   shownAnswer: string;
-  /** Live text that is to follow there, but may be the beginning of a marker. */
+  /** The latest live text, which isn't shown yet because it may be the beginning of a marker. */
   heldBackText: TextChange = NO_TEXT;
-  /** The model's own text that counts in the current turn: later ones only speak about it. Empty once it works on. */
+  /**
+   * The model's main text in the current turn, such as a legal opinion. Much shorter texts after it don't replace it.
+   * Empty if the text may be out of date, because the model has continued to work.
+   */
   opinion = '';
-  /** Whether the model has said anything after the opinion. */
   hasTextAfterOpinion = false;
   /** The ids of the running calls that write a file. */
   readonly writingCalls = new Set<string>();
@@ -57,7 +59,10 @@ export class SessionFold {
     return turn?.status === 'running' ? turn : null;
   }
 
-  /** Processes a source unless it was processed before. A source that is skipped may come again. */
+  /**
+   * Processes an input unless it was processed before. `sourceKey` identifies the input. If `produce` skips the input,
+   * the input isn't remembered and may come again.
+   */
   processOnce(sourceKey: string, produce: () => SkippedReason | undefined): ProjectionBatch {
     const firstSeq = allocatedSeqFor(this.state, sourceKey);
     if (firstSeq !== undefined) return { events: [], duplicateSourceKey: { sourceKey, firstSeq } };
@@ -95,7 +100,10 @@ export class SessionFold {
     this.#events.push({ seq, type, sessionId: this.state.sessionId, ...fields } as ProjectedEvent);
   }
 
-  /** Where the model quotes a file's marker, the answer shows the file's name, once the marker is whole. */
+  /**
+   * Shows live text of the answer, with file names instead of markers. The beginning of a marker is held back until the
+   * rest arrives.
+   */
   emitLiveAnswer(mode: TextChange['mode'], turnId: string, text: string): void {
     const pendingChange =
       mode === 'replace' ? { mode, text } : { ...this.heldBackText, text: this.heldBackText.text + text };
@@ -113,7 +121,7 @@ export class SessionFold {
     };
   }
 
-  /** The page takes no event with a longer text, so a long one goes out in pieces that join to the whole. */
+  /** Sends a long text in several events, because the page refuses events with too much text. */
   emitText(kind: 'answer' | 'thinking', mode: 'delta' | 'replace', turnId: string, text: string): void {
     if (kind === 'answer') this.shownAnswer = mode === 'delta' ? this.shownAnswer + text : text;
     let piece = cutText(text, DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
@@ -132,7 +140,10 @@ export interface TextChange {
 
 export const NO_TEXT: TextChange = { mode: 'delta', text: '' };
 
-/** What brings a shown text to the whole one: nothing, the rest of it, or all of it anew. */
+/**
+ * Returns what to send so that the page shows `whole`: the missing end, or the whole text as a replacement. Returns
+ * null if the texts are equal.
+ */
 export function findTextChange(shown: string, whole: string): TextChange | null {
   if (whole === shown) return null;
   return whole.startsWith(shown)

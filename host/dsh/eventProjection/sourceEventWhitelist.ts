@@ -1,4 +1,5 @@
-// Which of the engine's durable events have a meaning here, and which are known and passed over.
+// The types of the engine's stored events. Events of supported types are processed. Events of observed types are known,
+// but ignored.
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
 
 export const SUPPORTED_SOURCE_EVENT_TYPES = Object.freeze([

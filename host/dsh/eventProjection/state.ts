@@ -1,5 +1,5 @@
-// What is known of one engine session: its turns, the sources already projected and a few counters. Also the
-// copy that leaves the projector, and the way back from such a copy.
+// What the projector remembers about a session: its turns, the inputs that were already processed, and some counters.
+// Also exports and restores this state.
 import {
   isOneOf,
   TURN_TERMINAL_STATUSES,
@@ -23,20 +23,20 @@ export interface TurnRecord {
   readonly turnNumber: number;
   readonly turnId: string;
   status: TurnStatus;
-  /** Answer text of the current step as shown so far. */
+  /** Live answer text of the current step. It may still contain markers. */
   liveDeltaText: string;
-  /** The current step's durable final text has been reconciled. */
+  /** True once the current step's answer is final. Newer text replaces it instead of continuing it. */
   finalTextProjected: boolean;
-  /** The next live answer frame opens a new step and replaces the answer. */
+  /** True if the next live answer text begins a new step and replaces the answer. */
   nextLiveDeltaReplaces: boolean;
   liveDeltaCount: number;
   liveReasoningText: string;
   liveReasoningCount: number;
-  /** Reasoning of the turn's durable attempts. */
+  /** The reasoning that the engine has already stored. `liveReasoningText` may be longer. */
   durableReasoningText: string;
   reasoningFirstAtMs: number | null;
   reasoningLastAtMs: number | null;
-  /** The latest reasoning carried no time. */
+  /** True if the latest piece of reasoning had no timestamp. */
   reasoningUntimedTail: boolean;
   usage?: TokenUsage;
   failureCode?: string;
@@ -52,7 +52,7 @@ export interface ProjectionState {
   readonly sessionId: string;
   nextSeq: number;
   readonly processedSourceSeqs: Map<string, number>;
-  /** Highest durable number seen. */
+  /** The highest `seq` of the engine's stored events so far. */
   durableCursor: number;
   currentTurnNumber: number;
   currentTurnId: string | null;
@@ -71,7 +71,7 @@ export interface ProjectionState {
   presentedEventCount: number;
 }
 
-/** The state as it leaves the projector: a copy with plain objects in place of maps. */
+/** A copy of the state with plain objects instead of maps, so that it can be written as JSON. */
 export type ExportedProjectionState = {
   readonly [Key in keyof ProjectionState]: ProjectionState[Key] extends Map<string, infer Value>
     ? Readonly<Record<string, Value>>
@@ -132,7 +132,10 @@ export function exportProjectionState(state: ProjectionState): ExportedProjectio
   return Object.fromEntries(copy);
 }
 
-/** Takes an exported state or its JSON text. Null when any member has the wrong shape. */
+/**
+ * Restores a state from an exported state or its JSON text. Returns null if the state is invalid or belongs to another
+ * session.
+ */
 export function restoreProjectionState(
   exported: unknown,
   expectedSessionId?: string,
@@ -150,7 +153,7 @@ export function restoreProjectionState(
   return state as unknown as ProjectionState;
 }
 
-/** Gives the member's restored value, or undefined where the exported one is refused. */
+/** Returns the restored value of a field, or undefined if the exported value is invalid. */
 type RestoreMember = (value: unknown, sessionId: string) => unknown;
 
 const isCount: ValueRule = (value) => isWholeNumber(value, 0);

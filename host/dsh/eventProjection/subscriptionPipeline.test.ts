@@ -55,14 +55,14 @@ function createSnapshot(events: readonly object[], stream: readonly object[] = [
   };
 }
 
-/** What a page makes of the records, none of which it may refuse. */
+/** Returns the turns as a page shows them. Fails if the page refuses an event. */
 function viewOf(events: readonly DshProjectedEventDto[]) {
   const projection = createDshMessageProjection({ sessionId: SESSION, traceClock: () => 0 });
   assert.equal(projection.applyAll(events), events.length);
   return projection.views();
 }
 
-/** A turn of two steps, the first of which needs a second attempt, as the engine streams it. */
+/** Returns the engine's messages for a turn with two steps. The first attempt of the first step fails. */
 function recordTurn() {
   const recordedItems: { event?: ReturnType<typeof durable>; frame?: object }[] = [];
   let time = 1000;
@@ -102,7 +102,7 @@ function recordTurn() {
   return recordedItems;
 }
 
-test('a turn looks the same watched live, read again, and followed anew at any moment', () => {
+test('a turn looks the same when it is followed live, loaded later, or interrupted by a reconnect', () => {
   const recordedItems = recordTurn();
   const recordsBefore = (end: number) => recordedItems.slice(0, end).flatMap(({ event }) => event ?? []);
   const replayTo = (to: ReturnType<typeof openPipeline>, from: number, end?: number) => {
@@ -135,12 +135,12 @@ test('a turn looks the same watched live, read again, and followed anew at any m
     assert.equal(shown?.thinkingText, fresh?.thinkingText);
     if (baseline.length > 0 && fresh?.answerText) assert.equal(shown?.answerText, fresh.answerText);
     replayTo(live, itemCount);
-    assert.deepEqual(viewOf(live.events), expected, `followed anew after ${itemCount} items`);
+    assert.deepEqual(viewOf(live.events), expected, `reconnected after ${itemCount} items`);
     assert.deepEqual(live.replayed, []);
   }
 });
 
-test('a second attempt within a step is held back until the next step', () => {
+test('after a second attempt has begun, live text isn’t shown until the next step', () => {
   const { onSnapshot, onEvent, onAssistantStream, events, log } = openPipeline();
   const sendText = (attemptId: string | undefined, text: string) =>
     onAssistantStream({ type: 'chunk', attemptId, chunk: { type: 'text-delta', text } });
@@ -157,7 +157,7 @@ test('a second attempt within a step is held back until the next step', () => {
   ]);
 });
 
-test('an answer of a given-up attempt makes way when the stream is followed anew', () => {
+test('after a reconnect, new text replaces the answer of an attempt that has failed', () => {
   const { onSnapshot, onAssistantStream, events } = openPipeline();
   const start = [durable(1, 'turn/start')];
   const chunk = (type: string, text: string) => ({ type: 'chunk', chunk: { type, text } });
@@ -167,7 +167,7 @@ test('an answer of a given-up attempt makes way when the stream is followed anew
   assert.partialDeepStrictEqual(viewOf(events), [{ answerText: '新', thinkingText: '想' }]);
 });
 
-test('turns keep the numbers of the whole session however much of it is read', () => {
+test('turns keep their numbers even if only the newest records of the session are read', () => {
   const turns = [1, 2, 3].flatMap((turn) => [
     durable(turn * 2, 'turn/start', { turn: turn + 10 }),
     durable(turn * 2 + 1, 'turn/end'),
@@ -190,7 +190,7 @@ test('turns keep the numbers of the whole session however much of it is read', (
   assert.deepEqual(startedTurnNumbers(createSnapshot(endOfTurn, [], { hasMore: true }), 1000), [7, 8, 9]);
 });
 
-test('a long turn is read from its start on, whether it runs or has ended, under its own number', () => {
+test('a turn with more records than the limit is still read from its start and keeps its number', () => {
   const records = [
     durable(1, 'turn/start', { turn: 11 }),
     durable(2, 'turn/end'),
@@ -216,7 +216,7 @@ test('a long turn is read from its start on, whether it runs or has ended, under
   ]);
 });
 
-test('a turn that began before the oldest record counts as begun, once, also where it has ended', () => {
+test('a turn is started exactly once if its start is missing from the snapshot', () => {
   const describeTurns = (...snapshots: (readonly object[])[]) => {
     const { onSnapshot, onEvent, events } = openPipeline();
     for (const records of snapshots) {
@@ -246,11 +246,11 @@ test('a turn that began before the oldest record counts as begun, once, also whe
   assert.deepEqual(
     describeTurns(behind),
     ['7 completed 51000', next],
-    'the number of another turn counts for none',
+    'no start is added if only the next turn has a number',
   );
 });
 
-test('silence after the last retry fails the running turns, and any sign of an answer prevents it', () => {
+test('the running turns fail if the model doesn’t answer after the last retry', () => {
   const exhausted = { mode: 'normal', retry: 3, maxRetries: 3, delayMs: 2000 };
   const chunk = (attemptId: string, type: string) => ({
     type: 'chunk',
@@ -302,7 +302,7 @@ test('silence after the last retry fails the running turns, and any sign of an a
   assert.equal(pipeline.runningTurns, 0);
 });
 
-test('the retries of a turn that has ended fail no other when they are read again', () => {
+test('the current turn doesn’t fail when old retries are read again', () => {
   const { onSnapshot, onEvent, timers } = openPipeline();
   const failedTurn = [
     durable(1, 'turn/start'),
@@ -315,7 +315,7 @@ test('the retries of a turn that has ended fail no other when they are read agai
   assert.equal(timers.size, 0);
 });
 
-test('a retry within its budget, without a turn or without a limit arms nothing', () => {
+test('the failure timer doesn’t start if more retries follow or no turn is running', () => {
   const { onEvent, timers, log } = openPipeline();
   onEvent(durable(1, 'llm/retry', { mode: 'normal', retry: 3, maxRetries: 3 }));
   onEvent(durable(2, 'turn/start'));
@@ -335,7 +335,7 @@ test('a retry within its budget, without a turn or without a limit arms nothing'
   );
 });
 
-test('running turns fail on request, all of them or those of an engine that is gone', () => {
+test('on request, all running turns fail, or only those that started before a given time', () => {
   const { onSnapshot, pipeline, events, replayed, runningCounts } = openPipeline();
   const starts = [durable(1, 'turn/start', {}, 100), durable(2, 'turn/start', {}, 200)];
   onSnapshot(createSnapshot([...starts, { ...durable(3, 'turn/start'), time: null }]));
@@ -350,7 +350,7 @@ test('running turns fail on request, all of them or those of an engine that is g
   assert.equal(events.length, 6);
 });
 
-test('cards and cloud results reach the page once', () => {
+test('questions, requests for permission and cloud results reach the page only once', () => {
   const { onEvent, pipeline, events, log } = openPipeline();
   const delta = { taskId: 't', sequence: 1, text: '云端' };
   assert.equal(pipeline.applyCloudDelegateDelta(delta), false);
@@ -403,7 +403,7 @@ test('presented files are reported once, with the turn that presents them', () =
   assert.deepEqual(log, ['projection presented event without running turn; candidates not registered']);
 });
 
-test('reading a long conversation writes one line for all the records without a meaning', () => {
+test('the ignored events of a snapshot are logged in one line', () => {
   const { onSnapshot, onEvent, log } = openPipeline();
   onSnapshot({ records: [] });
   const types = Array.from({ length: 1500 }, (_, seq) => (seq === 300 ? 'turn/start' : 'step/start'));
@@ -417,7 +417,7 @@ test('reading a long conversation writes one line for all the records without a 
   ]);
 });
 
-test('a disposed pipeline hands nothing on, not even the rest of a delivery', () => {
+test('a disposed pipeline delivers no more events, not even the rest of a long list', () => {
   const slices: number[] = [];
   const subscription = openPipeline({
     onEvents: (slice) => {

@@ -1,6 +1,6 @@
-// Serves one subscription of the page to one engine session: reads the follow stream and what the host adds,
-// hands the resulting records on in small slices, and knows which turns run. Every input is processed to its
-// end before the call returns.
+// Converts what happens in an engine session into events for one subscriber, such as a page. The input comes from the
+// engine's follow stream and from the host. Each input is processed completely before the call returns, and long lists
+// of events are delivered in parts.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
@@ -45,15 +45,15 @@ export interface PresentedDeliverables {
   readonly files: readonly PresentedFile[];
 }
 
-/** A list that is refused as a whole, such as one that is too long. */
+/** A list of presented files that was refused as a whole, for example because it is too long. */
 export type RefusedDeliverables = Pick<PresentedDeliverables, 'turnId' | 'presentedEventSeq'> & {
   readonly files: readonly Pick<PresentedFile, 'path'>[];
 };
 
 export interface Delivery {
-  /** Tells records of the past from what happens while the stream is followed. */
+  /** True if the events happened before the follow stream was opened. False for live events. */
   readonly replayed: boolean;
-  /** When the engine wrote the record behind the events, in milliseconds since the epoch. */
+  /** When the engine stored what these events are about, in milliseconds since the epoch. */
   readonly recordedAt?: number;
 }
 
@@ -64,7 +64,10 @@ export interface SubscriptionPipelineOptions {
   readonly onPresented?: (presented: PresentedDeliverables) => void;
   readonly onPresentedRefused?: (refused: RefusedDeliverables) => void;
   readonly onRunningTurnsChange?: (count: number) => void;
-  /** The running turns are about to fail, because their model cannot be reached; the engine still goes on with them. */
+  /**
+   * Called before the running turns are marked as failed because the model can't be reached. The engine is still
+   * working on these turns.
+   */
   readonly onGatewayGivenUp?: () => void;
   readonly maxSnapshotRecords?: number;
   readonly maxEventsPerDelivery?: number;
@@ -77,7 +80,7 @@ export interface SubscriptionPipelineOptions {
 export interface SynthesizeTurnFailuresInput {
   readonly code: string;
   readonly message: string;
-  /** Milliseconds since the epoch. When given, only turns that are known to have started earlier fail. */
+  /** Milliseconds since the epoch. If set, only turns that are known to have started earlier fail. */
   readonly startedBefore?: number;
 }
 
@@ -86,7 +89,7 @@ export const GATEWAY_RETRY_SYNTHESIS = Object.freeze({
   message: '模型网关暂时不可达，本轮回答未完成',
 });
 
-/** Records that show the model at work again after its call was retried. */
+/** These events show that the model answers again after a retry. */
 const PROGRESS_EVENT_TYPES: readonly string[] = ['tool/call', 'tool/result', 'assistant/message'];
 
 export type SubscriptionEventPipeline = ReturnType<typeof createSubscriptionEventPipeline>;
@@ -122,7 +125,10 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
   });
   /** The turns that have started and not ended, oldest first, with their start times. */
   const runningTurns = new Map<string, number | undefined>();
-  /** Failed from here, while the engine may go on with it: the files that it still presents are the user's. */
+  /**
+   * The turn that was marked as failed here, while the engine may still be working on it. Files that the engine then
+   * presents are still reported for this turn.
+   */
   let givenUpTurn: ReturnType<typeof projector.currentRunningTurn> = null;
   const rejectionCounts = new Map<string, number>();
   let deferredCount = 0;
@@ -137,7 +143,8 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       return;
     }
     if (firstTurnNumber !== undefined) projector.numberTurnsFrom(firstTurnNumber);
-    // Who has followed the session before knows which turn runs: it isn't to begin again.
+    // When the stream is opened again, the running turn has already started here. `hasMore: false` prevents
+    // `newestRecords` from adding another start for it.
     const snapshotToRead = hasFollowedBefore ? { ...snapshot, hasMore: false } : snapshot;
     const records = newestRecords(snapshotToRead, maxSnapshotRecords);
     if (records.length < snapshot.records.length)
@@ -159,7 +166,8 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       logger.info('projection live attempt context released at tool/result (agent loop step boundary)');
     const batch = projector.applyDurableEvent(raw);
     const isRepeated = batch.duplicateSourceKey !== undefined;
-    // The retries read again before an old end were those of its turn, not of one that runs now.
+    // A repeated end belongs to an old turn. Its retries were read again, too, and may have started the timer. Stop the
+    // timer, so that the current turn doesn't fail.
     if (event?.type === 'turn/end' && isRepeated) watchdog.disarm();
     if ((event?.type === 'turn/start' || event?.type === 'turn/end') && !isRepeated) givenUpTurn = null;
     trackTurns(batch.events);
@@ -203,7 +211,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     else entries.forEach(feedLiveRaw);
   }
 
-  /** A turn that is answering must not be failed, whether or not its text is shown. */
+  /** While the model is writing, the turn must not be marked as failed, even if the text isn't shown. */
   function disarmOnModelOutput(frame: unknown): void {
     if (watchdog.isArmed && isModelOutput(frame)) watchdog.disarm();
   }
@@ -241,7 +249,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
         logger.info(`projection deferred s3+ event ${event.type} (total ${deferredCount})`);
       } else reportDtoRejection(makeRejectionRecord(event.type, 'field-shape'));
     }
-    // Whoever receives a slice may dispose the pipeline.
+    // `onEvents` may dispose the pipeline, so check `disposed` before each call.
     for (let start = 0; start < records.length && !disposed; start += maxEventsPerDelivery)
       onEvents(records.slice(start, start + maxEventsPerDelivery), { replayed, recordedAt });
   }
@@ -263,14 +271,14 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       const { events } = projector.applySyntheticTurnFailure({ turnId, code, message });
       if (events.length > 0) count += 1;
       trackTurns(events);
-      // A turn found to be older than its engine ended in the past.
+      // With `startedBefore`, the turns belong to an earlier run of the engine. So their end is reported as past, too.
       deliver(events, startedBefore !== undefined, startedBefore);
     }
     if (count > 0) logger.info(`projection synthesized turn.failed for ${count} running turn(s) (${code})`);
     return count;
   }
 
-  /** Projects what the host adds, and tells whether that gave the page anything new. */
+  /** Processes an input of the host. Returns true if it has produced new events. */
   function applyHostInput(project: () => ProjectionBatch): boolean {
     const events = disposed ? [] : project().events;
     deliver(events, false);
@@ -279,7 +287,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
 
   return {
     handlers: {
-      /** The second argument numbers the first turn that starts in the records used, as `firstTurnNumber` does. */
+      /** The second argument is the number of the first turn that starts in the records. See `firstTurnNumber`. */
       onSnapshot,
       onEvent: (event: unknown) => applyWireEvent(event, false),
       onAssistantStream: applyLiveFrame,
@@ -318,7 +326,7 @@ function adaptLogger(logger: PipelineLogger) {
       if (ignoredCount !== null && code === 'known-event-unmapped') ignoredCount += 1;
       else logger[level](`projection ${code}: ${message}`);
     },
-    /** One line for all the ignored records of a snapshot, which would push everything else out of the log. */
+    /** Logs one line for all ignored events of a snapshot. A line for each event would fill the log. */
     summarizeIgnored(readSnapshot: () => void): void {
       ignoredCount = 0;
       try {

@@ -1,11 +1,11 @@
-// Numbers and ids of turns. A turn's number counts the starts of the whole session, so that one turn keeps its
-// id however much of the session is read again.
+// Numbers and ids of turns. Turns are counted from the beginning of the session, so a turn keeps its id even if only
+// the newest part of the session is read.
 import { isId } from '../../../src/services/dsh/protocol/index.ts';
 import { isWholeNumber } from '../../../src/services/dsh/text.ts';
 import { type DshWireDurableEvent, type DshWireSnapshot, extractTurnNumber } from './adapter.ts';
 
 export const MIN_TURN_NUMBER = 1;
-/** Stands between session id and number. No session id may hold it, so an id splits in one way only. */
+/** Separates the session's id from the turn's number in a turn's id. Session ids with this text are refused. */
 export const TURN_ID_PREFIX = ':turn:';
 
 export function isValidTurnNumber(value: unknown): value is number {
@@ -25,8 +25,8 @@ export function buildTurnId(sessionId: unknown, turnNumber: unknown): string | n
 const isTurnBorder = ({ type }: DshWireDurableEvent) => type === 'turn/start' || type === 'turn/end';
 
 /**
- * The newest records of a snapshot, from the start on of the turn in which they begin: without it, nobody would hear how
- * the turn has ended.
+ * Returns the newest `maxRecords` records. If they begin in the middle of a turn, that turn's earlier records are
+ * included: without the turn's start, its end would be ignored.
  */
 export function newestRecords(snapshot: DshWireSnapshot, maxRecords: number): readonly DshWireDurableEvent[] {
   const records = addMissingStart(snapshot);
@@ -36,8 +36,8 @@ export function newestRecords(snapshot: DshWireSnapshot, maxRecords: number): re
 }
 
 /**
- * An engine may tell no more than the end of a turn that is long. Its start is made up then, as of the time of the oldest
- * record; whose it is, only the records up to the turn's own end tell.
+ * If the snapshot begins in the middle of a turn, adds the missing start, with the time of the oldest record. The
+ * turn's number is read from the records up to the turn's end, because later records belong to other turns.
  */
 function addMissingStart({ hasMore, records }: DshWireSnapshot): readonly DshWireDurableEvent[] {
   const borderIndex = records.findIndex(isTurnBorder);
@@ -50,8 +50,8 @@ function addMissingStart({ hasMore, records }: DshWireSnapshot): readonly DshWir
 }
 
 /**
- * The number of the next turn that starts when only the `newestRecords` of a snapshot are read. Starts that
- * the snapshot itself leaves out are known only through the engine's own index.
+ * Returns the number of the first turn that starts in the newest `keptRecords` records, or after them. If the snapshot
+ * lacks the beginning of the session, turns can't be counted, so the engine's own turn numbers are used.
  */
 export function firstTurnNumber(
   snapshot: DshWireSnapshot,

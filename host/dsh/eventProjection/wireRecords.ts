@@ -1,4 +1,4 @@
-// Reads the engine's durable events and the snapshot that opens a follow stream.
+// Reads the engine's durable events (the stored events of a session) and the snapshot that begins a follow stream.
 import { isFilled, isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
 
 export interface DshWireDurableEvent {
@@ -36,7 +36,10 @@ export function parseWireSnapshot(raw: unknown): DshWireSnapshot | null {
   };
 }
 
-/** What the running attempt had streamed when the snapshot was taken: entries to read as live frames. */
+/**
+ * Returns what the running model call had written when the snapshot was taken, as a list of live frames. Null if it had
+ * written nothing.
+ */
 export function parseSnapshotLiveBaseline(raw: unknown): readonly unknown[] | null {
   const live = isRecord(raw) ? raw.assistantStream : null;
   const attempt = isRecord(live) ? live.activeAttempt : null;
@@ -44,13 +47,13 @@ export function parseSnapshotLiveBaseline(raw: unknown): readonly unknown[] | nu
   return Array.isArray(entries) && entries.length > 0 ? entries : null;
 }
 
-/** Some members come as an object or as its JSON text. Null where there is neither. */
+/** Reads a field that the engine sends either as an object or as JSON text. Returns null for anything else. */
 export function parseMaybeJson(value: unknown): unknown {
   if (typeof value === 'object') return value;
   return isFilled(value) ? (parseJson(value) ?? null) : null;
 }
 
-/** The texts of a list joined to one, or null when that is empty. */
+/** Joins the strings in a list and ignores its other values. Returns null if there is no text. */
 export function joinTexts(value: unknown): string | null {
   if (!Array.isArray(value)) return null;
   return value.filter((text) => typeof text === 'string').join('') || null;

@@ -1,5 +1,5 @@
-// Reads what a model attempt streams: live frames one by one, and the whole stream that a durable event of
-// the attempt keeps. Several pieces of one kind may come packed into one entry.
+// Reads the output of an attempt, which is one call of the model. The output arrives in live frames, and the engine
+// also stores all of it in one event. Several pieces of text may be packed into one entry.
 import { isRecord, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { asSafeEpochMs, firstNonEmptyString, joinTexts, parseMaybeJson } from './wireRecords.ts';
 
@@ -31,7 +31,7 @@ export interface AttemptFailure {
   readonly message: string;
 }
 
-/** Frames of these types carry answer text themselves, not only in their chunk. */
+/** True if frames of this type can have answer text in their own fields, not only in `chunk`. */
 export function isTextCarryingFrameType(type: unknown): boolean {
   return type === 'assistant-stream' || type === 'text-chunks';
 }
@@ -60,7 +60,7 @@ export function parseLiveReasoningText(frame: unknown): string | null {
   return chunk.type === 'reasoning-chunks' ? joinTexts(chunk.texts) : null;
 }
 
-/** Whether the model is at work in the frame: on its answer, its reasoning, or a tool call, which may be long. */
+/** True if the frame contains a piece of an answer, of reasoning or of a tool call. */
 export function isModelOutput(frame: unknown): boolean {
   const { type, chunk } = isRecord(frame) ? frame : {};
   const kind = textOrEmpty(isRecord(chunk) ? chunk.type : type);
@@ -77,7 +77,7 @@ export function parseLiveReasoningFrameTime(frame: unknown): number | null {
   return isRecord(frame) ? (asSafeEpochMs(frame.time0) ?? asSafeEpochMs(frame.time)) : null;
 }
 
-/** The same data with its stream parsed, for callers that read one stream several times. */
+/** Returns the data with `stream` parsed from JSON, for callers that read the stream several times. */
 export function parseStreamField(data: unknown): unknown {
   return isRecord(data) && typeof data.stream === 'string'
     ? { ...data, stream: parseMaybeJson(data.stream) }
@@ -98,7 +98,7 @@ function parseStreamEntry(entry: unknown): AttemptStreamRecord | null {
   return packedType === undefined ? null : { kind: 'packed-run', type: packedType, record: entry };
 }
 
-/** The reasoning in an attempt's stream, in order. A piece counts for the time even when its text is empty. */
+/** Returns the pieces of reasoning in their order. Pieces without text are included, because their times are needed. */
 function reasoningPieces(data: unknown): { readonly text: unknown; readonly time: number | null }[] {
   return parseAttemptStreamRecords(data).flatMap((record) => {
     if (record.kind === 'packed-run')
@@ -113,7 +113,7 @@ export function extractAttemptReasoningText(data: unknown): string | null {
   return joinTexts(reasoningPieces(data).map((piece) => piece.text));
 }
 
-/** From the first to the last reasoning of an attempt, or null when none of it carries a time. */
+/** Returns the earliest and the latest time of the attempt's reasoning, or null if no piece of it has a time. */
 export function extractAttemptReasoningTimeSpan(data: unknown): ReasoningTimeSpan | null {
   const times = reasoningPieces(data)
     .map((piece) => piece.time)

@@ -1,5 +1,5 @@
-// Reads tool calls and their results. Of a call's arguments the user sees only a short summary, and only for tools whose
-// question he may see.
+// Reads tool calls and their results. The user sees only a short summary of a call's arguments: the query of a search,
+// or the capability of a cloud task. For other tools, the summary is empty.
 import {
   DSH_CLOUD_DELEGATE_TOOL_ID,
   DSH_TOOL_FAILURE_COPY,
@@ -18,12 +18,12 @@ import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
 
 export const TOOL_SUMMARY_MAX_CODEPOINTS = 80;
 export const TOOL_SUMMARY_MASKED = DSH_TRACE_MASKED;
-/** The failures for which the user reads a cause, in the order in which they are looked for. */
+/** Error codes for which the user sees an explanation. If a result contains several, the first in this list is used. */
 export const TOOL_RESULT_FAILURE_COPY_CODES: readonly string[] = Object.freeze(
   Object.keys(DSH_TOOL_FAILURE_COPY),
 );
 
-/** What a summary may not show, each masked in what the ones before have left. */
+/** These functions mask sensitive text in a summary. They are applied in this order. */
 const TOOL_SUMMARY_SENSITIVE_SHAPES: readonly ((text: string) => string)[] = [
   (text) => text.replace(TOKEN_LIKE_RUN, TOOL_SUMMARY_MASKED),
   (text) => maskMobileNumbers(text, () => TOOL_SUMMARY_MASKED),
@@ -55,7 +55,7 @@ export function extractToolCall(data: unknown, seq: number): ToolCallInfo | null
   };
 }
 
-/** Whether the call only writes a file, which shows the model nothing new. */
+/** True if the call writes a file. The result of such a call contains no new information for the model. */
 export function isFileWriting(toolId: string, data: unknown): boolean {
   const args = isRecord(data) ? parseMaybeJson(data.arguments) : null;
   return toolId === 'write' || (toolId === 'document_capability' && isRecord(args) && args.action !== 'read');
@@ -84,7 +84,7 @@ function callIdFromSeq(seq: number): string {
   return `toolcall-${seq}`;
 }
 
-/** An error text always means failure; an error object only where no flag says otherwise. */
+/** An error text always means failure. An error object means failure only if there is no `isError` flag. */
 function isFailedResult(data: Record<string, unknown>, item: Record<string, unknown>): boolean {
   const flag = data.isError ?? item.isError;
   if (isFilled(data.error)) return true;
@@ -116,7 +116,7 @@ export function safeCloudDelegateSummary(callArguments: unknown): string {
   return isRecord(parsed) ? readCapabilityId(parsed.capabilityId) : '';
 }
 
-/** Masks from where a path or an address begins to the next white space. */
+/** Masks paths and URIs, each up to the next white space. */
 function maskPathsAndAddresses(text: string): string {
   return text.replace(/\S+/g, (word) => {
     const start = pathOrUriStart(word);

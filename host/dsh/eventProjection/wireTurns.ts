@@ -1,5 +1,5 @@
-// Reads the bodies of the durable events that make up a turn: its start and end, the user's prompt, the
-// assistant's text and the files presented to the user.
+// Reads the data of a turn's stored events: the start and end of the turn, the user's prompt, the assistant's text, and
+// the files that are presented to the user.
 import { isId } from '../../../src/services/dsh/protocol/index.ts';
 import { isFilled, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
 import { joinTexts, parseMaybeJson } from './wireRecords.ts';
@@ -18,7 +18,7 @@ export interface PresentedFile {
 }
 
 export interface PresentedFiles {
-  /** The engine's own index of the turn. */
+  /** The engine's own number for the turn. The host's number may differ. */
   readonly turn: number;
   readonly callId: string;
   readonly files: readonly PresentedFile[];
@@ -56,7 +56,7 @@ export function extractUserPrompt(data: unknown): { readonly messageId: string }
   return isFilled(data.id) ? { messageId: data.id } : null;
 }
 
-/** All or nothing: one bad entry refuses the whole list. */
+/** Returns null if there are no files or too many, or if any entry is invalid. */
 export function extractPresentedFiles(data: unknown): PresentedFiles | null {
   if (!isRecord(data) || !isWholeNumber(data.turn, 1) || !isId(data.callId)) return null;
   if (!Array.isArray(data.files) || data.files.length > MAX_PRESENTED_FILES_PER_EVENT) return null;
@@ -65,7 +65,10 @@ export function extractPresentedFiles(data: unknown): PresentedFiles | null {
   return { turn: data.turn, callId: data.callId, files: files as PresentedFile[] };
 }
 
-/** Of a list that is refused, the files that it names: nobody gets them. */
+/**
+ * Returns the files in a list that `extractPresentedFiles` has refused. The user doesn't get them, but can be told
+ * their names.
+ */
 export function extractRefusedFiles(data: unknown): readonly Pick<PresentedFile, 'path'>[] {
   const files = isRecord(data) && Array.isArray(data.files) ? data.files : [];
   return files.flatMap((entry) => (isRecord(entry) && isFilled(entry.path) ? { path: entry.path } : []));
