@@ -1,5 +1,6 @@
-// Listens to what the engine asks the user, for all its sessions at once. While the engine is ready, a stream that is
-// lost is opened again: otherwise a turn would wait for an answer that nobody was asked for.
+// Receives the approval requests and questions that the engine has for the user, from all its sessions in one stream.
+// If the stream breaks, it is opened again: otherwise a turn could wait forever, because the user never sees its
+// question.
 import type { TimerHandle } from '../../../common/clock.ts';
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
@@ -19,12 +20,12 @@ export interface DecisionChannels {
 export class DecisionStream {
   readonly #bridge: Bridge;
   readonly #getChannels: () => Promise<DecisionChannels | null>;
-  /** The stream that counts; null while there is none. */
+  /** The stream that is open or being opened, or null. */
   #stream: ClosableStream | null = null;
   #lastLossAt = Number.NEGATIVE_INFINITY;
   #reopenTimer: TimerHandle;
 
-  /** Nothing is listened to while `getChannels` gives null. */
+  /** If `getChannels` returns null, no stream is opened. */
   constructor(bridge: Bridge, getChannels: () => Promise<DecisionChannels | null>) {
     this.#bridge = bridge;
     this.#getChannels = getChannels;
@@ -88,7 +89,10 @@ export class DecisionStream {
     };
   }
 
-  /** Opens the next one at once, unless the last one was lost just now, too. */
+  /**
+   * Withdraws the open requests and opens a new stream: at once, or after a pause if another stream has broken less
+   * than a second ago.
+   */
   #handleLoss({ approvals, questions }: DecisionChannels): void {
     this.close();
     approvals.failClosed('stream-down');

@@ -1,8 +1,8 @@
-// Keeps the order of what goes to one subscription: each delivery waits for those before it. While none waits, a
-// delivery is made at once, so that a streamed answer is never held up.
+// Sends events to one subscription in the right order: each delivery waits for the earlier ones. If nothing is waiting,
+// a delivery is made at once, so that a streamed answer isn't delayed.
 
 export interface DeliveryQueue {
-  /** `after` is what this delivery has to wait for by itself. */
+  /** Calls `deliver` after all earlier deliveries and, if `prerequisite` is given, after that promise has settled. */
   push(deliver: () => void, prerequisite?: Promise<unknown>): void;
 }
 

@@ -28,7 +28,7 @@ const BUSY = {
   error: { code: 'runtime-unavailable', message: '当前回答尚未结束，请稍后发送', retryable: true },
 };
 
-test('a stream that is lost while a turn runs is followed once more, and the old one no longer counts', async () => {
+test('a stream that breaks during a turn is opened again once, and events of the old stream are ignored', async () => {
   const { session, prompt, subscribe, ends, sent, clock } = createTestBridge();
   await subscribe();
   await prompt('r1');
@@ -46,7 +46,7 @@ test('a stream that is lost while a turn runs is followed once more, and the old
   session.dropStreams();
   await clock.advance(0);
   assert.deepEqual(ends(), ['1 completed', '2 failed DSH_STREAM_ERROR', 'stream-error']);
-  // The turn went on without a witness, and its end is learned from the records.
+  // The engine goes on with the turn. The host learns from the records how it ended, once a page subscribes again.
   session.end();
   assert.deepEqual(await prompt('r3', { modelAlias: 'hollarvine-default' }), BUSY);
   sent.length = 0;
@@ -55,7 +55,7 @@ test('a stream that is lost while a turn runs is followed once more, and the old
   assert.notDeepEqual(await prompt('r4', { modelAlias: 'hollarvine-default' }), BUSY);
 });
 
-test('a page hears that its stream could not be opened only after it has its subscription', async () => {
+test('if the stream can’t be opened, the page gets its subscription id first and then the error', async () => {
   const { subscribe, sent, bridge } = createTestBridge({
     client: { followSession: () => Promise.reject(new Error('no cookie')) },
   });
@@ -69,7 +69,7 @@ test('a page hears that its stream could not be opened only after it has its sub
   assert.equal(bridge.registry.size, 0);
 });
 
-test('a call of the engine waits until the host has heard which turn runs, where it is about to hear it', async (t) => {
+test('a call of the engine waits until the host knows which turn is running, but at most 3 seconds', async (t) => {
   t.after(resetSharedToolServices);
   let unsentSnapshots: (() => void)[] = [];
   const { session, prompt, subscribe, clock } = createTestBridge({
@@ -96,7 +96,7 @@ test('a call of the engine waits until the host has heard which turn runs, where
   };
 
   await prompt('r1');
-  assert.deepEqual(await measureWaits(SESSION), [0], 'nobody follows it');
+  assert.deepEqual(await measureWaits(SESSION), [0], 'without a stream, the call doesn’t wait');
   await prompt('r2');
   assert.deepEqual(await measureWaits(SESSION, 'sub', 'other'), [3_000, 3_000, 0]);
   clock.setTimeout(sendSnapshots, 1_000);
@@ -105,12 +105,16 @@ test('a call of the engine waits until the host has heard which turn runs, where
   sendSnapshots();
   session.dropStreams();
   clock.setTimeout(sendSnapshots, 1_500);
-  assert.deepEqual(await measureWaits(SESSION), [1_500], 'the host pauses before it listens again');
+  assert.deepEqual(
+    await measureWaits(SESSION),
+    [1_500],
+    'the call waits until the host has opened the stream again',
+  );
   await subscribe();
-  assert.deepEqual(await measureWaits(SESSION), [0], 'the host has heard, and the page not yet');
+  assert.deepEqual(await measureWaits(SESSION), [0], 'the host knows the turn, even if the page doesn’t yet');
 });
 
-/** With work in the cloud, and an engine that tells its turns only when the test says so. */
+/** Creates a bridge with a cloud agent, and an engine that sends its snapshot only when the test calls `tellTurns`. */
 function createLateBridge(t: TestContext, baseUrl: string, deps: Partial<DshIpcBridgeDeps> = {}) {
   t.after(resetSharedToolServices);
   const voktTokenProvider = () => createTestToken({ userId: 'lin' });
@@ -133,7 +137,7 @@ function createLateBridge(t: TestContext, baseUrl: string, deps: Partial<DshIpcB
   return {
     ...lateBridge,
     service: getSharedCloudAgentToolService()!,
-    /** What the page is told then. */
+    /** Sends the engine's snapshot, and returns all events that the page has received. */
     async tellTurns() {
       tellTurns();
       await new Promise((resolve) => setImmediate(resolve));
@@ -142,7 +146,7 @@ function createLateBridge(t: TestContext, baseUrl: string, deps: Partial<DshIpcB
   };
 }
 
-test('work in the cloud is told, and followed again, once the engine has told its turns', async (t) => {
+test('running cloud tasks are resumed and shown once the engine has sent the session’s turns', async (t) => {
   const filePath = path.join(temporaryFolder(t), 'tasks.json');
   const capabilityId = 'legal.document.write';
   const user = hash('sha256', 'lin');
@@ -158,7 +162,7 @@ test('work in the cloud is told, and followed again, once the engine has told it
   session.start();
   session.end();
   await subscribe();
-  // Of this nothing is bought, and the user learns why.
+  // This work isn't sent to the cloud, because a tool on this computer has already done it. The user is told so.
   service.noteTurnLocalToolIntent({ sessionId: SESSION, toolId: 'local_file_tools' });
   service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId, question: '起草' });
   service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 'turn2', terminal: 'completed' });
@@ -174,7 +178,7 @@ test('work in the cloud is told, and followed again, once the engine has told it
   assert.deepEqual([await status(), service.activeTaskCount(SESSION)], [runningStatus, 1]);
 });
 
-test('what the cloud wrote before a page knew its turns doesn’t take the place of the model’s answer', async (t) => {
+test('text from the cloud that arrives before a page knows its turns doesn’t replace the model’s answer', async (t) => {
   const cloud = createServer(({ url }, response) => {
     const isStream = url?.includes('/events');
     const events = 'event: answer.delta\ndata: {"delta":"草稿"}\n\nevent: completed\ndata: {}\n\n';
@@ -194,7 +198,7 @@ test('what the cloud wrote before a page knew its turns doesn’t take the place
   assert.deepEqual([status, answer], [200, ['有两处风险。']]);
 });
 
-test('turns of an engine that is gone have ended, and its prompts with them', async () => {
+test('when the engine restarts, its running turns fail and its prompts are dropped', async () => {
   const { session, engine, prompt, subscribe, ends, clock } = createTestBridge();
   const viewBefore = await subscribe();
   await prompt('r1');
@@ -211,7 +215,7 @@ test('turns of an engine that is gone have ended, and its prompts with them', as
   assert.deepEqual(ends(viewAfter).at(-1), '2 completed');
 });
 
-test('a silent turn fails and is cancelled, unless it waits for somebody or another view still hears', async () => {
+test('a silent turn is cancelled, unless it waits for the user or another page still gets events', async () => {
   const limit = { turnHangWatchdogMs: 180_000 };
   const hungEnd = '1 failed DSH_TURN_HANG_TIMEOUT';
   const runSilentTurn = async (work: (test: ReturnType<typeof createTestBridge>) => unknown, given = {}) => {
@@ -262,7 +266,7 @@ test('a silent turn fails and is cancelled, unless it waits for somebody or anot
   );
 });
 
-test('a turn for which a tool of the host works is not silent while the engine waits for the tool', async (t) => {
+test('a turn doesn’t count as silent while the engine waits for one of the host’s tools', async (t) => {
   t.after(resetSharedToolServices);
   const { session, prompt, subscribe, ends, clock } = createTestBridge({
     deps: { turnHangWatchdogMs: 180_000 },
@@ -305,11 +309,11 @@ test('a turn for which a tool of the host works is not silent while the engine w
 });
 
 for (const [change, clockMethod, hours] of [
-  ['while the computer sleeps', 'jump', 8],
-  ['while it sleeps and its timers run on', 'oversleep', 8],
-  ['because the clock was put back', 'jump', -1],
+  ['if the computer sleeps', 'jump', 8],
+  ['if the computer sleeps and its timers go on', 'oversleep', 8],
+  ['if the clock is set back', 'jump', -1],
 ] as const)
-  test(`a turn is neither more nor less silent ${change}`, async () => {
+  test(`a silent turn fails neither earlier nor later ${change}`, async () => {
     const { session, prompt, subscribe, ends, clock } = createTestBridge({
       deps: { turnHangWatchdogMs: 180_000 },
     });
@@ -319,7 +323,7 @@ for (const [change, clockMethod, hours] of [
     session.start();
     await clock.advance(60_000);
     clock[clockMethod](hours * 3_600_000);
-    // Whoever is heard first has all limits looked at.
+    // An event on one page's stream makes the host check the time limits of all pages.
     session.streams[1].handlers.onAssistantStream({ type: 'other' });
     await clock.advance(100_000);
     assert.deepEqual(ends(view), []);
@@ -327,7 +331,7 @@ for (const [change, clockMethod, hours] of [
     assert.deepEqual(ends(view), ['1 failed DSH_TURN_HANG_TIMEOUT']);
   });
 
-test('a turn whose model cannot be reached is cancelled once, so that the next question has its turn', async () => {
+test('if the model can’t be reached, the turn fails on every page but is cancelled only once', async () => {
   const { session, prompt, subscribe, ends, calls, clock } = createTestBridge();
   const views = [await subscribe(), await subscribe()];
   await prompt('r1');

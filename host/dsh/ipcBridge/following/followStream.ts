@@ -1,5 +1,5 @@
-// Feeds a subscription from the engine's stream of its session. A stream that is lost while a turn runs is opened
-// once more; after that, the subscription ends with it.
+// Connects a page's subscription with the engine's stream of its session. If the stream ends while a turn is running,
+// it is opened again, but only once for each subscription. In all other cases, the subscription ends with the stream.
 import type { DshBridgeStreamEvent } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
@@ -16,7 +16,10 @@ import { restoreThinking } from './restoredThinking.ts';
 import { processSnapshot } from './sessionPipeline.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
 
-/** Cards may be raised while the page is still attaching. */
+/**
+ * Waiting approvals and questions are shown at once, and again after this time, in case a new one has arrived while the
+ * page was still subscribing.
+ */
 const CARD_RECHECK_MS = 300;
 
 export async function openFollowStream(bridge: Bridge, subscription: Subscription): Promise<void> {
@@ -71,7 +74,8 @@ function handleSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown
   const { delayedUpdates } = subscription;
   subscription.delayedUpdates = null;
   loadCloudAgent(bridge)?.followOpenTasks(sessionId);
-  // Behind what that tells: it says to which turn each task belongs.
+  // `followOpenTasks` reports the running tasks in a microtask. The delayed updates must come after that report,
+  // because it says to which turn each task belongs.
   queueMicrotask(() => {
     for (const show of delayedUpdates ?? []) show(pipeline);
   });
@@ -111,7 +115,7 @@ async function handleOpenFailure(bridge: Bridge, subscription: Subscription): Pr
     closeSubscription(bridge, subscription, 'runtime-unavailable', { kind: 'stream-end' });
     return;
   }
-  // The page listens only once it has the answer to its request, and that may not have been sent yet.
+  // The page can receive the error only after the response to its request, which may not have been sent yet.
   await new Promise<void>((resolve) => setImmediate(resolve));
   closeSubscription(bridge, subscription, 'runtime-unavailable', {
     kind: 'stream-error',
@@ -120,7 +124,10 @@ async function handleOpenFailure(bridge: Bridge, subscription: Subscription): Pr
   });
 }
 
-/** Whether the turns have really ended is learned from the session's records, when somebody follows it again. */
+/**
+ * Ends the subscription and shows its running turns as failed, on this page only. How the turns really end is learned
+ * when the session is followed again.
+ */
 function closeSubscription(
   bridge: Bridge,
   subscription: Subscription,
@@ -131,7 +138,8 @@ function closeSubscription(
   subscription.stream = null;
   subscription.isUpToDate = false;
   failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { isOnlyForPage: true });
-  // The page learns it only after an end that is still being judged, and the next turn may begin meanwhile.
+  // The subscription ends only after its waiting deliveries, and the next turn may begin before that. So the host
+  // itself starts to follow the session now.
   listenForQueue(bridge, subscription.sessionId, subscription.client);
   subscription.deliveries.push(() => bridge.registry.dispose(subscription.id, lastEvent));
 }

@@ -1,5 +1,6 @@
-// Follows a session for the host itself while one of its prompts waits behind another and no page follows it.
-// Otherwise nobody would hear that the first one's turn has ended, and the other would run with its files and settings.
+// Follows a session for the host itself, if no page follows the session and a prompt waits there behind another one.
+// Otherwise the host wouldn't notice that the first turn has ended, and the second would run with the files and
+// settings of the first.
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import { type Bridge, streamsOf, turnsOf } from '../bridge.ts';
 import type { EngineClient } from '../deps.ts';
@@ -9,14 +10,14 @@ import { createSessionPipeline, processSnapshot } from './sessionPipeline.ts';
 const REOPEN_PAUSE_MS = 1_000;
 
 export interface QueueListener {
-  /** As with a page's subscription. */
+  /** True once the stream's snapshot has arrived: from then on, the host knows which turn is running. */
   isUpToDate: boolean;
   close(): void;
 }
 
 /**
- * Until no prompt waits any more. Does nothing where that is so, or somebody listens. A lost stream is opened again, the
- * first time at once, then after a pause.
+ * Follows the session until no prompt waits behind another one. Does nothing if no prompt waits, or if the session
+ * already has a stream. If the stream breaks, it is opened again: the first time at once, later after a pause.
  */
 export function listenForQueue(
   bridge: Bridge,

@@ -1,4 +1,5 @@
-// Gives a page that opens a conversation again the thinking of its finished turns, read from the session's records.
+// When a page opens a conversation again, this sends it what the model thought in the finished turns. The thinking is
+// read from the session's records.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { DshWireSnapshot } from '../../eventProjection/adapter.ts';
@@ -12,7 +13,7 @@ import { sanitizeCode } from '../results.ts';
 import { showEvents } from '../turns/turnEvents.ts';
 import type { Subscription } from './subscription.ts';
 
-/** Once for each subscription, whatever comes of it. */
+/** Restores the thinking only once for each subscription. If that fails, it isn't tried again. */
 export function restoreThinking(
   bridge: Bridge,
   subscription: Subscription,

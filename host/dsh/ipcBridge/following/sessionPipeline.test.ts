@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { isTurnEnd } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 
-test('a long answer that ended unheard is that of its own question, and the next question has the next', async () => {
+test('a long turn that ended while no page was open is matched to its own question, not to the next', async () => {
   const { session, prompt, subscribe, ends, clock } = createTestBridge();
   await prompt('r1');
   session.start();
@@ -15,12 +15,12 @@ test('a long answer that ended unheard is that of its own question, and the next
   assert.deepEqual(ends(await subscribe()), ['1 completed']);
   session.end();
   assert.deepEqual(ends().at(-1), '2 completed');
-  // Whatever were still open would have it refused as too early.
+  // If an earlier turn still counted as running, the error would be that the current answer isn't finished.
   const next = await prompt('r3', { modelAlias: 'hollarvine-default' });
   assert.equal(!next.ok && next.error.message, '当前引擎不支持模型切换，请升级客户端');
 });
 
-test('thinking is given back to its own turn, also behind one whose start is no longer told', async () => {
+test('restored thinking is shown in its own turn, even if the start of the first turn is missing', async () => {
   const think = (turn: number) => ({ turn, stream: [{ type: 'reasoning-chunks', texts: [`想${turn}`] }] });
   const records = [
     { type: 'assistant/attempt', data: think(7) },

@@ -1,4 +1,4 @@
-// How a follow stream of a session is read, for a page and for the host itself.
+// Processes the engine's stream of a session, either for a page or for the host itself.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import { type DshWireSnapshot, parseWireSnapshot } from '../../eventProjection/adapter.ts';
@@ -16,9 +16,9 @@ import { trackHandedOverFiles } from '../services/missingFiles.ts';
 type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
 /**
- * Refuses ids that no turn could be named after. `lastTurnId` gives the turn that was heard to start last.
- *
- * Whoever hears of a turn's end takes the turn's files, too: afterwards they would count as the next one's.
+ * Throws if the session's id can't be used in turn ids. `lastTurnId` returns the id of the turn that started last.
+ * Files that a turn hands over are handled here, even if no page is open: later, they could be mistaken for files of
+ * the next turn.
  */
 export function createSessionPipeline(
   bridge: Bridge,
@@ -38,7 +38,8 @@ export function createSessionPipeline(
         ...refused,
       }),
     onGatewayGivenUp() {
-      // The first view to give up cancels: by the second the engine may be at the next prompt.
+      // If several pages follow the session, only the first that gives up cancels the turn. When the second gives up,
+      // the engine may already be working on the next prompt.
       if (turnsOf(bridge, sessionId).isTurnOpen(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);
     },
     setTimer: (delayMs, handler) => clock.setTimeout(handler, delayMs),
@@ -46,7 +47,7 @@ export function createSessionPipeline(
   });
 }
 
-/** Null for one that can't be read. */
+/** Passes the stream's snapshot to the pipeline and returns it in parsed form, or null if it is malformed. */
 export function processSnapshot(
   { handlers }: SubscriptionEventPipeline,
   raw: unknown,

@@ -1,4 +1,4 @@
-// One page following one engine session, and what is known of the turn that it was told of last.
+// What the host stores about a page that follows a session of the engine.
 import type { SubscriptionEventPipeline } from '../../eventProjection/subscriptionPipeline.ts';
 import type { SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
 import type { EngineClient } from '../deps.ts';
@@ -12,25 +12,28 @@ export interface Subscription {
   readonly client: EngineClient;
   readonly pipeline: SubscriptionEventPipeline;
   readonly deliveries: DeliveryQueue;
-  /** The turn that was heard to start last, what it has answered, and its tool calls without a result. */
+  /** These three fields describe the latest turn: its id, its answer so far, and its unfinished tool calls. */
   lastTurnId: string;
   answerText: string;
   readonly openToolCalls: Set<string>;
-  /** Null before the first sign of life and after the end. */
+  /** When the session last showed activity, by the clock of the hang watchdog. Null if nothing has arrived yet. */
   lastActivityAt: number | null;
-  /** The follow stream that counts. */
+  /** The current stream from the engine. Null if the stream has ended and isn't opened again. */
   stream: SidecarStreamHandle | null;
-  /** Whether the page knows which turn runs: not before the stream's snapshot has come. */
+  /** True once the stream's snapshot has arrived: from then on, the page knows which turn is running. */
   isUpToDate: boolean;
-  /** What running work has told of itself before the page was first told its turns; null from then on. */
+  /** Progress of cloud tasks that can't be shown before the stream's first snapshot. Null after that snapshot. */
   delayedUpdates: ((pipeline: SubscriptionEventPipeline) => unknown)[] | null;
   wasFollowedAgain: boolean;
   wasThinkingRestored: boolean;
-  /** False while ends are made up for this page only. */
+  /** False while turns are shown as failed on this page only. The rest of the host still treats them as running. */
   canEndTurns: boolean;
 }
 
-/** With `isOnlyForPage` the turns go on as far as the session is concerned: this page has merely lost sight of them. */
+/**
+ * Shows the running turns as failed. With `isOnlyForPage`, only this page shows them as failed, and the rest of the
+ * host still treats them as running.
+ */
 export function failRunningTurns(
   subscription: Subscription,
   failure: TurnFailure,

@@ -1,4 +1,4 @@
-// How a page begins and ends to follow a session.
+// Starts and ends the subscriptions with which a page follows a session.
 import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
@@ -18,7 +18,7 @@ import { listenForQueue } from './queueListener.ts';
 import { createSessionPipeline } from './sessionPipeline.ts';
 import type { Subscription } from './subscription.ts';
 
-/** The answer doesn't wait for the stream to be open. */
+/** Returns before the engine's stream is open. If the stream can't be opened, the page gets an event that says so. */
 export function handleSubscribe(
   bridge: Bridge,
   input: AgentRequest<'dsh.subscribe'>,
@@ -51,7 +51,7 @@ function createSubscription(
   target: SubscriptionTarget,
 ): Subscription {
   const { registry, logger } = bridge;
-  // Refuses ids that no turn could be named after, so it comes before there is anything to take back.
+  // `createSessionPipeline` throws if the session's id is invalid, so it is called before anything is registered.
   const pipeline = createSessionPipeline(bridge, {
     sessionId,
     lastTurnId: () => subscription.lastTurnId,
@@ -92,7 +92,7 @@ export function endSubscription(bridge: Bridge, subscriptionId: string): void {
   subscription.stream?.close();
   pipeline.dispose();
   scheduleHangWatchdog(bridge);
-  // The page may only have been loaded again, and the answer still be on its way.
+  // Keep the session's state while a question is being answered: the page may only be reloading.
   const isSessionIdle = !hadRunningTurn && !turnsOf(bridge, sessionId).isBusy;
   if (isSessionIdle && subscriptionsOf(bridge, sessionId).length === 0)
     clearSessionState(bridge, 'sessionEnd', sessionId);

@@ -1,5 +1,5 @@
-// Where the stream of a session was lost, the engine may be at the next turn before the host has heard of it. What it
-// asks for then would get the files and settings of the turn before.
+// While a session's stream is being opened, the engine may start a turn that the host doesn't know about yet. The
+// engine's requests wait here for that news: otherwise they would get the files and settings of the previous turn.
 import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type Bridge, streamsOf } from '../bridge.ts';
 import { waitFor } from '../engineCalls.ts';
@@ -7,7 +7,10 @@ import { waitFor } from '../engineCalls.ts';
 const TURN_NEWS_LIMIT_MS = 3_000;
 const POLL_MS = 50;
 
-/** Waits while one of the sessions has streams and none of them is up to date. Asks for the sessions only if need be. */
+/**
+ * Waits until the host knows which turn is running in each of the sessions, but at most `TURN_NEWS_LIMIT_MS`. Doesn't
+ * wait for a session that has no stream. `sessionIds` is called only if a stream isn't up to date.
+ */
 export async function waitUntilTurnsKnown(
   bridge: Bridge,
   sessionIds: () => readonly string[],

@@ -32,7 +32,7 @@ const resourceRefs = ['甲.docx', '乙.pdf'].map((displayName, index) => ({
   permissions: ['read'],
 }));
 
-/** Reads the first of two files; the second is left out. */
+/** Returns the text of the first of two files, and reports the second as unreadable. */
 const promptFiles: PromptFiles = { resolve: readFirst };
 async function readFirst(): Promise<PromptFileResolution> {
   const file = { resourceIndex: 1, uri: fileUri(0), displayName: '甲.docx', mediaType: 'text/plain' };
@@ -51,7 +51,7 @@ async function readFirst(): Promise<PromptFileResolution> {
   };
 }
 
-test('a prompt waits for the engine, and says why when it waits in vain', async () => {
+test('a prompt waits until the engine is ready, and fails with the reason if that takes too long', async () => {
   const createGateway = (status: string, canStart: boolean) =>
     ({ canStartNewTurn: () => canStart, health: () => ({ status }) }) as unknown as BridgeGatewaySession;
   const waitDeps = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
@@ -76,7 +76,11 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
   await clock.advance(400);
   assert.deepEqual([await first, await waiting], [ACCEPTED, ACCEPTED]);
   assert.deepEqual(calls, ['prompt r0', 'prompt r1']);
-  assert.equal(turnContextRegistry.lookup('dshs_0', 'r0')?.workspaceId, 'w2', 'no case was open before');
+  assert.equal(
+    turnContextRegistry.lookup('dshs_0', 'r0')?.workspaceId,
+    'w2',
+    'no case was open when the question was asked, so it belongs to the next one',
+  );
   assert.equal(turnContextRegistry.lookup(SESSION, 'r1')?.workspaceId, 'w1');
 
   const unavailable = refusal('runtime-unavailable', 'dsh sidecar runtime unavailable', true);
@@ -95,7 +99,7 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
   }
 });
 
-test('a question has an engine that failed to start tried once more', async () => {
+test('if the engine has failed to start, a question makes the host start it again', async () => {
   const waitDeps = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
   const { engine, prompt, clock, calls } = createTestBridge({ deps: waitDeps });
   engine('degraded');
@@ -107,7 +111,7 @@ test('a question has an engine that failed to start tried once more', async () =
   assert.deepEqual(calls, ['retry', 'prompt r1']);
 });
 
-test('one prompt at a time is handed over, and no model is switched under another turn', async () => {
+test('a prompt is refused while another is being sent, or if it would change the model during a turn', async () => {
   const selected: string[] = [];
   const { session, prompt, subscribe, clock } = createTestBridge({
     client: {
@@ -131,12 +135,15 @@ test('one prompt at a time is handed over, and no model is switched under anothe
   assert.deepEqual(await prompt('r6', switching), notSwitched);
   assert.deepEqual(await prompt('r7', { modelAlias: 'hollarvine-default' }), ACCEPTED);
   assert.deepEqual(selected, ['hollarvine-model-x', 'hollarvine-default']);
-  // The engine never starts it, so it cannot hold the session up for ever.
+  // The engine never starts a turn for r7. After 30 seconds, that prompt no longer blocks a change of the model.
   await clock.advance(30_000);
   assert.deepEqual(await prompt('r8', { modelAlias: 'hollarvine-default' }), ACCEPTED);
 });
 
-/** Keeps one intent a session, as the real service does, and tells with which each turn ended. */
+/**
+ * Registers a cloud agent that stores the chosen cloud work, as the real service does. `delegated` lists the ended
+ * turns, each with the work that was chosen for it.
+ */
 function registerCloudAgent() {
   const agent = { intent: '', delegated: [] as string[] };
   registerTestCloudAgent({
@@ -154,7 +161,7 @@ function registerCloudAgent() {
 
 const delegation = (question: string) => ({ capabilityId: 'legal.contract.review', question });
 
-/** The page may leave before or after the second prompt. */
+/** Sends a second prompt while the first is being answered. The page can leave before or after the second prompt. */
 async function askTwice(pageLeaves?: 'before' | 'after'): Promise<void> {
   const agent = registerCloudAgent();
   const turnContextRegistry = createDshTurnContextRegistry();
@@ -204,10 +211,10 @@ async function askTwice(pageLeaves?: 'before' | 'after'): Promise<void> {
 test('a waiting prompt keeps its files, settings and intent until its own turn has ended', () => askTwice());
 
 for (const moment of ['before', 'after'] as const)
-  test(`a waiting prompt begins with its turn, though the page has left ${moment} it was sent`, () =>
+  test(`a waiting prompt gets its own files and settings, even if the page left ${moment} it was sent`, () =>
     askTwice(moment));
 
-test('a case is looked through before its question goes, and again when that has waited behind another', async (t) => {
+test('the host looks for changed files before sending a question, and again if the question had to wait', async (t) => {
   let activeWorkspace: string | null = 'w1';
   const getApprovalWorkspaceContext = async () => ({
     ownerScope: () => 'user',
@@ -231,7 +238,7 @@ test('a case is looked through before its question goes, and again when that has
   assert.deepEqual(calls, ['prompt r3']);
 });
 
-test('a turn from before a prompt takes nothing of it', async () => {
+test('the end of a turn that began before a prompt was sent doesn’t remove the prompt’s files', async () => {
   const { session, prompt, subscribe, clock, contextStore } = createTestBridge({
     parts: () => ({ promptFiles }),
   });
@@ -246,7 +253,7 @@ test('a turn from before a prompt takes nothing of it', async () => {
   assert.equal(contextStore.size(), 0);
 });
 
-test('turns that ended while no page was open are told apart when one opens', async () => {
+test('turns that ended while no page was open are matched to their own prompts when a page opens', async () => {
   const agent = registerCloudAgent();
   const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
   const view = await subscribe();
@@ -264,7 +271,7 @@ test('turns that ended while no page was open are told apart when one opens', as
   assert.deepEqual(agent, { intent: '丙', delegated: ['1 甲'] });
 });
 
-test('a prompt that the page repeats takes no other turn', async () => {
+test('a prompt that the page sends twice isn’t matched to the turn of another prompt', async () => {
   let wasAnswerLost = false;
   const { session, prompt, subscribe, request, contextStore } = createTestBridge({
     parts: () => ({ promptFiles }),
@@ -299,7 +306,7 @@ test('a prompt that the page repeats takes no other turn', async () => {
   await prompt('r1', { resourceRefs });
   await askInNextTurn('r2');
 
-  // The engine took it, but its answer was lost.
+  // The engine accepts this prompt, but its response is lost.
   await prompt('lost', { resourceRefs });
   session.start();
   await prompt('lost', { resourceRefs });
@@ -308,7 +315,7 @@ test('a prompt that the page repeats takes no other turn', async () => {
   await askInNextTurn('r3');
 });
 
-test('the user stops a prompt before the engine has it', async () => {
+test('a prompt that the user stops while its files are read isn’t sent to the engine', async () => {
   const endlessReading: PromptFiles = { resolve: () => new Promise(() => {}) };
   const { prompt, request, calls, clock } = createTestBridge({
     parts: () => ({ promptFiles: endlessReading }),
@@ -329,7 +336,7 @@ test('the user stops a prompt before the engine has it', async () => {
   assert.deepEqual(calls, ['prompt r2']);
 });
 
-test('a stop reaches the work in the cloud, though the engine ends before it can answer', async () => {
+test('stopping an answer also cancels its cloud work, even if the engine ends before it responds', async () => {
   const stopped: string[] = [];
   registerTestCloudAgent({ cancelSessionDelegations: async (sessionId) => stopped.push(sessionId) });
   const { request, engine } = createTestBridge({
@@ -337,14 +344,14 @@ test('a stop reaches the work in the cloud, though the engine ends before it can
   });
   const failed = refusal('internal-error', 'internal error', false);
   assert.deepEqual(await request('dsh.cancel', { sessionId: SESSION }), failed);
-  assert.deepEqual(stopped, [], 'the answer goes on');
+  assert.deepEqual(stopped, [], 'the engine is still running, so the answer goes on');
   const asked = request('dsh.cancel', { sessionId: SESSION });
   engine('stopped');
   assert.deepEqual(await asked, failed);
   assert.deepEqual(stopped, [SESSION]);
 });
 
-test('a prompt goes to the engine only while whoever asked is signed in', async () => {
+test('a prompt isn’t sent if the user has signed out since, even if somebody signs in again', async () => {
   let signIn: number | null = 1;
   const reading = Promise.withResolvers<PromptFileResolution>();
   let isReadingStopped = () => false;
@@ -373,10 +380,10 @@ test('a prompt goes to the engine only while whoever asked is signed in', async 
   signIn = null;
   const lateRequests = [prompt('r3', { sessionId: 'dshs_3' }), create()];
   assert.deepEqual(await Promise.all(lateRequests), [signedOut, signedOut]);
-  // The same user may be back at once, and finds his question in its box.
+  // Somebody signs in again. Prompts from before the sign-out stay stopped.
   signIn = 2;
   engine('ready');
-  // Though the files are still being read that he had asked with.
+  // This prompt is accepted although the files of r1 are still being read.
   assert.deepEqual(await prompt('r4'), ACCEPTED);
   assert.deepEqual(calls.splice(0), ['prompt r4']);
   assert.equal(isReadingStopped(), true);
@@ -386,7 +393,7 @@ test('a prompt goes to the engine only while whoever asked is signed in', async 
   assert.deepEqual([calls, contextStore.size()], [[], 0]);
 });
 
-test('a consent that is taken back holds at once, one that is given from the next prompt', async () => {
+test('forbidding the model to read files works at once, allowing it works from the next prompt', async () => {
   const { session, prompt, subscribe, request } = createTestBridge();
   const setAiRead = (aiRead: boolean) => request('dsh.accessMode', { op: 'set', aiRead });
   await subscribe();
@@ -404,7 +411,7 @@ test('a consent that is taken back holds at once, one that is given from the nex
   await setAiRead(false);
 });
 
-test('files that are only to be masked are named to the model, and no tool reads them unasked', async () => {
+test('the model gets only the names of files to be masked, and tools must ask before they read them', async () => {
   const receivedOptions: object[] = [];
   const { session, prompt, subscribe, clock } = createTestBridge({
     parts: () => ({
@@ -433,7 +440,7 @@ test('files that are only to be masked are named to the model, and no tool reads
   assert.deepEqual(receivedOptions, [{ namesOnly: false }, { namesOnly: true }]);
 });
 
-test('a refused file stays so, also in a conversation that was left, until it is attached or all is deleted', async () => {
+test('the user is asked about a refused file again, until he attaches it or deletes the conversation', async () => {
   const { session, prompt, request, subscribe, unsubscribe } = createTestBridge({
     parts: () => ({ promptFiles }),
   });
@@ -481,7 +488,7 @@ test('a refused file stays so, also in a conversation that was left, until it is
   assert.equal(cards, 3);
 });
 
-test('a question that the engine refuses costs the answer before it nothing', async () => {
+test('if the engine refuses a question, the previous question is still answered', async () => {
   const agent = registerCloudAgent();
   const { session, prompt, subscribe, ends } = createTestBridge({
     client: {
@@ -500,7 +507,7 @@ test('a question that the engine refuses costs the answer before it nothing', as
   assert.deepEqual([ends(), agent.delegated], [['1 completed'], ['1 甲']]);
 });
 
-test('a prompt that fails on its way leaves nothing behind', async () => {
+test('if a prompt can’t be sent, the page gets the reason and the prompt’s files are removed', async () => {
   const failWith = (error: Error) => async () => {
     throw error;
   };

@@ -1,5 +1,5 @@
-// Turns one message of the user into a turn of the engine: waits until it can be taken, gets its files, brings the
-// session's permissions and model in line, and hands it over.
+// Sends a message of the user to the engine. Before that, it waits until the engine is ready, reads the attached files,
+// and applies the user's permissions and the chosen model.
 import type {
   AgentRequest,
   AgentResult,
@@ -38,6 +38,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   const pendingPrompt = new PendingPrompt(bridge, sessionId);
   if (pendingPrompt.signIn === null) return notSignedIn();
   bridge.pendingPrompts.add(pendingPrompt);
+  // Read this now: the user may open another case while the engine starts or files are read.
   const questionWorkspaceId = readOpenWorkspaceId(bridge);
   retryFailedEngine(bridge);
   try {
@@ -55,7 +56,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
     // Keeps the engine from being restarted before it has the prompt.
     const inFlightCall = getGatewaySession?.()?.trackInFlight?.();
     try {
-      // Before the first sign-in no case is open.
+      // If no case was open when the question arrived, it belongs to the case that is open now.
       return await prepareAndSend(
         bridge,
         input,
@@ -70,7 +71,6 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   }
 }
 
-/** Until the engine has started and the files are read, the user may open another case. */
 async function readOpenWorkspaceId({ deps }: Bridge): Promise<string | null> {
   const { getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext } = deps;
   const workspace = await getApprovalWorkspaceContext().catch(() => null);
@@ -94,7 +94,10 @@ export function gateTimeoutError({ deps }: Bridge): BridgeFailure {
   return bridgeCode === 'auth-required' ? notSignedIn() : runtimeUnavailable();
 }
 
-/** A model is never switched under a running turn, nor under a prompt that waits for its own. */
+/**
+ * Returns false if another prompt of the session is being sent, or if this prompt selects a model while a turn is
+ * running or waiting.
+ */
 function canAdmit(bridge: Bridge, { sessionId, modelAlias }: PromptInput): boolean {
   if (isSendingPrompt(bridge, sessionId)) return false;
   const turns = turnsOf(bridge, sessionId);
@@ -125,7 +128,7 @@ async function prepareAndSend(
     isAccepted = true;
     turns.markAccepted(requestId);
     if (pendingPrompt.isStopped) {
-      // Too late to keep it from the engine.
+      // The engine has already accepted the prompt, so it must be cancelled there.
       void cancelAtEngine(bridge, sessionId);
       return STOPPED;
     }
@@ -137,7 +140,7 @@ async function prepareAndSend(
 
 interface PreparedMessage {
   readonly ok: true;
-  /** As the engine gets and stores it: with a marker line for each file. */
+  /** The text as the engine gets and stores it. Each attached file is represented by a marker line. */
   readonly text: string;
   readonly droppedFiles: readonly DroppedFile[];
 }
@@ -229,13 +232,13 @@ async function selectModel(
     : err('sidecar-rpc-failed', '所选模型未生效，请重新选择后重试', false);
 }
 
-/** Reading files may have taken minutes, so the client is looked up anew. */
 async function sendToEngine(
   bridge: Bridge,
   { sessionId, requestId }: PromptInput,
   text: string,
   workspaceId: string | null,
 ): Promise<BridgeFailure | null> {
+  // The engine may have restarted while the files were read, so get its current client.
   const client = requireClient(bridge);
   if (client === null) return runtimeUnavailable();
   rememberWorkspace(bridge, { sessionId, requestId }, workspaceId);
@@ -247,7 +250,7 @@ async function sendToEngine(
     client.sessionPrompt({ requestId, sessionId, mode: 'queue', content }),
   );
   if (!answer.ok) {
-    // Where others are ahead, the turn that runs is one of theirs.
+    // If other prompts are ahead in the queue, the running turn is one of theirs: leave it alone.
     if (!isNext) return answer;
     const failure = synthesizedTurnFailureFor(answer.error.code);
     for (const subscription of subscriptionsOf(bridge, sessionId)) failRunningTurns(subscription, failure);
@@ -259,8 +262,8 @@ async function sendToEngine(
 }
 
 /**
- * The engine may have got a prompt whose sending fails, also where the page repeats it later: its files must not go to
- * the case that is open by then.
+ * Stores the case in which the question was asked. If the page sends the same prompt again, the stored case stays: the
+ * engine may have received the prompt the first time, even if sending it seemed to fail.
  */
 function rememberWorkspace(
   { promptWorkspaces }: Bridge,

@@ -1,5 +1,4 @@
-// Fills the bridge's place for reading the files that are attached to a prompt: from the local workspace, as far as its
-// store is ready, with what reads scanned pages.
+// Reads the files that are attached to a prompt from the local workspace, including the text of scanned pages.
 import { createPromptOcrContext } from '../../resourceContext/fileText/promptOcrContext.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
@@ -14,7 +13,7 @@ import type { PromptFiles } from '../parts.ts';
 export function createPromptFiles({ deps, logger, clock }: Bridge): PromptFiles {
   const { getPdfOcrCacheFilePath, cloudAgentConfig } = deps;
   let ocrContext: PromptOcrContext | null = null;
-  // The tools that read files share it.
+  // The workspace tools use the same context to read scanned pages.
   registerPromptOcrContextLoader(async () => {
     ocrContext ??= createPromptOcrContext({
       cacheFilePath: getPdfOcrCacheFilePath?.() || null,

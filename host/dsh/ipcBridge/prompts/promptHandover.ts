@@ -1,12 +1,14 @@
-// One prompt while the page waits for its answer: until the engine has taken it, the user can still stop it. It also
-// stops when he signs out: whoever signs in next has nothing to do with it, and he himself finds it in his box again.
+// A prompt that is being sent to the engine. Until the engine has accepted it, the user can stop it. Signing out stops
+// it too, because another user may sign in next.
 import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 
 export class PendingPrompt {
   readonly sessionId: string;
-  /** That of whoever asks; null while nobody is signed in. */
+  /** The number of the sign-in under which the prompt was sent. Null if nobody was signed in. */
   readonly signIn: number | null;
-  /** From then on no other prompt of the session is handed over. */
+  /**
+   * True once the prompt is being prepared for the engine. Until it is sent, other prompts of the session are refused.
+   */
   isAdmitted = false;
   readonly #bridge: Bridge;
   #wasStopped = false;
@@ -31,14 +33,20 @@ export class PendingPrompt {
     this.#stopped.resolve(null);
   }
 
-  /** What the work gives, or null as soon as the user stops the prompt. */
+  /**
+   * Returns the result of `work`, or null as soon as the user stops the prompt. Also returns null if he has signed out
+   * when `work` is done.
+   */
   async unlessStopped<T>(work: Promise<T>): Promise<T | null> {
     const result = await Promise.race([work, this.#stopped.promise]);
     return this.isStopped ? null : result;
   }
 }
 
-/** What was begun before a sign-out may still be reading its files for minutes, and is in nobody's way. */
+/**
+ * True if a prompt of the session is being sent. A prompt from before a sign-out doesn't count, even if its files are
+ * still being read.
+ */
 export function isSendingPrompt({ pendingPrompts }: Bridge, sessionId: string): boolean {
   return pendingPrompts
     .values()
@@ -48,7 +56,7 @@ export function isSendingPrompt({ pendingPrompts }: Bridge, sessionId: string): 
     );
 }
 
-/** True when there was a prompt to stop. */
+/** Returns true if there was a prompt to stop. */
 export function cancelPendingPrompts({ pendingPrompts }: Bridge, sessionId: string): boolean {
   const sessionPrompts = [...pendingPrompts].filter((pendingPrompt) => pendingPrompt.sessionId === sessionId);
   for (const pendingPrompt of sessionPrompts) pendingPrompt.stop();

@@ -1,5 +1,6 @@
-// What the rest of the host has to know of an accepted prompt. What is kept by prompt is written when the engine
-// takes it; what is kept only by session waits until the turns before it have ended, which still need their own.
+// Passes a prompt's files and settings to the parts of the host that need them. Settings that are stored for each
+// prompt are passed when the engine accepts the prompt. Settings that are stored only once for a session must wait
+// until the earlier turns have ended, because those turns still need their own.
 import type {
   AgentRequest,
   DshPromptDesensitizationSettings,
@@ -15,7 +16,7 @@ import { type Bridge, turnsOf } from '../bridge.ts';
 import { markAttachedFilesInDrafts } from '../services/documentReading.ts';
 import type { OpenPrompt } from '../turns/sessionTurns.ts';
 
-/** The local tool whose settings travel with the prompt. */
+/** The local tool that makes masked copies of files. Its settings are sent with the prompt. */
 export const FILE_DESENSITIZATION_TOOL_ID = 'file_desensitization';
 
 type PromptChoices = Omit<AgentRequest<'dsh.prompt'>, 'text'>;
@@ -23,7 +24,7 @@ type PromptChoices = Omit<AgentRequest<'dsh.prompt'>, 'text'>;
 export function createOpenPrompt(
   bridge: Bridge,
   choices: PromptChoices,
-  /** The one in which it was asked. */
+  /** The case in which the question was asked. */
   workspaceId: string | null,
 ): OpenPrompt {
   const { sessionId, requestId, localToolIntent } = choices;
@@ -34,7 +35,8 @@ export function createOpenPrompt(
     masking: maskingOf(localToolIntent),
     onAccepted() {
       freezeSettings(bridge, choices, workspaceId);
-      // The turn may begin before the news of the last one's end, which drops what was noted until then.
+      // Register the files now: the turn may begin before the host knows that the previous turn has ended. The end of
+      // the previous turn clears the list of files to mask, so `onBegin` registers the files again.
       registerAttachedFiles(choices);
     },
     onBegin() {
@@ -67,7 +69,7 @@ function freezeSettings(
   });
 }
 
-/** Whether the files are given to be masked on this computer, and for nothing else. */
+/** True if the user attached the files only to get masked copies of them. */
 export function isForMasking(intent?: DshPromptLocalToolIntent): boolean {
   return intent?.toolId === FILE_DESENSITIZATION_TOOL_ID;
 }

@@ -8,7 +8,7 @@ import {
 import type { Caller } from '../../../common/callerCheck.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
-test('each channel answers under its own name, and only the page itself is answered', async () => {
+test('every channel has a listener, and requests from other pages or on unknown channels are refused', async () => {
   const listeners = new Map<DshBridgeChannel, (caller: Caller, input: unknown) => Promise<DshBridgeResult>>();
   const { bridge, page, log } = createTestBridge({
     deps: { handle: (channel, listener) => void listeners.set(channel, listener) },
@@ -34,7 +34,7 @@ test('each channel answers under its own name, and only the page itself is answe
   ]);
 });
 
-test('a fault in a handler tells the page nothing and the log no secret', async () => {
+test('if a handler throws, the page gets only a general error, and the log contains no token', async () => {
   const fault = new Error('no luck with http://127.0.0.1:1/?token=abcdefgh');
   const { request, log } = createTestBridge({
     parts: () => ({ decisions: { ...noDecisions, decideApproval: () => Promise.reject(fault) } }),
@@ -49,7 +49,7 @@ test('a fault in a handler tells the page nothing and the log no secret', async 
   ]);
 });
 
-test('what a request needs and is not there is named', async () => {
+test('if the engine or a service is missing, requests fail with the right message or return empty lists', async () => {
   const { request, engine } = createTestBridge({ deps: { getGatewaySession: () => null } });
   engine('starting');
   const hex = '0'.repeat(32);
@@ -87,7 +87,7 @@ test('what a request needs and is not there is named', async () => {
   });
 });
 
-test('a bridge taken down leaves no timer and no subscription', async () => {
+test('after the bridge is disposed, no timers and subscriptions are left', async () => {
   const { bridge, session, prompt, subscribe, clock } = createTestBridge();
   await subscribe();
   await prompt('r1');

@@ -1,5 +1,5 @@
-// The one way in for requests of the page: channel, sender and payload are checked, in this order, before the
-// channel's handler sees anything; whatever it throws becomes an answer that tells nothing.
+// Handles the page's requests to the agent. Checks the channel, the sender and the payload, in this order, and then
+// calls the channel's handler. If the handler throws, the page gets only a general error.
 import type {
   AgentAnswer,
   AgentRequest,
@@ -98,6 +98,7 @@ function handleStatus(bridge: Bridge): AgentResult<'dsh.status'> {
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
+  // Until a subscription is up to date, its session may have a prompt that the host doesn't know about.
   const promptedSessionIds = [
     ...[...pendingPrompts].filter(({ isStopped }) => !isStopped),
     ...[...subscriptions.values()].filter(({ isUpToDate }) => !isUpToDate),

@@ -6,7 +6,7 @@ import { checkPayload } from './payloadCheck.ts';
 const createId = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
 const createNested = (depth: number): object => (depth === 1 ? {} : { inner: createNested(depth - 1) });
 
-/** What each channel takes with nothing left out that it needs. */
+/** A valid payload for each channel. */
 const ACCEPTED = {
   'dsh.status': {},
   'dsh.createSession': {},
@@ -41,12 +41,12 @@ function check(channel: DshBridgeChannel, change: object = {}) {
   return checkPayload(channel, input, Buffer.byteLength);
 }
 
-test('every channel takes a payload that keeps its rules', () => {
+test('every channel accepts a valid payload', () => {
   for (const channel of Object.keys(ACCEPTED) as DshBridgeChannel[])
     assert.equal(check(channel).ok, true, `${channel} ${JSON.stringify(check(channel)).slice(0, 200)}`);
 });
 
-test('a payload is refused by the first rule that it breaks', () => {
+test('an invalid payload is refused with the message of the first rule that it breaks', () => {
   const artifactDecision = {
     candidateId: createId('ac'),
     op: 'decide',
@@ -172,8 +172,8 @@ test('a payload is refused by the first rule that it breaks', () => {
     );
 });
 
-test('a huge value is refused without being written out', () => {
-  const toJSON = () => assert.fail('written as JSON');
+test('a huge payload is refused before all of it is converted to JSON', () => {
+  const toJSON = () => assert.fail('the value after the huge one was converted to JSON');
   let sharedObject = {};
   for (let depth = 0; depth < 17; depth += 1) sharedObject = { one: sharedObject, other: sharedObject };
   const longKeys = Array(9).fill({ ['x'.repeat(20_000)]: 0 });
@@ -189,7 +189,7 @@ test('a huge value is refused without being written out', () => {
     });
 });
 
-test('what is no plain request is refused before it is looked at', () => {
+test('a payload that isn’t an object or can’t be converted to JSON is refused', () => {
   const cyclic: Record<string, unknown> = { protocolVersion: 0 };
   cyclic.self = cyclic;
   const cases: [unknown, string][] = [

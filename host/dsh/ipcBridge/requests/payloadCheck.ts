@@ -1,5 +1,5 @@
-// The checks that every request passes before anybody acts on it: who sent it, then whether its payload is one
-// that its channel accepts. Refusals tell nothing of what the payload holds.
+// Checks each request from the page before it is handled: who sent it, and whether its payload is valid for its
+// channel. The error messages don't contain values from the payload.
 import {
   type AgentRequest,
   CHANNELS_WITHOUT_REQUEST_ID,
@@ -20,7 +20,7 @@ import type { BoundedLogger } from '../../boundedLog.ts';
 import { type BridgeFailure, err, sanitizeCode } from '../results.ts';
 import { CHANNEL_ALLOWED_KEYS, CHANNEL_RULES, firstRefusal } from './payloadRules.ts';
 
-/** Parts of key names under which credentials and local paths would travel. */
+/** If the name of an unknown field contains one of these words, the error message doesn't repeat the name. */
 export const SENSITIVE_KEY_STEMS: readonly string[] = Object.freeze([
   'token',
   'cookie',
@@ -61,7 +61,10 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   const tooLarge = err('payload-too-large', 'request body exceeds byte limit', false);
   const tooDeep = err('field-limit-exceeded', 'request object depth exceeds limit', false);
   let remainingLength = maxBytes;
-  /** Writing huge values, or one record for each of countless ways that lead to it, would hold up the host. */
+  /**
+   * Stops `JSON.stringify` as soon as the text gets too long. Otherwise huge values, or one object that is referenced
+   * very often, would block the host.
+   */
   function countLength(this: unknown, key: string, value: unknown): unknown {
     remainingLength -= 1 + lengthOf(value) + (Array.isArray(this) ? 0 : key.length);
     if (remainingLength < 0) throw new Error('too long');
@@ -71,7 +74,7 @@ export function checkPayload<Channel extends DshBridgeChannel>(
     if (measureBytes(JSON.stringify(input, countLength)) > maxBytes) return tooLarge;
   } catch (error) {
     if (remainingLength < 0) return tooLarge;
-    // The stack is full.
+    // The object is nested so deeply that `JSON.stringify` has run out of stack.
     return error instanceof RangeError ? tooDeep : refuseRequest('request body is not serializable');
   }
   if (!withinObjectDepth(input, LIMITS.maxObjectDepth)) return tooDeep;
@@ -88,7 +91,7 @@ export function checkPayload<Channel extends DshBridgeChannel>(
     return refuseRequest('requestId must be a non-empty id');
   const refusal = firstRefusal<string>(CHANNEL_RULES[channel], input);
   if (refusal !== null) return err(refusal.code, refusal.message, false);
-  // The rules have tested what the type promises.
+  // The checks above make sure that the input has this type.
   return { ok: true, input: input as unknown as AgentRequest<Channel> };
 }
 
@@ -102,7 +105,7 @@ function isSensitiveKey(key: string): boolean {
   return SENSITIVE_KEY_STEMS.some((stem) => plainKey.includes(stem));
 }
 
-/** Counts the nested records and lists, the value itself as the first level. */
+/** Returns false if objects and arrays are nested too deeply. The value itself is level 1. */
 export function withinObjectDepth(value: unknown, maxDepth: number): boolean {
   const isNested = (member: unknown) => typeof member === 'object' && member !== null;
   let level = isNested(value) ? [value as object] : [];

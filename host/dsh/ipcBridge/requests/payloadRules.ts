@@ -1,5 +1,5 @@
-// What each request channel accepts: its keys, and its rules in the order in which they are told. The first rule
-// that a payload breaks refuses it.
+// The allowed fields and the rules for the requests of each channel. The rules are checked in order, and the first
+// broken rule decides which error the page gets.
 import { isDshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
 import { CITATION_REPAIR_MAX_QUERIES } from '../../../../src/services/dsh/citationGate/orchestrator.ts';
 import type {
@@ -38,7 +38,7 @@ import {
   isDshPromptLocalToolIntent,
 } from '../../bridgeContract.ts';
 
-/** `Key` are the names that the channel's requests may hold. */
+/** `Key` is the type of the field names that the channel allows. */
 type Payload<Key extends string> = Readonly<Record<Key, unknown>>;
 
 export interface Refusal {
@@ -49,7 +49,7 @@ export interface Refusal {
 type Rule<Key extends string> = (payload: Payload<Key>) => Refusal | null;
 type ValueTest = (value: unknown) => boolean;
 
-/** How many queries may repair the citations of one answer. */
+/** At most this many searches are made to repair the citations of one answer. */
 export const CITATION_REPAIR_QUERY_LIMIT = CITATION_REPAIR_MAX_QUERIES;
 const MAX_REPAIR_QUERY_LENGTH = 500;
 const MAX_TURN_REQUEST_ID_LENGTH = 128;
@@ -99,12 +99,15 @@ const ALLOWED_KEYS = {
   'dsh.exportConversation': ['protocolVersion', 'requestId', 'title', 'format', 'messages'],
 } as const satisfies { readonly [Channel in DshBridgeChannel]: readonly AgentRequestKey<Channel>[] };
 
-/** Fields of a request that no list above names. `dsh.status` takes no id. */
+/**
+ * Request fields that are missing in the lists above. There must be none, or `CHANNEL_ALLOWED_KEYS` doesn't compile.
+ * `dsh.status` is left out because it accepts no `requestId`, although its type has one.
+ */
 type ForgottenKey = {
   [Channel in DshBridgeChannel]: Exclude<AgentRequestKey<Channel>, (typeof ALLOWED_KEYS)[Channel][number]>;
 }[Exclude<DshBridgeChannel, 'dsh.status'>];
 
-/** Any other key refuses the request. */
+/** A request is refused if it has a field that isn't listed here for its channel. */
 export const CHANNEL_ALLOWED_KEYS: [ForgottenKey] extends [never]
   ? Readonly<Record<DshBridgeChannel, readonly string[]>>
   : ForgottenKey = Object.freeze(ALLOWED_KEYS);
@@ -166,7 +169,7 @@ const forbids = <Key extends string>(keys: readonly Key[], message: string) =>
 const needsId = <Key extends string>(key: Key) => needs(key, isDtoId, `${key} must be a non-empty id`);
 const mayHaveId = <Key extends string>(key: Key) => mayHave(key, isDtoId, `${key} must be a non-empty id`);
 
-/** Rules that hold only for payloads with that value. */
+/** Applies the rules only if the field has the given value. */
 const whenEqual =
   <Key extends string, Ruled extends string>(
     key: Key,
@@ -175,7 +178,7 @@ const whenEqual =
   ): Rule<Key | Ruled> =>
   (payload) =>
     payload[key] === value ? firstRefusal(rules, payload) : null;
-/** Rules of every entry of a list, which is known to be one. */
+/** Applies the rules to each entry of a list. An earlier rule must have checked that the field is a list. */
 const eachEntryOf =
   <Key extends string>(key: Key, ...rules: Rule<string>[]): Rule<Key> =>
   (payload) => {

@@ -1,4 +1,5 @@
-// The channels that manage an engine session and what surrounds it. Each calls one service and tells its outcome.
+// Handlers for several kinds of requests from the page, such as creating a session, cancelling an answer, or exporting
+// a conversation.
 
 import type {
   AgentAnswer,
@@ -25,7 +26,7 @@ import { cancelPendingPrompts } from '../prompts/promptHandover.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { trackFilesOfSubAgents } from '../services/missingFiles.ts';
 
-/** Leaves room for the names of the session's turns, which begin with its own. */
+/** The greatest length of a new session's id. Leaves room for the suffix that is added to it in turn ids. */
 const MAX_NEW_SESSION_ID_LENGTH = 240;
 
 export async function handleCreateSession(
@@ -53,7 +54,7 @@ export async function handleCreateSession(
   const { sessionId: createdId, agentPreset } = created.value ?? {};
   if (!isFilled(createdId))
     return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
-  // Whoever follows the session next is told which of them are missing.
+  // Finds the files that sub-agents have handed over earlier. The page is told later which of these files are missing.
   if (sessionId) await trackFilesOfSubAgents(bridge, sessionId);
   const preset = { agentPreset } satisfies Partial<AgentAnswer<'dsh.createSession'>>;
   return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && preset) });
@@ -70,13 +71,14 @@ export async function handleCancel(
     const accepted = answer.ok ? answer.value?.accepted : false;
     if (typeof accepted !== 'boolean')
       return err('sidecar-rpc-failed', 'sidecar rpc returned invalid cancel info', false);
-    // An engine that has ended, as it does when the user quits at once, can't answer any more.
+    // If the user stops an answer and then quits at once, the engine ends before it can respond. The work of cloud
+    // agents and sub-agents must be cancelled all the same.
     if (accepted || (!answer.ok && requireClient(bridge) === null))
       void Promise.allSettled([
         getSharedCloudAgentToolService()?.cancelSessionDelegations(sessionId, stoppedAt),
         getSharedSpawnAgentToolService()?.cancelByParentSession(sessionId),
       ]);
-    // What the user sees as running may still be on its way to the engine.
+    // The prompt may not have reached the engine yet. Then it is stopped here.
     if (!accepted && cancelPendingPrompts(bridge, sessionId)) return ok({ accepted: true });
     return answer.ok ? ok({ accepted }) : answer;
   } finally {
