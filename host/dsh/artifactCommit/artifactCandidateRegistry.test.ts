@@ -96,7 +96,7 @@ test('a presented file is registered once, saved once and announced once', async
   assert.partialDeepStrictEqual(outcomes[0], { artifact: created.artifact });
 });
 
-test('what the agent writes under the same name during a save stays for it to present', async (t) => {
+test('a file that the agent writes under the same name during a save isn’t deleted', async (t) => {
   const { registry, event, write, decide, root, sandbox } = openRegistry(t);
   const file = write('函.md', 'one');
   utimesSync(path.join(sandbox, '函.md'), 1, 1);
@@ -108,7 +108,7 @@ test('what the agent writes under the same name during a save stays for it to pr
   assert.deepEqual(texts, ['one', 'two']);
 });
 
-test('a saved text names the files whose markers the agent quotes, and one without markers stays as it is', async (t) => {
+test('in a saved text, file markers are replaced by the files’ names, and nothing else changes', async (t) => {
   const { registry, event, write, decide, root, sandbox, store, scope } = openRegistry(t);
   const marker = encodeDurableResourceMarkerV2({
     resourceIndex: 1,
@@ -132,7 +132,7 @@ test('a saved text names the files whose markers the agent quotes, and one witho
   );
 });
 
-test('what can be put right leaves the file to the user', async (t) => {
+test('if a file can’t be saved with the chosen name or place, the user can decide again', async (t) => {
   const { registry, event, write, decide, statusOf, root, sandbox, store, scope, addFile } = openRegistry(t);
   addFile('函.md', 'old');
   addFile('函.txt', 'old');
@@ -163,7 +163,7 @@ test('what can be put right leaves the file to the user', async (t) => {
   assert.deepEqual([statusOf(other), readdirSync(sandbox)], ['rejected USER_REJECT', []]);
 });
 
-test('each refused file says why, and no more than five of a turn wait', async (t) => {
+test('each refused file has an error code, and a turn can present at most five files', async (t) => {
   const { registry, event, write, decide, store, scope } = openRegistry(t);
   const files = [
     write('a.md', Buffer.alloc(5 * 1024 * 1024 + 1, 'a')),
@@ -183,7 +183,7 @@ test('each refused file says why, and no more than five of a turn wait', async (
   assert.equal(registry.listCandidates(scope.ownerScope, SESSION).length, 1);
 });
 
-test('a draft that the agent corrects while it waits gives its place to the corrected one', async (t) => {
+test('if the agent corrects a waiting file, the new version replaces the old one', async (t) => {
   const { registry, event, write, decide, root, sandbox, listed } = openRegistry(t);
   const letters = ['1.md', '2.md', '3.md', '4.md', '5.md'].map((name) => write(name));
   for (const { path: name } of letters) utimesSync(path.join(sandbox, name), 1, 1);
@@ -194,7 +194,7 @@ test('a draft that the agent corrects while it waits gives its place to the corr
   assert.equal(readFileSync(path.join(root, '4.md'), 'utf8'), '第二稿');
 });
 
-test('a file that waits isn’t saved with what a later answer has written in its place', async (t) => {
+test('a waiting file isn’t saved if a later answer has overwritten it', async (t) => {
   const { registry, event, write, decide, root, listed } = openRegistry(t);
   const [first] = registry.notePresented(event([write('收费合同.md', '委托人：张三')]));
   const contract = write('收费合同.md', '委托人：李四');
@@ -205,7 +205,7 @@ test('a file that waits isn’t saved with what a later answer has written in it
   assert.equal(readFileSync(path.join(root, '收费合同.md'), 'utf8'), '委托人：李四');
 });
 
-test('files of one event may come one by one, in any order', (t) => {
+test('the files of one event can be registered one by one, in any order', (t) => {
   const { registry, event, write, store } = openRegistry(t);
   const { presentedEventSeq } = event([]);
   const registerAt = (name: string, presentedFileIndex: number) =>
@@ -218,7 +218,7 @@ test('files of one event may come one by one, in any order', (t) => {
   );
 });
 
-test('a file waits half an hour, and no longer than its engine; one that is being saved is saved', async (t) => {
+test('a candidate expires after half an hour or with its engine, unless it is being saved', async (t) => {
   const { registry, event, write, decide, statusOf, listed, clock, engine, store, scope } = openRegistry(t);
   const other = { ownerScope: 'vokt-customer:8' };
   const [early] = registry.notePresented(event([write('a.md')]));
@@ -258,7 +258,7 @@ test('a file waits half an hour, and no longer than its engine; one that is bein
   );
 });
 
-test('after a restart nothing waits, and decided files are gone from the sandbox', (t) => {
+test('after a restart, undecided files have expired and refused files are deleted from the sandbox', (t) => {
   const { registry, reopen, event, write, statusOf, scope, sandbox, log } = openRegistry(t);
   const presented = event([write('a.md'), write('b.docx', 'text')]);
   const [id] = registry.notePresented(presented);
@@ -269,7 +269,7 @@ test('after a restart nothing waits, and decided files are gone from the sandbox
   assert.ok(log.includes('artifact pending expired at startup: 1'));
 });
 
-test('nothing is removed where a folder of the sandbox has become a link', async (t) => {
+test('no file is deleted through a sandbox folder that has become a link', async (t) => {
   const { registry, event, decide, sandbox, folder } = openRegistry(t);
   const sandboxFolder = path.join(sandbox, 'out');
   const outside = path.join(folder, 'cases');

@@ -1,5 +1,6 @@
-// Files that the agent hands over, from their presentation to the one decision about each: saved in a workspace, refused,
-// or left until its time is up. The ledger of the workspace store outlasts a restart; what waits for the user doesn't.
+// Manages the files that the agent hands over. Each file is a candidate until it is saved in a workspace, rejected or
+// expired. The ledger, a table in the workspace store, records what becomes of each candidate. Undecided candidates
+// expire when the application is started again.
 import type {
   ArtifactCandidateView,
   ArtifactDecisionOutcome,
@@ -41,13 +42,19 @@ export class ArtifactCandidateRegistry {
     this.#state = { deps, io, now, ttlMs, perTurnCap, pending };
   }
 
-  /** Gives the ids that wait for a decision now, in the order of the files. */
+  /**
+   * Registers the presented files. Returns the ids of the new candidates that wait for a decision, in the order of the
+   * files.
+   */
   notePresented(presented: PresentedArtifacts): string[] {
     this.#ensureRecovered(presented.ownerScope);
     return registerPresented(this.#state, presented);
   }
 
-  /** What waits for the user's word. */
+  /**
+   * Returns the session's undecided candidates. Candidates that are too old, or from an earlier run of the engine,
+   * expire first.
+   */
   listCandidates(ownerScope: string, sessionId: string): ArtifactCandidateView[] {
     this.#ensureRecovered(ownerScope);
     const { deps, pending } = this.#state;
@@ -69,7 +76,7 @@ export class ArtifactCandidateRegistry {
     });
   }
 
-  /** The session's saved files, in the order of their presentation. */
+  /** Returns the session's files that were saved in a workspace. */
   listCreatedArtifacts(ownerScope: string, sessionId: string): CreatedArtifactView[] {
     this.#ensureRecovered(ownerScope);
     return this.#state.deps.ledger
@@ -80,13 +87,16 @@ export class ArtifactCandidateRegistry {
       });
   }
 
-  /** Whether the agent has written there what is neither saved nor waits. */
+  /** True if there is a file at this path that is neither saved nor waiting for a decision. */
   hasNewFileAt(folder: string, presentedPath: string): boolean {
     const { io, pending } = this.#state;
     return pending.hasNewFileAt(folder, sandboxPathOf(io, folder, presentedPath));
   }
 
-  /** One at a time for each candidate. */
+  /**
+   * Saves or rejects a candidate. Returns `busy` if an earlier decision about the same candidate is still being carried
+   * out.
+   */
   async decide(
     request: ArtifactDecisionRequest,
     context: ArtifactDecisionContext,
@@ -109,8 +119,8 @@ export class ArtifactCandidateRegistry {
   }
 
   /**
-   * Puts the owner's ledger in order, once in the life of the process: commits that were cut off, questions that nobody
-   * can answer any more, and files that are decided but still lie in the sandbox.
+   * Cleans up after the last run of the application, once for each user: finishes or gives up interrupted saves,
+   * expires undecided candidates, and deletes files from the sandbox that are no longer needed.
    */
   #ensureRecovered(ownerScope: string): void {
     if (this.#recoveredScopes.has(ownerScope)) return;

@@ -1,4 +1,4 @@
-// What is known of a file that the agent hands over until it is decided, and the limits that hold for such files.
+// Types and limits for artifacts: files that the agent hands over. Until an artifact is saved, it is a candidate.
 import { randomBytes } from 'node:crypto';
 import type { ArtifactDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import {
@@ -14,15 +14,20 @@ import type { ArtifactSafeIo } from './safeRead.ts';
 export const ARTIFACT_MAX_FILE_BYTES = DSH_BRIDGE_LIMITS.maxArtifactCandidateFileBytes;
 export const ARTIFACT_MAX_TEXT_BYTES = 5 * 1024 * 1024;
 export const ARTIFACT_MAX_CANDIDATES_PER_TURN = DSH_BRIDGE_LIMITS.maxArtifactCandidatesPerTurn;
-/** For the files of one turn that are saved. */
+/** The largest total size of the files that are saved from one turn. */
 export const ARTIFACT_MAX_TURN_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxArtifactTurnTotalBytes;
 export const ARTIFACT_APPROVAL_TTL_MS = 30 * 60 * 1000;
-/** How long the sandbox keeps a file after the time for its decision has run out. */
+/**
+ * How long the file of an expired candidate is kept in the sandbox. The next start of the application deletes the file.
+ */
 export const ARTIFACT_EXPIRED_RETENTION_MS = 24 * 60 * 60 * 1000;
-/** Keeps announcements of saved files apart from a stream's own events, which count from 1. */
+/** Events that report saved files get numbers above this one. The other events of a session are numbered from 1. */
 export const ARTIFACT_CREATED_SEQ_BASE = 2_000_000_000;
 
-/** The same for a file however often it is announced, so that a page can drop repeats. */
+/**
+ * Returns the number of the event that reports a saved file. Repeated reports of a file get the same number, so that
+ * the page can ignore them.
+ */
 export function artifactCreatedSeq(ledgerRowId: number): number {
   return ARTIFACT_CREATED_SEQ_BASE + ledgerRowId;
 }
@@ -56,11 +61,11 @@ export interface ArtifactCreatedMeta {
 export interface ArtifactCandidateRegistryDeps {
   readonly ledger: ArtifactLedger;
   readonly sandboxRoot: () => string | null;
-  /** A candidate belongs to the run of the engine that presented it. */
+  /** Identifies the engine's current run. Candidates from an earlier run can't be saved any more. */
   readonly currentInstanceId: () => string | null;
   readonly logger?: { info(line: string): void; warn(line: string): void };
   readonly onCandidatesChanged?: (sessionId: string) => void;
-  /** Called once for each saved file, when the ledger has it. */
+  /** Called after a file has been saved in a workspace. */
   readonly onArtifactCreated?: (sessionId: string, artifact: ArtifactRef, meta: ArtifactCreatedMeta) => void;
   readonly io?: ArtifactSafeIo;
   readonly clock?: () => number;
@@ -71,22 +76,28 @@ export interface ArtifactCandidateRegistryDeps {
 export interface PresentedArtifactFile {
   readonly path: string;
   readonly description: string | null;
-  /** The name to save it under, where that is not the file's own. */
+  /** The proposed name for saving the file. Default: the file name in `path`. */
   readonly displayName?: string;
-  /** Its place among the files of the event; where it stands in the list, unless given. */
+  /** The file's index among all files of its event. Default: its index in the given list. */
   readonly presentedFileIndex?: number;
 }
 
 export interface PresentedArtifacts extends Omit<PresentedDeliverables, 'files'> {
   readonly ownerScope: string;
-  /** Where the agent works, and below which its files must lie. What the host itself has fetched lies in the sandbox. */
+  /**
+   * The session's folder in the sandbox, which must contain the files. Default: the whole sandbox, where the host puts
+   * files from the cloud.
+   */
   readonly folder?: string;
-  /** Where the question was asked. The files go there, whatever is open by the time they are saved. */
+  /**
+   * The workspace in which the question was asked. The files are saved there, even if the user has opened another
+   * workspace.
+   */
   readonly workspaceId?: string | null;
   readonly files: readonly PresentedArtifactFile[];
 }
 
-/** The ledger has the rest. */
+/** A file that waits for a decision. The ledger records the decision. */
 export interface PendingArtifactCandidate {
   readonly ownerScope: string;
   readonly candidateId: string;
@@ -97,22 +108,22 @@ export interface PendingArtifactCandidate {
   readonly callId: string;
   readonly workspaceId: string | null;
   readonly description: string | null;
-  /** The file never leaves it. */
+  /** The folder that must contain the file: the session's folder in the sandbox, or the whole sandbox. */
   readonly folder: string;
   readonly sandboxPath: string;
-  /** When the file that was read last had been written. */
+  /** When the file was last changed, in nanoseconds. Updated each time the host reads the file. */
   writtenAt: bigint;
   readonly presentedAt: string;
   readonly expiresAt: number;
   readonly validated: {
-    /** The name to save it under. */
+    /** The file is saved under this name unless the user chooses another. */
     readonly displayName: string;
     readonly mediaType: string;
     readonly sizeBytes: number;
     readonly contentHash: string;
     readonly extension: ArtifactExtension;
   };
-  /** Neither time nor another engine takes a candidate away while it is being saved. */
+  /** `committing` while the file is being saved. During that time, the candidate can't expire. */
   state: 'proposed' | 'committing';
 }
 
@@ -127,13 +138,13 @@ export interface ArtifactDecisionRequest extends ArtifactDecision {
 
 export interface ArtifactDecisionContext {
   readonly ownerScope: string;
-  /** Where a file goes of which nobody knows where it was asked for. */
+  /** A new file is saved in this workspace if the candidate has no `workspaceId`. */
   readonly activeWorkspaceId: string | null;
 }
 
 /**
- * The files of a turn that count towards its limits. A task in the cloud has none: its user has paid for all that it has
- * made.
+ * Returns the files that count towards the limits of a turn. For a cloud task, the list is empty: the user has paid for
+ * all files of the task, so no limit applies.
  */
 export function countedFilesOf(
   ledger: Pick<ArtifactLedger, 'listArtifactCandidateRecords'>,

@@ -1,5 +1,4 @@
-// What is asked of a downloaded artifact before anything of it is written: a plain name, a known type, and that it is
-// byte for byte what the backend says it is.
+// Checks a file from the cloud before it is written to the disk: its name, type, size and hash.
 import { hash } from 'node:crypto';
 import { isFilled, toText } from '../../../src/services/dsh/text.ts';
 import { ARTIFACT_MAX_FILE_BYTES } from './candidates.ts';
@@ -92,7 +91,10 @@ export function normalizeMediaType(contentType: unknown): string {
   return toText(contentType).split(';', 1)[0].trim().toLowerCase();
 }
 
-/** The name in a Content-Disposition header; null where there is none that can be a file's plain name. */
+/**
+ * Returns the file name from a Content-Disposition header. Returns null if the name is missing, too long or contains a
+ * folder.
+ */
 export function parseCloudArtifactFilename(header: unknown): string | null {
   if (!isFilled(header)) return null;
   const name = (parseExtendedName(header) || parsePlainName(header)).trim();

@@ -1,5 +1,4 @@
-// Fetches an artifact that is a file from the backend and puts it into the engine's sandbox, once every check has
-// passed.
+// Downloads a file that a cloud task has made, checks it, and writes it into the engine's sandbox.
 import { isFilled, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import { tokenHeader } from '../../common/backendClient.ts';
 import { cloudAgentTaskPath } from '../cloudAgent/client.ts';
@@ -63,7 +62,7 @@ const FAILURE_BY_STATUS: Readonly<Record<number, ReturnType<typeof fail>>> = {
   410: fail('gone', '云端产物已过期或字节不可得'),
 };
 
-/** Never throws. */
+/** Doesn't throw: if the download fails, the result says why. */
 export async function downloadCloudArtifactToSandbox(
   { voktToken, taskId, artifactId, sandboxRoot }: CloudArtifactDownloadInput,
   deps: CloudArtifactDownloadDeps,
@@ -87,7 +86,7 @@ export async function downloadCloudArtifactToSandbox(
   }
   const { status, header } = response;
   if (status !== 200) {
-    // A gateway on the way that knows no better says so with a page of its own.
+    // A 404 with a text page comes from a gateway, not from the backend. It doesn't mean that the file is missing.
     const isFromGateway = status === 404 && header('content-type')?.startsWith('text/');
     const failure = isFromGateway ? undefined : FAILURE_BY_STATUS[status];
     return failure ?? fail('server-error', `云端产物下载失败（http ${status}）`);

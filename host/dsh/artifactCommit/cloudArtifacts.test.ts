@@ -47,7 +47,7 @@ test('a text artifact becomes a Markdown file whose name every system can save',
   );
 });
 
-test('a downloaded file has a plain name or none', () => {
+test('a download’s file name is read from the header, and unsafe names are refused', () => {
   const cases: [string | null, string | null][] = [
     [`attachment; filename="a.pdf"; filename*=UTF-8''%E5%87%BD.pdf`, '函.pdf'],
     [`attachment; filename*=utf-8''%E5%87.pdf; filename="b.pdf"`, 'b.pdf'],
@@ -62,7 +62,7 @@ test('a downloaded file has a plain name or none', () => {
   for (const [header, name] of cases) assert.equal(parseCloudArtifactFilename(header), name, `${header}`);
 });
 
-test('a download may be slow, but not silent', async (t) => {
+test('a slow download goes on, but one that gets no data for 30 seconds fails', async (t) => {
   const server = createServer((_, response) => void server.emit('asked', response)).listen(0, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => {

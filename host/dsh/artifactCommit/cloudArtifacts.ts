@@ -1,5 +1,5 @@
-// Artifacts of tasks that the agent delegated to the cloud: they are put into the engine's sandbox and then handled as
-// if the engine had presented them. One task counts as one turn.
+// Decides how the results of cloud tasks are stored as files in the engine's sandbox. After that, the host treats these
+// files as if the engine had presented them. Each task counts as a turn of its own.
 import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
 import { CLOUD_TASK_TURN_PREFIX } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { textOrEmpty, toText, utf8Size } from '../../../src/services/dsh/text.ts';
@@ -17,7 +17,7 @@ export interface CloudArtifactStageKeys {
   readonly turnId: string;
   readonly turnNumber: number;
   readonly presentedEventSeq: number;
-  /** The artifact's place in its task's list. */
+  /** The index of the artifact in the task's list of artifacts. */
   readonly presentedFileIndex: number;
   readonly callId: string;
 }
@@ -53,7 +53,10 @@ export type CloudArtifactStagePlan =
       readonly code: 'unsupported-artifact-type' | 'empty-content' | 'content-too-large';
     };
 
-/** Every textual artifact becomes a Markdown file. */
+/**
+ * Returns the name and content of the Markdown file for a text artifact. Returns an error code if the artifact isn't a
+ * text, is empty or is too long.
+ */
 export function buildCloudArtifactStagePlan({
   artifactId,
   title,
@@ -81,12 +84,11 @@ export function buildCloudArtifactStagePlan({
   };
 }
 
-/** Some titles carry it already. */
 export function ensureEnding(title: string, ending: string): string {
   return title.toLowerCase().endsWith(ending.toLowerCase()) ? title : title + ending;
 }
 
-/** Relative to the sandbox. */
+/** Returns a path relative to the sandbox. */
 export function cloudArtifactBinaryStagingPath(
   taskId: string,
   artifactId: string,
@@ -96,7 +98,7 @@ export function cloudArtifactBinaryStagingPath(
   return `${STAGING_FOLDER}/${task}-${artifact}${extension.startsWith('.') ? '' : '.'}${extension}`;
 }
 
-/** Relative to the sandbox. */
+/** Returns a path relative to the sandbox. */
 export function cloudArtifactTextStagingPath(taskId: string, artifactId: string): string {
   return `${STAGING_FOLDER}/${toPathPart(taskId)}-${toPathPart(artifactId)}.md`;
 }

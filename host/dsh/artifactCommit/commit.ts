@@ -1,4 +1,4 @@
-// Brings a checked file into a workspace, through the ledger, and tells what came of it.
+// Saves a checked file in a workspace. Turns the store's result, or its error, into the outcome that the page gets.
 
 import path from 'node:path';
 import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
@@ -12,7 +12,7 @@ type CommitResult = Awaited<ReturnType<ArtifactLedger['commitArtifactCandidate']
 
 export interface DecisionResult {
   readonly outcome: ArtifactDecisionOutcome;
-  /** Set where the candidate has failed for good; the code goes into the ledger. */
+  /** Set if the candidate can't be saved any more. This code is recorded in the ledger. */
   readonly failureCode?: string;
 }
 
@@ -34,7 +34,10 @@ export async function commitCandidate(
   return { outcome: finishSaved(state, entry, request, result) };
 }
 
-/** Also for a candidate that was saved before: the caller gets the first result again. */
+/**
+ * Finishes a successful save and returns the outcome. If the candidate had been saved before, the outcome describes the
+ * file from that time.
+ */
 function finishSaved(
   { deps, pending }: RegistryState,
   entry: PendingArtifactCandidate,
@@ -102,7 +105,7 @@ function suggestName(
   }
 }
 
-/** What is no code may name a path. */
+/** Keeps only real error codes: any other text might contain a file path. */
 function sanitizeReason(code: string): string {
   return /^[A-Z0-9_]{1,64}$/.test(code) ? code : 'UNKNOWN';
 }

@@ -7,7 +7,7 @@ import { temporaryFolder } from '../../common/testFolder.ts';
 import { sanitizeArtifactDisplayName, verifyArtifactContent } from './contentChecks.ts';
 import { realArtifactSafeIo, safeReadArtifactFile } from './safeRead.ts';
 
-test('a file must hold what its name says', () => {
+test('a file is refused if its content doesn’t fit its extension', () => {
   const largeFirst = { name: 'xl/media/scan.png', content: Buffer.alloc(100_000, 1), stored: true };
   const lastInArchive = zip([largeFirst, { name: '[Content_Types].xml', content: '<Types/>' }]);
   const cases: [string, Uint8Array, string][] = [
@@ -33,7 +33,7 @@ test('a file must hold what its name says', () => {
   }
 });
 
-test('a name is used whole or not at all', () => {
+test('a name that is too long or has the wrong extension is refused, not corrected', () => {
   const cases: [unknown, string, string | null][] = [
     [' 催款函.DOCX\n', '.docx', '催款函.DOCX'],
     ['a/b.txt', '.txt', 'b.txt'],
@@ -46,7 +46,7 @@ test('a name is used whole or not at all', () => {
     assert.equal(sanitizeArtifactDisplayName(name, extension), expected);
 });
 
-test('nothing outside the sandbox is read, whatever leads there', (t) => {
+test('no file outside the sandbox or the session’s folder is read, not even through a link', (t) => {
   const folder = temporaryFolder(t);
   const root = path.join(folder, 'sandbox');
   const outside = path.join(folder, 'cases');
@@ -82,7 +82,7 @@ test('nothing outside the sandbox is read, whatever leads there', (t) => {
   assert.equal(tryRead('a.txt', 4), 'FILE_TOO_LARGE');
   assert.equal(tryRead(path.join(root, 'a.txt'), 5, rootLink), '12345');
 
-  // The folders of two sessions, one of which its agent has replaced.
+  // `own` is the folder of a session. `link` is a session's folder that the agent has replaced with a link.
   const sessionFolder = path.join(root, 'own');
   mkdirSync(sessionFolder);
   put(path.join(sessionFolder, 'a.txt'));
@@ -97,7 +97,7 @@ test('nothing outside the sandbox is read, whatever leads there', (t) => {
   assert.equal(readIn(root, 'link', path.join(outside, 'a.txt')), 'PATH_ESCAPE');
 });
 
-test('a file that changes while it is read is not taken', (t) => {
+test('a file that changes while it is being read is refused', (t) => {
   const root = temporaryFolder(t);
   const file = path.join(root, 'a.txt');
   const readWhile = (change: () => void) => {

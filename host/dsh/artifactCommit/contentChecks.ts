@@ -1,4 +1,4 @@
-// Whether a file that the agent hands over is of the type that its name claims, and under which name it may be saved.
+// Checks whether a file from the agent has the type that its extension claims, and whether its name can be used.
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
 import { extensionOf } from '../../localWorkspace/store/file-kinds.ts';
@@ -36,13 +36,16 @@ export function verifyArtifactContent(claimedExtension: string, bytes: Uint8Arra
   return { ok: true, extension, mediaType: MEDIA_TYPE_BY_EXTENSION[extension] };
 }
 
-/** The name to save a file of that type under, or null where the proposed one can't serve. */
+/** Returns the proposed name without folders. Returns null if the name can't be used or has another extension. */
 export function sanitizeArtifactDisplayName(proposed: unknown, extension: string): string | null {
   const name = bareFileName(toText(proposed));
   return name !== null && extensionOf(name) === extension.toLowerCase() ? name : null;
 }
 
-/** The name without its folders, or null where it can't be a file's. Nothing is cut or pieced together. */
+/**
+ * Returns the name without folders, or null if the rest isn't a usable file name. A name that is too long isn't
+ * shortened.
+ */
 export function bareFileName(name: string): string | null {
   const bare = path
     .basename(name)

@@ -1,5 +1,6 @@
-// Carries out what was decided about a candidate. To be saved, its file is read and checked anew: the agent may have
-// changed it while it waited. What another decision can put right leaves the candidate as it was.
+// Saves or rejects a candidate. Before saving, the file is read and checked again, because the agent may have changed
+// it. If the user can solve a problem, for example by choosing another name, the candidate keeps waiting for a
+// decision.
 import { hash } from 'node:crypto';
 import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
@@ -87,7 +88,9 @@ function rereadFile(
   return verdict.mediaType.startsWith('text/') ? replaceFileMarkers(readResult) : readResult;
 }
 
-/** The agent may have quoted the markers by which it knows the user's files. */
+/**
+ * Replaces the markers of the user's files with the files' names. The agent may have copied markers into its own text.
+ */
 function replaceFileMarkers(file: ArtifactFile): ArtifactFile {
   const text = Buffer.from(file.bytes).toString();
   const textWithNames = replaceMarkersByNames(text);
@@ -142,7 +145,7 @@ function buildCommitRequest(
   return { ...content, operation: 'overwrite', ...replacedFile };
 }
 
-/** The file's id names its workspace, but the store wants both. */
+/** Returns a list with the file to replace, or an empty list if the file isn't in this workspace. */
 function findOverwriteTarget(
   ledger: ArtifactLedger,
   request: Parameters<ArtifactLedger['getArtifactOverwriteTarget']>[0],

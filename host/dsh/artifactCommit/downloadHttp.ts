@@ -1,4 +1,5 @@
-// The HTTP client for downloads: a large file may take its time, but not be silent for long.
+// The HTTP client for downloads. A download may take as long as it needs, but is cancelled if no data arrives for a
+// while.
 import {
   type BackendHttp,
   type BackendHttpResponse,
@@ -12,7 +13,7 @@ const MAX_SILENCE_MS = 30_000;
 export interface CloudArtifactDownloadResponse {
   readonly status: number;
   header(name: string): string | null;
-  /** The whole body; throws `BodyTooLarge` for one beyond the limit. */
+  /** Returns the whole body. Throws `BodyTooLarge` if the body was larger than `maxBytes`. */
   bytes(): Promise<Uint8Array>;
 }
 
@@ -48,7 +49,10 @@ export function createDownloadHttp(clock: Clock = realClock): CloudArtifactDownl
   };
 }
 
-/** `signal` ends the call once nothing has been heard for too long. */
+/**
+ * Cancels a request through `signal` if no data arrives for too long. `watchHttp` restarts the timer whenever data
+ * arrives.
+ */
 function createSilenceLimit(clock: Clock) {
   const controller = new AbortController();
   let timer = startTimer();

@@ -1,4 +1,4 @@
-// The kinds of files that the agent may hand over, and how a file's bytes show that they are what its name says.
+// The types of files that the agent may hand over, and the check whether a file's content fits its type.
 import { extensionOf, mimeForExtension } from '../../localWorkspace/store/file-kinds.ts';
 
 export const ARTIFACT_EXTENSIONS = ['.txt', '.md', '.docx', '.pdf', '.xlsx', '.pptx'] as const;
@@ -8,10 +8,13 @@ export const MEDIA_TYPE_BY_EXTENSION = Object.fromEntries(
   ARTIFACT_EXTENSIONS.map((extension) => [extension, mimeForExtension(extension)]),
 ) as Readonly<Record<ArtifactExtension, string>>;
 
-/** How much of an archive's beginning is searched for the names of its parts. */
+/**
+ * How many bytes at the beginning of an Office file are searched for the names of the files inside. Office files are
+ * ZIP archives.
+ */
 export const SNIFF_HEAD_BYTES = 65_536;
 
-/** The folder that holds the document in an Office file of that type. */
+/** The folder inside an Office file that contains the document. */
 export const OFFICE_FOLDER_BY_EXTENSION: Partial<Record<ArtifactExtension, string>> = {
   '.docx': 'word/',
   '.xlsx': 'xl/',
@@ -22,7 +25,7 @@ export function isArtifactExtension(extension: string): extension is ArtifactExt
   return (ARTIFACT_EXTENSIONS as readonly string[]).includes(extension);
 }
 
-/** The type that the name claims; null for one that the agent may not hand over. */
+/** Returns the extension of the file name, or null if the agent may not hand over files of this type. */
 export function artifactExtensionOf(name: string): ArtifactExtension | null {
   const extension = extensionOf(name);
   return isArtifactExtension(extension) ? extension : null;
@@ -31,7 +34,7 @@ export function artifactExtensionOf(name: string): ArtifactExtension | null {
 export type ContentFault =
   'not-text' | 'no-pdf-signature' | 'no-zip-signature' | 'no-content-types' | 'no-office-folder';
 
-/** What speaks against the bytes being a file of that type; null where nothing does. No archive is unpacked. */
+/** Returns null if the content fits the file type, or else the first fault. Doesn't unpack archives. */
 export function findContentFault(extension: ArtifactExtension, content: Uint8Array): ContentFault | null {
   const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
   if (extension === '.pdf') return startsWith(bytes, '%PDF-') ? null : 'no-pdf-signature';
@@ -62,7 +65,10 @@ const DIRECTORY_END_SIGNATURE = Buffer.from('PK\x05\x06', 'latin1');
 const DIRECTORY_END_BYTES = 22;
 const MAX_COMMENT_BYTES = 65_535;
 
-/** The list of all parts at an archive's end: many writers put the parts that tell its type last. */
+/**
+ * Returns the list of files that is stored at the end of a ZIP archive. Many programs put the files that show the
+ * document's type last, so the beginning of the archive doesn't name them.
+ */
 function centralDirectoryOf(bytes: Buffer): Buffer {
   const tail = bytes.subarray(-(DIRECTORY_END_BYTES + MAX_COMMENT_BYTES));
   const end = tail.lastIndexOf(DIRECTORY_END_SIGNATURE);

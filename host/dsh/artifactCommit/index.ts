@@ -1,4 +1,5 @@
-// Files that the agent makes, on their way into a workspace: the folder's face to the rest of the host.
+// Checks the files that the agent hands over and saves them in a workspace. The rest of the host imports from this
+// file.
 export * from './artifactCandidateRegistry.ts';
 export * from './candidates.ts';
 export * from './cloudArtifactChecks.ts';

@@ -1,5 +1,5 @@
-// The candidates that wait for a decision, in the order in which they were presented. They are kept in memory only: no
-// open question outlives the process or the engine that raised it.
+// The candidates that wait for a decision, in the order in which they were presented. They are stored only in memory,
+// because they expire when the application or the engine restarts.
 import { existsSync, lstatSync } from 'node:fs';
 import { isBelow } from '../../localWorkspace/store/paths.ts';
 import type {
@@ -42,23 +42,28 @@ export class PendingCandidates {
     );
   }
 
-  /** Leaves the ledger as it is. */
+  /** Removes a candidate from this list. Doesn't change its record in the ledger. */
   drop(candidateId: string): void {
     this.#entries.delete(candidateId);
     this.#updateSweepTimer();
   }
 
-  /** Ends a candidate that brings no file, unless the ledger knows another end of it by now. */
+  /**
+   * Records that a candidate won't be saved, and why. Removes the candidate from this list. If the ledger has another
+   * outcome already, that outcome stays.
+   */
   end(ownerScope: string, candidateId: string, status: EndStatus, errorCode: string): void {
     try {
       this.#deps.ledger.markArtifactCandidateTerminal({ ownerScope, candidateId, status, errorCode });
     } catch {
-      // What stays open in the ledger expires at the next start.
+      // A candidate that is still undecided in the ledger expires at the next start of the application.
     }
     this.drop(candidateId);
   }
 
-  /** Without an owner, those of all users. */
+  /**
+   * Marks the candidates whose time is up as expired. Without `ownerScope`, this includes the candidates of all users.
+   */
   expireOverdue(ownerScope?: string): void {
     const now = this.#now();
     for (const entry of [...this.#entries.values()]) {
@@ -69,9 +74,12 @@ export class PendingCandidates {
     }
   }
 
-  /** Not for one that waits. What is saved has left the sandbox. */
+  /**
+   * True if there is a file at this path whose current version isn't a waiting candidate. Saved files don't count,
+   * because they are deleted from the sandbox.
+   */
   hasNewFileAt(folder: string, sandboxPath: string): boolean {
-    // A name may be too long for the disk, and then can't be asked about.
+    // If the name is too long for the disk, `existsSync` returns false. `lstatSync` would throw.
     if (!isBelow(folder, sandboxPath) || !existsSync(sandboxPath)) return false;
     const { mtimeNs } = lstatSync(sandboxPath, { bigint: true });
     return !this.#entries
@@ -79,7 +87,10 @@ export class PendingCandidates {
       .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === mtimeNs);
   }
 
-  /** The agent may correct a file that waits, and present it anew. The draft before has gone then, and counts no more. */
+  /**
+   * Marks waiting candidates as expired if the agent has overwritten their files and presents them again in the same
+   * turn. The old versions no longer exist, and they mustn't count towards the turn's limit.
+   */
   expireCorrected(
     { ownerScope, sessionId, turnId }: PresentedArtifacts,
     sandboxPaths: readonly string[],
@@ -91,7 +102,10 @@ export class PendingCandidates {
     for (const { candidateId } of corrected) this.end(ownerScope, candidateId, 'expired', 'CONTENT_MUTATED');
   }
 
-  /** The agent may present a file twice before it is saved. In a later turn, the user may have asked for it. */
+  /**
+   * True if the same unchanged file is waiting already, presented earlier in the same turn. A file that is presented
+   * again in a later turn isn't a repetition, because the user may have asked for it again.
+   */
   isRepeated({ turnId, presentedEventSeq, sandboxPath, writtenAt }: PendingArtifactCandidate): boolean {
     return this.#entries
       .values()
@@ -99,16 +113,16 @@ export class PendingCandidates {
       .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === writtenAt);
   }
 
-  /** Removes the file that was presented, once it is decided. */
+  /** Deletes the candidate's file from the sandbox after the decision. */
   removeOriginal({ candidateId, folder, sandboxPath, writtenAt }: PendingArtifactCandidate): void {
     const { logger } = this.#deps;
-    // The agent may have presented it again since.
+    // The agent may have presented the same file twice. The other candidate still needs the file.
     const isStillPending = this.#entries
       .values()
       .some((other) => other.candidateId !== candidateId && other.sandboxPath === sandboxPath);
     if (isStillPending) return;
     try {
-      // Or have written the next one of that name, which it is about to present.
+      // If the time of change differs, the agent has written a new file with this name and will probably present it.
       if (lstatSync(sandboxPath, { bigint: true, throwIfNoEntry: false })?.mtimeNs !== writtenAt) return;
       if (removeSandboxFile(folder, sandboxPath))
         logger?.info(`artifact sandbox original removed: candidate=${candidateId}`);
@@ -122,7 +136,10 @@ export class PendingCandidates {
     this.#updateSweepTimer();
   }
 
-  /** Runs while anything waits, and never keeps the process alive. */
+  /**
+   * Starts or stops the timer that looks for expired candidates. The timer runs while candidates wait, but doesn't keep
+   * the process alive.
+   */
   #updateSweepTimer(): void {
     if (this.#entries.size === 0) {
       if (this.#sweepTimer !== null) clearTimeout(this.#sweepTimer);

@@ -1,5 +1,5 @@
-// Takes the files of one presentation as candidates: each gets its row in the ledger, is checked where it lies, and then
-// waits for a decision or has failed.
+// Turns the files that the agent presents into candidates. Each file gets a record in the ledger and is checked in the
+// sandbox. Valid files then wait for a decision, and the others are recorded as failed.
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
 import { toValidFileName } from '../../localWorkspace/store/file-names.ts';
@@ -17,7 +17,10 @@ import type { RegistryState } from './registryState.ts';
 import { safeReadArtifactFile, sandboxPathOf } from './safeRead.ts';
 import { isInFolder } from './sandboxFiles.ts';
 
-/** Gives the ids that wait for a decision now. An event that was heard before brings nothing new. */
+/**
+ * Registers the files and returns the ids of the new candidates that wait for a decision. Skips files that are
+ * registered already, because the engine may report an event twice.
+ */
 export function registerPresented(state: RegistryState, presented: PresentedArtifacts): string[] {
   const { deps, pending } = state;
   const { ownerScope, sessionId, turnId, presentedEventSeq } = presented;
@@ -73,7 +76,7 @@ interface PresentationContext {
   readonly presentedAt: number;
 }
 
-/** Null for a file that the ledger refuses. */
+/** Returns the id of the new candidate, or null if the ledger couldn't record it. */
 function registerInLedger(
   { deps, io }: RegistryState,
   { presented, instanceId, folder, presentedAt }: PresentationContext,
@@ -102,7 +105,10 @@ function registerInLedger(
   }
 }
 
-/** What the ledger names is removed at a later start, so another session's file must not be named there. */
+/**
+ * Returns the file's path for the ledger. Leaves out a path that leads out of the folder: the host later deletes the
+ * recorded files, and this one may belong to another session.
+ */
 function originalPathIn(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
   try {
     return isInFolder(folder, sandboxPath) ? { sandboxPath } : {};
@@ -111,7 +117,7 @@ function originalPathIn(folder: string, sandboxPath: string): { readonly sandbox
   }
 }
 
-/** The candidate, or the code of what speaks against the file. */
+/** Returns the candidate, or an error code if the file is refused. */
 function checkFile(
   { deps, io, ttlMs, pending }: RegistryState,
   { presented, sandboxRoot, folder, presentedAt }: PresentationContext,

@@ -1,4 +1,4 @@
-// What the parts of the candidate registry share.
+// The state that the modules of the artifact candidate registry share.
 import type { ArtifactCandidateRegistryDeps } from './candidates.ts';
 import type { PendingCandidates } from './pendingCandidates.ts';
 import type { ArtifactSafeIo } from './safeRead.ts';

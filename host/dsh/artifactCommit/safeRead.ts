@@ -1,5 +1,5 @@
-// Reads a file out of the engine's sandbox without ever leaving it: the agent names the path, so it may be a link to
-// the user's other files, or be changed while it is read.
+// Reads files in the engine's sandbox, and no files outside. The agent chooses the path, which may lead through a link
+// to the user's other files. The agent may also change the file while the host reads it.
 import { hash } from 'node:crypto';
 import {
   type BigIntStats,
@@ -22,7 +22,6 @@ type FileStatus = Pick<BigIntStats, 'isFile' | 'nlink' | 'size' | 'dev' | 'ino' 
 
 export interface ArtifactSafeIo {
   existsSync(file: string): boolean;
-  /** Of the entry itself, a link not followed. */
   lstatSync(file: string): LinkStatus;
   realpathSync(file: string): string;
   openSync(file: string, flags: number): number;
@@ -41,7 +40,7 @@ export const realArtifactSafeIo: ArtifactSafeIo = {
   closeSync,
 };
 
-/** Windows can't refuse a link while it opens one. */
+/** With `O_NOFOLLOW`, opening a link fails. Windows doesn't have this flag. */
 const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
 
 export type ArtifactReadCode =
@@ -70,8 +69,9 @@ export type ArtifactSafeReadResult =
   ({ readonly ok: true } & ArtifactFile) | { readonly ok: false; readonly code: ArtifactReadCode };
 
 /**
- * `presentedPath` counts from the folder, which is a session's or the whole sandbox, unless it is absolute. The agent may
- * have put a link in its folder's place; links that lead to the sandbox are the system's.
+ * Reads a file below `folder`, which is a session's folder or the whole sandbox. A relative `presentedPath` starts
+ * there. Refuses paths that lead out of `folder` through a link, because the agent may have made the link. The path of
+ * the sandbox itself may contain links: the system's temporary folder is often a link.
  */
 export function safeReadArtifactFile(
   io: ArtifactSafeIo,
@@ -108,7 +108,7 @@ export function safeReadArtifactFile(
     try {
       io.closeSync(descriptor);
     } catch {
-      // What was read is read.
+      // The result is known already, so an error while closing the file doesn't matter.
     }
   }
 }
@@ -118,8 +118,8 @@ function refuse(code: ArtifactReadCode): { readonly ok: false; readonly code: Ar
 }
 
 /**
- * The absolute form of a presented path. One below the sandbox's real path is told from its root: temporary folders are
- * often links, and programs report where they really are.
+ * Returns the absolute path of a presented file. The sandbox's path may contain links, but programs often report paths
+ * with all links resolved. Such a path is changed back into one below `sandboxRoot`.
  */
 export function sandboxPathOf(
   io: Pick<ArtifactSafeIo, 'realpathSync'>,

@@ -1,5 +1,5 @@
-// Writes into the engine's sandbox and removes from it. The agent works there too, and may have made one of its folders
-// a link to the user's other files: there nothing is changed.
+// Writes and deletes files in the engine's sandbox. The agent may have replaced a folder there with a link to the
+// user's other files. Nothing is changed through such a link.
 import { randomBytes } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -11,7 +11,7 @@ export interface CloudArtifactStagingIo {
   /** Creates missing parents too. */
   mkdirSync(folder: string): void;
   writeFileSync(file: string, bytes: Uint8Array): void;
-  /** Replaces what is there. */
+  /** Replaces the file `to` if it exists. */
   renameSync(from: string, to: string): void;
   existsSync(file: string): boolean;
 }
@@ -27,7 +27,7 @@ export type StagingWrite =
   | { readonly ok: true; readonly absolutePath: string }
   | { readonly ok: false; readonly code: 'PATH_ESCAPE' | 'WRITE_FAILED' };
 
-/** The file is there whole or not at all; one that was there is replaced. */
+/** Writes the whole file or nothing. Replaces an existing file. */
 export function writeCloudArtifactStagingAtomic(
   io: CloudArtifactStagingIo,
   sandboxRoot: string,
@@ -50,19 +50,28 @@ export function writeCloudArtifactStagingAtomic(
   }
 }
 
-/** Asked of the folders that exist; the others are about to be made. */
+/**
+ * True if a link in the target's path leads out of `root`. Folders that don't exist yet aren't checked, because the
+ * host creates them afterwards.
+ */
 function leadsOutThroughLink(io: CloudArtifactStagingIo, root: string, target: string): boolean {
   let entry = target;
   while (entry !== root && !io.existsSync(path.dirname(entry))) entry = path.dirname(entry);
   return entry !== root && !isConfined(root, entry);
 }
 
-/** To be asked before a file is removed by its path. Fails when the folder, or that of the file, is gone. */
+/**
+ * True if the file really lies in the folder, and not behind a link. Check this before you delete a file by its path.
+ * Throws if the folder, or the file's own folder, doesn't exist.
+ */
 export function isInFolder(folder: string, file: string): boolean {
   return !lstatSync(folder).isSymbolicLink() && isConfined(folder, file);
 }
 
-/** True when the file was there and is gone. Only a regular file is removed, never what a link leads to. */
+/**
+ * Deletes a file in the folder. Returns false, and deletes nothing, if the path is missing, isn't a regular file or
+ * leads out of the folder.
+ */
 export function removeSandboxFile(folder: string, sandboxPath: string): boolean {
   const root = path.resolve(folder);
   const file = path.resolve(sandboxPath);

@@ -5,7 +5,7 @@ import type { DocumentWorkerManager } from './manager.ts';
 
 const PDF = { filename: '对话.pdf', media_type: 'application/pdf', content_b64: 'JVBERg==', size: 4 };
 
-test('a conversation comes back as a file, or with the reason why not', async () => {
+test('an export returns the file, or fails with the right kind of error', async () => {
   let answer: object = PDF;
   let canStart = true;
   const manager = {

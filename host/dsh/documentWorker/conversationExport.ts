@@ -1,4 +1,4 @@
-// Has the document worker write a conversation as a Word or PDF file, for the page to save.
+// Exports a conversation as a Word or PDF file. The document worker creates the file, and the page saves it.
 import type {
   ConversationToExport,
   ExportedConversation,
@@ -15,7 +15,7 @@ import {
 import { workerErrorCode, workerGoneCode } from './workerProcess.ts';
 
 export class ConversationExportError extends Error {
-  /** The message of "needs-restart" is for the user. */
+  /** If this is `needs-restart`, the error's message is written for the user. */
   readonly kind: 'unavailable' | 'needs-restart' | 'invalid-request' | 'render-failed';
 
   constructor(kind: ConversationExportError['kind'], message: string) {
@@ -29,11 +29,11 @@ const MEDIA_TYPE_BY_FORMAT: Readonly<Record<ConversationToExport['format'], stri
   pdf: 'application/pdf',
 };
 
-/** Fails with a `ConversationExportError`. */
+/** Throws a `ConversationExportError` if the export fails. */
 export type ConversationExport = (conversation: ConversationToExport) => Promise<ExportedConversation>;
 
 export interface ConversationExportDeps extends WorkerLocations {
-  /** Instead of the shared manager. */
+  /** If given, used instead of the shared manager. */
   readonly getWorkerManager?: DocumentWorkerSource;
   readonly logger?: LogDelegate;
 }
@@ -87,7 +87,7 @@ function toExportError(error: unknown): ConversationExportError {
   );
 }
 
-/** One name, which leads into no other folder. */
+/** True for a plain file name, which can't lead into another folder. */
 function isSafeFilename(name: string): boolean {
   return name.length >= 1 && name.length <= 200 && !/[/\\\r\n\0]/.test(name) && name !== '.' && name !== '..';
 }

@@ -1,5 +1,5 @@
-// What the tools that work on the user's documents have in common: what they need of the application, for whom and where
-// a call works, and the statuses of their refusals.
+// Shared by the tools that work on the user's documents: what they need from the application, for which user and
+// workspace a call works, and the HTTP statuses of their errors.
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
@@ -12,22 +12,22 @@ export type DocumentFileWritten = WorkspacePushPayload<'onDshFileWritten'>;
 export interface DocumentToolDeps extends ToolAuthority {
   /** Null while nobody is signed in. */
   ownerScope(): string | null;
-  /** The workspace in which the session was asked; null where none is open. */
+  /** The workspace in which the session's question was asked, or else the open workspace. Null if there is neither. */
   activeWorkspaceId(sessionId: string): string | null;
-  /** Without it no attached file is found by its number. */
+  /** Needed to find attached files by their numbers: r1, r2 and so on. */
   readonly resourceContextStore?: Pick<ResourceContextStore, 'findLatestBySession'>;
   readonly getWorker: DocumentWorkerSource;
   onFileWritten?(written: DocumentFileWritten): void;
   readonly logger?: LogDelegate;
 }
 
-/** For whom and where a call works: asked once at its start. */
+/** The user and the workspace for which a tool call works. Determined once, when the call begins. */
 export interface CallScope {
   readonly ownerScope: string;
   readonly workspaceId: string;
 }
 
-/** Null while nobody is signed in or no workspace is open. */
+/** Returns null if nobody is signed in or no workspace is open. */
 export function callScopeOf(
   deps: Pick<DocumentToolDeps, 'ownerScope' | 'activeWorkspaceId'>,
   sessionId: string,
@@ -37,7 +37,10 @@ export function callScopeOf(
   return ownerScope && workspaceId ? { ownerScope, workspaceId } : null;
 }
 
-/** By the ends of the tools' codes. */
+/**
+ * The HTTP status for each reason to refuse a call. A tool's error code is its own prefix and the reason, such as
+ * `DOCUMENT_TOOL_NOT_FOUND`.
+ */
 export const DOCUMENT_REFUSAL_STATUSES = {
   UNAUTHENTICATED: 401,
   BAD_REQUEST: 400,

@@ -1,7 +1,7 @@
-// What the document worker calls the formats of files, by their extensions.
+// Translates file extensions into the document worker's names for the formats.
 import { ownValue } from '../../../src/services/dsh/text.ts';
 
-/** Extensions whose own word is the worker's word, and those that share another's. */
+/** The worker's format name for each extension. Most formats are named like the extension. */
 const EXTENSION_FORMATS: Readonly<Record<string, string>> = {
   ...Object.fromEntries(
     'docx doc xlsx xls pptx ppt pdf txt md csv html png webp bmp gif'
@@ -18,11 +18,11 @@ const EXTENSION_FORMATS: Readonly<Record<string, string>> = {
 export const isWorkerExtension = (extension: string): boolean =>
   Object.hasOwn(EXTENSION_FORMATS, extension.toLowerCase());
 
-/** The worker tries what it doesn't know as a Word file. */
+/** Returns the worker's name for the format. Unknown extensions count as Word files. */
 export function documentFormatForExtension(extension: string): string {
   return ownValue(EXTENSION_FORMATS, extension.toLowerCase()) ?? 'docx';
 }
 
-/** The worker reads them by recognising their text, up to this size. */
+/** Image formats in which the worker can recognize text, in files of up to `READ_IMAGE_MAX_BYTES`. */
 export const READ_IMAGE_FORMATS: readonly string[] = ['png', 'jpeg', 'webp', 'bmp', 'gif', 'tiff'];
 export const READ_IMAGE_MAX_BYTES = 20 * 1024 * 1024;

@@ -55,7 +55,7 @@ function openReader() {
   return { read, image, state };
 }
 
-test('an image is handed over, and its text comes back', async () => {
+test('the worker gets the image and returns its text', async () => {
   const { read, image, state } = openReader();
   state.answer = { status: 'succeeded', snapshot: { parser: 'p', blocks: [{ text: '函' }], tables: [] } };
   assert.deepEqual(await read(image()), { ok: true, text: '函', parser: 'p', blockCount: 1, tableCount: 0 });
@@ -64,7 +64,7 @@ test('an image is handed over, and its text comes back', async () => {
   assert.deepEqual([params.file_id, params.format], ['page-1', 'jpeg']);
 });
 
-test('each reason for which an image gives no text has its own kind', async () => {
+test('if an image can’t be read, the answer says why', async () => {
   const { read, image, state } = openReader();
   const kindOf = async (given = image()) => {
     const answer = await read(given);

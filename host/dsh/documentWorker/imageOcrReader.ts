@@ -1,4 +1,5 @@
-// Reads the text on one image through the document worker: a photo in the workspace, or a page of a scanned PDF.
+// Reads the text in an image with the document worker. The image is a picture file in the workspace, or a page of a
+// scanned PDF.
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { ownerScopeOf } from '../../localWorkspace/access.ts';
@@ -21,7 +22,7 @@ import {
 import { type DocumentWorkerCall, workerGoneCode } from './workerProcess.ts';
 
 export interface ImageOcrDeps extends WorkerLocations {
-  /** Instead of the shared manager. */
+  /** If given, used instead of the shared manager. */
   readonly getWorker?: DocumentWorkerSource;
   /** Null while nobody is signed in. */
   readonly ownerScope: () => string | null;

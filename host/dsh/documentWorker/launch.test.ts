@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { defaultWorkerLaunch, packagedWorkerLaunch, workerEnvironment } from './launch.ts';
 import { resolveDocumentWorkerPrewarmDelayMs } from './prewarm.ts';
 
-test('settings take the place of what is packaged or expected in a checkout', () => {
+test('environment variables replace the worker’s default paths', () => {
   const packaged = { pythonBin: '/app/python3', pythonPath: '/app/src', dshRoot: '/app/dsh' };
   assert.deepEqual(packagedWorkerLaunch(packaged, { rootDir: ' /data ', env: {} }), {
     ...packaged,
@@ -24,7 +24,7 @@ test('settings take the place of what is packaged or expected in a checkout', ()
   assert.throws(() => defaultWorkerLaunch('/code', { env: {} }), { code: 'DOCUMENT_TOOL_WORKER_ROOT_UNSET' });
 });
 
-test('the worker learns where its sources and its folder are', () => {
+test('the worker’s environment contains the paths of its sources and its folder', () => {
   const launch = { pythonBin: '', pythonPath: '/src', rootDir: '/data', dshRoot: null };
   const env = { PYTHONPATH: '/other', MORVELIN_DSH_REPO_ROOT: '/kept' };
   assert.deepEqual(workerEnvironment(launch, env, 'linux'), {
@@ -36,7 +36,7 @@ test('the worker learns where its sources and its folder are', () => {
   assert.equal(workerEnvironment(launch, env, 'darwin').PYTHONPYCACHEPREFIX, '/data-pycache');
 });
 
-test('the delay of the early start can be set, and turned off', () => {
+test('a setting changes the delay of the worker’s early start, or turns the early start off', () => {
   const delays: Readonly<Record<string, number | null>> = {
     '': 3000,
     ' OFF ': null,

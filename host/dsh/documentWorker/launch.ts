@@ -1,5 +1,5 @@
-// How the document worker is started: from the packaged program in an installed build, from a checkout of its sources in
-// a development run. Each value can be replaced by an environment variable.
+// Says how to start the document worker. An installed build contains the worker's program. A development run uses a
+// checkout of the worker's sources. Environment variables can replace each value.
 import path from 'node:path';
 import type { PackagedWorkerPaths } from '../../packagedResources.ts';
 
@@ -17,7 +17,7 @@ interface LaunchOptions {
 export const WORKER_MODULE =
   'morvelin_backend.domains.agents.document_processing.providers.pc_local.host_worker';
 
-/** `checkoutRoot` is the folder in which a developer keeps the application beside the worker's sources. */
+/** For a development run. `checkoutRoot` contains the folder `backend` with the worker's sources. */
 export function defaultWorkerLaunch(checkoutRoot: string, options: LaunchOptions = {}): DocumentWorkerLaunch {
   const { env = process.env } = options;
   const interpreter = process.platform === 'win32' ? 'Scripts/python.exe' : 'bin/python';
@@ -63,9 +63,10 @@ export function workerEnvironment(
   return {
     ...env,
     PYTHONPATH: pythonPath,
-    // Without it, Python reads and writes pipes in the code page of the Windows installation.
+    // Without this variable, Python on Windows reads and writes pipes in the system's code page instead of UTF-8.
     ...(platform === 'win32' && { PYTHONIOENCODING: 'utf-8' }),
-    // Python keeps compiled modules beside their sources, and macOS distrusts an application whose files change.
+    // By default, Python stores compiled modules beside their sources. macOS distrusts an application whose files
+    // change.
     ...(platform === 'darwin' && { PYTHONPYCACHEPREFIX: `${rootDir}-pycache` }),
     R302U_HOST_WORKER_ROOT: rootDir,
     ...(dshRoot && { MORVELIN_DSH_REPO_ROOT: dshRoot }),

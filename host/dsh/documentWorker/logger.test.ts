@@ -11,7 +11,7 @@ const digestMarker = (raw: string) =>
 const longText = 'plain words, '.repeat(25);
 const chinese = `审查意见 ${'a b '.repeat(70)}`;
 
-test('a message loses credentials, document text, paths and its length', () => {
+test('credentials, document text and paths are removed from a message, and a long message is cut', () => {
   const cases: readonly (readonly [raw: string, sanitized: string])[] = [
     ['Authorization: Bearer abc.def', '[redacted]'],
     ['key sk-abc123 used', 'key [redacted] used'],
@@ -30,7 +30,7 @@ test('a message loses credentials, document text, paths and its length', () => {
   for (const [raw, sanitized] of cases) assert.equal(sanitizeLogText(raw), sanitized);
 });
 
-test('long texts without an end to their pattern take no longer than others', () =>
+test('the time grows only linearly with the length of the message', () =>
   assertLinearInRuns(['甲a', 'a', 'token ', 'bearer ', 'a:', '甲，a', ' ', '/'], 300_000, sanitizeLogText));
 
 test('each line names its scope', () => {

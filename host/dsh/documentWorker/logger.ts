@@ -1,5 +1,5 @@
-// The log of everything that works on the user's documents. Its lines lose more than other log lines do: every
-// path, relative ones included, every long run of Chinese text, and all but the head of a long message.
+// The logger for code that works on the user's documents. It removes more than other loggers do: all paths, even
+// relative ones, longer pieces of Chinese text, and most of a long message.
 import { createHash } from 'node:crypto';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -9,7 +9,7 @@ export const DETAIL_HEAD_LIMIT = 32;
 
 const REDACTED = '[redacted]';
 const IDEOGRAPH = '\\u3400-\\u9fff';
-/** Ideographs, their punctuation, and the half-width and full-width forms. */
+/** Chinese characters and punctuation, and half-width and full-width forms. */
 const WIDE_CHARACTERS = `${IDEOGRAPH}\\u3000-\\u303f\\uff00-\\uffef`;
 const PATH_CHARACTERS = 'A-Za-z0-9_.\\-\\u4e00-\\u9fff';
 
@@ -21,7 +21,10 @@ const REDACTION_RULES: readonly (readonly [RegExp, string])[] = [
   [new RegExp(`[${IDEOGRAPH}][${WIDE_CHARACTERS}]{11,}`, 'g'), REDACTED],
 ];
 const DRIVE_PATH = new RegExp(`\\b[A-Za-z]:[\\\\/][${PATH_CHARACTERS}\\\\/]*`, 'g');
-/** Begins only where a name begins, so that a long run without a slash is read once. */
+/**
+ * A match can begin only at the beginning of a name. Without this rule, a long text without a slash would take
+ * quadratic time.
+ */
 const SLASH_PATH = new RegExp(
   `(?<![${PATH_CHARACTERS}])(?:[${PATH_CHARACTERS}]+/)+[${PATH_CHARACTERS}]*`,
   'g',
@@ -29,7 +32,10 @@ const SLASH_PATH = new RegExp(
 const WIDE_CHARACTER = new RegExp(`[${WIDE_CHARACTERS}]`);
 const TRAILING_PUNCTUATION = /["'`()[\]{}<>,;: \t]+$/;
 
-/** Removes credentials, document text and paths from a message, and cuts it to its head where it stays long. */
+/**
+ * Removes credentials, document text and paths from a message. If the message is still too long, only its beginning is
+ * kept.
+ */
 export function sanitizeLogText(message: string): string;
 export function sanitizeLogText(message: unknown): string | null | undefined;
 export function sanitizeLogText(message: unknown): string | null | undefined {
@@ -38,7 +44,7 @@ export function sanitizeLogText(message: unknown): string | null | undefined {
   let text = raw;
   for (const [pattern, placeholder] of REDACTION_RULES) text = text.replace(pattern, placeholder);
   text = maskPaths(text);
-  // A cut can leave the beginning of a path behind that was none before.
+  // As a precaution, paths are masked once more after the message has been cut.
   return maskPaths(text.length > DETAIL_MAX_LENGTH ? truncateToDigest(text, raw) : text);
 }
 
@@ -46,7 +52,10 @@ function maskPaths(text: string): string {
   return text.replace(DRIVE_PATH, '[path]').replace(SLASH_PATH, '[path]');
 }
 
-/** The head of the sanitized text, with length and fingerprint of the raw one: equal messages stay recognisable. */
+/**
+ * Returns the beginning of the sanitized text, with the length and the hash of the raw message. Equal messages have
+ * equal hashes.
+ */
 function truncateToDigest(text: string, raw: string): string {
   const fingerprint = createHash('sha256').update(raw).digest('hex').slice(0, 12);
   const marker = `[已截断 全长=${raw.length} 指纹=${fingerprint}]`;
@@ -69,10 +78,10 @@ export const noopLogger: BoundedLogger = {
   size: 0,
 };
 
-/** What only writes lines will do, too: such a logger keeps none. */
+/** The logger that writes the lines. It needn't store them: `snapshot` and `size` are optional. */
 export type LogDelegate = Pick<BoundedLogger, 'info' | 'warn' | 'error'> & Partial<BoundedLogger>;
 
-/** A logger that names the scope in each line and sanitizes it before the delegate does so once more. */
+/** Returns a logger that sanitizes each message, puts the scope before it and passes it to `delegate`. */
 export function documentToolsLogger(delegate: LogDelegate | null | undefined, scope = ''): BoundedLogger {
   if (!delegate) return noopLogger;
   const prefix = scope === '' ? 'document-tools: ' : `document-tools/${scope}: `;

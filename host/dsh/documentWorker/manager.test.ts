@@ -6,7 +6,7 @@ import { createBoundedLogger } from '../boundedLog.ts';
 import { createDocumentWorkerManager } from './manager.ts';
 import { startTestWorker } from './testWorker.ts';
 
-/** Says what it is told to say, and otherwise what it was asked. */
+/** A worker that first writes the lines from the request, and then answers with the request itself. */
 const ECHO = `
   if (method === 'exit') process.exit(3);
   if (method === 'silence') return;
@@ -21,7 +21,7 @@ const codeOf = (work: Promise<unknown>) =>
   );
 const UNAVAILABLE = 'DOCUMENT_TOOL_WORKER_UNAVAILABLE';
 
-test('the worker tells in either of two forms that it is ready', async (t) => {
+test('the manager understands both forms in which the worker reports that it is ready', async (t) => {
   for (const [greeting, protocol] of [
     ['{"event":"ready"}', null],
     ['{"id":null,"result":{"event":"ready","protocol":2}}', 2],
@@ -53,7 +53,7 @@ test('each call gets its own answer, whatever else the worker writes', async (t)
   }
 });
 
-test('a worker that dies fails its calls, and is started anew three times', async (t) => {
+test('if the worker crashes, its calls fail, and it is restarted up to three times', async (t) => {
   const logger = createBoundedLogger();
   const { manager, started } = startTestWorker(t, ECHO, { logger });
   const [call, same] = await Promise.all([manager.ensure(), manager.ensure()]);
@@ -70,7 +70,7 @@ test('a worker that dies fails its calls, and is started anew three times', asyn
   assert.match(logger.snapshot().at(-2)?.message ?? '', /worker: doc worker exited \(code=3 signal=null; /);
 });
 
-test('one file on which the worker always dies does not end the work on others', async (t) => {
+test('if one file always crashes the worker, other files can still be processed', async (t) => {
   const { manager } = startTestWorker(t, ECHO);
   for (let crash = 1; crash <= 6; crash += 1) {
     const call = await manager.ensure();
@@ -81,7 +81,7 @@ test('one file on which the worker always dies does not end the work on others',
   assert.equal(manager.needsRestart(), undefined);
 });
 
-test('a worker that cannot be started, or never gets ready, is unavailable', async (t) => {
+test('the worker is unavailable if it can’t be started or isn’t ready in time', async (t) => {
   const launch = {
     pythonBin: '/no/such/program',
     pythonPath: '',
@@ -101,7 +101,7 @@ test('a worker that cannot be started, or never gets ready, is unavailable', asy
   assert.throws(() => process.kill(started[0], 0));
 });
 
-test('a call that nobody answers fails after three minutes', async (t) => {
+test('a call fails if the worker doesn’t answer within three minutes', async (t) => {
   const clock = createTestClock();
   const { manager } = startTestWorker(t, ECHO, { clock });
   const call = await manager.ensure();
@@ -111,7 +111,7 @@ test('a call that nobody answers fails after three minutes', async (t) => {
   assert.equal((await call('next')).method, 'next');
 });
 
-test('the shutdown lets the worker finish, ends it by force where it stays, and is for good', async (t) => {
+test('a shutdown waits for the last answers, kills a worker that doesn’t exit, and is final', async (t) => {
   const polite = startTestWorker(
     t,
     `if (method === 'shutdown') { say(last); process.exit(); } last = { id, ok: true };`,

@@ -1,5 +1,5 @@
-// Keeps the one process of the document worker: started at the first use, started anew after a crash as long as it gets
-// something done in between, ended with the application.
+// Manages the process of the document worker. The process starts when it is first needed, and again after a crash.
+// After several crashes without an answer in between, it isn't started any more.
 import { spawn } from 'node:child_process';
 import { type Clock, realClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -28,12 +28,12 @@ export interface DocumentWorkerManagerDeps {
 }
 
 type Manager = ReturnType<typeof createDocumentWorkerManager>;
-/** A manager that a caller brings may have no words for the user. */
+/** Managers made by other code, such as tests, may lack `needsRestart`. */
 export type DocumentWorkerManager = Omit<Manager, 'needsRestart'> & Partial<Manager>;
 
 export const RESTART_MESSAGE = '本机的文档组件接连异常退出，请重新启动应用后再试';
 
-/** Starts nothing yet. */
+/** Doesn't start the worker: `ensure` does that. */
 export function createDocumentWorkerManager(
   launch: DocumentWorkerLaunch,
   deps: DocumentWorkerManagerDeps = {},
@@ -50,18 +50,17 @@ export function createDocumentWorkerManager(
   let isReady = false;
   let protocol: unknown = null;
   let starting: Promise<DocumentWorkerCall> | null = null;
-  /** Since it last answered a call. */
   let exitsSinceAnswer = 0;
   let isShutDown = false;
 
-  /** Goes to whatever process there is, so that a caller may keep it. */
+  /** Calls the process that is running now. So a caller can go on using this function after a restart of the worker. */
   const call: DocumentWorkerCall = async (method, params) => {
     if (current === null) throw createUnavailableError('worker not running');
     return current.call(method, params);
   };
 
   function forgetIfCurrent(worker: WorkerProcess): void {
-    // One that was given up may end when its successor runs already.
+    // A process that was given up may exit after the next one has started.
     if (current !== worker) return;
     current = null;
     isReady = false;
@@ -71,7 +70,7 @@ export function createDocumentWorkerManager(
     try {
       makePrivateFolder(launch.rootDir);
     } catch {
-      // The worker says better what it can't do without it.
+      // If the folder is missing, the worker itself reports what it can't do.
     }
     const child = spawnFn(launch.pythonBin, ['-m', WORKER_MODULE], {
       env: workerEnvironment(launch, process.env),
@@ -138,13 +137,13 @@ export function createDocumentWorkerManager(
       return starting;
     },
     status: () => ({ running: isReady, restarts: exitsSinceAnswer, protocol }),
-    /** What the user reads where no worker is started any more. */
+    /** Returns a message for the user if the worker has crashed too often and isn't started any more. */
     needsRestart: () => (exitsSinceAnswer > maxRestarts ? RESTART_MESSAGE : undefined),
-    /** Ends the call of the worker that works for this request of a tool. */
+    /** Cancels what the worker is doing for this tool request. */
     cancel(requestId: string): void {
       if (isReady) current?.cancel(requestId);
     },
-    /** For good. Settles when the process is gone. */
+    /** Ends the worker for good, if necessary by force after `timeoutMs`. Resolves when the process has exited. */
     async shutdown(timeoutMs = 5000): Promise<void> {
       isShutDown = true;
       const worker = current;

@@ -20,7 +20,7 @@ export function scheduleDocumentWorkerPrewarm(deps: PrewarmDeps): void {
   (timer as Partial<NodeJS.Timeout>).unref?.();
 }
 
-/** Null where the setting turns it off. */
+/** Returns how long to wait before the worker is started, or null if the setting turns the early start off. */
 export function resolveDocumentWorkerPrewarmDelayMs(raw = ''): number | null {
   const setting = raw.trim().toLowerCase();
   if (['off', 'false', 'disabled'].includes(setting)) return null;

@@ -1,5 +1,5 @@
-// Puts a document that was made for the user into his workspace, at the top of its folder. No file that is there is
-// touched: a taken name gets a number.
+// Saves a new document at the top of the workspace's folder. Never replaces an existing file: if the name is taken, a
+// number is added.
 import { hash } from 'node:crypto';
 import { type PublicFile, USER_FILE_AREAS } from '../../../src/services/dsh/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
@@ -13,18 +13,18 @@ export interface DocumentToSave {
   readonly workspaceId: string;
   readonly name: string;
   readonly bytes: Uint8Array;
-  /** Whether a file of the same name and content will do. */
+  /** If true, an existing file with the same name and content is used instead of saving another. */
   readonly mayReuse?: boolean;
 }
 
 export interface SavedDocument {
   readonly fileId: string;
   readonly fileName: string;
-  /** True when the file was there already. */
+  /** True if an existing file was used and nothing was written. */
   readonly reused: boolean;
 }
 
-/** Fails where the document can't be written. */
+/** Throws if the document can't be saved. */
 export async function saveDocument(document: DocumentToSave): Promise<SavedDocument> {
   const { ownerScope, workspaceId, bytes, mayReuse = false } = document;
   const name = toValidFileName(document.name);
@@ -41,7 +41,7 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
   if (mayReuse && sameFile) return { fileId: sameFile.id, fileName: name, reused: true };
 
   const takenNames = new Set(listedFiles.map((file) => file.name));
-  // The files of that name are gone, and only the list doesn't know yet.
+  // If none of the listed files with this name can be read, they were deleted and the name is free.
   if (namesakes.every((file) => file.contentHash === null)) takenNames.delete(name);
   for (const fileName of [name, ...numberedNames(name)]) {
     if (takenNames.has(fileName)) continue;
@@ -55,7 +55,8 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
       });
       return { fileId, fileName, reused: false };
     } catch (error) {
-      // The list holds only the newest files, and none that came a moment ago.
+      // The name is taken by a file that isn't listed. The list contains only the newest files, and may lack a file
+      // that was just created.
       if (!isStoreError(error, 'VERSION_CONFLICT')) throw error;
     }
   }
@@ -72,7 +73,10 @@ function listFiles(store: LinkedWorkspaceStore, workspace: WorkspaceRequest): Pu
   });
 }
 
-/** Read anew, null where there is nothing: the user may have deleted or changed a listed file in another program. */
+/**
+ * Returns the hash of the file's current content, or null if the file can't be read. The list may be outdated, because
+ * the user can change or delete files in other programs.
+ */
 function contentHashOf(
   store: LinkedWorkspaceStore,
   file: WorkspaceRequest & { readonly fileId: string },

@@ -9,7 +9,7 @@ import {
 } from './sharedManager.ts';
 import { startTestWorker } from './testWorker.ts';
 
-test('all tools share the first worker, and at the application’s end no other takes its place', async (t) => {
+test('all tools share one worker, and after the shutdown no new one is started', async (t) => {
   const [first, second] = [startTestWorker(t, '').manager, startTestWorker(t, '').manager];
   assert.equal(registerSharedDocumentWorkerManager(first), first);
   assert.equal(registerSharedDocumentWorkerManager(second), first);

@@ -1,23 +1,23 @@
-// The one manager of the document worker, which all tools share. Whoever may start the worker asks a source from here;
-// the others look whether there is a manager.
+// All tools share one manager of the document worker. Code that may start the worker uses `createDocumentWorkerSource`.
+// Other code uses `getSharedDocumentWorkerManager`, which never creates a manager.
 import { createSlot } from '../../common/sharedSlot.ts';
 import { type DocumentWorkerLaunch, defaultWorkerLaunch } from './launch.ts';
 import { createDocumentWorkerManager, type DocumentWorkerManager } from './manager.ts';
 
-/** The worker loads its libraries with the first start, which takes long on a slow disk. */
+/** How long the worker may take to start. On a slow disk, loading its libraries for the first time takes long. */
 const STARTUP_TIMEOUT_MS = 60_000;
 
 const sharedSlot = createSlot<DocumentWorkerManager>('first');
 export const getSharedDocumentWorkerManager = sharedSlot.get;
 let isEnding = false;
 
-/** The first one stays. Gives the one that is in force afterwards. */
+/** Makes this manager the shared one, unless there is one already. Returns the shared manager. */
 export function registerSharedDocumentWorkerManager(manager: DocumentWorkerManager): DocumentWorkerManager {
   sharedSlot.register(manager);
   return sharedSlot.get() ?? manager;
 }
 
-/** Null where the worker can't be had. */
+/** Returns the manager of the document worker, or null if the worker can't be used. */
 export type DocumentWorkerSource = () => DocumentWorkerManager | null;
 
 export interface WorkerLocations {
@@ -28,7 +28,7 @@ export interface WorkerLocations {
   readonly workerLaunch?: () => DocumentWorkerLaunch | null;
 }
 
-/** Makes the shared manager at the first use that can. */
+/** Returns a function that returns the shared manager and creates it if necessary. */
 export function createDocumentWorkerSource(locations: WorkerLocations): DocumentWorkerSource {
   const { checkoutRoot = process.cwd(), workerRootDir, workerLaunch } = locations;
   return () => {
@@ -44,7 +44,7 @@ export function createDocumentWorkerSource(locations: WorkerLocations): Document
   };
 }
 
-/** For the application's end: whoever is still at work starts no other worker meanwhile. */
+/** Ends the worker when the application quits. From then on, tools can't start a new one. */
 export async function shutdownSharedDocumentWorker(timeoutMs: number): Promise<void> {
   isEnding = true;
   await sharedSlot.get()?.shutdown(timeoutMs);

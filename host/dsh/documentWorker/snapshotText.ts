@@ -1,4 +1,4 @@
-// The text of what the document worker has read.
+// Turns a document that the worker has read into plain text.
 import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 
 export interface SnapshotText {
@@ -8,7 +8,7 @@ export interface SnapshotText {
   readonly tableCount: number;
 }
 
-/** The blocks in their order, then the tables, a line for each row. */
+/** Returns the text of all blocks, followed by the tables with one line for each row. */
 export function renderSnapshotText(snapshot: unknown): SnapshotText {
   const { parser, blocks, tables } = isRecord(snapshot) ? snapshot : {};
   const blockList = listOf(blocks);

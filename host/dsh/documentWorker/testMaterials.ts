@@ -1,5 +1,5 @@
-// For tests of tools that work on the user's files: a workspace whose files are all attached to the question, a worker that
-// answers as the test says, and a user who is asked.
+// For tests of tools that work on the user's files. Opens a workspace whose files are all attached to the question. The
+// test decides what the document worker answers and what the user allows.
 import type { TestContext } from 'node:test';
 import { registerLocalWorkspaceEntryPoints } from '../../localWorkspace/access.ts';
 import { openTestWorkspace } from '../../localWorkspace/testStore.ts';

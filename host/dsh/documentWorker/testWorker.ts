@@ -4,7 +4,10 @@ import type { TestContext } from 'node:test';
 import { temporaryFolder } from '../../common/testFolder.ts';
 import { createDocumentWorkerManager, type DocumentWorkerManagerDeps } from './manager.ts';
 
-/** `answer` is the body of a function that gets each request as `id`, `method` and `params`, and can `say` a line. */
+/**
+ * `answer` is JavaScript code that runs for each request. It can use `id`, `method` and `params`, and writes a line to
+ * the host with `say`.
+ */
 const scriptOf = (answer: string, greeting: string) => `
   const say = (line) => process.stdout.write((typeof line === 'string' ? line : JSON.stringify(line)) + '\\n');
   require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {

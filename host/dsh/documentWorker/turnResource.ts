@@ -1,4 +1,4 @@
-// The files that are attached to a prompt, as the model names them: r1 is the first.
+// Finds the files that are attached to a question by the names that the model uses: r1 is the first file.
 import { extractDurableResourceMarkers } from '../../../src/services/dsh/resourceMarker.ts';
 import {
   parseWorkspaceFileRefUri,
@@ -9,7 +9,10 @@ import type { DocumentToolDeps } from './documentTool.ts';
 
 export const TURN_RESOURCE_PATTERN = /^r[1-9]\d{0,3}$/;
 
-/** Null unless the session's latest prompt with files has one of that number. A sub-agent has the files of its turn. */
+/**
+ * Returns the attached file with this id, such as r1, or null if no file has this id. A sub-agent can use the files of
+ * the question on which it works.
+ */
 export function resolveTurnResource(
   contextStore: DocumentToolDeps['resourceContextStore'],
   sessionId: string,
@@ -19,7 +22,7 @@ export function resolveTurnResource(
   return parseWorkspaceFileRefUri(marker?.uri);
 }
 
-/** The ids of all of them. */
+/** Returns the ids of all files that are attached to the session's question. */
 export function attachedFileIdsOf(
   contextStore: DocumentToolDeps['resourceContextStore'],
   sessionId: string,

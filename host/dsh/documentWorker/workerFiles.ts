@@ -1,4 +1,4 @@
-// Brings files of the workspace before the document worker, which has no other way to them, and has it work on them.
+// Sends files of the workspace to the document worker, and asks the worker to read or convert them.
 import { hash } from 'node:crypto';
 import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isReadAsText } from '../../../src/services/dsh/workspaceResourceRef.ts';
@@ -23,17 +23,23 @@ export interface WorkerFile
   readonly bytes: Uint8Array;
 }
 
-/** The index may not know yet that the file has changed, and the worker compares. */
+/**
+ * Computes hash and size from the bytes, because the index may be outdated. The worker refuses a file if its hash is
+ * wrong.
+ */
 export function workerFileOf(entry: WorkspaceFileEntry, bytes: Uint8Array): WorkerFile {
   const format = documentFormatForExtension(entry.extension);
   return { ...entry, format, contentHash: hash('sha256', bytes), sizeBytes: bytes.length, bytes };
 }
 
-/** The file's content, also where it is one that the application itself doesn't show. */
+/**
+ * Reads the content of a workspace file. If `readBinaryFile` doesn't support the file's type, the file is read in
+ * another way, but only if the worker knows the type.
+ */
 export async function readWorkspaceFileBytes(
   entry: WorkspaceFileEntry,
   adapter: Required<WorkspaceResourceStoreAdapter>,
-  /** Otherwise only of a kind that the worker is known to work on. */
+  /** If true, it doesn't matter whether the worker knows the type. */
   { isOfAnyKind = false } = {},
 ): ReturnType<typeof adapter.readBinaryFile> {
   const readResult = await adapter.readBinaryFile(entry);
@@ -50,11 +56,17 @@ export async function readWorkspaceFileBytes(
   }
 }
 
-/** The id by which the model reads on in a text that had to be cut. None where `workspace_read` takes no such file. */
+/**
+ * Returns the file's id, with which the model can read the rest of a shortened text. Returns an empty object if
+ * `workspace_read` can't read files of this type.
+ */
 export const fileIdForReadingOn = ({ extension, fileId }: Pick<WorkerFile, 'extension' | 'fileId'>) =>
   isReadAsText(extension) ? { fileId } : {};
 
-/** Fails as if there were no worker once the user has signed out: the next one's name must not stand for his files. */
+/**
+ * Returns a version of `call` that fails after the user has signed out. Without this check, the worker could process
+ * the user's files in the next user's name.
+ */
 export function limitToSignedInUser(
   call: DocumentWorkerCall,
   hasUserChanged: () => boolean,
@@ -67,7 +79,9 @@ export function limitToSignedInUser(
 
 const OWNER_PREFIX = 'vokt-customer:';
 
-/** Tells the worker for whom it works. Needed once before the files of a tool call. */
+/**
+ * Tells the worker for which user and workspace it works. Needed once for each tool call, before the files are sent.
+ */
 export async function configureWorker(
   call: DocumentWorkerCall,
   { ownerScope, workspaceId }: { readonly ownerScope: string; readonly workspaceId: string },
@@ -76,7 +90,7 @@ export async function configureWorker(
   await call('configure', { user_id: userId, workspace_id: workspaceId });
 }
 
-/** Needed once for each file before the worker can do anything with it. */
+/** Sends a file to the worker. Needed before the worker can do anything with the file. */
 export async function registerWorkerFile(
   call: DocumentWorkerCall,
   { workspaceId, fileId, name, mediaType, bytes }: WorkerFile,
@@ -92,15 +106,15 @@ export async function registerWorkerFile(
 
 export type WorkerOutcome =
   | { readonly ok: true; readonly result: Readonly<Record<string, unknown>> }
-  /** With the code that the worker gave, or the empty text. */
+  /** `code` is the worker's error code, or an empty string if the worker sent no code. */
   | { readonly ok: false; readonly code: string };
 
-/** Has the worker do its work on a registered file. */
+/** Asks the worker to read or convert a registered file, or to generate a document from it. */
 export async function invokeWorker(
   call: DocumentWorkerCall,
   capability: 'read' | 'convert' | 'generate',
   { workspaceId, fileId, name, mediaType, format, contentHash, sizeBytes }: WorkerFile,
-  /** `request_id` is what a "cancel" names. */
+  /** With `request_id`, the task can be cancelled later. */
   params: { readonly request_id: string; readonly output_format?: string },
 ): Promise<WorkerOutcome> {
   const result = await call('invoke', {
@@ -135,7 +149,10 @@ const REFUSAL_BY_CODE = {
 
 type Refusal = (typeof REFUSAL_BY_CODE)[keyof typeof REFUSAL_BY_CODE] | readonly [500, 'WORKER_FAILED'];
 
-/** What a tool answers to a failure that the worker tells of: the status, and the end of the tool's own code. */
+/**
+ * Translates the worker's error code into a tool's answer: the HTTP status, and the last part of the tool's own error
+ * code.
+ */
 export function refusalForCode(code: string): Refusal {
   return ownValue<Refusal>(REFUSAL_BY_CODE, code) ?? [500, 'WORKER_FAILED'];
 }

@@ -1,5 +1,6 @@
-// One running document worker: JSON, a line each way for every call, matched by the call's id. Lines carry whole
-// documents, so their length has no limit. When to start and stop one is the manager's business.
+// Sends requests to a running document worker and reads the answers. Each request and each answer is one line of JSON.
+// An answer has the id of its request. A line may contain a whole document, so its length isn't limited. `manager.ts`
+// decides when the worker starts and ends.
 import { hash, randomUUID } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
@@ -7,7 +8,7 @@ import type { Clock, TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLineSplitter } from '../sidecarProcess.ts';
 
-/** Asks the worker for one thing. Fails with a `DocumentWorkerError`. */
+/** Sends a request to the worker and returns the result. Throws a `DocumentWorkerError` if the request fails. */
 export type DocumentWorkerCall = (method: string, params?: object) => Promise<Answer>;
 
 export class DocumentWorkerError extends Error {
@@ -25,10 +26,16 @@ const GONE_CODES = [
   'DOCUMENT_TOOL_WORKER_EXITED',
 ];
 
-/** Whatever class the error has: a caller may bring a manager of its own. Empty where there is no code. */
+/**
+ * Returns the error's code, or an empty string. Accepts errors of any class, because tests may use a manager of their
+ * own.
+ */
 export const workerErrorCode = (error: unknown): string => (isObject(error) ? textOrEmpty(error.code) : '');
 
-/** The error's code where a call found no worker, or lost it; null for any other failure. */
+/**
+ * Returns the error's code if the worker wasn't running, has exited or didn't answer in time. Returns null for any
+ * other error.
+ */
 export function workerGoneCode(error: unknown): string | null {
   const code = workerErrorCode(error);
   return GONE_CODES.includes(code) ? code : null;
@@ -47,13 +54,13 @@ export interface WorkerChild {
 }
 
 export interface WorkerProcess {
-  /** Settles when the worker says that it is ready, or can't. */
+  /** Resolves when the worker reports that it is ready. Rejects if the worker can't be started or exits before that. */
   readonly ready: Promise<{ readonly protocol: unknown }>;
-  /** Settles once the process is gone and its last answers have been heard. */
+  /** Resolves when the process has exited and its last answers have been read. */
   readonly ended: Promise<void>;
   readonly call: DocumentWorkerCall;
   cancel(requestId: string): void;
-  /** Asks the worker to end, and hears no more of it than its last answers. */
+  /** Asks the worker to exit. Answers that it still sends are read. */
   requestShutdown(): void;
   kill(): void;
 }
@@ -61,9 +68,9 @@ export interface WorkerProcess {
 interface WorkerProcessOptions {
   readonly clock: Clock;
   readonly requestTimeoutMs: number;
-  /** Told of each answer to a call, be it a refusal. */
+  /** Called for each answer to a request, even if the answer is an error. */
   onAnswer(): void;
-  /** Told at once, while the last answers may still be on their way. */
+  /** Called as soon as the process has exited. Its last answers may arrive after that. */
   onExit(code: number | null, signal: string | null): void;
 }
 
@@ -98,7 +105,7 @@ export function attachWorker(
       ready.resolve({ protocol: result.protocol ?? null });
       return;
     }
-    // Nobody waits any more for what comes too late, and nobody ever did for the answer to a "cancel".
+    // Ignore answers to requests that have timed out, and answers to `cancel`.
     const pendingCall = typeof id === 'string' ? takePendingCall(id) : undefined;
     if (!pendingCall) return;
     onAnswer();
@@ -114,15 +121,15 @@ export function attachWorker(
 
   const splitter = createLineSplitter();
   child.stdout?.on('data', (chunk: Buffer) => splitter.push(chunk).forEach(handleLine));
-  // Nobody reads what it complains of: it may quote the documents.
+  // Discard the worker's error output, because it may quote the documents.
   child.stderr?.resume();
-  // A worker that has ended takes no more lines; its calls fail by its end.
+  // Writing fails if the worker has exited. Ignore this error: `finish` rejects the open calls.
   child.stdin?.on('error', () => {});
   child.on('error', (error) => ready.reject(createUnavailableError(`worker spawn failed: ${error.message}`)));
   child.on('exit', (code, signal) => {
     ready.reject(createUnavailableError('worker exited during startup'));
     onExit(code, signal);
-    // Another program that the worker started may hold its output open.
+    // `close` may come late: if the worker has started another program, that program may keep the output open.
     clock.setTimeout(finish, OUTPUT_GRACE_MS);
   });
   child.on('close', finish);
@@ -156,20 +163,20 @@ export function attachWorker(
         send({ id: `shutdown-${randomUUID()}`, method: 'shutdown', params: {} });
         child.stdin?.end();
       } catch {
-        // It is ended by force then.
+        // The manager kills the process if it doesn't exit in time.
       }
     },
     kill() {
       try {
         child.kill('SIGKILL');
       } catch {
-        // It has ended by itself.
+        // The process may have exited already.
       }
     },
   };
 }
 
-/** A list counts as one. */
+/** Unlike `isRecord`, this is true for arrays, too. */
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
