@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { GatewayCredentialClient } from './index.ts';
 import { createTestSession, HOUR, tokenOf } from './testSession.ts';
 
-test('a request that breaks a rule is refused before anything happens', async () => {
+test('an invalid request is refused before anything is sent to the gateway', async () => {
   const { signIn, takeEvents } = createTestSession();
   const idMessage = 'requestId must be a non-empty id';
   const tokenMessage = 'voktToken must be a non-empty opaque token';
@@ -25,7 +25,7 @@ test('a request that breaks a rule is refused before anything happens', async ()
   assert.deepEqual(takeEvents(), []);
 });
 
-test('the held credential serves its user as long as it covers what is asked', async () => {
+test('another sign-in of the same user reuses the credential, unless it needs another model', async () => {
   const { session, signIn, clock, takeEvents } = createTestSession();
   const first = await signIn('anna', { modelAliases: ['large', 'small'] });
   assert.deepEqual(first, {
@@ -40,7 +40,7 @@ test('the held credential serves its user as long as it covers what is asked', a
   assert.deepEqual(takeEvents(), ['issue this-pc for anna', 'revoke c1 for anna', 'restart with c2']);
 });
 
-test('a renewed token of the same user leaves the engine alone, and serves all that comes', async () => {
+test("a renewed user token doesn't restart the engine, and all later requests use it", async () => {
   const { session, signIn, gateway, clock, takeEvents } = createTestSession();
   await signIn('anna');
   session.noteObservedActiveTurns(1);
@@ -63,7 +63,7 @@ test('a renewed token of the same user leaves the engine alone, and serves all t
   ]);
 });
 
-test('a renewed token gets a new credential where the held one is in trouble', async () => {
+test("a renewed user token gets a new credential if the old credential couldn't be renewed", async () => {
   const { signIn, gateway, clock, takeEvents } = createTestSession();
   await signIn('anna');
   gateway.statuses.renew = [401, 401, 401];
@@ -77,7 +77,7 @@ test('a renewed token gets a new credential where the held one is in trouble', a
   ]);
 });
 
-test('a further model waits for running turns, and is asked for once where the gateway refuses it', async () => {
+test('another model is requested when no turn is running, and only once if the gateway refuses it', async () => {
   const { session, signIn, gateway, clock, takeEvents } = createTestSession();
   await signIn('anna', { modelAliases: ['large'] });
   session.noteObservedActiveTurns(1);
@@ -104,7 +104,7 @@ test('a further model waits for running turns, and is asked for once where the g
   assert.equal(session.canStartNewTurn(), true);
 });
 
-test('a repeated request gets the first answer, but never another user', async () => {
+test('a repeated request returns the first result, but never to another user', async () => {
   const { signIn, takeEvents } = createTestSession();
   const repeatedRequest = { requestId: 'one' };
   const [first, second] = await Promise.all([
@@ -125,7 +125,7 @@ test('a repeated request gets the first answer, but never another user', async (
   assert.equal(takeEvents()[0], 'issue morvelin-desktop for bruno');
 });
 
-test('what the gateway refuses is told by its kind and changes nothing', async () => {
+test('if the gateway issues no credential, the error says why and the old credential stays', async () => {
   const refused = { kind: 'auth-required', message: 'vokt identity rejected by gateway', retryable: false };
   const rejected = {
     kind: 'internal-error',

@@ -1,5 +1,5 @@
-// Answers a sign-in: the user's credential is in place and the running engine carries it. A repeated request gets
-// the first answer again, and an answer that comes after its user has gone changes nothing.
+// Handles a sign-in: obtains a model credential for the user and makes sure that the running engine has it. Repeating a
+// successful request returns the first result. If the user signs out meanwhile, the request fails.
 import { DSH_BRIDGE_LIMITS, isDtoId } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isIdentifier, isListOf } from '../../../src/services/dsh/text.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
@@ -38,9 +38,9 @@ export interface GatewayBootstrapDeps {
   readonly session: SharedSessionState;
   readonly keeper: CredentialKeeper;
   readonly delivery: CredentialDelivery;
-  /** The sign-in that the token belongs to, after the session of another user has been ended. */
+  /** Returns the sign-in of the token's user. If another user is signed in, his session is ended. */
   ensureSignIn(voktToken: string): SignIn;
-  /** Resolves once the engine of the user before has stopped. */
+  /** Resolves when the previous user's engine has stopped. */
   waitForFormerSession(): Promise<void>;
 }
 
@@ -83,7 +83,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       dropOldest(summaryByRequestId, BOOTSTRAP_CACHE_LIMIT);
       return { ok: true, summary };
     } catch (error) {
-      // A user who has gone is not told to sign in again.
+      // After a sign-out, report an internal error: `auth-required` would ask the user to sign in again.
       const failure = failureOf(session.isCurrent(signIn) ? error : null);
       deps.logger.warn(`gateway bootstrap failed: ${failure.kind}`);
       return { ok: false, failure };
@@ -94,7 +94,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     if (!session.isCurrent(signIn)) throw new Error('the user has signed out since');
   }
 
-  /** A new credential means a new engine, which would cut off what is running: so the held one stays if it can. */
+  /** Keeps the current credential if possible. A new credential restarts the engine, which stops its turns. */
   function reuseCredentialIfPossible(
     { voktToken, deviceId, modelAliases = [] }: GatewayBootstrapInput,
     signIn: SignIn,
@@ -128,14 +128,18 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       if (retriedCredential === null) throw error;
       credential = retriedCredential;
     }
-    // Another request may have got one since, or a turn has begun that the held one serves.
+    // The new credential may no longer be needed: another request has obtained one, or a turn has started that a
+    // restart of the engine would stop.
     const isStillNeeded = session.isCurrent(signIn) && !reuseCredentialIfPossible(input, signIn);
     if (!isStillNeeded) void keeper.revoke(voktToken, { token: credential.token });
     throwIfSignedOut(signIn);
     if (isStillNeeded) adoptCredential(credential, voktToken, signIn);
   }
 
-  /** The refusal may have been the device's, which the backend can have forgotten. */
+  /**
+   * The backend may have refused the request because it no longer knows this device. So registers the device again and
+   * retries. Returns null if that fails, too.
+   */
   async function issueForRegisteredDevice(
     voktToken: string,
     aliases: readonly string[],
@@ -174,7 +178,6 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
   return { bootstrap, forgetAnswers: () => summaryByRequestId.clear() };
 }
 
-/** The first rule that the request breaks. */
 function findProblem(input: GatewayBootstrapInput): string | null {
   const { requestId, voktToken, deviceId, modelAliases } = input;
   if (!isDtoId(requestId)) return 'requestId must be a non-empty id';

@@ -29,7 +29,7 @@ function createClientWithAnswer(status: number, answer: unknown) {
   return { client, sent, lines };
 }
 
-test('an issued credential carries what the gateway granted', async () => {
+test('a new credential has the models and the lifetime that the gateway granted', async () => {
   const data = {
     token: TOKEN,
     issued_at: 1_700_000_000,
@@ -55,7 +55,7 @@ test('an issued credential carries what the gateway granted', async () => {
   assert.deepEqual(JSON.parse(String(request.body)), REQUEST);
 });
 
-test('each bad answer is told by its kind', async () => {
+test('each kind of bad response throws its own error', async () => {
   const validData = { token: TOKEN, issued_at: 2, expires_at: 3, model_aliases: [] };
   const badShapeMessage = 'gateway issue response data does not satisfy DTO';
   const issueCases: [number, unknown, string, string][] = [
@@ -88,7 +88,7 @@ test('each bad answer is told by its kind', async () => {
     await assert.rejects(createClientWithAnswer(status, '').client.renew('user-token', TOKEN), { kind });
 });
 
-test('a revocation that fails leaves one line and no error', async () => {
+test('a failed revocation writes one log line and throws no error', async () => {
   for (const [status, answer, line] of [
     [500, '', 'gateway revoke failed with http 500'],
     [200, { data: { revoked: false } }, 'gateway revoke failed: bad-response'],
@@ -101,7 +101,7 @@ test('a revocation that fails leaves one line and no error', async () => {
   }
 });
 
-test('times come in seconds up to 10^12 and in milliseconds above', () => {
+test('times up to 10^12 are read as seconds, larger ones as milliseconds', () => {
   for (const [given, milliseconds] of [
     [1.5, 1500],
     [1e12, 1e15],
@@ -112,7 +112,7 @@ test('times come in seconds up to 10^12 and in milliseconds above', () => {
     assert.throws(() => parseGatewayTime(bad), { message: 'gateway returned invalid time' });
 });
 
-test('a base address loses one path of the gateway', () => {
+test('the path of the gateway is removed from the end of its address, but only once', () => {
   const origin = 'https://gateway.test';
   for (const [given, base] of [
     [` ${origin}/morvelin/api// `, origin],
@@ -123,7 +123,7 @@ test('a base address loses one path of the gateway', () => {
     assert.equal(normalizeGatewayBaseUrl(given), base);
 });
 
-test('credentials are masked in log texts wherever they stand', () => {
+test('credentials are masked everywhere in log texts', () => {
   const redactor = createGatewayRedactor(createRedactor());
   redactor.register('a registered one');
   for (const [text, masked] of [

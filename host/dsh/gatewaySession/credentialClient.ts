@@ -1,5 +1,5 @@
-// The gateway's three credential calls: issue, renew and revoke. It holds no credential and logs none; an answer
-// counts only when every part of it has the agreed form.
+// Sends the gateway's three credential requests: issue, renew and revoke. Checks each response completely before its
+// data is used. Tokens are neither stored nor logged here.
 import { isListOf } from '../../../src/services/dsh/text.ts';
 import {
   type BackendHttp,
@@ -19,7 +19,7 @@ import {
 } from './contract.ts';
 
 export interface GatewayCredential {
-  /** For the engine's environment and the gateway itself, nobody else. */
+  /** Secret: pass it only to the engine's environment and to the gateway. */
   readonly token: string;
   readonly issuedAt: number;
   readonly expiresAt: number;
@@ -34,9 +34,9 @@ export type GatewayCredentialErrorKind =
 export class GatewayCredentialError extends Error {
   override readonly name = 'GatewayCredentialError';
   readonly kind: GatewayCredentialErrorKind;
-  /** Whether the gateway has said no, and will say so again. */
+  /** True if sending the same request again wouldn't help. */
   readonly isRefusal: boolean;
-  /** Whether somebody answered in the gateway's place, such as the sign-in page of a hotel's network. */
+  /** True if the response isn't JSON: it probably comes from another server, such as a hotel's sign-in page. */
   readonly isFromOtherServer: boolean;
 
   constructor(
@@ -51,10 +51,10 @@ export class GatewayCredentialError extends Error {
   }
 }
 
-/** The gateway was too busy, or the way there too slow. */
+/** Statuses of a busy gateway or a slow connection: a later try may succeed. */
 const TEMPORARY_STATUSES: readonly number[] = [408, 425, 429];
 
-/** Settles like `work`, or fails as unreachable; the work then goes on, and its late result is ignored. */
+/** Settles like `work`, but throws `unreachable` after the timeout. The work itself isn't cancelled. */
 export async function withGatewayTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock): Promise<T> {
   const createTimeoutError = () => new GatewayCredentialError('unreachable', 'gateway call timed out');
   try {
@@ -66,15 +66,15 @@ export async function withGatewayTimeout<T>(work: Promise<T>, timeoutMs: number,
 
 export interface GatewayIssueRequest {
   readonly device_id: string;
-  /** New for every call. */
+  /** A new random id for each request. */
   readonly sidecar_launch_id: string;
   readonly model_aliases: readonly string[];
 }
 
-/** One credential, or all that the device holds. */
+/** Revokes one credential, or all credentials of the device. */
 export type GatewayRevokeRequest = { readonly token: string } | { readonly device_id: string };
 
-/** Seconds or milliseconds since the epoch, or a date text. */
+/** Seconds or milliseconds since the epoch, or a date string. */
 type GatewayTime = number | string;
 
 interface IssueData {
@@ -134,7 +134,7 @@ export class GatewayCredentialClient {
     return { expiresAt };
   }
 
-  /** Never fails: what cannot be revoked runs out by itself. */
+  /** Never throws. A credential that can't be revoked expires by itself. */
   async revoke(voktToken: string, request: GatewayRevokeRequest): Promise<void> {
     try {
       const { status, body } = await this.post(voktToken, GATEWAY_CREDENTIAL_REVOKE_PATH, request);

@@ -1,5 +1,5 @@
-// Sees to it that the running engine carries the current credential. An engine that lacks it is restarted once for
-// everybody who asks; where that does not help, it gets no turns until it has the credential after all.
+// Makes sure that the running engine has the current credential. An engine gets its credential when it starts, so a new
+// credential needs a restart. If the restart fails, no turns can start until the engine has the credential.
 import { withTimeLimit } from '../../common/clock.ts';
 import type { SharedSessionState } from './sessionState.ts';
 
@@ -8,19 +8,25 @@ export type DeliveryResult = { readonly ok: true; readonly restarted: boolean } 
 const NOT_RESTARTED: DeliveryResult = { ok: true, restarted: false };
 
 export interface CredentialDelivery {
-  /** Tells the engine's deferred first start that there is a credential. */
+  /** Starts the engine if its first start has waited for a credential. */
   notifyCredentialAvailable(): void;
   ensureCredentialDelivery(): Promise<DeliveryResult>;
-  /** An engine that came up by another way than a delivery may carry the credential that a delivery failed on. */
+  /** Call this when the engine is ready. Allows turns again if the engine now has the credential. */
   handleEngineReady(): void;
-  /** The restart itself, also for a credential that replaces another. */
+  /**
+   * Restarts the engine with the current credential. If another restart is running, waits for it and restarts only if
+   * necessary.
+   */
   restartEngine(): Promise<void>;
-  /** Does nothing while the engine is being restarted anyway, nor again within minutes. */
+  /**
+   * Restarts an engine that no longer accepts the host's commands. Does nothing if a restart is running, or if the last
+   * such restart was only minutes ago.
+   */
   replaceRefusingEngine(): void;
-  /** Waits for running turns, however long they take. */
+  /** Waits until no turn is running. Then restarts the engine if `isStillWanted` returns true. */
   restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
   forgetFirstStart(): void;
-  /** Resolves once no controlled restart is running. */
+  /** Resolves when the restarts that are running now have ended. */
   waitForRestarts(): Promise<void>;
   readonly isDelivering: boolean;
   readonly isRestarting: boolean;
@@ -32,7 +38,7 @@ export function createCredentialDelivery(
 ): CredentialDelivery {
   const { deps, timings } = session;
   const { logger } = deps;
-  /** The first start is under way and will pick the credential up at launch. */
+  /** Set when the engine's first start is requested: the engine gets the credential at that start. */
   let firstSpawnPending = false;
   let currentDelivery: Promise<DeliveryResult> | null = null;
   let currentRestart: Promise<void> | null = null;
@@ -46,7 +52,7 @@ export function createCredentialDelivery(
     const engine = deps.sidecarDeliveryProbe?.() ?? null;
     const token = currentToken();
     if (engine === null || token === null) return NOT_RESTARTED;
-    // Its next launch reads the credential, unless the launch is what failed: then nobody else tries again.
+    // A stopped engine gets the credential when it starts. But if the last restart failed, try another restart now.
     if (!engine.running && !session.deliveryBlocked) return NOT_RESTARTED;
     if (engine.running && engine.deliveredToken === token) {
       firstSpawnPending = false;
@@ -75,11 +81,11 @@ export function createCredentialDelivery(
     await deps.prepareRestart?.().catch(() => {});
     for (;;) {
       const token = currentToken();
-      // Signed out or revoked meanwhile: nothing is left to deliver, and the state is no longer ours to set.
+      // The user has signed out or the credential was revoked, so there is nothing to deliver.
       if (token === null) return { ok: false };
       await restartEngine().catch(() => {});
       if (hasEngineCurrentToken()) return markDelivered();
-      // A credential adopted after the launch needs one more.
+      // If the credential was replaced during the restart, the loop restarts the engine once more.
       if (currentToken() === token) return markDeliveryFailed();
     }
   }
@@ -106,11 +112,11 @@ export function createCredentialDelivery(
   async function restartEngine(): Promise<void> {
     while (currentRestart !== null) {
       await currentRestart;
-      // It may have begun before the credential was there, or just after.
+      // That restart may have used an older credential: then the engine must be restarted again.
       if (hasEngineCurrentToken()) return;
     }
     const { promise, resolve } = Promise.withResolvers<void>();
-    // In force before the engine is stopped: its end must not revoke the credential that it is to come back with.
+    // Set this before the engine stops. Otherwise, its stop would revoke the credential that the new engine needs.
     currentRestart = promise;
     try {
       await deps.restartSidecar?.();
@@ -168,7 +174,7 @@ export function createCredentialDelivery(
     restartEngine,
     replaceRefusingEngine() {
       const now = deps.clock.now();
-      // One that refuses just after it was replaced would do so for ever.
+      // If the engine refuses again soon after a restart, another restart wouldn't help.
       if (isRestarting() || now - lastReplacedAt < timings.idleRecheckIntervalMs) return;
       lastReplacedAt = now;
       void startDelivery('sidecar refuses its client');

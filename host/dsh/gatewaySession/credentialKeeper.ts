@@ -1,5 +1,4 @@
-// Keeps the credential alive: renews it before it runs out, replaces it by a new one when it cannot be extended,
-// and gives it back when its time is over.
+// Keeps the model credential valid: renews it before it expires, and replaces it if it can't be renewed.
 import { randomUUID } from 'node:crypto';
 import type { TimerHandle } from '../../common/clock.ts';
 import {
@@ -20,26 +19,29 @@ import type { GatewaySessionState } from './types.ts';
 export type ReissueTrigger =
   'renew-rejected' | 'expired' | 'recheck' | 'idle-signal-attached' | 'further-aliases';
 
-/** In these the credential is in trouble already; the next look at it waits a while. */
+/** In these states, a refresh has failed or is waiting. The next check comes after a pause. */
 const TROUBLED_STATES: readonly GatewaySessionState[] = ['reissue-pending', 'expired', 'degraded'];
 
 export interface CredentialKeeper {
   issue(voktToken: string, deviceId: string, modelAliases: readonly string[]): Promise<GatewayCredential>;
-  /** Never fails and ends within the call limit. */
+  /** Never throws, and takes no longer than the request timeout. */
   revoke(voktToken: string, request: GatewayRevokeRequest): Promise<void>;
-  /** One check waits at a time; each call replaces the one before. */
+  /** Sets the timer for the next check. If a timer is already set, replaces it. */
   scheduleNextCheck(): void;
   cancelNextCheck(): void;
-  /** For a credential that the model gateway refuses: where its renewal is refused, too, it has run out. */
+  /**
+   * Call this when the gateway has refused a model request because of the credential. Renews the credential. If the
+   * gateway refuses that, too, the credential counts as expired.
+   */
   renewRefusedCredential(): void;
-  /** Has the credential replaced between turns by one that covers these, too. */
+  /** When no turn is running, replaces the credential by one that also covers these models. */
   addAliases(modelAliases: readonly string[]): void;
   handleIdleSignalAttached(): void;
-  /** True from the idle moment in which the credential is replaced until the engine's restart begins. */
+  /** True while the credential is being replaced. No turn may start then, because the engine is about to restart. */
   readonly isClosedToTurns: boolean;
 }
 
-/** Which of these the credential doesn't cover. */
+/** Returns the wanted models that the credential doesn't cover. */
 export function findMissingAliases(
   { modelAliases }: GatewayCredential,
   wanted: readonly string[],
@@ -54,12 +56,14 @@ export function createCredentialKeeper(
   const { deps, timings } = session;
   const { client, clock, logger } = deps;
   let checkTimer: TimerHandle = null;
-  /** The credential that a refresh step is working on. A step for an earlier one may still be on its way out. */
+  /**
+   * The credential that is being renewed or replaced. A step for an earlier credential may still be running as well.
+   */
   let credentialInProgress: GatewayCredential | null = null;
-  /** The credential whose replacement keeps new turns out. */
+  /** While this credential is being replaced, no new turn may start. */
   let turnsBlockedFor: GatewayCredential | null = null;
   let lastFailure: string | null = null;
-  /** The credential as the last refresh left it. */
+  /** The credential that the last successful renewal or replacement returned. */
   let lastRefreshed: GatewayCredential | null = null;
 
   async function issue(
@@ -101,7 +105,7 @@ export function createCredentialKeeper(
     const timerDueAt = Math.min(dueAt, startedAt + CLOCK_CHECK_INTERVAL_MS);
     checkTimer = clock.setTimeout(() => {
       const now = clock.now();
-      // A clock that was set back takes the gateway's times and the next check with it.
+      // If the clock was set back, correct the times that were calculated with the old clock.
       const setBackMs = now < startedAt ? timerDueAt - now : 0;
       session.clockLeadMs -= setBackMs;
       if (now >= dueAt - setBackMs) void runStep(checkCredential);
@@ -112,19 +116,19 @@ export function createCredentialKeeper(
   function delayOfNextCheck(credential: GatewayCredential): number {
     const remainingMs = session.remainingMsOf(credential);
     if (TROUBLED_STATES.includes(session.state)) {
-      // Not after the credential's end: from then on the user would be asked to sign in again.
+      // Check no later than the credential expires: no turn can start after that.
       const limit = remainingMs > 0 ? remainingMs : timings.idleRecheckIntervalMs;
       return Math.min(timings.idleRecheckIntervalMs, limit);
     }
     if (remainingMs <= 0 || session.record.pendingAliases.length > 0) return 0;
     const msUntilDue = remainingMs - timings.renewThresholdMs + 1;
-    // Where a fresh credential is due at once, by a short lifetime, renewing would never pause.
+    // A credential with a very short lifetime is always due for renewal, so wait between renewals.
     if (msUntilDue < 1 && credential === lastRefreshed && session.consecutiveFailures === 0)
       return Math.min(timings.idleRecheckIntervalMs, remainingMs / 2);
     return Math.max(msUntilDue, 1);
   }
 
-  /** One step at a time for a credential; what comes next is scheduled at its end. */
+  /** Runs the step, unless another step for this credential is running. Then schedules the next check. */
   async function runStep(step: (credential: GatewayCredential, signIn: SignIn) => Promise<void>) {
     const { credential, signIn } = session.record;
     if (session.disposed || credential === null || signIn === null || credential === credentialInProgress)
@@ -137,7 +141,7 @@ export function createCredentialKeeper(
 
   async function checkCredential(credential: GatewayCredential, signIn: SignIn): Promise<void> {
     const { state } = session;
-    // Only a new sign-in or a delivery helps here; what the network or the gateway did may have passed.
+    // Another try wouldn't help: the user must sign in again, or the engine must first get the credential.
     if (state === 'degraded' && (session.deliveryBlocked || lastFailure === 'auth-required')) return;
     const remainingMs = session.remainingMsOf(credential);
     if (remainingMs > 0) {
@@ -209,7 +213,7 @@ export function createCredentialKeeper(
       heldCredential = newCredential;
       session.deliveryBlocked = false;
       storeRefreshedCredential(newCredential);
-      // The engine works with the old one until it has been stopped.
+      // The engine uses the old credential until it stops, so revoke that credential only after the restart.
       await delivery.restartEngine().finally(() => revoke(signIn.voktToken, { token: oldCredential.token }));
       logger.info(`gateway credential reissued (${trigger})`);
     } catch (error) {
@@ -219,7 +223,10 @@ export function createCredentialKeeper(
     }
   }
 
-  /** Comes when no turn is running, and keeps new ones out; null when the old credential is no longer held. */
+  /**
+   * Waits until no turn is running, blocks new turns, and requests a new credential. Returns null if the old credential
+   * needn't be replaced any more.
+   */
   async function obtainReplacement(
     oldCredential: GatewayCredential,
     signIn: SignIn,
@@ -228,14 +235,15 @@ export function createCredentialKeeper(
       !session.disposed && session.record.credential === oldCredential && !delivery.isDelivering;
     await waitForIdleAndBlockTurns(oldCredential);
     if (!isStillNeeded()) return null;
-    // Taken out before they are asked for: the gateway may refuse them, and the next try must not fail for that.
+    // Remove the new models from the list before requesting them: if the gateway refuses them, the next try must not
+    // fail for the same reason.
     const aliases = new Set([...oldCredential.modelAliases, ...session.record.pendingAliases]);
     session.record = { ...session.record, pendingAliases: [] };
     const newCredential = await issue(signIn.voktToken, oldCredential.deviceId, [...aliases]);
-    // Restarts for credentials that have run out by then would never end.
+    // Don't use a credential that has expired already: the engine would be restarted again and again.
     const isUsable = () => isStillNeeded() && session.remainingMsOf(newCredential) > 0;
     if (isUsable()) await deps.prepareRestart?.().catch(() => {});
-    // The next turn of the engine's queue may have begun since.
+    // Meanwhile, the engine may have started the next prompt of its queue.
     if (isUsable()) await waitForIdleAndBlockTurns(oldCredential);
     if (isUsable()) return newCredential;
     void revoke(signIn.voktToken, { token: newCredential.token });

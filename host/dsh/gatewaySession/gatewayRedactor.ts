@@ -1,5 +1,5 @@
-// Keeps model credentials out of log texts, also those that the host never held: known by how they begin, or by
-// the name that stands in front of them.
+// Masks model credentials in log texts. Finds credentials that the host has registered, and others by their prefix or
+// by the name in front of them.
 import { REDACTED_PLACEHOLDER, type Redactor } from '../redaction.ts';
 import { GATEWAY_TOKEN_ENV } from '../runtimeConfig.ts';
 import { GATEWAY_TOKEN_STEM } from './contract.ts';
@@ -8,13 +8,13 @@ export type GatewayRedactor = Redactor;
 
 const KEY_CHARACTER = '[\\w.~+/=-]';
 
-/** "{4}" and "*" stand apart because "{4,}" overflows the stack on a run of some million letters. */
+/** `X{4}X*` is used instead of `X{4,}`, which overflows the stack if the text contains millions of letters in a row. */
 const TOKEN_PATTERNS: readonly RegExp[] = [
   new RegExp(`\\b${GATEWAY_TOKEN_STEM}${KEY_CHARACTER}{4}${KEY_CHARACTER}*`, 'g'),
   new RegExp(`\\bsk-${KEY_CHARACTER}{8}${KEY_CHARACTER}*`, 'g'),
 ];
 
-/** Each keeps what its first group matches. */
+/** The first group matches the name, which isn't masked. */
 const NAMED_TOKEN_PATTERNS: readonly RegExp[] = [
   new RegExp(`((?:^|\\s)${GATEWAY_TOKEN_ENV}=)[^\\s&'"]+`, 'gi'),
   /((?<![\w-])authorization:[ \t]*bearer\s+)\S+/gi,

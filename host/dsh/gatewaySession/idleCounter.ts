@@ -1,9 +1,9 @@
-// Tells when the engine has nothing to do: no call of the agent bridge in flight and no turn running.
+// Counts the running requests to the engine and its running turns. The engine is idle if both numbers are 0.
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { IdleSignal } from './types.ts';
 
 export interface IdleCounter extends Required<IdleSignal> {
-  /** Counts one call until its handle is released; releasing twice counts once. */
+  /** Counts a request as running until `release` is called. Further calls of `release` do nothing. */
   trackInFlight(): { release(): void };
   noteObservedActiveTurns(count: number): void;
   readonly inFlight: number;

@@ -1,5 +1,5 @@
-// The one owner of the model credential: the user's backend token comes in, a credential is obtained for it, kept
-// alive, brought to the engine, and given back when the user or the engine has gone.
+// Manages the credential with which the engine calls the models. Requests it with the user's token, renews it, passes
+// it to the engine, and revokes it when the user signs out or the engine stops.
 import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
 import { bearerMatches } from '../../common/loopbackServer.ts';
 import { createGatewayBootstrap, type GatewayBootstrap } from './bootstrap.ts';
@@ -61,7 +61,7 @@ export class GatewaySessionManager {
       deps.logger.info('gateway session idle signal attached (in-flight counter + projected active turns)');
   }
 
-  /** Counts one call that is talking to the engine, until its handle is released. */
+  /** Counts a request to the engine as running until `release` is called. */
   trackInFlight(): { release(): void } {
     return this.idleCounter.trackInFlight();
   }
@@ -70,7 +70,7 @@ export class GatewaySessionManager {
     return this.idleCounter.inFlight;
   }
 
-  /** Takes the number of turns that all subscriptions together see running. */
+  /** Sets the number of running turns, as counted by the subscriptions to all sessions. */
   noteObservedActiveTurns(count: number): void {
     this.idleCounter.noteObservedActiveTurns(count);
   }
@@ -89,7 +89,7 @@ export class GatewaySessionManager {
     this.keeper.handleIdleSignalAttached();
   }
 
-  /** For the engine's environment only. */
+  /** Secret: pass it only to the engine's environment. */
   currentCredentialToken(): string | null {
     return this.session.record.credential?.token ?? null;
   }
@@ -98,7 +98,7 @@ export class GatewaySessionManager {
     return [...(this.session.record.credential?.modelAliases ?? [])];
   }
 
-  /** For the headers of the host's own backend calls; read it at each call. */
+  /** The user's token for the host's own backend requests. Read it for each request, because it can change. */
   currentVoktTokenSnapshot(): string | null {
     return this.session.record.signIn?.voktToken || null;
   }
@@ -115,12 +115,12 @@ export class GatewaySessionManager {
     return detail === null ? { status } : { status, detail };
   }
 
-  /** While this is true, an engine that stops is about to come back: its credential must not be revoked. */
+  /** While this is true, an engine that stops will start again at once, so its credential must not be revoked. */
   get isReissueRestartInProgress(): boolean {
     return this.delivery.isRestarting;
   }
 
-  /** Never fails; a token of another user than the session's first ends that session. */
+  /** Never throws. If the token belongs to another user, the current user's session is ended first. */
   bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome> {
     return this.bootstrapper.bootstrap(input);
   }
@@ -129,27 +129,27 @@ export class GatewaySessionManager {
     this.delivery.notifyCredentialAvailable();
   }
 
-  /** To be called whenever the engine has become ready, however it was started. */
+  /** Call this whenever the engine becomes ready, however it was started. */
   handleSidecarReady(): void {
     this.delivery.handleEngineReady();
   }
 
   /**
-   * The model gateway has answered the engine that it isn't authorized. The credential may have been revoked; but a model
-   * behind the gateway may have refused the gateway itself, and then a new one wouldn't help. A call that carried another
-   * credential, or none, says nothing of this one.
+   * Call this when the gateway has refused a model request of the engine as unauthorized. Renews the credential, and
+   * replaces it only if the gateway refuses to renew it: otherwise, the refusal had another cause. Ignores requests
+   * that used another credential.
    */
   handleCredentialRefused(authorization: string | undefined): void {
     if (bearerMatches(authorization, this.currentCredentialToken() ?? ''))
       this.keeper.renewRefusedCredential();
   }
 
-  /** The running engine no longer takes the host's commands, so only a new one helps. Many may tell of it at once. */
+  /** Restarts an engine that no longer accepts the host's commands. Can be called repeatedly for one engine. */
   handleSidecarRefusal(): void {
     this.delivery.replaceRefusingEngine();
   }
 
-  /** For an engine that works, but would start differently by now. */
+  /** Restarts the engine when no turn is running. Used if it would now start with other tools. */
   restartSidecarWhenIdle(isStillWanted: () => boolean): Promise<void> {
     return this.delivery.restartWhenIdle(isStillWanted);
   }
@@ -162,7 +162,10 @@ export class GatewaySessionManager {
     return this.revokeCurrent('device-revoked', ({ deviceId }) => ({ device_id: deviceId }));
   }
 
-  /** The user has signed out: nothing of the session stays, the engine included. Sign-ins wait for its end. */
+  /**
+   * Ends the user's session: revokes the credential and stops the engine. The next sign-in waits until the engine has
+   * stopped.
+   */
   async revokeForLogout(): Promise<void> {
     const revoked = this.revokeCurrent('user-logout', ({ token }) => ({ token }), SIGNED_OUT_RECORD);
     const stopped = (async () => this.deps.stopSidecar?.())();
@@ -171,7 +174,7 @@ export class GatewaySessionManager {
     await Promise.all([revoked, ended]);
   }
 
-  /** As `revokeForLogout` when the token belongs to another user than the session; otherwise nothing. */
+  /** Ends the current session like `revokeForLogout`, but only if the token belongs to another user. */
   async endSessionOfOtherUser(voktToken: string): Promise<void> {
     const { signIn } = this.session.record;
     if (signIn !== null && signIn.userId !== resolveVoktTokenUserId(voktToken)) await this.revokeForLogout();
@@ -202,7 +205,10 @@ export class GatewaySessionManager {
     await this.keeper.revoke(signIn.voktToken, buildRequest(credential));
   }
 
-  /** The end: no turn, no refresh and no credential after this. What is held can still be revoked. */
+  /**
+   * Call this when the application quits. After this, no turn can start and the credential isn't renewed, but it can
+   * still be revoked.
+   */
   dispose(): void {
     this.session.disposed = true;
     this.keeper.cancelNextCheck();

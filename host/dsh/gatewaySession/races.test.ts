@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createTestSession, HOUR, MINUTE, tokenOf } from './testSession.ts';
 
-/** Half an hour before the end of a credential that lasts two. */
+/** A credential lasts two hours and is renewed in its last half hour. */
 const RENEWAL_DUE_MS = 90 * MINUTE + 1;
 
 type TestSession = ReturnType<typeof createTestSession>;
@@ -10,14 +10,14 @@ type TestSession = ReturnType<typeof createTestSession>;
 interface Race {
   readonly name: string;
   run(testSession: TestSession): Promise<unknown>;
-  /** The credential that is held in the end and the engine's; null for none. */
+  /** The credential that both the session and the engine have at the end, or null. */
   readonly heldCredential: string | null;
   readonly events: readonly string[];
 }
 
 const RACES: readonly Race[] = [
   {
-    name: 'two bootstraps of one user need one restart of an engine without a credential',
+    name: 'two sign-ins at the same time restart the engine only once',
     async run({ signIn, engine, clock }) {
       engine.running = true;
       const bothSignIns = [signIn('anna'), signIn('anna')];
@@ -36,7 +36,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: "an answer that comes after another user's changes nothing for that user",
+    name: 'a credential that arrives after another user has signed in is revoked and not used',
     async run({ signIn, hold, clock }) {
       const answerAnna = hold('issue');
       const anna = signIn('anna');
@@ -62,7 +62,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'a sign-out during a reissue leaves nothing behind',
+    name: 'a sign-out while the credential is being replaced revokes the old and the new credential',
     async run({ session, signIn, gateway, hold, clock }) {
       await signIn('anna');
       gateway.statuses.renew.push(409);
@@ -86,7 +86,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'a renewal that ends after a delivery has failed does not hide the failure',
+    name: "if the engine lacks the credential, a successful renewal doesn't hide that",
     async run({ session, signIn, engine, hold, clock }) {
       await signIn('anna');
       const renewed = hold('renew');
@@ -113,7 +113,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'a sign-in waits until the engine of the user before has stopped',
+    name: "a sign-in waits until the previous user's engine has stopped",
     async run({ session, signIn, hold, clock }) {
       await signIn('anna');
       const stopped = hold('stop');
@@ -136,7 +136,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'a bootstrap during the restart of a reissue needs none of its own',
+    name: 'a sign-in while the engine restarts for a new credential causes no second restart',
     async run({ session, signIn, gateway, hold, clock }) {
       await signIn('anna');
       gateway.statuses.renew.push(409);
@@ -160,7 +160,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'a restart for other tools and a new credential, both due between two turns, are one',
+    name: 'if new tools and a new credential both need a restart, the engine restarts only once',
     async run({ session, signIn, gateway, hold, clock }) {
       await signIn('anna');
       session.noteObservedActiveTurns(1);
@@ -186,7 +186,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'a turn that begins while a further model is asked for is not cut off',
+    name: "a turn that starts while another model is being requested isn't cut off",
     async run({ session, signIn, hold, clock }) {
       await signIn('anna');
       const answer = hold('issue');
@@ -210,7 +210,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'a sign-in while a credential that ran out is replaced needs no second engine',
+    name: 'a sign-in while an expired credential is being replaced causes no second restart',
     async run({ signIn, hold, clock }) {
       await signIn('anna');
       clock.jump(9 * HOUR);
@@ -233,7 +233,7 @@ const RACES: readonly Race[] = [
     ],
   },
   {
-    name: 'quitting during a bootstrap adopts nothing',
+    name: 'if the application quits during a sign-in, the new credential is revoked and not used',
     async run({ session, signIn, hold, clock }) {
       const answer = hold('issue');
       const anna = signIn('anna');

@@ -1,4 +1,4 @@
-// Whose session it is, with which credential, and how that credential is doing. The tasks of the session share it.
+// The state that the parts of the gateway session share: who is signed in, his credential, and whether it works.
 import { type GatewayCredential, withGatewayTimeout } from './credentialClient.ts';
 import type {
   GatewaySessionDetail,
@@ -8,19 +8,22 @@ import type {
   IdleSignal,
 } from './types.ts';
 
-/** A new object for each sign-in, so that an answer which comes after the user has changed is told by it. */
+/**
+ * Every sign-in gets a new object. Code that has waited for a response compares the objects to find out whether the
+ * user has changed.
+ */
 export interface SignIn {
-  /** Null for tokens that name no user: these count as one user. */
+  /** Null if the token contains no user id. All users of such tokens count as the same user. */
   readonly userId: string | null;
-  /** The user's newest one that counts, so each call takes it when it is made. Empty before the first credential. */
+  /** Changes when the user's token is renewed: read it for each request. Empty until a credential is issued. */
   voktToken: string;
 }
 
-/** Replaced as a whole; all of it belongs to one user. */
+/** Always replaced as a whole, so that all fields belong to the same user. */
 export interface SessionRecord {
   readonly signIn: SignIn | null;
   readonly credential: GatewayCredential | null;
-  /** Asked for while turns were running: the credential that replaces this one has them too. */
+  /** Models that were requested while turns were running. The next credential is requested for these models, too. */
   readonly pendingAliases: readonly string[];
 }
 
@@ -32,14 +35,14 @@ export class SharedSessionState {
   idleSignal: IdleSignal | null;
 
   record: SessionRecord = SIGNED_OUT_RECORD;
-  /** Of this machine, whoever uses it. */
+  /** Belongs to this computer, so it stays when the user changes. */
   deviceId: string | null = null;
-  /** Refresh failures in a row. */
+  /** How often renewing or replacing the credential has failed in a row. */
   consecutiveFailures = 0;
-  /** The engine could not be given the current credential, so it gets no turns. */
+  /** True if restarting the engine with the current credential has failed. No turns can start then. */
   deliveryBlocked = false;
   disposed = false;
-  /** How far this machine's clock is ahead of the gateway's, as far as that matters. */
+  /** How far this computer's clock is ahead of the gateway's clock. 0 if the difference is small. */
   clockLeadMs = 0;
 
   private currentState: GatewaySessionState = 'unconfigured';
@@ -66,23 +69,23 @@ export class SharedSessionState {
     this.deps.logger.info(`gateway session state -> ${state}`);
   }
 
-  /** The state between two refresh steps. */
+  /** Sets the state to `active`, or to `degraded` if the engine lacks the credential. */
   setRestingState(detail: GatewaySessionDetail | null = this.currentDetail): void {
     if (this.deliveryBlocked) this.setState('degraded', 'sidecar-delivery-failed');
     else this.setState('active', detail);
   }
 
-  /** Whether work that was begun under this sign-in may still change anything. */
+  /** False after a sign-out or while the application quits: work for this sign-in must then change nothing. */
   isCurrent(signIn: SignIn): boolean {
     return !this.disposed && this.record.signIn === signIn;
   }
 
-  /** When the credential ends, by this machine's clock. */
+  /** When the credential expires, by this computer's clock. */
   expiryOf({ expiresAt }: GatewayCredential): number {
     return expiresAt + this.clockLeadMs;
   }
 
-  /** How long the credential still lasts; 0 or less when it has run out. */
+  /** How long the credential is still valid; 0 or less if it has expired. */
   remainingMsOf(credential: GatewayCredential): number {
     return this.expiryOf(credential) - this.deps.clock.now();
   }

@@ -1,5 +1,5 @@
-// For tests: a gateway session between a scripted gateway and an engine that remembers with which credential it was
-// launched. Everything that happens to either is written into one list, in order.
+// For tests: a gateway session with a simulated gateway and a simulated engine. `takeEvents` returns what has happened
+// to both, in order.
 import type { BackendHttpRequest, BackendHttpResponse } from '../../common/backendClient.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { createTestToken } from '../../common/testToken.ts';
@@ -15,7 +15,7 @@ import {
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 
-/** A backend token of the named user; a renewed one is told by its number. */
+/** Returns a backend token of this user. Different numbers in `renewal` make different tokens. */
 export function tokenOf(user: string, renewal = 0): string {
   return createTestToken({ userId: user, ...(renewal > 0 && { renewal }) });
 }
@@ -35,15 +35,15 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
   let issuedCount = 0;
 
   const gateway = {
-    /** Statuses of the next answers; 200 when none is left. 0 is no answer at all. */
+    /** HTTP statuses of the next responses; 200 if the list is empty. 0 means that there is no response. */
     statuses: { issue: [], renew: [], revoke: [] } as Record<string, number[]>,
     issueLifetimeMs: 2 * HOUR,
     renewLifetimeMs: 2 * HOUR,
-    /** How far its clock is ahead of this machine's. */
+    /** How far the gateway's clock is ahead of this computer's clock. */
     clockLeadMs: 0,
   };
 
-  /** Makes the next step of this kind wait; the result lets it go on. */
+  /** Makes the next step of this kind wait until the returned function is called. */
   function hold(step: Step): () => void {
     const { promise, resolve } = Promise.withResolvers<void>();
     pendingHolds.push({ step, released: promise });
@@ -84,7 +84,7 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
   const engine = {
     running: false,
     token: null as string | null,
-    /** An engine that is broken does not come up. */
+    /** If true, the engine fails to start. */
     broken: false,
     launch(label: string) {
       engine.running = !engine.broken;
@@ -124,7 +124,7 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
   let requestCount = 0;
   const signIn = (user: string, overrides: object = {}) =>
     session.bootstrap({ requestId: `request-${++requestCount}`, voktToken: tokenOf(user), ...overrides });
-  /** What has happened since the last look. */
+  /** Returns the events since the last call. */
   const takeEvents = () => events.splice(0);
   return { session, signIn, gateway, engine, clock, hold, takeEvents, lines };
 }

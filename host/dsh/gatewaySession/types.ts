@@ -1,4 +1,4 @@
-// What the gateway session needs from the host around it, and what it answers.
+// Types of the gateway session: what the host passes to it, and what it returns.
 import type { GatewayCredentialRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -6,7 +6,7 @@ import type { SidecarDeliveryState } from '../sidecarManager.ts';
 import type { GatewayCredentialClient } from './credentialClient.ts';
 import type { GatewayRedactor } from './gatewayRedactor.ts';
 
-/** An absent hook skips the step that needs it. Hooks are looked up at each use. */
+/** If an optional function is missing, the step that would call it is skipped. */
 export interface GatewaySessionManagerDeps {
   readonly client: Pick<GatewayCredentialClient, 'issue' | 'renew' | 'revoke'>;
   readonly clock: Clock;
@@ -14,26 +14,26 @@ export interface GatewaySessionManagerDeps {
   readonly redactor: GatewayRedactor;
   /** The id under which this machine is registered. */
   deviceProvider?(): string | null;
-  /** Registers the machine again; gives the id that the backend now knows it by. */
+  /** Registers this computer with the backend again. Returns its device id, or null if that fails. */
   reregisterDevice?(voktToken: string): Promise<string | null>;
 
-  /** What the next start of the engine needs and takes time to fetch, while the engine still runs. */
+  /** Fetches what the next engine needs while the old engine still runs. This makes the restart shorter. */
   prepareRestart?(): Promise<void>;
   /**
-   * Stops the engine and starts it again with the current credential; ends with the new start attempt. It is always
-   * the same user's engine, so the sandbox stays.
+   * Restarts the engine with the current credential. Resolves when the new start has succeeded or failed. The sandbox
+   * keeps its files, because the user stays the same.
    */
   restartSidecar?(): Promise<void>;
-  /** Stops the engine and empties its sandbox, because its user has gone. Sign-ins wait for the end of it. */
+  /** Stops the engine and empties its sandbox after a sign-out. The next sign-in waits until that is done. */
   stopSidecar?(): Promise<void>;
   sidecarDeliveryProbe?(): SidecarDeliveryState | null;
-  /** Asks for the engine's first start; true when that is now under way. */
+  /** Starts the engine for the first time. Returns true if it is starting or will start soon. */
   deferredSidecarStart?(): boolean;
-  /** Makes the next first start wait for a credential again. */
+  /** Allows `deferredSidecarStart` to start the engine again. */
   deferredSidecarReset?(): void;
   cancelActiveTurns?(): Promise<unknown>;
 
-  /** Left out, the session counts calls and turns itself; null means that there is no signal yet. */
+  /** If missing, the session counts running requests and turns itself. If null, a signal is attached later. */
   readonly idleSignal?: IdleSignal | null;
   readonly timings?: Partial<GatewayTimings>;
 }
@@ -46,9 +46,9 @@ export interface GatewayTimings {
 }
 
 export interface IdleSignal {
-  /** Resolves once nothing is in flight and no turn is running. */
+  /** Resolves when no request to the engine and no turn is running. */
   waitForIdle(): Promise<void>;
-  /** Whether that still holds; left out where the signal cannot tell. */
+  /** Whether the engine is idle now. Missing if the signal doesn't know. */
   isIdle?(): boolean;
 }
 
@@ -63,7 +63,7 @@ export interface GatewaySessionHealth {
 }
 
 export interface GatewayBootstrapInput extends GatewayCredentialRequest {
-  /** A repeated id gets the first answer again. */
+  /** If a request with this id has already succeeded, its result is returned again. */
   readonly requestId: string;
 }
 

@@ -11,13 +11,13 @@ async function createSignedInSession(overrides = {}) {
   return testSession;
 }
 
-test('a credential is renewed in its last half hour, for twelve hours in all, and then replaced', async () => {
+test('a credential is renewed in its last half hour, and replaced when it has lasted almost twelve hours', async () => {
   const { session, clock, takeEvents } = await createSignedInSession();
   await clock.advance(RENEWAL_DUE_MS - 1);
   assert.deepEqual(takeEvents(), []);
   await clock.advance(1);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
-  // The last extension ends at twelve hours; half an hour before that the gateway has no more to give.
+  // No renewal extends a credential beyond twelve hours. So half an hour before that, the credential is replaced.
   await clock.advance(11.5 * HOUR - RENEWAL_DUE_MS);
   assert.deepEqual(new Set(takeEvents()), new Set(['renew c1 for anna']));
   assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
@@ -31,7 +31,7 @@ test('a credential is renewed in its last half hour, for twelve hours in all, an
   assert.deepEqual(session.health(), { status: 'active' });
 });
 
-test('a replacement waits for running turns and for the one that was next in the queue', async () => {
+test('a credential is replaced after the running turn, and after the next turn in the queue', async () => {
   const { session, gateway, clock, hold, takeEvents } = await createSignedInSession();
   gateway.statuses.renew.push(422);
   const prompt = session.trackInFlight();
@@ -66,13 +66,13 @@ const OUTAGES: readonly {
   expectedEvents: readonly string[];
 }[] = [
   {
-    name: 'a short outage ends with a renewal',
+    name: 'after a short outage of the gateway, the credential is renewed',
     renewals: [0, 0, 0],
     lastsMs: 5 * MINUTE,
     expectedEvents: ['renew c1 for anna'],
   },
   {
-    name: 'an outage that outlasts the credential ends with a new one',
+    name: 'if the credential expires during an outage of the gateway, it is replaced afterwards',
     renewals: Array(9).fill(503),
     lastsMs: 35 * MINUTE,
     expectedEvents: ['issue morvelin-desktop for anna', 'restart with c2', 'revoke c1 for anna'],
@@ -93,7 +93,7 @@ for (const { name, renewals, lastsMs, expectedEvents } of OUTAGES)
     assert.equal(session.canStartNewTurn(), true);
   });
 
-test('a credential that runs out soon after a short outage is replaced at its end', async () => {
+test('if renewals have failed, the credential is replaced as soon as it expires', async () => {
   const { session, signIn, gateway, clock, takeEvents } = createTestSession();
   gateway.issueLifetimeMs = 4 * MINUTE;
   gateway.statuses.renew = [0, 0, 0];
@@ -110,7 +110,7 @@ test('a credential that runs out soon after a short outage is replaced at its en
   assert.equal(session.canStartNewTurn(), true);
 });
 
-test('a refused identity is not tried again and ends with the credential', async () => {
+test('if the gateway refuses the user, renewals stop and the credential expires', async () => {
   const { session, gateway, clock, takeEvents } = await createSignedInSession();
   gateway.statuses.renew = [401, 401, 401];
   await clock.advance(RENEWAL_DUE_MS + HOUR);
@@ -119,7 +119,7 @@ test('a refused identity is not tried again and ends with the credential', async
   assert.equal(session.canStartNewTurn(), false);
 });
 
-test('a credential that ran out while the machine slept is replaced within a minute', async () => {
+test('a credential that expired while the computer slept is replaced within a minute', async () => {
   const { session, clock, takeEvents } = await createSignedInSession();
   clock.jump(5 * HOUR);
   await clock.advance(MINUTE);
@@ -131,7 +131,7 @@ test('a credential that ran out while the machine slept is replaced within a min
   assert.equal(session.canStartNewTurn(), true);
 });
 
-test('a credential that the model gateway refuses is replaced between turns, unless it can be renewed', async () => {
+test('a refused credential is renewed, or replaced when no turn is running', async () => {
   const { session, gateway, clock, takeEvents } = await createSignedInSession();
   await clock.advance(MINUTE);
   const current = `Bearer ${session.currentCredentialToken()}`;
@@ -160,7 +160,7 @@ test('a credential that the model gateway refuses is replaced between turns, unl
   assert.equal(session.canStartNewTurn(), true);
 });
 
-test('a credential that is refused at its renewal, too, has run out: a new one comes, or the user has to sign in', async () => {
+test('a refused credential is replaced only if the gateway also refuses to renew it', async () => {
   for (const [renewal, issue, status, canAsk] of [
     [401, 401, 'expired', false],
     [404, 200, 'active', true],
@@ -182,7 +182,7 @@ test('a credential that is refused at its renewal, too, has run out: a new one c
   }
 });
 
-test('an engine that goes on refusing the host is not started anew without end', async () => {
+test('an engine that keeps refusing the host is restarted at most every five minutes', async () => {
   const { session, clock, takeEvents } = await createSignedInSession();
   for (const [waitMs, restarts] of [
     [0, 1],
@@ -196,7 +196,7 @@ test('an engine that goes on refusing the host is not started anew without end',
   }
 });
 
-test('a credential lasts as long as the gateway says, however wrong the clock of this machine is', async () => {
+test('a credential lasts as long as the gateway says, even if the clock of this computer is wrong', async () => {
   for (const clockLeadMs of [5 * HOUR, -5 * HOUR])
     for (const correctedMs of [0, -4 * HOUR]) {
       const { session, signIn, gateway, clock, takeEvents } = createTestSession();
@@ -218,7 +218,7 @@ test('a credential lasts as long as the gateway says, however wrong the clock of
     }
 });
 
-test('credentials that last less than the last half hour are not renewed without a pause', async () => {
+test('credentials with a very short lifetime are renewed with pauses in between', async () => {
   const { session, signIn, gateway, clock, takeEvents } = createTestSession();
   gateway.issueLifetimeMs = 10 * MINUTE;
   gateway.renewLifetimeMs = 10 * MINUTE;
@@ -229,7 +229,7 @@ test('credentials that last less than the last half hour are not renewed without
   assert.equal(session.canStartNewTurn(), true);
 });
 
-test('an engine that cannot be given the credential gets no turns until a later restart helps', async () => {
+test('if the restart for the credential fails, no turn can start until a later restart works', async () => {
   const { session, engine, signIn, takeEvents } = await createSignedInSession();
   engine.token = 'an older one';
   engine.broken = true;
@@ -248,7 +248,7 @@ test('an engine that cannot be given the credential gets no turns until a later 
   assert.deepEqual(takeEvents(), ['restart with nothing', 'restart with c1']);
 });
 
-test('an engine that is stopped for a new credential is known to come back', async () => {
+test('a restart for a new credential is reported as in progress until it has ended', async () => {
   const known: boolean[] = [];
   const { session, gateway, clock } = await createSignedInSession({
     restartSidecar: async () => void known.push(session.isReissueRestartInProgress),
@@ -258,7 +258,7 @@ test('an engine that is stopped for a new credential is known to come back', asy
   assert.deepEqual([known, session.isReissueRestartInProgress], [[true], false]);
 });
 
-test('turns that do not end hold a delivery up for ten seconds and no longer', async () => {
+test('a restart for the credential waits at most ten seconds for running turns', async () => {
   const cancelled: string[] = [];
   const { session, engine, signIn, clock, takeEvents } = await createSignedInSession({
     cancelActiveTurns: async () => void cancelled.push('all'),
@@ -275,7 +275,7 @@ test('turns that do not end hold a delivery up for ten seconds and no longer', a
   assert.deepEqual(takeEvents(), ['restart with c1']);
 });
 
-test('each revocation drops the credential, and only a sign-out forgets the user', async () => {
+test("each revocation removes the credential, but only a sign-out removes the user's token", async () => {
   const cases = [
     ['revokeForSidecarStop', ['revoke c1 for anna'], true],
     ['revokeForDeviceRevocation', ['revoke morvelin-desktop for anna'], true],
@@ -294,7 +294,7 @@ test('each revocation drops the credential, and only a sign-out forgets the user
   }
 });
 
-test('a gateway that does not answer holds a revocation up for ten seconds', async () => {
+test("if the gateway doesn't respond, a revocation ends after ten seconds", async () => {
   const { session, hold, clock } = await createSignedInSession();
   hold('revoke');
   let hasEnded = false;
@@ -307,7 +307,7 @@ test('a gateway that does not answer holds a revocation up for ten seconds', asy
   await revoked;
 });
 
-test('without an idle signal a replacement waits until one is attached', async () => {
+test("without an idle signal, the credential isn't replaced until a signal is attached", async () => {
   const { session, gateway, clock, takeEvents } = await createSignedInSession({ idleSignal: null });
   gateway.statuses.renew.push(409);
   await clock.advance(RENEWAL_DUE_MS);

@@ -51,7 +51,7 @@ test('each account has its own settings, also after a restart', () => {
   assert.doesNotMatch(authority.logged.join(), /anna|ben|pc/);
 });
 
-test('while nobody is signed in nothing is allowed, changed or noted', () => {
+test('while nobody is signed in, nothing is allowed and no setting can be changed', () => {
   const authority = startAuthority(null);
   authority.snapshotTurn('s1', 'r1');
   assert.deepEqual([authority.set('full'), authority.setAiRead(true)], ['view-only', false]);
@@ -60,18 +60,23 @@ test('while nobody is signed in nothing is allowed, changed or noted', () => {
   assert.equal(documentFiles.existsSync(filePath), false);
 });
 
-test('stored settings of older versions and of other hands', () => {
+test('settings of older versions and invalid settings are read safely', () => {
   const key = 'anna\npc';
   const cases: [string, object[], [string, boolean], boolean][] = [
     [
-      'full access is taken back and asked for again',
+      'full access of an older version is withdrawn, and the user must choose again',
       [{ key, mode: 'full-access' }],
       ['view-only', true],
       true,
     ],
-    ['the older default', [{ key, mode: 'default', aiRead: false }], ['view-only', false], false],
     [
-      'the first of two',
+      'the default of an older version becomes view-only',
+      [{ key, mode: 'default', aiRead: false }],
+      ['view-only', false],
+      false,
+    ],
+    [
+      'the first of two entries for one account counts',
       [
         { key, mode: 'full' },
         { key, mode: 'view-only' },
@@ -79,7 +84,7 @@ test('stored settings of older versions and of other hands', () => {
       ['full', true],
       false,
     ],
-    ['no entry at all', [[], { key: 5, mode: 'full' }], ['view-only', true], false],
+    ['invalid entries are ignored', [[], { key: 5, mode: 'full' }], ['view-only', true], false],
   ];
   for (const [name, entries, settings, needsReselect] of cases) {
     writeStoredEntries(...entries);
@@ -90,7 +95,7 @@ test('stored settings of older versions and of other hands', () => {
   }
 });
 
-test('when the settings cannot be read, the consent waits for the user', () => {
+test("if the settings file is damaged, the model can't read files until the user allows it again", () => {
   writeFileSync(filePath, '{"version":1,"entr');
   const authority = startAuthority('anna', { renameSync: undefined });
   assert.deepEqual(authority.settings(), ['view-only', false]);
@@ -102,7 +107,7 @@ test('when the settings cannot be read, the consent waits for the user', () => {
   assert.equal(readFileSync(`${filePath}.damaged`, 'utf8'), '{"version":1,"entr');
 });
 
-test('of more than eight accounts the one that changed longest ago is forgotten', () => {
+test('with more than eight accounts, the settings that were changed longest ago are forgotten', () => {
   const authority = startAuthority('user0');
   for (let user = 0; user < 8; user += 1) {
     authority.signIn(`user${user}`);
@@ -116,7 +121,7 @@ test('of more than eight accounts the one that changed longest ago is forgotten'
   assert.deepEqual(startAuthority('user1').settings(), ['view-only', true]);
 });
 
-test('a setting that cannot be saved holds for the run', () => {
+test("a setting that can't be saved applies until the application quits", () => {
   const authority = createDshAccessModeAuthority({
     store: createAccessModeFileStore({ ...documentFiles, filePath: path.join(folder, 'missing', 'file') }),
     scope: () => ({ ownerScope: 'anna', deviceId: 'pc' }),

@@ -1,5 +1,6 @@
-// The user's two settings for the local agent: the access tier, and the consent that the model may read
-// workspace content. Each account on this device has its own, and a turn keeps those it was accepted under.
+// Stores the user's two settings for the agent: the access tier, and whether the model may read files of the workspace.
+// Each account on this device has its own settings. A turn keeps the settings that applied when its prompt was
+// accepted.
 import {
   type DshAccessMode,
   isDshAccessMode,
@@ -22,9 +23,9 @@ export interface AccessModeScope {
 }
 
 export interface DshAccessModeAuthorityDeps {
-  /** Without one, nothing outlives the process. */
+  /** Without a store, the settings are lost when the application quits. */
   readonly store?: AccessModeStore;
-  /** Who uses which device at this moment; until both are known the settings cannot be changed. */
+  /** Returns the signed-in account and this device. The settings can't be changed until both are known. */
   readonly scope?: () => AccessModeScope;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
@@ -36,7 +37,7 @@ const SCOPE_UNREADY_STATE: AccessModeState = Object.freeze({ mode: 'view-only', 
 const MAX_PERSIST_ENTRIES = 8;
 const isStoredKey = filledTextUpTo(256);
 
-/** Null while the account or the device is unknown. */
+/** Returns the key for an account's settings on a device. Null while the account or the device is unknown. */
 export function accessModeScopeKey(scope: AccessModeScope | undefined): string | null {
   return isFilled(scope?.ownerScope) && isFilled(scope.deviceId)
     ? `${scope.ownerScope}\n${scope.deviceId}`
@@ -44,11 +45,11 @@ export function accessModeScopeKey(scope: AccessModeScope | undefined): string |
 }
 
 export function createDshAccessModeAuthority({ store, scope, logger }: DshAccessModeAuthorityDeps = {}) {
-  /** By scope key; the scope that changed last stands last. */
+  /** The settings by scope key. The entry that was changed last is at the end. */
   const stateByScope = new Map<string, AccessModeState>();
   const scopesToReselect = new Set<string>();
   const turnSnapshots = createTurnSnapshots<AccessModeState>();
-  /** What a scope without stored settings has; null until the store was read. */
+  /** The settings for accounts that have none stored. Null until the store has been read. */
   let initialState: AccessModeState | null = null;
 
   const currentScopeKey = () => accessModeScopeKey(scope?.());
@@ -73,7 +74,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
       if (!stateByScope.has(entry.key))
         stateByScope.set(entry.key, { mode: tier, aiRead: entry.aiRead !== false });
     }
-    // Whoever had withdrawn the consent must not find it given because the file was damaged.
+    // If stored settings were lost, the user may have forbidden the model to read files: so forbid it now.
     return store?.hasLostSettings?.() ? { ...DEFAULT_STATE, aiRead: false } : DEFAULT_STATE;
   }
 
@@ -112,7 +113,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     current: (): DshAccessMode => currentState().mode,
     aiRead: (): boolean => currentState().aiRead,
 
-    /** Gives the tier that is in force afterwards. */
+    /** Returns the tier that applies afterwards: the old tier if the new one can't be set. */
     set(mode: unknown): DshAccessMode {
       if (!isDshAccessMode(mode)) {
         logger?.warn('dsh access mode set rejected (invalid value)');
@@ -130,7 +131,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
       return mode;
     },
 
-    /** Gives the consent that is in force afterwards. */
+    /** Returns the setting that applies afterwards: the old value if the new value can't be set. */
     setAiRead(aiRead: unknown): boolean {
       if (typeof aiRead !== 'boolean') {
         logger?.warn('dsh access aiRead set rejected (invalid value)');
@@ -152,14 +153,17 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
       if (isFilled(sessionId) && currentScopeKey() !== null)
         turnSnapshots.put(sessionId, requestId, currentState());
     },
-    /** The setting of the turn, else of the session's newest one, else the live one. */
+    /**
+     * Returns the tier of this turn. If it is unknown, returns that of the session's latest turn, or else the current
+     * tier.
+     */
     modeFor: (sessionId: string, requestId?: string): DshAccessMode => stateOfTurn(sessionId, requestId).mode,
     aiReadFor: (sessionId: string, requestId?: string): boolean => stateOfTurn(sessionId, requestId).aiRead,
     hasActiveTurnSnapshot: (sessionId: string): boolean => turnSnapshots.latest(sessionId) !== null,
     clearTurnTerminal: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
     clearTurnSnapshots: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
 
-    /** True for a user whose full access was taken back by an update, until a tier is chosen again. */
+    /** True if an update has withdrawn the user's full access and he hasn't chosen a tier since. */
     needsTierReselect(): boolean {
       const scopeKey = currentScopeKey();
       if (scopeKey === null) return false;

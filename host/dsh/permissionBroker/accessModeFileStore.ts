@@ -1,15 +1,15 @@
-// The file that keeps the access settings of the last accounts on this device. One that cannot be read is never
-// written over: it stays under another name, as the sign that accounts may have had settings which nobody knows.
+// Stores the access settings of the accounts on this device in a file. A file that can't be read isn't overwritten but
+// renamed. The renamed file then shows that settings were lost.
 import { isRecord } from '../../../src/services/dsh/text.ts';
 import type { DocumentFiles } from '../../common/smallDocument.ts';
 
 const FILE_VERSION = 1;
 
 export interface AccessModeStore {
-  /** The stored entries, or null where there are none to be had. */
+  /** Returns the stored entries, or null if the file is missing or damaged. */
   read(): unknown;
   write(entries: readonly object[]): boolean;
-  /** True when settings were stored but are lost to us, so that nobody can tell what the users had chosen. */
+  /** True if settings were stored but can't be read. So nobody knows what the users had chosen. */
   hasLostSettings?(): boolean;
 }
 

@@ -1,4 +1,4 @@
-// What an approval card says: how much is at stake, what is done and to what, in the user's words.
+// Texts of an approval card, on which the user allows or refuses a tool call: its risk, its operation and its target.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, ownValue, toOneLine } from '../../../src/services/dsh/text.ts';
 import type { HostToolId } from '../tools/toolFaces.ts';
@@ -11,7 +11,9 @@ export const APPROVAL_OPERATION_FALLBACK = '执行操作';
 export const APPROVAL_TARGET_FALLBACK = '当前操作对象';
 const SENT_TO_MODEL_NOTICE = '，正文会发给云端的模型';
 
-/** The first rule decides of which a stem occurs in the tool's name. */
+/**
+ * Finds the risk of a tool by words in its name. The first matching rule counts. Without a match, the risk is medium.
+ */
 const RISK_RULES: readonly { readonly risk: ApprovalRisk; readonly stems: readonly string[] }[] = [
   {
     risk: 'high',
@@ -56,24 +58,24 @@ export function deriveApprovalRisk(toolId: string): ApprovalRisk {
   return RISK_RULES.find(({ stems }) => stems.some((stem) => name.includes(stem)))?.risk ?? 'medium';
 }
 
-/** Invisible signs in a name could turn the card's own words around. */
+/** Removes invisible characters: they could reverse the order of the card's text. */
 const toCardText = (text: string) => toOneLine(text.replace(/\p{Cf}/gu, ''));
 
-/** With `isFullTextSent` the whole text of the files goes to the model. */
+/** If `isFullTextSent` is true, adds that the files' full text is sent to a model in the cloud. */
 export function deriveApprovalSummary(reason = '', isFullTextSent = false): string {
   const summary = toCardText(reason) || APPROVAL_SUMMARY_FALLBACK;
   if (!isFullTextSent) return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH);
   return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH - SENT_TO_MODEL_NOTICE.length) + SENT_TO_MODEL_NOTICE;
 }
 
-/** `isReading` tells a call that has the text of a file from one that makes a file. */
+/** `isReading` is true if the call reads a file instead of creating one. */
 export function deriveApprovalOperation(toolId: string, action?: string, isReading = false): string {
   if (toolId === 'element_indictment' && action === 'render') return '写入文件';
   if (toolId === 'document_capability' && isReading) return '读取文档';
   return ownValue(TOOL_LABELS, toolId)?.[0] ?? APPROVAL_OPERATION_FALLBACK;
 }
 
-/** `named` is the very file or subject, where the asker knows it. */
+/** Returns the name of the file or subject of the call, or a general text if the name is unknown. */
 export function deriveApprovalTarget(toolId: string, targetName = ''): string {
   return (
     cutText(toCardText(targetName), APPROVAL_SUMMARY_MAX_LENGTH) ||

@@ -18,7 +18,7 @@ function startChannel(deps: Partial<ApprovalChannelDeps> = {}) {
   const cards: ApprovalCard[] = [];
   const answers: string[] = [];
   const log: string[] = [];
-  /** What becomes of the next answers to the engine; they arrive where nothing is said. */
+  /** Results of sending the next answers to the engine. If the list is empty, sending succeeds. */
   const deliveries: Promise<void>[] = [];
   const write = (message: unknown) => void log.push(String(message));
   const channel = createApprovalChannel({
@@ -40,7 +40,7 @@ function startChannel(deps: Partial<ApprovalChannelDeps> = {}) {
     answers,
     log,
     deliveries,
-    /** The engine wants to use a tool; gives the card's id, if there is one. */
+    /** Simulates an engine that wants to use a tool. Returns the id of the latest card. */
     ask(eventId: string, toolName = 'bash', agentId = 's1'): string {
       channel.noteWaterfall({ eventId, agentId, request: { toolName, reason: '为了整理卷宗' } });
       return cards.at(-1)?.approvalId ?? '';
@@ -51,7 +51,7 @@ function startChannel(deps: Partial<ApprovalChannelDeps> = {}) {
   };
 }
 
-test('the engine hears once what the user decided, and a kept consent spares him the next card', async () => {
+test('the engine gets each decision once, and a permission for the session avoids further cards', async () => {
   const { ask, decide, answers, cards, log } = startChannel();
   const id = ask('e1');
   ask('e1');
@@ -67,7 +67,7 @@ test('the engine hears once what the user decided, and a kept consent spares him
   assert.equal(cards.length, 2);
   await decide(cards[1].approvalId, 'reject', 'session');
   ask('e4', 'bash', 's2');
-  assert.equal(cards.length, 3, 'a refusal is kept as no consent');
+  assert.equal(cards.length, 3, 'a refusal must not be stored as a permission for the session');
   const shortId = `id=${id.slice(0, 12)}…`;
   assert.ok(
     log.includes(
@@ -76,7 +76,7 @@ test('the engine hears once what the user decided, and a kept consent spares him
   );
 });
 
-test('while an answer is on its way the time rests, the same answer joins it and another comes too late', async () => {
+test("while an answer is being sent, the card doesn't expire, and a different answer is refused", async () => {
   const { ask, decide, answers, deliveries, clock } = startChannel();
   const id = ask('e1');
   const lost = Promise.withResolvers<void>();
@@ -103,7 +103,7 @@ test('while an answer is on its way the time rests, the same answer joins it and
   assert.deepEqual(answers.slice(2), ['e2 allowed-once']);
 });
 
-test('what was cancelled with a lost connection is asked again when the engine repeats it', async () => {
+test('a request that was cancelled by a lost connection continues if the engine repeats it', async () => {
   const { channel, ask, decide, answers, cards, clock } = startChannel();
   const id = ask('e1');
   const service = channel.askLocal({ sessionId: 's1', toolId: 'document_reading' });
@@ -115,7 +115,7 @@ test('what was cancelled with a lost connection is asked again when the engine r
   channel.noteReady('engine1');
   assert.equal(ask('e1'), id);
   assert.deepEqual(cards[2], cards[0]);
-  // The page has put the card away, so nobody will answer again.
+  // The user's late answer is sent now, because the page has removed the card.
   assert.deepEqual(answers, ['e1 allowed-once']);
   assert.equal(await decide(id, 'allow-once'), 'answered');
   assert.equal(ask('e1'), id);
@@ -134,7 +134,7 @@ test('what was cancelled with a lost connection is asked again when the engine r
   assert.deepEqual(answers, ['e1 allowed-once', 'e3 rejected']);
 });
 
-test('a lost connection costs no card and no click, and only the very same request is taken for the old one', async () => {
+test('an answer during a lost connection is sent later, but only for exactly the same request', async () => {
   const sent: string[] = [];
   const { channel, ask, decide, cards } = startChannel({
     sendResult: async ({ clientId, eventId, value }) => void sent.push(`${clientId} ${eventId} ${value}`),
@@ -155,10 +155,10 @@ test('a lost connection costs no card and no click, and only the very same reque
   ];
   for (const other of others) channel.noteWaterfall(other);
   assert.equal(new Set(cards.map(({ approvalId }) => approvalId)).size, 9);
-  assert.equal(sent.length, 1, 'what was allowed is not what is asked now');
+  assert.equal(sent.length, 1, 'an earlier answer was sent for a different request');
 });
 
-test('a card is void once the engine asks something else in its place', async () => {
+test("a card can't be answered any more when its event asks for something else", async () => {
   const { channel, ask, decide, cards, answers } = startChannel();
   const harmlessId = ask('e1', 'read');
   const id = ask('e1', 'bash');
@@ -171,7 +171,7 @@ test('a card is void once the engine asks something else in its place', async ()
   assert.equal(cards.length, 3);
 });
 
-test('another engine knows nothing of what the last one asked', async () => {
+test("requests of an earlier engine can't be answered any more", async () => {
   const { channel, ask, decide, cards, log } = startChannel();
   const id = ask('e1');
   channel.noteReady('engine1');
@@ -187,7 +187,7 @@ test('another engine knows nothing of what the last one asked', async () => {
   assert.equal(log.at(-1), 'approval waterfall dropped: no active client generation');
 });
 
-test('a turn that ends takes along what was asked for it, by its sub-agents too', async () => {
+test('the end of a turn cancels its requests and those of its sub-agents, but not later ones', async () => {
   const { channel, ask, cards, answers, clock } = startChannel({
     askingSessionOf: (sessionId) => (sessionId === 'sub' ? 's1' : sessionId),
   });
@@ -212,7 +212,7 @@ test('a turn that ends takes along what was asked for it, by its sub-agents too'
   assert.deepEqual(answers, []);
 });
 
-test('no more than sixteen wait at once', async () => {
+test('at most sixteen requests of the engine wait at the same time', async () => {
   const { channel, ask, answers, cards } = startChannel();
   for (let index = 0; index < 16; index += 1) ask(`e${index}`);
   ask('e16');
@@ -238,7 +238,7 @@ test('no more than sixteen wait at once', async () => {
   );
 });
 
-test('a tool of the host hears the decision, after a consent to keep was noted', async () => {
+test('a tool of the host gets the decision after the permission for the session was stored', async () => {
   const grants = createApprovalGrants({});
   const { channel, cards, decide, clock } = startChannel({ broker: createPermissionBroker({ grants }) });
   const read = {
@@ -259,7 +259,7 @@ test('a tool of the host hears the decision, after a consent to keep was noted',
   assert.equal(await forgotten, 'rejected');
 });
 
-test('a consent to keep answers the card that was clicked only, and isn’t offered where each call is asked about', async () => {
+test("a permission for the session answers only the clicked card, and isn't offered for every call", async () => {
   const { channel, cards } = startChannel();
   const read = {
     sessionId: 's1',
@@ -281,7 +281,7 @@ test('a consent to keep answers the card that was clicked only, and isn’t offe
   assert.equal(channel.pendingCount(), 2);
 });
 
-test('a card says what is done to what, and how much is at stake', () => {
+test('a card shows the operation, its target and its risk', () => {
   const { channel, cards, ask } = startChannel();
   const askAndDescribeCard = (toolId: string, more = {}) => {
     void channel.askLocal({ sessionId: 's1', toolId, ...more });

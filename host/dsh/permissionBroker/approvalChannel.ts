@@ -1,5 +1,5 @@
-// Brings the tool calls that need the user's consent before him as cards, and his decision back: to the engine for its
-// own calls, to the asking service for those of the host's tools. What can't be decided ends rejected or cancelled.
+// Shows the user a card for each tool call that needs his permission. Sends his decision to the engine, or to the
+// host's tool that has asked. If he doesn't answer in time, the call is rejected.
 
 import { randomBytes } from 'node:crypto';
 import type { ApprovalDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
@@ -39,21 +39,21 @@ export interface ApprovalCard {
   readonly target: string;
   /** Milliseconds since the epoch. */
   readonly expiresAt: number;
-  /** Whether a consent can be kept for later calls. */
+  /** Whether the user can allow later calls, too. */
   readonly rememberable: boolean;
 }
 
 export interface LocalApprovalAsk {
   readonly sessionId: string;
   readonly toolId: string;
-  /** What the card says. */
+  /** The card's summary. */
   readonly reason?: string;
   readonly action?: string;
   readonly target?: string;
   readonly dataEgress?: GrantCapabilitySource['dataEgress'];
-  /** The user is asked about each such call, whatever he has granted. */
+  /** True if the user must be asked about every such call. The card then doesn't offer to allow later calls. */
   readonly isAskedEachTime?: boolean;
-  /** Called where he refuses, also too late. Without his answer the call gets no leave, but he has refused nothing. */
+  /** Called if the user refuses, even if he answers too late. Not called if he doesn't answer. */
   onRefused?(): void;
 }
 
@@ -61,14 +61,14 @@ export interface ApprovalChannelDeps {
   readonly broker: PermissionBroker;
   readonly sendResult: (result: EngineAnswer<ApprovalOutcome>) => Promise<unknown>;
   readonly onApprovalRequested: (card: ApprovalCard) => void;
-  /** A sub-agent's session asks in the name of the one that it works for. */
+  /** Returns the session that a sub-agent works for: the sub-agent's cards are shown there. */
   readonly askingSessionOf?: (sessionId: string) => string;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly clock?: DeskClock;
   readonly ttlMs?: number;
   readonly maxPending?: number;
   readonly terminalRetention?: number;
-  /** Gives the ids of what the host's own tools ask. */
+  /** Creates the ids for requests of the host's own tools. */
   readonly localRandom?: () => string;
 }
 
@@ -124,7 +124,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       desk.replyToEngine(eventId, 'allowed-once');
       logger?.info(`approval auto-allowed via ${decision.via}`);
     } else if (desk.find(id)) {
-      // The engine tells of it again.
+      // The engine has repeated the request, and its card is already shown.
     } else if (desk.pending.filter((other) => other.eventId !== null).length >= maxPending) {
       desk.replyToEngine(eventId, 'rejected');
       logger?.warn('approval pending cap reached; new ask answered rejected');
@@ -142,7 +142,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     const sessionId = askingSessionOf(askedBy);
     const askedAt = clock.now();
     const expiresAt = askedAt + ttlMs;
-    // What sends something of a file reads it, also where the tool can write.
+    // A call that sends file content away reads a file, even if the tool can also write files.
     const isReading = hasEgressContentClass({ dataEgress });
     const { card } = desk.addOrResume({
       id,
@@ -167,7 +167,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     onApprovalRequested(card);
   }
 
-  /** For the log. */
+  /** Describes the request for the log. */
   function kindOf(approvalId: string): string {
     const request = desk.find(approvalId);
     if (request) return request.eventId === null ? 'local' : 'waterfall';
@@ -209,7 +209,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       return outcome;
     },
 
-    /** For the host's own tools, once the broker has said that the user must be asked. */
+    /** Asks the user about a call of one of the host's own tools. If he doesn't answer, the result is `rejected`. */
     async askLocal(ask: LocalApprovalAsk): Promise<ApprovalOutcome> {
       if (!ask.sessionId || !ask.toolId) return 'rejected';
       if (desk.pending.length >= maxPending) {

@@ -1,5 +1,6 @@
-// The consents that the user gave for more than one call: for a session, which last as long as the process, and for a
-// workspace, which are stored with it. Each is found by what the tool does and how much of the files leaves with it.
+// Grants: permissions that the user gave for more than one tool call. Grants for a session are lost when the
+// application quits. Grants for a workspace are stored. Each grant is for one tool, and for one kind of file content
+// that the tool sends away, such as excerpts.
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import type { ApprovalGrantStore } from '../../localWorkspace/access.ts';
@@ -14,25 +15,25 @@ export interface GrantCapabilitySource {
 export interface GrantCheckResult {
   readonly hit: boolean;
   readonly tier: 'session' | 'workspace' | null;
-  /** Empty where the call can't be granted, nor allowed at all. */
+  /** Empty if the call is invalid and must be denied. */
   readonly capabilityKey: string;
 }
 
 export interface ApprovalGrantsDeps {
   readonly workspaceStore?: ApprovalGrantStore;
   readonly workspaceContext?: {
-    /** Null, or a failure, while nobody is signed in. */
+    /** Returns null or throws while nobody is signed in. */
     ownerScope(): string | null;
     /** The workspace in which the session works. */
     activeWorkspaceId(sessionId: string): string | null;
   };
-  /** The session that a sub-agent's session works for: what was granted to it holds for the sub-agent too. */
+  /** Returns the session that a sub-agent works for: the sub-agent uses the grants of that session. */
   readonly askingSessionOf?: (sessionId: string) => string;
 }
 
 export type ApprovalGrants = ReturnType<typeof createApprovalGrants>;
 
-/** Both ways in which the engine writes a file are one thing to the user. */
+/** The engine's tools `write` and `edit` share their grants under this name. */
 export const FS_WRITE_CAPABILITY_TOOL_ID = 'fs_write';
 export const DSH_FS_WRITE_TOOL_IDS: readonly string[] = Object.freeze(['write', 'edit']);
 
@@ -41,7 +42,7 @@ const EGRESS_CLASSES = ['metadata', 'excerpt', 'full-content'] as const;
 
 type WithEgress = Pick<GrantCapabilitySource, 'dataEgress'>;
 
-/** How much of the files leaves the machine; null for nothing. */
+/** Returns which kind of file content the call sends away from this computer. Null if nothing is sent. */
 function egressClassOf({ dataEgress }: WithEgress): (typeof EGRESS_CLASSES)[number] | null {
   const contentClass = isRecord(dataEgress) ? dataEgress.contentClass : null;
   return isOneOf(contentClass, EGRESS_CLASSES) ? contentClass : null;
@@ -51,7 +52,7 @@ export function hasEgressContentClass(source: WithEgress): boolean {
   return egressClassOf(source) !== null;
 }
 
-/** Null for what can't be named, and so can't be allowed. */
+/** Returns the key under which a grant for such calls is stored. Null if the call is invalid and must be denied. */
 export function approvalCapabilityKey(source: GrantCapabilitySource): string | null {
   const { toolId, action, dataEgress } = source;
   if (!KEY_PART.test(toolId) || (action && !KEY_PART.test(action))) return null;
@@ -65,10 +66,12 @@ export function approvalCapabilityKey(source: GrantCapabilitySource): string | n
 
 export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
   const { workspaceStore, workspaceContext, askingSessionOf = (sessionId) => sessionId } = deps;
-  /** Capability keys by session. */
+  /** The keys of the granted calls, by session. */
   const keysBySession = new Map<string, Set<string>>();
 
-  /** Null while it isn't known whose workspace it would be, or which. */
+  /**
+   * Calls `use` for the session's workspace. Returns null if the workspace or its owner is unknown, or if `use` throws.
+   */
   function withWorkspace<T>(
     sessionId: string,
     use: (store: ApprovalGrantStore, scope: { ownerScope: string; workspaceId: string }) => T,
@@ -84,7 +87,7 @@ export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
     }
   }
 
-  /** Gives how many grants the session had. */
+  /** Returns how many grants were removed. */
   function clearSession(sessionId: string): number {
     const count = keysBySession.get(sessionId)?.size ?? 0;
     keysBySession.delete(sessionId);

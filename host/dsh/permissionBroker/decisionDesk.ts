@@ -1,5 +1,5 @@
-// Where requests lie that wait for the user's word: the engine's, which hears the answer on its own line, and those of
-// the host's own tools. Each is answered once. The kinds of request differ in what they check and in what they show.
+// Holds the requests that wait for the user: he must allow a tool call or answer a question. The requests come from the
+// engine or from the host's own tools. Each is answered once.
 import { createHash, randomUUID } from 'node:crypto';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
@@ -23,20 +23,20 @@ export const realDeskClock = deskClockOf(realClock);
 
 export interface DeskRequest<Answer> {
   readonly id: string;
-  /** The session whose pages show it. */
+  /** The session in which the request is shown. */
   readonly sessionId: string;
-  /** The session that asked: a sub-agent's requests are shown in the session that it works for. */
+  /** The session that has asked. A sub-agent's requests are shown in the session that it works for. */
   readonly askedBy: string;
   readonly askedAt: number;
   readonly expiresAt?: number;
-  /** The engine's event that waits for the answer; null where a tool of the host asks. */
+  /** The engine's event that waits for the answer. Null if a tool of the host has asked. */
   readonly eventId: string | null;
-  /** Tells that tool; null when nobody answered, and then also what the user answers too late. */
+  /** Passes the answer to the host's tool, or null if nobody has answered. Called again if the user answers later. */
   reportToTool?(answer: Answer | null): void;
 }
 
 export interface EngineAnswer<Answer> {
-  /** The engine's id of the host, new with every connection. */
+  /** The id that the engine uses for the host. Each connection has a new id. */
   readonly clientId: string;
   readonly eventId: string;
   readonly value: Answer;
@@ -67,16 +67,16 @@ interface PendingRequest<Request> {
   timer: TimerHandle | null;
   /** The answer that is on its way to the engine. */
   sending: { readonly answer: string; readonly outcome: Promise<AnswerOutcome> } | null;
-  /** Gives the answer that the user gave while the connection was lost. */
+  /** Sends the answer that the user gave while the connection was lost. */
   sendLateAnswer?: () => void;
 }
 
 interface Settlement<Request> {
-  /** What the user answered, if it was he who settled the request. */
+  /** The user's answer as JSON, or null if the request ended without an answer. */
   readonly answer: string | null;
-  /** Set where only the connection was lost: an engine that asks again is still waiting. */
+  /** Set if the request ended only because the connection was lost. If the engine repeats the request, it continues. */
   readonly resumable: PendingRequest<Request> | null;
-  /** Set where nobody answered. The user may still do so, as long as his page shows it. */
+  /** Set if nobody has answered. The user may still answer while a page shows the request. */
   readonly unanswered?: Request;
 }
 
@@ -91,19 +91,22 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   readonly #deps: DecisionDeskDeps<Request, Answer>;
   readonly #pending = new Map<string, PendingRequest<Request>>();
   readonly #settled = new Map<string, Settlement<Request>>();
-  /** Where answers go; null while no engine is known. */
+  /** The host's id in answers to the engine. Null while no engine is known. */
   #clientId: string | null = null;
   #isConnected = false;
-  /** Another one for each run of the engine, which may count its events from the same number again. */
+  /** Changes when the engine restarts, because the new engine may use the same event ids again. */
   #runId = randomUUID();
-  /** The ids of the engine's requests, by all that is asked. */
+  /** The ids of the engine's requests, by a hash of their content. */
   readonly #idByContent = new Map<string, string>();
 
   constructor(deps: DecisionDeskDeps<Request, Answer>) {
     this.#deps = deps;
   }
 
-  /** Another engine has another name for the host, and so has the same one once the connection was lost. */
+  /**
+   * Call this when the engine is connected. If the id has changed although the connection wasn't lost, a new engine is
+   * running: the old engine's requests are then cancelled.
+   */
   noteReady(clientId: unknown): void {
     if (!isFilled(clientId)) return;
     if (this.#isConnected && this.#clientId !== clientId) this.failClosed('generation-reset');
@@ -112,10 +115,9 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   /**
-   * The same id for an event however often the same run of the engine tells of it, as long as all that the user is
-   * asked stays the same. What was asked before under the event's name is void: an answer to it would allow something
-   * else. Null for what has no event or session, and, with a line in the log, while no engine is known that could be
-   * answered.
+   * Returns the id for a request of the engine. If the engine repeats the same request, the id stays the same. If the
+   * event now asks for something else, the earlier request is cancelled: an answer to it would allow the wrong thing.
+   * Returns null if the event id or the session id is missing, or if no engine is known.
    */
   assignId(eventId: string, sessionId: string, ...asked: readonly unknown[]): string | null {
     const { name, buildRequestId, logger } = this.#deps;
@@ -128,7 +130,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
       if (!this.isKnown(id)) this.#idByContent.delete(contentId);
     const contentId = buildRequestId(this.#runId, JSON.stringify([eventId, sessionId, ...asked]));
     const usualId = buildRequestId(this.#clientId, eventId);
-    // Another question may have the usual one already.
+    // Another request may already have the usual id.
     const id = this.#idByContent.get(contentId) ?? (this.isKnown(usualId) ? contentId : usualId);
     this.#idByContent.set(contentId, id);
     const earlierRequest = this.#findEvent(eventId);
@@ -148,7 +150,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return this.#pending.get(id)?.request;
   }
 
-  /** As `find`, and what was cancelled only because the connection was lost. */
+  /** Like `find`, but also finds requests that ended only because the connection was lost. */
   findUnanswered(id: string): Request | undefined {
     return this.find(id) ?? this.#settled.get(id)?.resumable?.request;
   }
@@ -162,8 +164,8 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   /**
-   * Gives the request as it lies there now: one that returns does so as it was, because the pages know it. They may have
-   * put it away with the user's answer, so that is the one that the engine gets.
+   * Adds a request. If the same request ended only because the connection was lost, the original request continues and
+   * is returned, because pages know it. If the user has answered it meanwhile, his answer is sent now.
    */
   addOrResume(request: Request): Request {
     const { id } = request;
@@ -176,18 +178,18 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return pending.request;
   }
 
-  /** Whether the engine is done with the request, so that its asking again means nothing. */
+  /** True if the request has ended and can't continue. If the engine repeats the request, ignore that. */
   isSettledForGood(id: string): boolean {
     return this.#settled.get(id)?.resumable === null;
   }
 
-  /** The host's own answer. The engine's turn doesn't depend on it, so nobody waits for it. */
+  /** Answers the engine in the user's place. Errors are ignored. */
   replyToEngine(eventId: string, value: Answer): void {
     if (this.#clientId !== null)
       this.#deps.send({ clientId: this.#clientId, eventId, value }).catch(() => {});
   }
 
-  /** The user's answer. `onAnswered` runs once it counts, before a tool of the host hears of it. */
+  /** Handles the user's answer. `onAnswered` is called once the answer is accepted, before a tool gets it. */
   async answer(id: string, value: Answer, onAnswered?: (request: Request) => void): Promise<AnswerOutcome> {
     const answer = JSON.stringify(value);
     const pending = this.#pending.get(id);
@@ -212,7 +214,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return { status: 'answered' };
   }
 
-  /** Whatever settles the request meanwhile, an answer that has reached the engine is the one that counts. */
+  /** Sends the user's answer. If the engine receives the answer, it counts, even if the request has ended meanwhile. */
   async #send(
     pending: PendingRequest<Request>,
     eventId: string,
@@ -235,7 +237,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return { status: 'answered' };
   }
 
-  /** The engine no longer waits for an answer. */
+  /** Call this when the engine no longer waits for an answer. */
   noteCancel(eventId: string): void {
     const { name, logger } = this.#deps;
     const pending = this.#findEvent(eventId);
@@ -254,7 +256,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     this.#deps.logger?.info(`${this.#deps.name} channel fail-closed (${reason}); pending cleared`);
   }
 
-  /** A turn of the session ended at that time: nobody waits any more for what was asked until then. */
+  /** Call this when a turn has ended. Cancels the session's requests that were made until `endedAt`. */
   endTurn(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
     for (const pending of [...this.#pending.values()]) {
       const { sessionId: shownIn, askedBy, askedAt } = pending.request;
@@ -262,7 +264,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     }
   }
 
-  /** What whoever hears the engine, and ends turns, may do with either kind of request. */
+  /** Methods that the approval channel and the question channel both offer. */
   get sharedMethods() {
     return {
       noteReady: (clientId: string): void => this.noteReady(clientId),
@@ -275,7 +277,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     };
   }
 
-  /** Hands over what waits in the session, the engine's requests first; gives their number. */
+  /** Calls `project` for each waiting request of the session, the engine's requests first. Returns their number. */
   reproject(sessionId: string, project: (request: Request) => void): number {
     const sessionRequests = this.pending.filter((request) => request.sessionId === sessionId);
     const engineRequests = sessionRequests.filter(({ eventId }) => eventId !== null);

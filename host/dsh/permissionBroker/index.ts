@@ -1,4 +1,4 @@
-// Decisions about the agent's tool calls: the folder's face to the rest of the host.
+// Decides which tool calls of the agent may run.
 export * from './accessModeAuthority.ts';
 export * from './accessModeFileStore.ts';
 export * from './approvalGrants.ts';

@@ -11,7 +11,7 @@ type Egress = NonNullable<ClientToolRequest['dataEgress']>;
 function createBroker(deps: ApprovalGrantsDeps = {}, tier: DshAccessMode = 'view-only') {
   const grants = createApprovalGrants(deps);
   const broker = createPermissionBroker({ grants, accessMode: { current: () => tier } });
-  /** What decides, and the name under which a consent would be kept. */
+  /** Returns the decision with its reason, and the key under which a grant would be stored. */
   function decide(
     toolId: string,
     {
@@ -40,7 +40,7 @@ function createBroker(deps: ApprovalGrantsDeps = {}, tier: DshAccessMode = 'view
   return { grants, decide };
 }
 
-test('what may run without a question, in each access tier', () => {
+test('each access tier allows the right tools without asking the user', () => {
   const tiers = ['view-only', 'workspace-write', 'full'] as const;
   const answerByTier = ['ask', 'mode-workspace-write', 'mode-full-access'];
   const inEveryTier = (word: string) => [word, word, word];
@@ -79,7 +79,7 @@ test('what may run without a question, in each access tier', () => {
   }
 });
 
-test('what cannot be named is refused, and another runtime before anything else', () => {
+test('invalid tool names and requests for another runtime are denied', () => {
   const { decide } = createBroker({}, 'full');
   assert.equal(decide('a'.repeat(64)), `ask tool:${'a'.repeat(64)}`);
   for (const toolId of ['', 'a'.repeat(65), 'a/b', 'bash\n'])
@@ -88,7 +88,7 @@ test('what cannot be named is refused, and another runtime before anything else'
   assert.equal(decide('workspace_read', { runtimeOwner: 'cloud' }), 'runtime-owner-unsupported');
 });
 
-test('a consent for a session holds there and for its sub-agents, but never for writing', () => {
+test('a permission for a session also covers its sub-agents, but never allows writing', () => {
   const { grants, decide } = createBroker({ askingSessionOf: (id) => (id === 'sub' ? 's1' : id) });
   for (const toolId of ['bash', 'write', 'workspace_read'])
     assert.equal(grants.recordSessionGrant({ sessionId: 's1', toolId }), true);
@@ -118,7 +118,7 @@ test('a consent for a session holds there and for its sub-agents, but never for 
   assert.equal(grants.clearAllSessions(), 1);
 });
 
-test('a consent for a workspace is stored for the one in which the session works, and for its owner', (t) => {
+test('a permission for a workspace is stored, and applies only to this workspace and its owner', (t) => {
   const { store } = openTestStore(t);
   const workspaces: Record<string, string> = { s1: `lws_${'a'.repeat(32)}`, s2: `lws_${'b'.repeat(32)}` };
   let owner: string | null = 'vokt-customer:7';
@@ -132,7 +132,7 @@ test('a consent for a workspace is stored for the one in which the session works
   const { grants, decide } = createBroker({ workspaceStore: store, workspaceContext });
   assert.equal(grants.recordWorkspaceGrant({ sessionId: 's1', toolId: 'bash' }), true);
   assert.equal(grants.recordWorkspaceGrant({ sessionId: 'nowhere', toolId: 'bash' }), false);
-  // The store keeps no such name.
+  // The store rejects keys with capital letters.
   assert.equal(grants.recordWorkspaceGrant({ sessionId: 's1', toolId: 'Bash' }), false);
 
   const afterRestart = createBroker({ workspaceStore: store, workspaceContext });

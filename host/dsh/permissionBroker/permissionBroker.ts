@@ -1,5 +1,5 @@
-// Decides whether one tool call of the agent may run: it may, it may not, or the user is asked. Everybody asks here:
-// the tools of the host, the engine for its own, and its guard before each call.
+// Decides whether a tool call of the agent is allowed, is denied, or needs the user's permission. Used for the host's
+// tools and for the engine's own tools.
 import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
 import { isLocalWorkspaceAutoAllowTool } from '../../../src/services/dsh/autoAllowList.ts';
 import { isRecord, ownValue } from '../../../src/services/dsh/text.ts';
@@ -15,7 +15,7 @@ export interface PermissionBrokerDeps {
   readonly grants: ApprovalGrants;
   readonly accessMode?: {
     current(): DshAccessMode;
-    /** The tier under which the session's running turn was accepted. */
+    /** The tier that applied when the prompt of the session's running turn was accepted. */
     currentFor?(sessionId: string): DshAccessMode;
   };
 }
@@ -25,7 +25,7 @@ export type PermissionBroker = ReturnType<typeof createPermissionBroker>;
 export const DOCUMENT_CAPABILITY_TOOL_ID = 'document_capability';
 const ELEMENT_INDICTMENT_TOOL_ID = 'element_indictment';
 
-/** Tools that work for the user's question alone and take nothing of his files along. */
+/** Tools that may run without asking the user, unless they send file content away. */
 export const BASIC_CAPABILITY_DIRECT_TOOL_IDS: readonly string[] = Object.freeze([
   'web_search',
   'kb_search',
@@ -37,7 +37,7 @@ export const BASIC_CAPABILITY_DIRECT_TOOL_IDS: readonly string[] = Object.freeze
   'file_desensitization',
 ]);
 
-/** The action with which a tool writes a new file. It is asked about apart from what the tool does otherwise. */
+/** The action with which each tool creates a file. This action needs a permission of its own. */
 const WRITING_ACTIONS: Readonly<Record<string, string>> = {
   [DOCUMENT_CAPABILITY_TOOL_ID]: 'generate',
   [ELEMENT_INDICTMENT_TOOL_ID]: 'render',
@@ -48,7 +48,10 @@ function writingActionOf({ toolId, arguments: toolArguments }: ClientToolRequest
   return isRecord(toolArguments) && toolArguments.action === writingAction ? writingAction : undefined;
 }
 
-/** Tools of the host that write into the workspace, as far as the access tier lets them. */
+/**
+ * True for calls of the host's tools that can write into the workspace. If the access tier allows writing, the user
+ * isn't asked.
+ */
 function isWorkspaceWriting(toolId: string, action: string | undefined): boolean {
   return (
     toolId === DOCUMENT_CAPABILITY_TOOL_ID ||
@@ -56,7 +59,7 @@ function isWorkspaceWriting(toolId: string, action: string | undefined): boolean
   );
 }
 
-/** A consent to write is never kept for later calls. */
+/** True for calls that write files. On a card, the user can allow only the current call, not later calls. */
 export function isLocalWriteCapability(toolId: string, action?: string): boolean {
   return DSH_FS_WRITE_TOOL_IDS.includes(toolId) || isWorkspaceWriting(toolId, action);
 }

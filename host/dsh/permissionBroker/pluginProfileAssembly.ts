@@ -1,5 +1,5 @@
-// Second names for the profile layer of the pre-execute guard, an export each. The host itself goes by the row in
-// tools/toolFaces.ts.
+// Exports the parts of the pre-execute guard's profile layer as constants, for tests outside this project. The host
+// itself uses the guard's entry in tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 import { toolFace } from '../tools/toolFaces.ts';
 
@@ -13,5 +13,5 @@ export const {
   patchRow: preExecuteGuardPatchRow,
 } = profileLayer('preExecuteGuard');
 
-/** Variable that overrides the folder from which the package is installed. */
+/** Environment variable that overrides the folder from which the package is installed. */
 export const PRE_EXECUTE_GUARD_SOURCE_ENV = toolFace('preExecuteGuard').sourceEnv;

@@ -1,9 +1,10 @@
-// What the guard plug-in inside the engine and the host say to each other before the engine runs a tool call.
+// Requests and responses between the engine's guard plug-in and the host. Before a tool call, the plug-in asks the host
+// whether the engine may run it.
 import { isRecord, isTextUpTo } from '../../../src/services/dsh/text.ts';
 import { toolFace } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 
-/** Variables through which the engine's environment tells the plug-in where the endpoint is. */
+/** Environment variables that give the plug-in the endpoint's address and token. */
 const guard = toolFace('preExecuteGuard');
 export const PRE_EXECUTE_GUARD_URL_ENV = guard.urlEnv as string;
 export const PRE_EXECUTE_GUARD_TOKEN_ENV = guard.tokenEnv as string;
@@ -15,13 +16,13 @@ export const PRE_EXECUTE_DENY_REASON_RUNTIME_OWNER = 'tool request rejected: run
 export const PRE_EXECUTE_DENY_REASON_INVALID_CAPABILITY =
   'tool request rejected: capability contract cannot be established';
 
-/** Of the engine's reason, what the decider gets to see. */
+/** At most this many characters of the engine's reason are used. */
 export const REASON_MAX_LENGTH = 256;
 
 export interface PreExecuteWireRequest {
-  /** The engine's name of the tool, one of its own or one of the host's. */
+  /** The name of the called tool, which belongs to the engine or to the host. */
   readonly toolName: string;
-  /** The engine session of the call. */
+  /** The id of the engine session that makes the call. */
   readonly agentId?: string;
   readonly callId?: string;
   readonly reason?: string;
@@ -62,7 +63,7 @@ export function preExecuteWireRequestToClientToolRequest(
   };
 }
 
-/** Which grant or rule allowed a call stays in the host. */
+/** Leaves out which grant or rule allowed the call. */
 export function brokerDecisionToPreExecuteWireResponse(decision: BrokerDecision): PreExecuteWireResponse {
   if (decision.kind !== 'deny') return { decision: decision.kind };
   const reason =

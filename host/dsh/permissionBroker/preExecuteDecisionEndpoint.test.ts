@@ -32,7 +32,7 @@ async function startEndpoint(t: TestContext, source?: PreExecuteDecisionSource |
   };
 }
 
-test('the answer carries the decision and nothing of its grounds', async (t) => {
+test("the response doesn't say which rule allowed the call", async (t) => {
   const decisions: [BrokerDecision, answer: string][] = [
     [{ kind: 'allow', via: 'session-grant', capabilityKey: 'tool:read' }, '200 {"decision":"allow"}'],
     [ASK, '200 {"decision":"ask"}'],
@@ -50,7 +50,7 @@ test('the answer carries the decision and nothing of its grounds', async (t) => 
   for (const [, answer] of decisions) assert.equal(await ask('{"toolName":"bash"}'), answer);
 });
 
-test('requests are refused in order, and only well-formed ones are decided', async (t) => {
+test('each invalid request gets the right error, and only valid requests are decided', async (t) => {
   const ask = await startEndpoint(t, { decide: () => ASK });
   const createPaddedBody = (size: number) =>
     JSON.stringify({ toolName: 'bash', x: 'x'.repeat(size - 26) }).padEnd(size);
@@ -73,7 +73,7 @@ test('requests are refused in order, and only well-formed ones are decided', asy
   for (const [body, answer, options] of cases) assert.equal(await ask(body, options), answer, body);
 });
 
-test('the decider sees the call as the engine told it, the reason cut short', async (t) => {
+test("the decision is based on the engine's data, with the reason cut to 256 characters", async (t) => {
   const seenRequests: ClientToolRequest[] = [];
   const ask = await startEndpoint(t, {
     decide(request) {
@@ -99,7 +99,7 @@ test('the decider sees the call as the engine told it, the reason cut short', as
   ]);
 });
 
-test('a call is judged only once it is known which turn of its session runs', async (t) => {
+test('a call is decided only after the host knows which turn of its session is running', async (t) => {
   const turnNews = Promise.withResolvers<void>();
   const askedSessions = Promise.withResolvers<readonly string[]>();
   t.after(
@@ -119,7 +119,7 @@ test('a call is judged only once it is known which turn of its session runs', as
   assert.equal(await answer, '200 {"decision":"ask"}');
 });
 
-test('the first source that is registered decides, also for an endpoint that already runs', async (t) => {
+test('the source that was registered first decides, even if the endpoint was started before', async (t) => {
   const ask = await startEndpoint(t);
   assert.equal(await ask('{"toolName":"bash"}'), '503 PRE_EXECUTE_UNAVAILABLE');
   const first = { decide: () => ASK };
@@ -132,7 +132,7 @@ test('the first source that is registered decides, also for an endpoint that alr
   assert.equal(getSharedPreExecuteDecisionSource(), null);
 });
 
-test("the host's own tools are admitted, all others go to the broker", () => {
+test("the host's own tools are allowed, and the broker decides about all others", () => {
   const decide = (toolId: string, runtimeOwner = 'dsh_pc') =>
     admitMainOwnedToolDecision({ toolId, runtimeOwner } as ClientToolRequest, () => ASK);
   assert.deepEqual(decide('workspace_read'), {

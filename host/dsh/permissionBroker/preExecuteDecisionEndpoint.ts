@@ -1,5 +1,5 @@
-// The loopback server that answers the guard plug-in. Only an answer with status 200 carries a decision: a call
-// that cannot be decided is never allowed.
+// The local server that the engine's guard plug-in asks before a tool call. Only responses with status 200 contain a
+// decision. After any other response, the plug-in denies the call.
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { parseJson } from '../../../src/services/dsh/text.ts';
 import {
@@ -28,10 +28,10 @@ import {
 } from './preExecuteDecisionSource.ts';
 
 export interface PreExecuteDecisionDeps {
-  /** The bearer secret that the plug-in presents. */
+  /** The plug-in must send this secret as its bearer token. */
   readonly secret: string;
   readonly logger?: BoundedLogger;
-  /** Takes the place of the shared source; null stands for having none. */
+  /** Used instead of the shared source. Null means that there is no source. */
   readonly source?: PreExecuteDecisionSource | null;
 }
 

@@ -1,5 +1,5 @@
-// Who decides about the engine's tool calls before they run. The host's own tools are let through here: their
-// services ask for consent themselves once the call arrives.
+// Decides whether the engine may start a tool call. The host's own tools are allowed here, because they ask for
+// permission themselves when the host gets the call.
 import { createSlot } from '../../common/sharedSlot.ts';
 import type { HostToolId } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
@@ -11,10 +11,10 @@ export interface PreExecuteDecisionSource {
 const decisionSource = createSlot<PreExecuteDecisionSource>('first');
 export const registerSharedPreExecuteDecisionSource = decisionSource.register;
 export const getSharedPreExecuteDecisionSource = decisionSource.get;
-/** For tests: the first source of a process stays otherwise. */
+/** For tests: removes the registered source. Until then, other sources are ignored. */
 export const resetSharedPreExecuteDecisionSource = decisionSource.reset;
 
-/** Complete by its type: the user would be asked twice about a tool that is missing here. */
+/** All tools of the host; the type checks that none is missing. About a missing tool, the user would be asked twice. */
 const MAIN_OWNED = {
   workspace_read: true,
   workspace_list: true,

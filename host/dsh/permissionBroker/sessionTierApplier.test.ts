@@ -7,7 +7,7 @@ function startApplier(deps: Partial<SessionTierApplierDeps> = {}) {
   const commands: string[] = [];
   const busy = new Set<string>();
   const state = { tier: 'view-only' as DshAccessMode };
-  /** What the engine makes of the next commands; it obeys where nothing is said. */
+  /** The engine's responses to the next commands. If the list is empty, commands succeed. */
   const answers: Promise<{ result: { kind: string; text?: string } }>[] = [];
   const applier = createSessionTierApplier({
     client: {
@@ -22,7 +22,7 @@ function startApplier(deps: Partial<SessionTierApplierDeps> = {}) {
   return { applier, commands, busy, state, answers };
 }
 
-test('a prompt waits until its session is on the preset of the tier, and then costs no command', async () => {
+test('a prompt waits for the preset of the access tier, and later prompts send no further command', async () => {
   const { applier, commands, state, answers } = startApplier();
   assert.deepEqual(await applier.ensureAppliedStrict(''), { ok: false, reason: 'invalid session id' });
   answers.push(Promise.reject(new Error('reset')), Promise.resolve({ result: { kind: 'error' } }));
@@ -39,7 +39,7 @@ test('a prompt waits until its session is on the preset of the tier, and then co
   ]);
 });
 
-test('a tier that changes under a running turn is applied at its end', async () => {
+test('a tier that is changed during a turn is applied when the turn ends', async () => {
   const { applier, commands, busy, state } = startApplier();
   await applier.ensureApplied('s1');
   assert.ok(applier.nativeSandboxPassThrough('s1', 'write'));
@@ -54,7 +54,7 @@ test('a tier that changes under a running turn is applied at its end', async () 
   assert.ok(applier.nativeSandboxPassThrough('s1', 'edit'));
 });
 
-test('the last word is the tier of the moment, however long a command takes', async () => {
+test('if the tier changes while a command is running, the new tier is applied afterwards', async () => {
   const { applier, commands, state, answers } = startApplier();
   const slowAnswer = Promise.withResolvers<{ result: { kind: string } }>();
   state.tier = 'full';
@@ -69,11 +69,11 @@ test('the last word is the tier of the moment, however long a command takes', as
   assert.deepEqual(commands, ['s1 /permission danger-full-access', 's1 /permission read-only']);
 });
 
-test('a prompt that is sent again while the command of the stopped one is on its way goes on with it', async () => {
+test("two prompts that wait for the same command don't block each other", async () => {
   let asked = 0;
   const currentTier = () => {
     asked += 1;
-    // Without an end it would hold up the whole process, this test included.
+    // Ends an endless loop, which would block the whole test process.
     if (asked > 100) throw new Error('the prompts wait for each other');
     return 'full' as const;
   };
@@ -83,7 +83,7 @@ test('a prompt that is sent again while the command of the stopped one is on its
   assert.equal(commands.length, 1);
 });
 
-test('what an engine that is gone still answers counts for nothing', async () => {
+test('late responses of a stopped engine are ignored', async () => {
   const { applier, commands, answers } = startApplier();
   const slowAnswer = Promise.withResolvers<{ result: { kind: string } }>();
   answers.push(slowAnswer.promise);
@@ -97,7 +97,7 @@ test('what an engine that is gone still answers counts for nothing', async () =>
   assert.equal(commands.length, 2);
 });
 
-test("only the engine's own file tools are left to its sandbox", async () => {
+test("the engine's sandbox decides only about the engine's own file tools", async () => {
   const { applier } = startApplier();
   assert.equal(applier.nativeSandboxPassThrough('s1', 'write'), false);
   await applier.ensureApplied('s1');

@@ -1,6 +1,6 @@
-// Keeps the engine's own permissions in line with the user's access tier: each of its sessions is on one of its
-// presets, and is told by a command to change it. The commands of a session follow one another, and each asks for the
-// tier when its time has come, so that the last word is the user's.
+// Applies the user's access tier to the engine's sessions. Each session uses one of the engine's permission presets,
+// which a command changes. The commands of a session run one after the other. Each uses the tier that is current when
+// it starts, so the user's latest choice wins.
 import { type DshAccessMode, NATIVE_PRESET_OF_TIER } from '../../../src/services/dsh/accessMode.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
@@ -10,11 +10,11 @@ import type { SidecarClient } from '../sidecarClient.ts';
 
 export const NATIVE_TIER_APPLY_ENABLED = true;
 
-/** The engine's own tools whose reach its preset limits. */
+/** The engine's own tools that change files. The preset limits which files they can change. */
 export const DSH_FS_MUTATION_TOOL_IDS = Object.freeze(['write', 'edit'] as const);
 
 export interface SessionTierApplierDeps {
-  /** Reaches the engine that is current at each call, and fails without one. */
+  /** Sends commands to the running engine, and fails if there is none. */
   readonly client: Pick<SidecarClient, 'commandsExecute'>;
   readonly tierSource: {
     currentTier(): DshAccessMode;
@@ -26,7 +26,7 @@ export interface SessionTierApplierDeps {
 }
 
 interface SessionTierState {
-  /** What the engine confirmed last. */
+  /** The preset that the engine has confirmed, or null. */
   preset: string | null;
   /** `pending`: a change of the tier waits for the end of the running turn. */
   status: 'none' | 'applied' | 'failed' | 'pending';
@@ -44,7 +44,7 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
   const isOnPreset = (session: SessionTierState | undefined, preset: string): boolean =>
     session?.status === 'applied' && session.preset === preset;
 
-  /** A session that was forgotten meanwhile takes no more steps: its engine is gone. */
+  /** Runs the steps of a session one after the other. Skips a step if the session has been forgotten meanwhile. */
   async function runSerially(sessionId: string, step: (session: SessionTierState) => unknown): Promise<void> {
     const session: SessionTierState = sessions.get(sessionId) ?? {
       preset: null,
@@ -93,7 +93,10 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
       if (enabled && isFilled(sessionId)) await apply(sessionId);
     },
 
-    /** For a prompt, which must not run under other permissions than the user chose. */
+    /**
+     * Call this before sending a prompt. If the result isn't ok, don't send the prompt: the engine may have other
+     * permissions than the user chose.
+     */
     async ensureAppliedStrict(
       sessionId: string,
     ): Promise<{ readonly ok: true } | { readonly ok: false; readonly reason: string }> {
@@ -102,9 +105,9 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
       for (;;) {
         await apply(sessionId);
         const session = sessions.get(sessionId);
-        // Others may have asked for the same meanwhile: their steps change nothing, so nobody waits for them.
+        // Other steps of this session may still be waiting, but they won't change a preset that is correct.
         if (isOnPreset(session, desiredPreset())) return { ok: true };
-        // A tier that was changed while the command was on its way asks for another one.
+        // If the command succeeded but the tier has changed meanwhile, the loop sends another command.
         const { status = 'none' } = session ?? {};
         if (status === 'failed' || status === 'none')
           return {
@@ -124,7 +127,7 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
         });
     },
 
-    /** For the end of a turn. */
+    /** Applies a change of the tier that had to wait for the end of the turn. */
     async applyDeferred(sessionId: string): Promise<void> {
       if (enabled && sessions.has(sessionId))
         await runSerially(
@@ -134,7 +137,10 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
     },
 
     forgetSession: (sessionId: string): void => void sessions.delete(sessionId),
-    /** For an engine that is gone: the next one knows nothing of presets, and what this one still answers is void. */
+    /**
+     * Call this when the engine has stopped. The next engine starts without presets, and late responses of the old
+     * engine are ignored.
+     */
     forgetAll: (): void => sessions.clear(),
 
     nativePresetActive,

@@ -1,18 +1,17 @@
-// The question whether one tool call may run, and its answer: the records that all who ask and all who decide
-// share.
+// Types for the question whether a tool call may run: the request and the decision.
 
 export interface ClientToolRequest {
   readonly requestId: string;
-  /** The engine's session, or the empty text when the asker does not know it. */
+  /** The id of the engine's session, or an empty string if it is unknown. */
   readonly sessionId: string;
   readonly turnId: string;
   readonly callId: string;
-  /** Only "dsh_pc" is served. */
+  /** Must be "dsh_pc": other requests are denied. */
   readonly runtimeOwner: string;
   readonly toolId: string;
   readonly resourceRefs: readonly unknown[];
   readonly arguments: Readonly<Record<string, unknown>>;
-  /** Names the asker's contract. */
+  /** Says where the request comes from, such as "morvelin-document-tools/v1". */
   readonly capabilityVersion: string;
   readonly reason: string;
   /** Declared by tools that send workspace content to the model or the backend. */
