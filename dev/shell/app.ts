@@ -1,4 +1,5 @@
-// The application as a whole: its names and folders, its one instance, and its life from ready to exit.
+// Stands in for Electron's `app`: names and folders, the lock that allows only one instance, and the events from start
+// to exit.
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { mkdirSync, readFileSync, watch, writeFileSync } from 'node:fs';
@@ -36,14 +37,16 @@ type UsedMember =
   | 'setAppUserModelId'
   | 'getFileIcon';
 
-/** What the application needs of a window to end it. */
 export interface Closable {
-  /** Closes it as the user would; a listener may hold that back. */
+  /** Closes the window like a click on its close button. A listener can prevent this. */
   close(): void;
   destroy(): void;
 }
 
-/** The windows that are open. The last one to go ends the application unless somebody listens for that. */
+/**
+ * All open windows. When the last window closes, the application quits, unless there is a listener for
+ * "window-all-closed".
+ */
 export const openWindows = new Set<Closable>();
 
 const APPLICATION_FOLDER = process.cwd();
@@ -104,7 +107,7 @@ class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
     }
     writeFileSync(secondStartFile, '');
     watch(secondStartFile, { persistent: false }, () => {
-      // Writing empties the file first, and each half is reported.
+      // Each write triggers this callback twice. The first time, the file is still empty.
       const data = readFileSync(secondStartFile, 'utf8');
       if (data === '') return;
       writeFileSync(secondStartFile, '');
@@ -133,19 +136,18 @@ class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
     if (this.#isQuitting || heldBack(this, 'before-quit')) return;
     this.#isQuitting = true;
     for (const window of [...openWindows]) window.close();
-    // A window that held its closing back has kept the application alive.
+    // If a window has prevented its closing, the application doesn't quit.
     if (openWindows.size > 0) this.#isQuitting = false;
     else this.#finishQuitting();
   }
 
-  /** Told by a window that has just gone. */
   handleWindowClosed() {
     if (openWindows.size > 0 || this.#isQuitting || this.#isExiting) return;
     if (!this.emit('window-all-closed')) this.quit();
   }
 
   exit(code = 0) {
-    // Before it is ready the real shell ends the process on the spot, too.
+    // Like Electron, end the process immediately if the application isn't ready yet.
     if (!this.#isReady) process.exit(code);
     if (this.#isExiting) return;
     this.#isExiting = true;
@@ -205,6 +207,6 @@ function defaultFolder(name: FolderName): string {
 
 export const app = new StandInApp();
 
-// The main script runs to its end first.
+// The main script must run first, so that its listeners exist when "ready" is emitted.
 setImmediate(() => app.becomeReady());
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());

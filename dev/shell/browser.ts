@@ -1,4 +1,5 @@
-// The Chromium behind the windows: started with the first one, each window is one of its pages.
+// The Chromium browser that shows the application's windows. It starts with the first window. Each window is a page in
+// it.
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
@@ -16,7 +17,10 @@ let browserContext: Promise<BrowserContext> | null = null;
 const usedPages = new WeakSet<Page>();
 const contextsBySession = new WeakMap<StandInSession, Promise<BrowserContext>>();
 
-/** A page of its own for a window, or for a guest, whose session shares nothing with the others. */
+/**
+ * Opens a browser page for a window, or for a web page that is embedded in a window. A session with a partition name
+ * shares no cookies or other data with the rest of the browser.
+ */
 export async function openPage(session: StandInSession): Promise<Page> {
   browserContext ??= launchBrowser().catch(exitWithoutBrowser);
   const browser = await browserContext;
@@ -41,13 +45,13 @@ async function openPartition(browser: BrowserContext, session: StandInSession): 
   return context;
 }
 
-/** Settles in any case: a browser that hangs must not keep the application from ending. */
+/** Closes the browser. Doesn't wait forever: the application must be able to end even if the browser hangs. */
 export async function closeBrowser(): Promise<void> {
   const closed = browserContext?.then((browser) => browser.close()).catch(() => {});
   await Promise.race([closed, pause(CLOSING_LIMIT_MS)]);
 }
 
-/** The folder of the browser's own data, with the setting that keeps it from offering translations. */
+/** Returns the folder for the browser's data. Its preferences stop the browser from offering to translate pages. */
 function createProfile(): string {
   const profile = path.join(app.getPath('userData'), 'shell-browser');
   const preferences = path.join(profile, 'Default/Preferences');
@@ -55,19 +59,23 @@ function createProfile(): string {
     mkdirSync(path.dirname(preferences), { recursive: true });
     writeFileSync(preferences, JSON.stringify({ translate: { enabled: false } }));
   }
-  // A power cut leaves it behind, and where the computer has another name since, the browser would refuse to start. The
-  // application has made sure that no other run is on this folder.
+  // After a power cut, the browser's lock file is still there. If the computer's name has changed since then, the
+  // browser would refuse to start. The file can be removed, because the application allows only one instance for each
+  // data folder.
   removeFile(path.join(profile, 'SingletonLock'));
   return profile;
 }
 
-/** Otherwise a download with a Chinese name is called "download". The first of the three that is set holds. */
+/** Sets a UTF-8 locale if there is none. Without it, the browser saves a download with a Chinese name as "download". */
 function withUtf8Locale(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
   return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
 }
 
-/** No window could tell it, and the host's message would wait for a click. */
+/**
+ * Prints why the browser didn't start, and ends the application. Without a browser, the user couldn't see or close the
+ * host's error dialog.
+ */
 function exitWithoutBrowser(error: Error): Promise<never> {
   const [output] = error.message.split('Call log:') as [string];
   const browserErrors = output.match(/(?<=\[err\] ).+/g) ?? [];
@@ -83,19 +91,19 @@ async function launchBrowser(): Promise<BrowserContext> {
     executablePath: browserProgram(),
     headless: settings.isHeadless,
     viewport: settings.isHeadless ? { width, height } : null,
-    // Without a screen the processor draws every frame, and a single dot that moves takes a whole core.
+    // Without a screen, the CPU draws every frame: even a small animation would keep a whole core busy.
     reducedMotion: settings.isHeadless ? 'reduce' : null,
     locale: app.commandLine.getSwitchValue('lang') || undefined,
     env: withUtf8Locale(process.env),
-    // The host decides what a signal means.
+    // The application handles these signals itself: see app.ts.
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
     args: [
-      // Keeps the browser from warning the user of the switches below.
+      // Stops the browser from showing a warning about the switches below.
       '--test-type',
       `--host-resolver-rules=MAP ${SCHEME_HOSTS}:80 127.0.0.1:${await schemeServerPort()}`,
-      // A window without address bar or tabs.
+      // Opens a window without address bar and tabs.
       `--app=data:text/html,<title>${encodeURIComponent(app.name)}</title>`,
       // Tests look at the page through this port; the browser writes its number into the profile folder.
       ...(process.send ? ['--remote-debugging-port=0'] : []),

@@ -1,5 +1,5 @@
-// What the user would see around the windows: trays, menus, notices, dialogs, opened links. A browser shows none of
-// it, so it is kept here, for tests to read and click and for the terminal to tell.
+// What the user would see outside the pages: tray icons, notifications, menus, dialogs and opened links. A browser
+// can't show them, so they are recorded here, and tests can read and click them.
 import type { Menu } from './menus.ts';
 import type { ShownNotice, Tray } from './tray.ts';
 
@@ -9,12 +9,12 @@ export const desk = {
   trays: new Set<Tray>(),
   notices: [] as ShownNotice[],
   applicationMenu: null as Menu | null,
-  /** The menu that was popped up last. */
+  /** The context menu that was opened last. */
   contextMenu: null as Menu | null,
   /** Every dialog that was shown, with the options that the host gave it. */
   dialogs: [] as { kind: DialogKind; options: object }[],
-  /** What the user will answer to the next dialogs, in order; without an answer a dialog is cancelled. */
+  /** Answers to the next dialogs, in order. Tests add them here. */
   answers: [] as object[],
-  /** URLs and paths handed to the system. */
+  /** URLs and paths that the system was asked to open. */
   opened: [] as string[],
 };

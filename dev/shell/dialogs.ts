@@ -1,5 +1,5 @@
-// The system's dialogs. A test has prepared the answers; in a real browser window the user types them; anywhere else
-// a dialog counts as cancelled.
+// Stands in for the system's dialogs. A test can prepare the answers. If there is no prepared answer, the user is asked
+// in the browser window. Without a screen, the dialog is cancelled.
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
 import { app } from './app.ts';
 import { type DialogKind, desk } from './desk.ts';
@@ -27,12 +27,13 @@ export const dialog = {
   showErrorBox(title, content) {
     recordDialog('error', [{ title, content }]);
     process.stderr.write(`${title}\n${content}\n`);
-    // Once the application is ready, all of it stands still until somebody clicks: longer than any test waits.
+    // In Electron, the whole application stands still until the user closes the box. Here, it stands still for longer
+    // than any test waits.
     if (app.isReady()) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ERROR_BOX_BLOCK_MS);
   },
 } satisfies Partial<Dialog>;
 
-/** The window to which a dialog belongs may stand before its options. */
+/** Records a dialog and returns its options. They are the last argument: the dialog's window may come before them. */
 function recordDialog<Options extends object>(kind: DialogKind, args: unknown[]): Options {
   const options = args.at(-1) as Options;
   desk.dialogs.push({ kind, options });
@@ -57,7 +58,7 @@ async function askForButton({ message, detail = '', defaultId = 0 }: MessageBoxO
 async function askInWindow(kind: 'prompt' | 'confirm', ...texts: string[]): Promise<unknown> {
   const page = BrowserWindow.getFocusedWindow()?.webContents.browserPage;
   if (settings.isHeadless || !page) return null;
-  // Somebody who listens keeps the browser's dialog from being dismissed at once.
+  // Playwright closes dialogs immediately unless there is a listener.
   const leaveOpen = () => {};
   page.on('dialog', leaveOpen);
   const answer = await page

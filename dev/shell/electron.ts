@@ -1,5 +1,5 @@
-// Stands in for the Electron program where that isn't installed: the same names, as far as the host uses them, on top
-// of a Chromium. It holds no rules of the application.
+// Stands in for the "electron" module if Electron isn't installed. Exports what the host uses, and shows windows in
+// Chromium. Put no rules of the application into this folder.
 export { app } from './app.ts';
 export { dialog } from './dialogs.ts';
 export { nativeImage } from './images.ts';

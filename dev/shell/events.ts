@@ -1,4 +1,4 @@
-// Electron's events carry an object through which a listener can hold back what is about to happen.
+// Emits events like Electron: a listener can prevent what is about to happen, by calling `preventDefault` on the event.
 import type { EventEmitter } from 'node:events';
 
 interface CancellableEvent {
@@ -19,7 +19,7 @@ function createCancellableEvent<Details extends object>(details: Details): Detai
   ) as Details & CancellableEvent;
 }
 
-/** Emits the event and answers whether a listener has held it back. */
+/** Emits the event and returns true if a listener has called `preventDefault`. */
 export function heldBack(
   source: EventEmitter,
   name: string,

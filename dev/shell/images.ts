@@ -1,4 +1,4 @@
-// Pictures for icons: enough of them to tell an empty one and its size.
+// Stands in for Electron's images. Only the size is known: an empty image has the size 0.
 import { readFileSync } from 'node:fs';
 import type { NativeImage, ResizeOptions, Size } from 'electron';
 
@@ -21,16 +21,16 @@ export const nativeImage = {
   createFromPath: (file: string) => new StandInImage(sizeOf(file)) as unknown as NativeImage,
 };
 
-/** Of a PNG or ICO file; anything else is no icon. */
+/** Returns the size of a PNG or ICO file, or 0 for any other file. */
 function sizeOf(file: string): Size {
   try {
     const bytes = readFileSync(file);
     if (bytes.toString('latin1', 1, 4) === 'PNG')
       return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
-    // An icon file writes 256 as 0.
+    // In an ICO file, 0 means a size of 256.
     if (bytes.readUInt32LE(0) === 0x10000) return { width: bytes[6] || 256, height: bytes[7] || 256 };
   } catch {
-    // No such file, or one that is too short.
+    // The file doesn't exist or is too short.
   }
   return { width: 0, height: 0 };
 }

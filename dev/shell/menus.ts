@@ -1,4 +1,4 @@
-// Menus as lists of items that can be read and clicked.
+// Stands in for Electron's menus. They aren't shown, but tests can read and click their items.
 import type {
   Menu as ElectronMenu,
   MenuItem as ElectronMenuItem,
@@ -11,7 +11,7 @@ import { BrowserWindow } from './windows.ts';
 
 type Role = NonNullable<MenuItemConstructorOptions['role']>;
 
-/** The standard actions that mean something here. */
+/** What a click does on an item with a standard role, such as "copy". Other roles do nothing here. */
 const ACTIONS_BY_ROLE: Partial<Record<Role, (window: BrowserWindow | null) => void>> = {
   quit: () => app.quit(),
   close: (window) => window?.close(),

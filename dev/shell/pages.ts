@@ -1,5 +1,5 @@
-// Web pages as the host sees them, the window's own and the guests embedded in it: loading, size and zoom, messages,
-// edit actions. What a page may do on its own account lies in navigation.ts.
+// Stands in for Electron's `webContents`: the page of a window, or a guest, which is a web page embedded in a window.
+// Handles loading, size, zoom, messages and edit actions. For links that the page itself follows, see navigation.ts.
 import { EventEmitter } from 'node:events';
 import type { Rectangle, WebContents, WebFrameMain } from 'electron';
 import type { CDPSession, Page } from 'playwright-core';
@@ -23,9 +23,9 @@ type UsedMember = EditMember | LoadMember | ViewMember | 'id' | 'isDestroyed' | 
 
 export interface PageOptions {
   bounds: Rectangle;
-  /** The page script's file. */
+  /** The file with the script that runs before the page's own scripts. */
   preload?: string | undefined;
-  /** A guest lives in a session of its own and has no way to the host. */
+  /** Set only for a guest. A guest can't send messages to the host. */
   guestSession?: StandInSession;
 }
 
@@ -34,11 +34,11 @@ let pageCount = 0;
 export class StandInPage extends EventEmitter implements Pick<WebContents, UsedMember> {
   readonly id = ++pageCount;
   readonly session: StandInSession;
-  /** The page in the browser, once it is there. */
+  /** The page in the browser, or null until it is open. */
   browserPage: Page | null = null;
-  /** Messages for the page and its frames, in order. */
+  /** Sends messages to the page and its frames, in order. */
   readonly sendToPage = createOutbox();
-  /** The next document is the host's choice, not the page's. */
+  /** True if the next document was requested by the host, and not by a link or script in the page. */
   isLoadedByHost = false;
   openHandler: Parameters<WebContents['setWindowOpenHandler']>[0] = () => ({ action: 'allow' });
 
@@ -58,7 +58,7 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
       if (isMainFrame && !isSameDocument) this.#isLoading = true;
     });
     this.#openedPage = this.#open(preload);
-    // Whoever loads a page hears of it; until then nobody does.
+    // `loadURL` reports this error. Without this line, the error would end the process as an unhandled rejection.
     this.#openedPage.catch(() => {});
   }
 
@@ -70,12 +70,16 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
   isLoading = () => this.#isLoading;
   getURL = () => fromBrowserUrl(this.browserPage?.url() ?? '');
 
-  /** Settles when the page has loaded; the guards of navigation are for the page's own moves. */
+  /**
+   * Loads a page for the host, without the "will-navigate" event that a click on a link causes. Resolves when the page
+   * has loaded.
+   */
   async loadURL(url: string): Promise<void> {
     const page = await this.#openedPage;
     this.isLoadedByHost = true;
     try {
-      // In a turn of its own: the driver notes who calls it, and would read the host's whole source map for that.
+      // Playwright records the call stack and reads the source maps of all files in it. In a new task, the stack
+      // doesn't contain the host, whose source map is large.
       await new Promise((resolve) => {
         setImmediate(() => resolve(page.goto(toBrowserUrl(url), { timeout: 0 })));
       });
@@ -129,7 +133,7 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
     void this.#applyWindowBounds();
   }
 
-  /** The browser's own window stays, so the page is told what it would see. */
+  /** Makes the page believe that it has lost the focus. The browser's window itself doesn't change. */
   loseFocus() {
     const blur = 'document.activeElement?.blur(); dispatchEvent(new Event("blur"))';
     this.browserPage?.evaluate(blur).catch(() => {});
@@ -147,7 +151,7 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
 
   close() {
     this.#markDestroyed();
-    // One that is still being opened goes as soon as it is there.
+    // If the page is still opening, it is closed as soon as it is open.
     this.#openedPage.then((page) => page.close()).catch(() => {});
   }
 
@@ -173,14 +177,14 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
     return page;
   }
 
-  /** The window is this large; a page zoomed out has more room in it. */
+  /** Sets the page's size. A page that is zoomed out gets more space than the window has. */
   async #applyViewportSize() {
     const { width, height } = this.#bounds;
     const viewport = { width: Math.round(width / this.#zoom), height: Math.round(height / this.#zoom) };
     if (this.browserPage?.viewportSize()) await this.browserPage.setViewportSize(viewport).catch(() => {});
   }
 
-  /** On a screen the browser's own window is moved, as far as there is room. */
+  /** Moves and resizes the browser's window, but not beyond the edges of the screen. */
   async #applyWindowBounds() {
     if (settings.isHeadless || !this.#cdp) return;
     const expression = '[screen.availWidth, screen.availHeight]';

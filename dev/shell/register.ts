@@ -1,4 +1,4 @@
-// Preloaded with --import: whoever asks for "electron" gets this folder's module in its place.
+// Loaded with `--import` before the application. From then on, importing "electron" loads the stand-in in this folder.
 import { enableCompileCache, registerHooks } from 'node:module';
 import { settings } from './settings.ts';
 
@@ -12,9 +12,10 @@ registerHooks({
 
 if (process.send) await import('./remote.ts');
 
-// Electron keeps the packaged resources' folder here.
+// Electron stores the path of the packaged resources here.
 Object.defineProperty(process, 'resourcesPath', {
   value: settings.resourcesFolder ?? `${process.cwd()}/resources`,
 });
-// Lets a test see how the host behaves on another system. Node itself has made up its mind by now.
+// Lets a test run the host as if on another system. Node's own modules have already read the real value and don't
+// change.
 if (settings.platform) Object.defineProperty(process, 'platform', { value: settings.platform });

@@ -1,5 +1,5 @@
-// Lets the process that started the application look into it: functions that it sends run here, with all that the
-// shell has to offer, and their results go back.
+// For tests: the process that has started the application can send functions. They run here and can use the stand-in
+// for Electron. Their results are sent back.
 import { app } from './app.ts';
 import { desk } from './desk.ts';
 import * as electron from './electron.ts';
@@ -25,5 +25,5 @@ process.on('message', async ({ id, source, argument }: RemoteCall) => {
     sendAnswer({ id, error: String((error as Error)?.stack ?? error) });
   }
 });
-// Nobody is left to end it.
+// The parent process has ended, so nobody else would end the application.
 process.on('disconnect', () => app.exit(1));

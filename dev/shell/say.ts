@@ -1,4 +1,7 @@
-/** A line from the shell itself. The host rewrites what passes its console, file names above all. */
+/**
+ * Prints a line from the stand-in for Electron. Doesn't use `console`, because the host masks file names and other data
+ * there.
+ */
 export function printFromShell(text: string): void {
   process.stdout.write(`[shell] ${text}\n`);
 }

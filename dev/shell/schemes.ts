@@ -1,6 +1,6 @@
-// Schemes of the application's own, such as app://host/path. A browser knows none of them, so a loopback server answers
-// in their place under http://host.app.scheme.localhost/path, a secure origin too, and URLs are translated both ways. It
-// also hands out the bytes of messages to a page.
+// URL schemes of the application, such as app://host/path. The browser doesn't know them, so a local server answers at
+// http://host.app.scheme.localhost/path, and URLs are translated in both directions. The server also sends binary data
+// of messages to a page.
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -14,7 +14,7 @@ type Handler = Parameters<Protocol['handle']>[1];
 const handlersByScheme = new Map<string, Handler>();
 const schemes: string[] = [];
 
-/** The pattern of all host names that stand for such a scheme. */
+/** Matches all host names that stand for the application's own schemes. */
 export const SCHEME_HOSTS = '*.scheme.localhost';
 
 export const protocol: Pick<
@@ -30,7 +30,7 @@ export const protocol: Pick<
   isProtocolHandled: (scheme) => handlersByScheme.has(scheme),
 };
 
-/** tqxapp://bundle/a → http://bundle.tqxapp.scheme.localhost/a; every other URL stays. */
+/** Turns tqxapp://bundle/a into http://bundle.tqxapp.scheme.localhost/a. Other URLs stay unchanged. */
 export function toBrowserUrl(url: string): string {
   const [, scheme, host, rest] = /^([a-z][a-z0-9+.-]*):\/\/([^/?#]+)(.*)$/is.exec(url) ?? [];
   return scheme && schemes.includes(scheme) ? `http://${host}.${scheme}.scheme.localhost${rest || '/'}` : url;
@@ -40,12 +40,12 @@ export function fromBrowserUrl(url: string): string {
   return url.replace(/^http:\/\/([^/?#]+)\.([a-z0-9+-]+)\.scheme\.localhost(?=[/?#]|$)/, '$2://$1');
 }
 
-/** By address, which nobody can guess. */
+/** Binary data by URL. The URLs are random, so that nobody can guess them. */
 const bytesByAddress = new Map<string, Uint8Array>();
 
 /**
- * Until they are withdrawn, a page finds them at the address. Its host is no other's: browsers ask one for six things at a
- * time, and let all else wait.
+ * Lets a page fetch the bytes until `withdrawBytes` is called, and returns their URL. The URL has a host name of its
+ * own: browsers send only six requests at a time to one host, so other requests could delay the bytes.
  */
 export function offerBytes(bytes: Uint8Array): string {
   const address = `http://bytes.scheme.localhost/${randomUUID()}`;
@@ -99,7 +99,7 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
 
   response.statusCode = reply.status;
   response.setHeaders(reply.headers);
-  // The browser would keep the backend's answers on disk, in clear.
+  // Without this header, the browser would store responses on disk without encryption.
   if (!reply.headers.has('cache-control')) response.setHeader('cache-control', 'no-store');
   response.flushHeaders();
   if (reply.body) await pipeline(Readable.fromWeb(reply.body as never), response);

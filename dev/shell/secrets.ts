@@ -1,6 +1,6 @@
-// Secret storage. The key lies beside the data that it seals: right for trying things out, and for no more. As with
-// Electron on Windows it stands in the shell's settings, which are read once, when the application gets ready; where they
-// are damaged, there is a new key.
+// Stands in for Electron's encrypted storage. Use it only for development: the key is stored next to the encrypted
+// data. As in Electron on Windows, the key is in the file "Local State" and is read once, when the application starts.
+// If the file is missing or damaged, a new key is created.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';

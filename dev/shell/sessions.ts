@@ -1,5 +1,5 @@
-// Network sessions: what they let a page do, and what they filter. The browser has one; a named partition keeps what
-// the host has set for it, for guest pages and tests to ask.
+// Stands in for Electron's sessions. Stores the rules that the host sets for each session, such as permissions and
+// request filters.
 import { EventEmitter } from 'node:events';
 import type { ProxyConfig, Session, WebRequest } from 'electron';
 import type { Page } from 'playwright-core';
@@ -17,7 +17,7 @@ type UsedMember =
 type PermissionHandler = Parameters<Session['setPermissionRequestHandler']>[0];
 type RequestFilter = Parameters<WebRequest['onBeforeRequest']>[0];
 
-/** The host's names for what a page may ask for, and the browser's. */
+/** The permissions that a page may ask for: Electron's names, and the browser's names for them. */
 const BROWSER_PERMISSIONS = {
   'clipboard-sanitized-write': 'clipboard-write',
   'clipboard-read': 'clipboard-read',
@@ -26,7 +26,7 @@ const BROWSER_PERMISSIONS = {
 } as const;
 
 export class StandInSession extends EventEmitter implements Pick<Session, UsedMember> {
-  /** The name of a guests' session; the application's own has none. */
+  /** Name of a session for guest pages. Empty for the application's own session. */
   readonly partition: string;
   readonly protocol = protocol;
   readonly webRequest = {
@@ -62,7 +62,6 @@ export class StandInSession extends EventEmitter implements Pick<Session, UsedMe
     this.partition = partition;
   }
 
-  /** Whether the host's filter stops a request. */
   isRequestCancelled(url: string): Promise<boolean> {
     return new Promise((resolve) => {
       if (!this.requestFilter) return resolve(false);
@@ -70,7 +69,7 @@ export class StandInSession extends EventEmitter implements Pick<Session, UsedMe
     });
   }
 
-  /** What the host answers to a page that asks for this permission. */
+  /** Asks the host whether the page gets the permission. */
   isPermitted(page: StandInPage, permission: string, requestingUrl = page.getURL()): Promise<boolean> {
     return new Promise((resolve) => {
       if (!this.#permissionHandler) return resolve(true);
@@ -81,7 +80,10 @@ export class StandInSession extends EventEmitter implements Pick<Session, UsedMe
     });
   }
 
-  /** A browser can't be asked when a page asks, so the host is asked for everything once a page has loaded. */
+  /**
+   * Grants permissions to a page after it has loaded. The browser doesn't report when the page asks for a permission,
+   * so the host is asked about all of them now.
+   */
   async applyPermissions(page: StandInPage, browserPage: Page) {
     const permissionChecks = Object.entries(BROWSER_PERMISSIONS).map(async ([name, browserName]) =>
       (await this.isPermitted(page, name)) ? [browserName] : [],

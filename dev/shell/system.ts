@@ -1,4 +1,4 @@
-// The screen, and what the system opens for the application.
+// Stands in for Electron's `screen`, and for `shell`, which opens links and files in other programs.
 import { spawn } from 'node:child_process';
 import type { Display, Rectangle, Shell } from 'electron';
 import { desk } from './desk.ts';
@@ -24,7 +24,7 @@ export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder'
 
 function openTarget(target: string): void {
   desk.opened.push(target);
-  // Where nobody sits at a screen, nothing else opens either.
+  // Without a screen, nothing is opened: the target is only printed.
   if (settings.isHeadless) {
     printFromShell(`would open ${target}`);
     return;

@@ -1,4 +1,4 @@
-// The icon in the notification area and the system's notices.
+// Stands in for Electron's tray icon and notifications.
 import { EventEmitter } from 'node:events';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
@@ -56,7 +56,10 @@ export class Notification
   }
 }
 
-/** What the user sees of a notice. The system doesn't hold the host's object: once that is gone, a click does nothing. */
+/**
+ * A notification on the screen. Doesn't keep the host's `Notification` alive: once that object has been
+ * garbage-collected, a click does nothing.
+ */
 export class ShownNotice {
   readonly title: string;
   readonly body: string;
@@ -70,10 +73,13 @@ export class ShownNotice {
   click() {
     this.#notification.deref()?.emit('click', {});
   }
-  /** It leaves the screen for the notification centre, and lies there until the host's memory has been cleared. */
+  /**
+   * For tests: moves the notification from the screen to the notification centre and then runs the garbage collector. A
+   * later click works only if the host has kept its `Notification`.
+   */
   async timeOut() {
     this.#notification.deref()?.emit('close', { reason: 'timedOut' });
-    // What was just in use is cleared in the next turn at the earliest.
+    // An object that was just used can't be garbage-collected before the next task.
     await new Promise((resolve) => setImmediate(resolve));
     setFlagsFromString('--expose-gc');
     runInNewContext('gc')();

@@ -1,5 +1,5 @@
-// What the update client needs of the shell: requests to its feed, and the shell's own updater, which it tells before it
-// quits the application.
+// The parts of Electron that the update client uses: `net` sends requests to the update server, and `autoUpdater` gets
+// an event before the client quits the application.
 import { EventEmitter } from 'node:events';
 import { request as httpRequest, type RequestOptions } from 'node:http';
 import { request as httpsRequest } from 'node:https';

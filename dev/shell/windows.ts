@@ -1,4 +1,4 @@
-// Windows: size and place, shown or hidden, and the events on the way from creation to closing.
+// Stands in for Electron's windows: size and position, shown or hidden, and the events from creation to closing.
 import { EventEmitter } from 'node:events';
 import path from 'node:path';
 import type {
@@ -49,7 +49,6 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
 
   readonly id = ++BrowserWindow.#windowCount;
   readonly webContents: StandInPage;
-  /** As the host last set it. */
   titleBarOverlay: TitleBarOverlayOptions | null;
 
   #bounds: Rectangle;
@@ -75,7 +74,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
 
     this.webContents.once('painted', () => this.emit('ready-to-show', {}));
     this.webContents.on('dom-ready', () => void this.#updateTitle());
-    // The user has closed the browser's window, which can't be held back any more.
+    // If the user has closed the browser's window, a listener can no longer prevent this.
     this.webContents.on('destroyed', () => {
       if (!this.#isDestroyed) this.emit('close', { preventDefault() {}, defaultPrevented: false });
       this.destroy();
@@ -102,7 +101,10 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     app.handleWindowClosed();
   }
   isDestroyed = () => this.#isDestroyed;
-  /** The user shuts Windows down. The process ends with the listeners, whatever they have begun. */
+  /**
+   * For tests: simulates that the user shuts down Windows. The process ends as soon as the listeners return, even if
+   * they have started something that takes longer.
+   */
   endUserSession() {
     this.emit('session-end', { reasons: ['shutdown'] });
     process.exit();
@@ -134,7 +136,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.emit('restore');
   }
   isMinimized = () => this.#state === 'minimized';
-  /** Also shows the window. */
+  /** Maximizes the window, and shows it if it is hidden. */
   maximize() {
     this.#state = 'maximized';
     if (!this.#isShown) this.show();
@@ -181,7 +183,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   async #savePicture() {
     const file = path.resolve(settings.pictureFile!);
     const page = this.webContents.browserPage!;
-    // Give what the page asks of the host a moment to arrive.
+    // Wait a moment until the page has received its first answers from the host.
     await page.waitForTimeout(500);
     await page.screenshot({ path: file });
     printFromShell(`No display here, so the window is on no screen. A picture of it: ${file}`);

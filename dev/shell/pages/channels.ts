@@ -1,5 +1,5 @@
-// The channels between host and page. Requests come in through a page's binding; answers and pushes go out in one
-// line, so that the page gets them in the order in which the host sent them.
+// Stands in for Electron's messages between host and page. The page gets its messages in the order in which the host
+// has sent them.
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import type { Frame } from 'playwright-core';
 import { pause } from '../../../host/common/clock.ts';
@@ -15,11 +15,11 @@ export type MessageToPage =
   | { kind: 'answer'; id: string; error: string }
   | { kind: 'guest'; id: number };
 
-/** The page stands still while it unpacks them. */
+/** At most this many messages are sent to the page at once. The page is blocked while it unpacks them. */
 const MAX_BATCH = 100;
 
 const handlersByChannel = new Map<string, ChannelHandler>();
-/** For tests: by channel, how many milliseconds an answer takes to the page. */
+/** For tests: how many milliseconds the answers are delayed, by channel. */
 export const lateAnswers = new Map<string, number>();
 
 export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
@@ -31,7 +31,7 @@ export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
   removeHandler: (channel) => void handlersByChannel.delete(channel),
 };
 
-/** Answers one request of a page, worded like the real shell's answers. */
+/** Calls the host's handler for a request of the page. Error messages have the same text as in Electron. */
 export async function answerRequest(event: IpcMainInvokeEvent, request: PageRequest): Promise<MessageToPage> {
   const { id, channel } = request;
   try {
@@ -46,7 +46,10 @@ export async function answerRequest(event: IpcMainInvokeEvent, request: PageRequ
   }
 }
 
-/** The line to one page. While a message is on its way, those that follow gather and then travel together. */
+/**
+ * Returns a function that sends messages to one page. While messages are being sent, new messages are collected and
+ * then sent together.
+ */
 export function createOutbox(): (frame: Frame, message: MessageToPage) => void {
   const pendingMessages: { frame: Frame; message: MessageToPage }[] = [];
   let isSending = false;
@@ -58,11 +61,12 @@ export function createOutbox(): (frame: Frame, message: MessageToPage) => void {
       const next = pendingMessages.slice(0, MAX_BATCH);
       const end = next.findIndex((entry) => entry.frame !== frame);
       const sent = pendingMessages.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);
-      // The page fetches the bytes itself: each MB takes the driver a quarter of a second, in which all stands still.
+      // The page fetches binary data itself, from a URL. Playwright would need a quarter of a second for each MB, and
+      // everything else would have to wait.
       const batch = sent.map((message) =>
         'bytes' in message ? { ...message, bytes: message.bytes.map(offerBytes) } : message,
       );
-      // A document that has gone in the meantime misses its messages, as it would in the real shell.
+      // If the page has loaded another document in the meantime, the messages are lost, as in Electron.
       await frame
         .evaluate((messages) => (globalThis as never as PageGlobals).shellSide.receive(messages), batch)
         .catch(() => {});

@@ -1,4 +1,5 @@
-// A download as the host sees it: it may name the dialog's title and path, the user is asked, and the end is told.
+// Stands in for Electron's downloads. The host can set the path or the options of the save dialog, and learns how the
+// download has ended.
 import { EventEmitter } from 'node:events';
 import type { DownloadItem, SaveDialogOptions } from 'electron';
 import type { Download } from 'playwright-core';

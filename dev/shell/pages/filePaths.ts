@@ -1,5 +1,6 @@
-// The paths of files that the user has picked or dropped. A script asks for one and gets it at once, but the browser tells
-// it only to somebody who holds the file. So the page gets a word for it, in whose place the shell puts the path.
+// Finds the paths of files that the user has selected or dropped. A script in the page expects a path immediately, but
+// the browser doesn't reveal it to the page. So the script gets a placeholder, which is replaced with the path when it
+// is sent to the host.
 import type { CDPSession } from 'playwright-core';
 import { replaceIn } from './replacing.ts';
 
@@ -17,7 +18,7 @@ export function createFilePaths(cdp: CDPSession) {
   }
 
   return {
-    /** What is asked of the host from then on waits for them. */
+    /** Asks the browser for the paths of the files. `insertPaths` waits until they are known. */
     requestPaths(placeholders: readonly string[]): void {
       pathsKnown = Promise.allSettled([pathsKnown, ...placeholders.map(requestPath)]);
     },

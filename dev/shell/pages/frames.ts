@@ -1,4 +1,4 @@
-// The frames of a page as the host sees them: one object for each, so that they can be compared.
+// Stands in for Electron's frames. A frame always gets the same object, so that the host can compare frames with `===`.
 import type { WebFrameMain } from 'electron';
 import type { Frame } from 'playwright-core';
 import { fromBrowserUrl } from '../schemes.ts';

@@ -1,5 +1,5 @@
-// Gives the page's <webview> elements the part of their life that the application uses. The embedded page itself runs
-// elsewhere in the browser; the element shows pictures of it.
+// Runs in the page of a window. Gives its <webview> elements the methods and events of Electron that the application
+// uses. The embedded web page is a separate page in the browser, and the element shows a picture of it.
 // biome-ignore lint/correctness/noUnusedVariables: used by the script that follows this one.
 function watchGuestElements(toShell) {
   const elements = new Map();
@@ -35,7 +35,7 @@ function watchGuestElements(toShell) {
   }
   new MutationObserver(updateElements).observe(document, { childList: true, subtree: true });
 
-  /** Takes what the shell tells about an element's page. */
+  /** Handles a message about the page of an element: a new picture of the page, or an event. */
   return ({ id, event, detail, picture }) => {
     const element = elements.get(id);
     if (!element) return;

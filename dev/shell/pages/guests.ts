@@ -1,5 +1,5 @@
-// Guest pages: what a <webview> element embeds. Each is a page of its own in the browser, in the session that the host
-// has chosen for it.
+// Guests: the web pages that <webview> elements embed in a window. Each guest is a separate page in the browser. The
+// host chooses its session.
 import type { Size, WebPreferences } from 'electron';
 import { heldBack } from '../events.ts';
 import { StandInPage } from '../pages.ts';
@@ -11,7 +11,7 @@ export type GuestElementMessage = { kind: 'guest'; id: number } & (
   | { action: 'reload' | 'back' | 'forward' | 'detach' }
 );
 
-/** By the number that the owner's document has given the element. */
+/** The guests in each window's page, by the number of their <webview> element. */
 const guestsByOwner = new WeakMap<StandInPage, Map<number, StandInPage>>();
 
 export function handleGuestElement(owner: StandInPage, message: GuestElementMessage): void {
@@ -57,7 +57,7 @@ function attachGuest(owner: StandInPage, id: number, attributes: Record<string, 
   owner.emit('did-attach-webview', {}, guest);
   const address = attributes['src'] || 'about:blank';
   const loaded = guest.loadURL(address);
-  // The browser's first page is blank already, so it tells of no new one.
+  // A new browser page is already blank, so the browser doesn't report that it has loaded a blank page.
   if (address.startsWith('about:blank')) loaded.then(() => guest.emit('dom-ready', {}));
   loaded.catch(() => {});
 }

@@ -1,5 +1,5 @@
-// Where a page goes on its own account: each new document waits until the host has agreed to it, and a new window is
-// only ever a question to the host.
+// Asks the host when a page wants to load another document or open a window. The host can refuse the document. Pages
+// never get a second window: the host can only open the link in another way.
 import type { HandlerDetails } from 'electron';
 import type { CDPSession, Page } from 'playwright-core';
 import { heldBack } from '../events.ts';
@@ -7,7 +7,7 @@ import type { StandInPage } from '../pages.ts';
 import { printFromShell } from '../say.ts';
 import { fromBrowserUrl } from '../schemes.ts';
 
-/** Codes of the failures that tests and developers meet; the others count as the general one. */
+/** Chromium's codes for common load errors. All other errors get `GENERAL_LOAD_ERROR`. */
 const LOAD_ERROR_CODES: Record<string, number> = {
   ERR_ABORTED: -3,
   ERR_CONNECTION_REFUSED: -102,
@@ -16,7 +16,7 @@ const LOAD_ERROR_CODES: Record<string, number> = {
 };
 const GENERAL_LOAD_ERROR = -2;
 
-/** The name and code in the browser's own words for a failure. */
+/** Finds the name of the error in a message from the browser, and returns the name with its code. */
 export function parseLoadError(text: string): { name: string; code: number } {
   const name = /ERR_[A-Z_]+/.exec(text)?.[0] ?? 'ERR_FAILED';
   return { name, code: LOAD_ERROR_CODES[name] ?? GENERAL_LOAD_ERROR };
@@ -31,7 +31,7 @@ export async function watchNavigation(page: StandInPage, browserPage: Page, cdp:
     const isMainFrame = frameId === mainFrameId;
     const isRefused = isMainFrame && isRefusedByHost(page, url, redirectedRequestId !== undefined);
     if (!isRefused) emitNavigationStart(page, { url, isMainFrame, isSameDocument: false });
-    // An aborted navigation would leave an error page behind; this answer leaves the old page as it is.
+    // After status 204, the browser keeps the old page. If the request were aborted, it would show an error page.
     const reply = isRefused
       ? cdp.send('Fetch.fulfillRequest', { requestId, responseCode: 204 })
       : cdp.send('Fetch.continueRequest', { requestId });
@@ -48,7 +48,7 @@ export async function watchNavigation(page: StandInPage, browserPage: Page, cdp:
     if (frame.id === mainFrameId) page.emit('did-navigate', {}, fromBrowserUrl(frame.url), 200, 'OK');
   });
   cdp.on('Page.windowOpen', ({ url, windowName }) => askForWindow(page, fromBrowserUrl(url), windowName));
-  // The host has said what to do instead.
+  // Close every new window: `askForWindow` has asked the host what to do with the link.
   browserPage.on('popup', (popup) => popup.close().catch(() => {}));
 
   browserPage.on('domcontentloaded', () => page.emit('dom-ready', {}));

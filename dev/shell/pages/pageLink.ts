@@ -1,5 +1,5 @@
-// Connects a window's page with the host: its end of the channels and the application's page script run in it before
-// anything else, and what they send arrives here.
+// Connects a window's page with the host. Installs two scripts that run before the page's own scripts: pageSide.js and
+// the application's preload script. Handles the messages that these scripts send.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { IpcMainInvokeEvent, Rectangle } from 'electron';
@@ -64,7 +64,7 @@ function handleMessage(
     case 'painted':
       return void page.emit('painted');
     case 'resized':
-      // Without a screen there is nobody who could.
+      // Without a screen, the user can't have resized the window.
       if (!settings.isHeadless) page.emit('moved-by-user', message.bounds);
       return;
     case 'files':

@@ -1,5 +1,5 @@
-// Runs in every document before its own scripts: the page's end of the channels. In the top document it then runs the
-// application's page script, with a `require('electron')` of its own.
+// Runs in every document before the document's own scripts, and exchanges messages with the host. In the top document,
+// also runs the application's preload script, which gets a stand-in for Electron from `require`.
 // biome-ignore lint/correctness/noUnusedVariables: the shell adds the call to it.
 function pageSide(platform, runPageScript) {
   const toShell = window.toShell;
@@ -7,9 +7,10 @@ function pageSide(platform, runPageScript) {
   let requestCount = 0;
   const requests = new Map();
   const listeners = new Map();
-  /** By file, the word in whose place the shell puts its path. */
+  /** For each file, a placeholder that is replaced with the file's path on the way to the host. */
   const placeholdersByFile = new WeakMap();
-  // Each message gets a turn of its own: what awaits an answer has gone on before the next message is heard.
+  // Each message is handled in a separate task. So code that awaits an answer can continue before the next message is
+  // handled.
   const inbox = new MessageChannel();
   inbox.port1.onmessage = ({ data }) => handleMessage(data);
 
@@ -17,7 +18,7 @@ function pageSide(platform, runPageScript) {
   const contextBridge = { exposeInMainWorld };
   const webUtils = { getPathForFile: (file) => placeholdersByFile.get(file) ?? '' };
 
-  // The shell's way in, and that of tests that call a channel past the page script.
+  // Used by the stand-in for Electron, and by tests that send requests without the preload script.
   const shellSide = { invoke, receive, files: new Map() };
   Object.defineProperty(window, 'shellSide', { value: shellSide });
 
@@ -51,13 +52,16 @@ function pageSide(platform, runPageScript) {
     listeners.set(channel, others);
   }
 
-  /** Settles once all are there. */
+  /** Passes the messages on in order. Resolves when the binary data of all messages has been fetched. */
   async function receive(messages) {
     for (const message of messages)
       inbox.port2.postMessage(message.bytes?.length ? await fetchBytes(message) : message);
   }
 
-  /** Where its bytes don't come, whoever has asked is told that, and a push is lost. */
+  /**
+   * Fetches the binary data of a message. If this fails and the message is an answer, the request fails with the error.
+   * Other messages are lost.
+   */
   function fetchBytes(message) {
     const read = async (address) => new Uint8Array(await (await fetch(address)).arrayBuffer());
     return Promise.all(message.bytes.map(read)).then(
@@ -127,7 +131,7 @@ function pageSide(platform, runPageScript) {
     if (isTrusted && target.type === 'file') registerFiles([...target.files]);
   }
 
-  /** What else is dropped, such as a folder or a picture from a web page, has no path here. */
+  /** Registers dropped files, but not folders or pictures from web pages, which have no path here. */
   function handleDroppedFiles({ dataTransfer }) {
     const files = [...dataTransfer.items].filter((item) => item.webkitGetAsEntry()?.isFile);
     registerFiles(files.map((item) => item.getAsFile()));

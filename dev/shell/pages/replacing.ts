@@ -1,7 +1,10 @@
-// Some values can't travel between host and page as they are: something else stands in their place on the way. Both ends use
-// these functions: the page gets their text, and so they use nothing from outside.
+// Replaces values that can't be sent between host and page as they are, such as binary data. The page gets the source
+// code of these functions, so they must not use anything else from this file or from other files.
 
-/** Asks for each value what shall stand there, and goes into those that stay. */
+/**
+ * Replaces the value with the result of `replace`. If `replace` leaves a list or object unchanged, replaces the values
+ * inside it.
+ */
 export function replaceIn(value: unknown, replace: (value: unknown) => unknown): unknown {
   const other = replace(value);
   if (other !== value) return other;
@@ -12,13 +15,13 @@ export function replaceIn(value: unknown, replace: (value: unknown) => unknown):
   );
 }
 
-/** The bytes that a value holds travel beside it. */
+/** A value that can be sent. Binary data is taken out of the value and sent separately, in `bytes`. */
 export interface Packed {
   value: unknown;
   bytes: Uint8Array[];
 }
 
-/** Copies it, like the real shell: what can't be copied fails here, and later changes don't travel. */
+/** Prepares a copy of the value for sending. Like Electron, throws if something can't be copied, such as a function. */
 export function pack(original: unknown): Packed {
   const bytes: Uint8Array[] = [];
   const value = replaceIn(structuredClone(original), (member) => {

@@ -5,7 +5,7 @@ import { parseDurableResourceMarkerToken } from '../../../src/services/dsh/resou
 import { buildResourceTurnContext } from './attachedFiles.ts';
 import { createTestFile } from './modelCalls/testPrompt.ts';
 
-test('the engine gets one marker line a file, the model all texts in one frame', () => {
+test('the engine gets a marker line for each file, and the model gets the texts of all files in one frame', () => {
   const files = [
     createTestFile(1),
     createTestFile(2, { resourceIndex: 2, truncated: true, displayName: `${'长'.repeat(70)}.txt` }),
@@ -44,14 +44,14 @@ test('the engine gets one marker line a file, the model all texts in one frame',
   });
 });
 
-test('the sealed text shows itself to its two readers only', () => {
+test("only the two allowed consumers can read the files' text, and it is never logged", () => {
   const { modelContext } = buildResourceTurnContext({ files: [createTestFile(1)] });
   assert.match(modelContext.openForInjection('dsh-cloud-delegate'), /正文1/);
   assert.equal(modelContext.openForInjection('dsh-bridge'), '');
   assert.doesNotMatch(inspect(modelContext, { depth: null }) + JSON.stringify(modelContext), /正文/);
 });
 
-test('a file that no marker can name fails the prompt before anything is built', () => {
+test('a file with an invalid name, version or URI throws an error', () => {
   for (const changes of [{ displayName: ' \n' }, { contentVersion: 'sha256:12' }, { uri: 'file:///etc' }]) {
     const files = [createTestFile(1), createTestFile(2, { resourceIndex: 2, ...changes })];
     assert.throws(() => buildResourceTurnContext({ files }), {

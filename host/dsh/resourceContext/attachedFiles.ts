@@ -1,5 +1,5 @@
-// Turns the files attached to one prompt into what the rest of the host needs of them: the marker lines that
-// the engine stores, the sealed text that only the model may read, and facts for the log.
+// Prepares the files that are attached to a prompt: marker lines for the engine, the files' text for the model and for
+// cloud agents, and metadata for the log.
 import type { DroppedFile } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeErrorCode } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
@@ -7,7 +7,7 @@ import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceRes
 import { type FramedSection, frameInjection } from '../tools/injectionFrame.ts';
 import { formatNameForList } from './fileNames.ts';
 
-/** Who may read the text of attached files. */
+/** The parts of the host that may read the text of attached files. */
 const ALLOWED_CONSUMERS = ['dsh-resource-proxy', 'dsh-cloud-delegate'];
 
 const FILES_NOTICE =
@@ -36,14 +36,14 @@ export type PromptFileResolution =
       readonly ok: false;
       readonly code: DshBridgeErrorCode;
       readonly message: string;
-      /** Counted from 0. */
+      /** Position of the rejected file in the prompt, counted from 0. */
       readonly fileIndex: number;
     };
 
 export interface SensitiveModelContext {
   readonly kind: 'dsh-sensitive-model-context';
   readonly sensitive: true;
-  /** The text for the two consumers that may see it, the empty text for any other. */
+  /** Returns the files' text, or an empty string if the consumer isn't in `ALLOWED_CONSUMERS`. */
   openForInjection(consumer: string): string;
 }
 
@@ -100,7 +100,7 @@ function buildFileSection(file: AttachedFile): FramedSection {
   };
 }
 
-/** The text stays in this closure: printing or serialising the context shows nothing of it. */
+/** Keeps the text in a closure, so that it doesn't appear when the context is logged or serialized. */
 function sealModelContext(text: string): SensitiveModelContext {
   return Object.freeze({
     kind: 'dsh-sensitive-model-context',

@@ -12,7 +12,7 @@ function createPrompt(
   return { ...createTestPrompt(requestId, createTestFile(1)), sessionId, markerLines, isWaiting };
 }
 
-test('a message finds the prompt that accounts for most of its files, then the newest', () => {
+test('if several prompts match a message, the one with the most files is found, then the newest', () => {
   const store = createResourceContextStore();
   store.register(createPrompt('s1', 'both', ['[a]', '[b]']));
   store.register(createPrompt('s1', 'older a', ['[a]']));
@@ -27,7 +27,7 @@ test('a message finds the prompt that accounts for most of its files, then the n
   assert.equal(findRequestId(), undefined);
 });
 
-test('one prompt has one entry, and the newest of a session answers for it', () => {
+test('a prompt is stored only once, and the newest prompt of a session is found', () => {
   const store = createResourceContextStore();
   assert.equal(store.register(createPrompt('s1', 'r1', ['[a]'])), true);
   assert.equal(store.register(createPrompt('s1', 'r1', ['[b]'])), false);
@@ -41,7 +41,7 @@ test('one prompt has one entry, and the newest of a session answers for it', () 
   assert.equal(store.clearTurnTerminal('s2'), 0);
 });
 
-test('a waiting prompt keeps its files through the end of the turn before it', () => {
+test('a waiting prompt keeps its files when the previous turn ends', () => {
   const store = createResourceContextStore();
   store.register(createPrompt('s1', 'running', ['[a]']));
   store.register(createPrompt('s1', 'queued', ['[b]'], true));
@@ -58,7 +58,7 @@ test('a waiting prompt keeps its files through the end of the turn before it', (
   assert.equal(store.clearSession('s1'), 1);
 });
 
-test('an entry expires once its prompt has run for the full time', () => {
+test('the files of a running prompt expire, but not those of a waiting prompt', () => {
   let now = 0;
   const store = createResourceContextStore({ now: () => now });
   store.register(createPrompt('s1', 'running', ['[a]']));

@@ -1,5 +1,5 @@
-// Where the text of a prompt's attached files lives between the prompt and the engine's model calls. An entry
-// belongs to its prompt: while that prompt waits behind another turn, the end of that turn leaves it alone.
+// Stores the text of a prompt's attached files until the host inserts it into the engine's model calls. When a turn
+// ends, its files are removed. Prompts that are waiting in the queue keep their files.
 import { idKey } from '../tools/idKey.ts';
 import { SHARED_STORE_TTL_MS } from '../tools/markerTokenStore.ts';
 import type { ResourceAuditItem, SensitiveModelContext } from './attachedFiles.ts';
@@ -9,28 +9,33 @@ export const RESOURCE_CONTEXT_DEFAULT_TTL_MS = 15 * 60 * 1000;
 export interface ResourceContext {
   readonly sessionId: string;
   readonly requestId: string;
-  /** The lines that stand in the prompt's text for its files. */
+  /** The lines in the prompt's text that represent its files. */
   readonly markerLines: readonly string[];
   readonly modelContext: SensitiveModelContext;
   readonly auditMetadata: readonly ResourceAuditItem[];
 }
 
 export interface ResourceContextRegistration extends ResourceContext {
-  /** Set for a prompt that the engine queues; `begin` takes the mark away. */
+  /** True if the prompt's turn hasn't started yet. Call `markStarted` when the turn starts. */
   readonly isWaiting?: boolean;
 }
 
 export interface ResourceContextStore {
-  /** False, changing nothing, when the prompt has an entry already. */
+  /** Returns false and changes nothing if the prompt already has an entry. */
   register(registration: ResourceContextRegistration): boolean;
-  /** Tells that a waiting prompt is now the one that runs. */
+  /** Marks a waiting prompt as running. From then on, its entry can expire and is removed when the turn ends. */
   markStarted(sessionId: string, requestId: string): void;
   unregister(sessionId: string, requestId: string): boolean;
-  /** The entry that accounts for most of the marker lines in a user's message, the newest among equals. */
+  /**
+   * Returns the entry whose marker lines all occur in the user's message. If there are several, prefers the entry with
+   * the most marker lines, then the newest.
+   */
   findActiveByMarkerLines(lastUserContent: string | undefined): ResourceContext | null;
+  /** Removes expired entries and then returns the session's newest entry. Ignores waiting prompts. */
   findLatestBySession(sessionId: string): ResourceContext | null;
+  /** Like `findLatestBySession`, but may return an expired entry. */
   findActiveBySession(sessionId: string | null | undefined): ResourceContext | null;
-  /** Leaves the prompts that still wait. */
+  /** Removes the session's entries, but not the entries of waiting prompts. Returns how many were removed. */
   clearTurnTerminal(sessionId: string): number;
   clearSession(sessionId: string): number;
   disposeAll(): number;
@@ -38,7 +43,7 @@ export interface ResourceContextStore {
 }
 
 interface Entry extends ResourceContext {
-  /** Registration, or the moment at which a waiting prompt began; null while it waits. */
+  /** When the prompt started running, or null while it is waiting. */
   runningSince: number | null;
 }
 
@@ -46,7 +51,7 @@ export function createResourceContextStore(
   options: { readonly ttlMs?: number; readonly now?: () => number } = {},
 ): ResourceContextStore {
   const { ttlMs = RESOURCE_CONTEXT_DEFAULT_TTL_MS, now = Date.now } = options;
-  /** In the order of registration, so the last match is the newest. */
+  /** Entries by session and request ID, the oldest first. */
   const entries = new Map<string, Entry>();
 
   function removeWhere(matches: (entry: Entry) => boolean): number {

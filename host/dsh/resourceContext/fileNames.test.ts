@@ -14,7 +14,7 @@ const createFileAt = (path: string) => ({
   area: path.startsWith('~') ? ('session_attachment' as const) : ('my_file' as const),
 });
 
-test('files of one name, and only these, are told with the folder in which their paths differ', () => {
+test('only files with the same name are shown with the folders in which their paths differ', () => {
   const long = `${'长'.repeat(55)}.docx`;
   const cases: readonly (readonly [paths: readonly string[], names: readonly string[]])[] = [
     [
@@ -25,7 +25,7 @@ test('files of one name, and only these, are told with the folder in which their
       ['借条.docx', '李四案/借条.docx', '李四案/旧/借条.docx'],
       ['借条.docx', '李四案 借条.docx', '李四案 旧 借条.docx'],
     ],
-    // Masked, they read alike.
+    // After masking, both files have the same name.
     [
       ['甲/13800138000.txt', '乙/13900139000.txt'],
       ['甲 [已脱敏:手机号].txt', '乙 [已脱敏:手机号].txt'],
@@ -55,7 +55,7 @@ test('files of one name, and only these, are told with the folder in which their
   assert.deepEqual(createNameDistinguisher([])(attached), {});
 });
 
-test('where only the newest files of a case are compared, each other one is told with its folders', () => {
+test('in a case with too many files to compare, the older files are shown with all their folders', () => {
   const newest = ['李四案/借条.docx', ...Array.from({ length: 499 }, (_, index) => `${index}.txt`)].map(
     createFileAt,
   );
@@ -77,7 +77,7 @@ test('where only the newest files of a case are compared, each other one is told
     assert.equal(namesOf(createFileAt(path)).nameForModel, expectedName);
 });
 
-test('a file is found by each name under which it was told, with any of its folders', () => {
+test('a file is found by different spellings of its name, with or without its folders', () => {
   const file = createFileAt('远山公司诉张三/证据/借条（2）13800138000·甲.docx');
   const namesWithFolder = { nameForModel: `远…三 证据 ${file.name}` };
   for (const [query, isFound] of [
@@ -97,6 +97,6 @@ test('a file is found by each name under which it was told, with any of its fold
     assert.equal(createNameSearch(query, () => namesWithFolder)(file), isFound, query);
 });
 
-test('a number in a name is masked whole, also where the name is cut', () => {
+test('a phone number in a file name is masked before the name is shortened', () => {
   assert.equal(formatNameForList(`${'长'.repeat(58)}13800138000.txt`), `${'长'.repeat(58)}[已脱敏:手`);
 });

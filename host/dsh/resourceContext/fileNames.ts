@@ -1,6 +1,6 @@
-// The names under which the model knows files. Two of one name, as "张三案/借条.docx" and "李四案/借条.docx", would be one file
-// to it, so such files, and only these, are told with the folder in which their paths differ. In a large case only the
-// newest files are compared, and each other one is told with all its folders.
+// File names as the model sees them. If several files have the same name, such as 张三案/借条.docx and 李四案/借条.docx, the
+// folders in which their paths differ are added: 张三案 借条.docx. In a large case, only the newest files are compared, and
+// all other files are shown with all their folders.
 import { normalizeName } from '../../../src/services/dsh/nameSpellings.ts';
 import { cutText, cutTextEnd } from '../../../src/services/dsh/text.ts';
 import {
@@ -20,22 +20,25 @@ import { redactSensitiveContent } from './modelCalls/contentRedaction.ts';
 
 export interface NamedFile {
   readonly name: string;
-  /** The name by which the model knows the file, where that is another one. */
+  /** The name that the model sees, if it differs from `name`. */
   readonly nameForModel?: string;
 }
 
 type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
-/** The folder in which attachments lie has a name for the application only. */
+/** Shown to the model in place of an attachment's real folder, which has an internal name. */
 const ATTACHMENT_FOLDERS = ['对话附件'];
-/** What a file that lies in no folder is told with, where it needs one. */
+/** Shown as the folder of a file that is directly in the workspace folder. */
 const TOP_FOLDER_NAME = '根目录';
-/** What a folder keeps where the file's own name leaves no room for it. */
+/** At least this many characters are left for the folders, however long the file name is. */
 const MIN_FOLDERS_LENGTH = 2;
-/** The same where all folders are told. */
+/** If all folders are shown, long ones may be shortened to this many characters. */
 const MIN_LENGTH_OF_EACH_FOLDER = 4;
 
-/** As it stands in lists. The whole name is masked before it is cut, so no part of a number is left at its end. */
+/**
+ * Masks sensitive data in the name and shortens the name. Masks first, because half a phone number wouldn't be
+ * recognized.
+ */
 export function formatNameForList(name: string): string {
   return cutText(redactSensitiveContent(removeFramingCharacters(name)).text, DISPLAY_NAME_MAX_LENGTH);
 }
@@ -43,7 +46,10 @@ export function formatNameForList(name: string): string {
 export const listNameOf = ({ name, nameForModel = name }: NamedFile): string =>
   formatNameForList(nameForModel);
 
-/** The files of a case, and what each of them or an attachment is called beside the others. Fails for a foreign case. */
+/**
+ * Lists the workspace's files. `namesOf` returns the name under which the model sees a file or an attachment. Throws if
+ * the owner has no workspace with this ID.
+ */
 export function listFilesWithNames(
   store: Pick<LinkedWorkspaceStore, 'listFiles'>,
   workspace: WorkspaceRequest,
@@ -52,7 +58,7 @@ export function listFilesWithNames(
     store.listFiles({ ...workspace, area, limit: MAX_LISTED_FILES }),
   );
   const files = areas.flat();
-  /** There may be more files than these. */
+  /** If a list has reached the limit, there may be more files. */
   const hasMoreFiles = areas.some(({ length }) => length >= MAX_LISTED_FILES);
   const comparedIds = new Set(hasMoreFiles ? files.map(({ id }) => id) : []);
   const distinctNameOf = createNameDistinguisher(files);
@@ -63,7 +69,10 @@ export function listFilesWithNames(
   return { files, hasMoreFiles, namesOf };
 }
 
-/** Any of the folders may name the client, so where there is little room, the longest are cut. */
+/**
+ * Adds all folders of a file to its name. If there isn't enough space, shortens the longest folders and leaves out no
+ * folder, because any of them may contain the client's name.
+ */
 function nameWithFolders(file: ListedFile): string {
   const folders = foldersOf(file).map(removeFramingCharacters);
   const availableLength = lengthLeftForFolders(file) - (folders.length - 1);
@@ -74,7 +83,10 @@ function nameWithFolders(file: ListedFile): string {
   return `${joinFolders(folders.map((folder) => cutInMiddle(folder, maxLength))) || TOP_FOLDER_NAME} ${file.name}`;
 }
 
-/** Names such as 远山公司诉张三 differ at their ends, others at their beginnings. */
+/**
+ * Keeps the beginning and the end, because similar names may differ in either part: 远山公司诉张三 and 远山公司诉李四 differ at the
+ * end.
+ */
 function cutInMiddle(folder: string, length: number): string {
   if (folder.length <= length) return folder;
   const half = (length - 1) / 2;
@@ -82,14 +94,17 @@ function cutInMiddle(folder: string, length: number): string {
 }
 
 interface FolderNode {
-  /** How many namesakes lie there and below. */
+  /** How many files with the same name are in this folder and its subfolders. */
   namesakeCount: number;
   readonly folders: Map<string, FolderNode>;
-  /** What each folder's name has for itself. Only long names need it. */
+  /** For each subfolder, the part of its name in which it differs from the others. Computed only for long names. */
   distinctParts?: ReadonlyMap<string, string>;
 }
 
-/** What to add to the record of a file that lies among these, or is attached beside them. */
+/**
+ * Returns a function that adds folders to a file's name if other files have the same name. For a unique name, that
+ * function returns an empty object.
+ */
 export function createNameDistinguisher(
   files: readonly ListedFile[],
 ): (file: ListedFile) => Pick<NamedFile, 'nameForModel'> {
@@ -116,12 +131,11 @@ export function createNameDistinguisher(
 
 const joinFolders = (folders: readonly string[]) => removeFramingCharacters(folders.join(' '));
 
-/** How much of its folders a file can be told with. */
 function lengthLeftForFolders({ name }: ListedFile): number {
   return Math.max(DISPLAY_NAME_MAX_LENGTH - 1 - sanitizeDisplayName(name).length, MIN_FOLDERS_LENGTH);
 }
 
-/** The cases against one company may begin alike, and cut at their ends they would read as one. */
+/** Leaves out the beginning that similar folder names share. For 远山公司诉张三 beside 远山公司诉李四, returns 张三. */
 function distinctPartOf({
   folder,
   parent,
@@ -133,7 +147,10 @@ function distinctPartOf({
   return parent.distinctParts.get(folder) || folder;
 }
 
-/** Among sorted names, none is more like one than its neighbours. */
+/**
+ * Maps each name to its end, after the beginning that it shares with another name. The names must be sorted: then it is
+ * enough to compare each name with the names before and after it.
+ */
 function findDistinctParts(names: readonly string[]): ReadonlyMap<string, string> {
   return new Map(
     names.map((name, index) => {
@@ -161,14 +178,17 @@ function countInFolder(nodes: Map<string, FolderNode>, name: string): FolderNode
   return node;
 }
 
-/** macOS writes accents as letters of their own. */
+/** Normalizes accents, because macOS stores them as separate characters. */
 const comparableName = ({ name }: ListedFile): string => formatNameForList(name).normalize();
 
-/** The folders around the file from the outermost in. */
+/** Returns the names of the file's folders, the outermost first. */
 const foldersOf = ({ area, relative_path }: ListedFile): readonly string[] =>
   area === SESSION_ATTACHMENT_AREA ? ATTACHMENT_FOLDERS : relative_path.split('/').slice(0, -1);
 
-/** Tells whether a file may be meant: by a part of its name, with any of its folders before it. */
+/**
+ * Returns a function that checks whether a file matches the query. The query may be any part of the file's name, or
+ * folders followed by the beginning of the name.
+ */
 export function createNameSearch(
   query: string,
   namesOf: (file: ListedFile) => Pick<NamedFile, 'nameForModel'>,
@@ -181,7 +201,7 @@ export function createNameSearch(
   return (file) => {
     const { nameForModel = file.name } = namesOf(file);
     const name = toSearchForm(file.name);
-    // Long folders are told in short.
+    // The model may have seen the folders in a shortened form, so this form is searched as well.
     const shortFolders = nameForModel.slice(0, -file.name.length);
     return [[shortFolders], [TOP_FOLDER_NAME, ...foldersOf(file)]].some((folders) =>
       matchesNameWithFolders(searchedName, name, folders.map(toSearchForm)),
@@ -189,10 +209,10 @@ export function createNameSearch(
   };
 }
 
-/** Names are told without brackets and slashes. */
+/** Removes brackets and slashes, because the model sees names without them. */
 const normalizeForSearch = (name: string) => removeFramingCharacters(normalizeName(name)).replaceAll(' ', '');
 
-/** Some of the folders may be left out. */
+/** The query may leave out some of the folders. */
 function matchesNameWithFolders(searchedName: string, name: string, folders: readonly string[]): boolean {
   if (name.includes(searchedName)) return true;
   for (let length = Math.min(searchedName.length - 1, name.length); length > 0; length -= 1) {

@@ -1,4 +1,4 @@
-// What the model gets to read, and the proxy on whose way it gets there: the folder's face to the rest of the host.
+// The exports of this folder: the texts that the model reads, and the proxy for the engine's model calls.
 
 export * from './attachedFiles.ts';
 export * from './contextStore.ts';

@@ -1,5 +1,5 @@
-// The numbers of identity and bank cards. People, forms and the ends of lines part them anywhere, so their check digits
-// tell them from figures that happen to stand beside each other.
+// Patterns for the numbers of identity cards and bank cards. Spaces, hyphens and line breaks may divide a number
+// anywhere. Check digits help to distinguish card numbers from other figures that stand side by side.
 import {
   areRoundFigures,
   behindName,
@@ -16,7 +16,10 @@ export const ID_NUMBER_SHAPES: readonly NumberShape[] = [
   { pattern: new RegExp(`(?<![\\dXx])${parted(ID_DIGITS)}(?![\\dXx])`, 'g'), isNumber: isIdNumber },
 ];
 
-/** In one piece its shape is enough, also where a line ends within it. More pieces could be a sum, a day and a sum. */
+/**
+ * Accepts a number that is undivided, or divided only by one line break. Other gaps may separate an amount from a date,
+ * so a number with gaps must pass further checks.
+ */
 function isIdNumber(match: string): boolean {
   const pieces = match.match(/[\dXx]+/g) ?? [];
   if (pieces.length <= 2 && gapsOf(match).length === 0) return true;
@@ -28,22 +31,28 @@ function isIdNumber(match: string): boolean {
 
 const LINE_END = /(?<!\n)[^\S\n]*\n(?!\n)[^\S\n]*/;
 
-/** What parts the digits, but for the end of a line. It doesn't matter how many blanks there are. */
+/** Returns what separates the digits. Ignores single line breaks, and treats several spaces as one. */
 const gapsOf = (match: string) =>
   (match.match(/[^\dXx]+/g) ?? []).map((gap) => gap.replace(LINE_END, '').replace(/ +/, ' ')).filter(Boolean);
 
-/** As in a row of a table. Who writes a number with hyphens does so throughout. */
+/**
+ * True if the digits are separated in different ways, as in a row of a table. Within one number, people use the same
+ * separator everywhere.
+ */
 const hasMixedGaps = (match: string) => new Set(gapsOf(match)).size > 1;
 
 const DAY_PATTERN = /(?<!\d)(?:19|20)\d\d([ -]?)(?:0[1-9]|1[0-2])\1(?:0[1-9]|[12]\d|3[01])(?!\d)/;
 
-/** Six digits stand before the day of birth. */
+/**
+ * True if the digits contain a date that isn't a date of birth. In an ID number, six digits come before the date of
+ * birth.
+ */
 function hasDayOfPayment(match: string): boolean {
   const day = match.search(DAY_PATTERN);
   return day >= 0 && match.slice(0, day).replace(/\D/g, '').length !== 6;
 }
 
-/** The digits of a province, and of a city in it. */
+/** An ID number begins with two digits for the province and two for the city, which can't be 00. */
 const REGION_DIGITS = /^(?:1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5]|71|8[1-3])(?!00)/;
 
 function hasIdCheckDigit(digits: string): boolean {
@@ -52,31 +61,34 @@ function hasIdCheckDigit(digits: string): boolean {
   return remainder === 1;
 }
 
-/** A comma behind four digits, or behind a number that follows one, begins the next cell of a CSV file. */
+/** The comma between two cells of a CSV file, after four digits or after a cell that contains only a card number. */
 const NEXT_CELL = '(?:\\d{4}|,[\\d\\s-]{18,24}),';
-/** Not within a sum such as 520,000 or 520.00 */
+/** A card number must not end inside an amount such as 520,000 or 520.00. */
 const NOT_WITHIN_SUM = `(?!\\d|,(?<!${NEXT_CELL})\\d{3}(?!\\d)|\\.\\d\\d)`;
-/** Behind another group of four, the next one is a figure. */
+/** If another group of four digits comes directly before, the digits are figures in a row and not a card number. */
 const NO_GROUP_BEFORE = '(?<!\\d|(?<!\\d)\\d{4}[ -])';
 const FIRST_GROUP = '[34569]\\d{3}';
-/** Files of Windows end their lines with two characters. */
 const GROUP_SEPARATOR = '(?:[ \\n-]|\\r\\n)';
-/** A sum may stand before the next card, also at the end of the line above. */
+/** If the next group begins with 62, a card number probably starts there, and the first group is an amount. */
 const NOT_BEFORE_CARD = `(?!${GROUP_SEPARATOR}62)`;
-/** "2024年" or "2024-05" behind sixteen digits, whose year would otherwise pass for a fifth group. */
+/**
+ * Matches before a date such as 2024年 or 2024-05. After 16 digits, the year would look like a fifth group of the card
+ * number.
+ */
 const BEFORE_DATE = '(?=[ -](?:19|20)\\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\\d)))';
 
 export const CARD_NUMBER_SHAPES: readonly NumberShape[] = [
-  // In groups of four, as on the card itself. Before two more groups these are figures.
+  // Four groups of four digits, as printed on a card. If two more groups follow, the digits are figures in a row.
   ...createCheckedShapes(
     [
       `${NO_GROUP_BEFORE}${FIRST_GROUP}${NOT_BEFORE_CARD}(?:${GROUP_SEPARATOR}${NOT_A_DATE}\\d{4}){3}`,
       `(?!${GROUP_SEPARATOR}\\d{4}${NOT_BEFORE_CARD}${GROUP_SEPARATOR}\\d{4}(?!\\d))`,
     ].join(''),
   ),
-  // One that begins with 62 may be parted anywhere. Later, as a group within another may begin so.
+  // A number that begins with 62 may have gaps anywhere. This shape comes second, because a group inside another card
+  // number may also begin with 62.
   ...createCheckedShapes(`(?<!\\d)${parted(`6 2(?: ${NOT_A_DATE}\\d){14}`)}`),
-  // One that is mistyped, or read wrongly from a scan. With hyphens it may begin with any digit.
+  // A number with a wrong check digit, from a typing mistake or a bad scan. With hyphens, it may begin with any digit.
   {
     pattern: new RegExp(
       [
@@ -89,7 +101,10 @@ export const CARD_NUMBER_SHAPES: readonly NumberShape[] = [
   },
 ];
 
-/** Of nineteen digits or sixteen: the check digit tells where the number ends and a sum begins. */
+/**
+ * Creates shapes for numbers of 19 and 16 digits. The check digit shows whether the last three digits belong to the
+ * card number or to an amount after it.
+ */
 function createCheckedShapes(sixteenDigits: string): NumberShape[] {
   return [parted('(?: \\d){3}'), ''].map((lastDigits) => ({
     pattern: new RegExp(sixteenDigits + lastDigits + NOT_WITHIN_SUM, 'g'),
@@ -97,13 +112,16 @@ function createCheckedShapes(sixteenDigits: string): NumberShape[] {
   }));
 }
 
-/** A number in one run may be anything, and one with a day in it is a row of a table. */
+/** Checks the check digit. Returns false for digits without gaps, which may be any number, and for rows of a table. */
 function isCheckedCard(match: string): boolean {
   const isRow = () => hasMixedGaps(match) || DAY_PATTERN.test(match) || areRoundFigures(match);
   return /\D/.test(match) && hasCardCheckDigit(match) && !isRow();
 }
 
-/** One that begins with 62 rarely is anything else. Others could be figures or years in a row, with blanks also columns. */
+/**
+ * Decides without the check digit. A number that begins with 62 is rarely anything but a card number. Other digits may
+ * be amounts, years or columns of a table.
+ */
 function isCardInGroups(groups: string): boolean {
   const { length } = groups.replace(/\D/g, '');
   if (length > 19) return false;
@@ -112,6 +130,7 @@ function isCardInGroups(groups: string): boolean {
   return length >= 13 && !areColumns && !hasTwoSums(groups) && !/^(?:19|20)\d\d-(?:19|20)/.test(groups);
 }
 
+/** True if two of the numbers end in 0, as amounts often do. */
 const hasTwoSums = (figures: string) => /\d0\D.*\d0(?!\d)/s.test(figures);
 
 function hasCardCheckDigit(match: string): boolean {

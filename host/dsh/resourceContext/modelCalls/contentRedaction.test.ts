@@ -30,24 +30,24 @@ const CASES: readonly (readonly [text: string, redacted: string])[] = [
   ['110105 19491231 002X；1101 0519 4912 3100 2x', '[已脱敏:身份证]；[已脱敏:身份证]'],
   ['１１０１０５１９４９１２３１００２Ｘ', '[已脱敏:身份证]'],
   ['100235 20230315 1500', '100235 20230315 1500'],
-  // Parted by the end of a line, by the boxes of a form, by the numbers of paragraphs.
+  // Numbers that are divided by a line break, by the boxes of a form, or by the number of a paragraph.
   ['张三11010519491\n231002X，1 | 110105 | 19491231 | 002X', '张三[已脱敏:身份证]，1 | [已脱敏:身份证]'],
   ['110105 1949\n[段12] 1231 002X', '[已脱敏:身份证]'],
   ['卡号6222 0212 3\n456 7894 1500元', '卡号[已脱敏:银行卡] 1500元'],
   ['联系电话：138001\n38000，手机号 150 1200 3450', '联系电话：[已脱敏:手机号]，手机号 [已脱敏:手机号]'],
   ['电　　话：138 001 38000', '电　　话：[已脱敏:手机号]'],
   ['电话：~~138 001 38000~~', '电话：~~[已脱敏:手机号]~~'],
-  // With a wrong digit, as scans have them.
+  // Numbers with a wrong digit, as in a bad scan.
   ['身份证号：110105 19491231 0021', '身份证号：[已脱敏:身份证]'],
   ['4367 4212 3456 7890，6222 0200 3450 7891', '[已脱敏:银行卡]，[已脱敏:银行卡]'],
-  // A card and what was paid with it.
+  // A card number followed by an amount.
   ['4367 4212\n3456 7896 1512，6222 0212 3456 7894 120,000', '[已脱敏:银行卡] 1512，[已脱敏:银行卡] 120,000'],
   ['4367 4212\r\n3456 7896 1512', '[已脱敏:银行卡] 1512'],
   [
     '4367 4212 3456 7890 520,000，6222 0212 3456 7890 520.00',
     '[已脱敏:银行卡] 520,000，[已脱敏:银行卡] 520.00',
   ],
-  // Figures that stand in a row: wages, an invoice with its day.
+  // Figures in a row that are not masked: wages, or the number and date of an invoice.
   ['5838 1275 2798 700，62813341 20250402', '5838 1275 2798 700，62813341 20250402'],
   ['150 1200 1350，6200 3300 4300 2800', '150 1200 1350，6200 3300 4300 2800'],
   ['340000 2015 06 30 1200，110105 20150630 1500', '340000 2015 06 30 1200，110105 20150630 1500'],
@@ -55,29 +55,33 @@ const CASES: readonly (readonly [text: string, redacted: string])[] = [
     '4512 3200 4810 5133，4312 4519 5123 6116 4520 4612',
     '4512 3200 4810 5133，4312 4519 5123 6116 4520 4612',
   ],
-  // Sums and the days on which they were paid, though region and check digit are right, and a number before a sum.
+  // Amounts and dates, which are not masked. The digits in the first line happen to form two valid ID numbers.
   ['134600 | 2017-04-28 | 1004，1105 20200512 2016 02', '134600 | 2017-04-28 | 1004，1105 20200512 2016 02'],
   ['13460020170428 6789', '13460020170428 6789'],
   ['6234 1200 4561 2017-04-28，150 1234 2017-04-28', '6234 1200 4561 2017-04-28，150 1234 2017-04-28'],
+  // ID numbers that are divided by a line break.
   ['110105-1949-12-\n31-002X，11010519491231\n0021', '[已脱敏:身份证]，[已脱敏:身份证]'],
-  // Cells of a CSV file, a card in the middle of which another could begin, and its like with hyphens.
+  // Card numbers in the cells of a CSV file.
   ['6222 0212 3456 7890,650\r\n6222 0212 3456 7890 123,6500', '[已脱敏:银行卡],650\r\n[已脱敏:银行卡],6500'],
   ['张三,6222 0212 3456 7890 123,742', '张三,[已脱敏:银行卡],742'],
+  // A card number in which one group begins with 62.
   ['6013 8264 6252 1137 092 26800', '[已脱敏:银行卡] 26800'],
-  // A sum before the next line's card.
+  // An amount directly before a card number in the next line.
   ['5883\n6217 0016 8648 5644', '5883\n[已脱敏:银行卡]'],
   ['4367 4258 5667 7644 1170\n6225 8843 7915 7715', '[已脱敏:银行卡] 1170\n[已脱敏:银行卡]'],
+  // With hyphens, a card number may begin with any digit. Years and round figures are not masked.
   ['1234-5678-9012-3456，2019-2020-2021-2022', '[已脱敏:银行卡]，2019-2020-2021-2022'],
   ['1230-5670-9012-3456，1234 5678 9012 3456', '1230-5670-9012-3456，1234 5678 9012 3456'],
-  // Telephones that were bought.
+  // A purchase of 15 mobile phones is not masked, but a phone number is.
   ['手机 | 15 | 2999 | 44985，手机 1 3 8 0 0 1 3 8 0 0 0', '手机 | 15 | 2999 | 44985，手机 [已脱敏:手机号]'],
+  // Digits inside file IDs and hashes are not masked.
   [`lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`, `lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`],
   [`sha256:${HEX_WITH_PHONE.repeat(2)}`, `sha256:${HEX_WITH_PHONE.repeat(2)}`],
   [`sha256=${HEX_WITH_PHONE.repeat(2)}`, `sha256=${HEX_WITH_PHONE.repeat(2)}`],
   [`id_${HEX_WITH_PHONE}`, `id_a[已脱敏:手机号]b${'c'.repeat(19)}`],
 ];
 
-test('what identifies people and accounts is masked, and nothing else', () => {
+test('email addresses and the numbers of phones, ID cards and bank cards are masked, but similar figures are not', () => {
   for (const [text, redacted] of CASES) {
     const result = redactSensitiveContent(text);
     assert.equal(result.text, redacted);
@@ -92,14 +96,14 @@ test('what identifies people and accounts is masked, and nothing else', () => {
   assert.equal(redactSensitiveContent(null).text, '');
 });
 
-test('long runs of one kind take linear time', () =>
+test('the time grows only linearly with the text', () =>
   assertLinearInRuns(
     ['a', '@', 'a@', 'a.', '1', '1 ', '1234 ', '6 2 ', 'a@b.'],
     300_000,
     redactSensitiveContent,
   ));
 
-test('a fault inside a detector gives an error and no text', (t) => {
+test('if masking fails, an error is thrown and no text is returned', (t) => {
   t.mock.method(String.prototype, 'replace', () => {
     throw new RangeError('fault');
   });

@@ -1,5 +1,5 @@
-// Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
-// in it raises an error and gives no text at all.
+// Masks phone numbers, email addresses, ID numbers and bank card numbers in texts for the model. If an error occurs,
+// throws instead of returning a text that may not be fully masked.
 import {
   MOBILE_NUMBER_SHAPES,
   maskNumbers,
@@ -17,7 +17,10 @@ export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
 
 export type RedactionKind = keyof typeof DSH_REDACTION_PLACEHOLDERS;
 
-/** Whether it holds what the model reads, and so writes, in place of a person's numbers. */
+/**
+ * True if the content contains a placeholder for masked data. The model sees only the placeholders, so it may copy them
+ * into the texts that it writes.
+ */
 export function hasPlaceholder(content: string | Buffer): boolean {
   return Object.values(DSH_REDACTION_PLACEHOLDERS).some((placeholder) => content.includes(placeholder));
 }
@@ -35,7 +38,7 @@ export class MorvelinRedactionError extends Error {
   }
 }
 
-/** In the order in which they are looked for, each in what the one before has left. */
+/** The kinds are masked in this order. Digits that are masked as one kind can't match a later kind. */
 const SHAPES_BY_KIND: readonly (readonly [RedactionKind, readonly NumberShape[]])[] = [
   ['id-card', ID_NUMBER_SHAPES],
   ['mobile', MOBILE_NUMBER_SHAPES],
@@ -60,7 +63,7 @@ export function redactSensitiveContent(content: unknown): RedactionResult {
     }
   }
   try {
-    // Splitting at a captured group leaves the references at the odd places.
+    // The pattern has a capture group, so `split` also returns the file references, at odd indexes.
     const pieces = source.split(FILE_REFERENCE);
     for (let index = 0; index < pieces.length; index += 2) {
       currentKind = 'email';
@@ -78,7 +81,10 @@ export function redactSensitiveContent(content: unknown): RedactionResult {
 
 const LOCAL_PART_CHARACTER = /[A-Za-z0-9._%+-]/;
 
-/** Looks at each "@" and extends to both sides: a pattern would try every start in a long run of letters. */
+/**
+ * Finds each "@" and then the address around it. A regular expression would be slow on a long row of letters, because
+ * it would try to start at each of them.
+ */
 function maskEmailAddresses(text: string, mask: () => string): string {
   let output = '';
   let copiedUpTo = 0;
@@ -93,7 +99,10 @@ function maskEmailAddresses(text: string, mask: () => string): string {
   return output + text.slice(copiedUpTo);
 }
 
-/** Length of the longest domain that begins here and ends in a label of letters; 0 where there is none. */
+/**
+ * Returns the length of the domain that begins at `from`, or 0 if there is none. A domain ends with at least two
+ * letters after a dot.
+ */
 function measureDomain(text: string, from: number): number {
   const [candidate] = /^[A-Za-z0-9.-]*/.exec(text.slice(from)) as RegExpExecArray;
   let readLength = 0;

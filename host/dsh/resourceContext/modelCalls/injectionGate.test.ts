@@ -12,7 +12,7 @@ import {
 const NO_COUNTS = { injected: 0, denied: 0, redaction_failed: 0, stale: 0, partial: 0 };
 const consentingSource: WorkspaceAiReadSource = { aiReadFor: () => true };
 
-test('without a clear yes of the user, no content goes out', () => {
+test('file content is sent only if the user has clearly allowed it', () => {
   const throwError = () => {
     throw new Error('no settings');
   };
@@ -32,7 +32,7 @@ test('without a clear yes of the user, no content goes out', () => {
   assert.deepEqual(consumeInjectionTerminals('s1'), NO_COUNTS);
 });
 
-test('with consent the text is redacted; a marker counts once until the counts are taken', (t) => {
+test('allowed text is masked, and a marker is counted only once until the counts are reset', (t) => {
   t.after(registerSharedWorkspaceAiReadSource(consentingSource));
   const prepared = prepareWorkspaceInjectionForModel('电话13800138000', 's1');
   assert.equal(prepared.text, '电话[已脱敏:手机号]');
@@ -48,7 +48,7 @@ test('with consent the text is redacted; a marker counts once until the counts a
   assert.deepEqual(consumeInjectionTerminals('s1'), { ...NO_COUNTS, injected: 1 });
 });
 
-test('a redaction that fails is counted and gives no text', (t) => {
+test('if masking fails, the failure is counted and no text is returned', (t) => {
   t.after(registerSharedWorkspaceAiReadSource(consentingSource));
   t.mock.method(String.prototype, 'replace', () => {
     throw new Error('fault');

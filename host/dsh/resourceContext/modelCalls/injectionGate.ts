@@ -1,5 +1,5 @@
-// The last step before workspace and document content reaches the model: the user's consent, then redaction.
-// What was withheld is counted for each session, so that a turn that went without it is not shown as complete.
+// The last check before text from case files is sent to the model: the user must have allowed it, and sensitive data is
+// masked. Counts for each session what was withheld, so that an incomplete answer isn't shown as complete.
 import { createSlot } from '../../../common/sharedSlot.ts';
 import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type RedactionKind, redactSensitiveContent } from './contentRedaction.ts';
@@ -16,7 +16,7 @@ const aiReadSource = createSlot<WorkspaceAiReadSource>('last');
 export const registerSharedWorkspaceAiReadSource = aiReadSource.register;
 export const getSharedWorkspaceAiReadSource = aiReadSource.get;
 
-/** No source, and one that fails, count as consent withheld. */
+/** Returns false if the user's choice is unknown or can't be read. */
 export function isAiReadAuthorizedForSession(sessionId: string | null): boolean {
   try {
     return aiReadSource.get()?.aiReadFor(sessionId) === true;
@@ -25,7 +25,7 @@ export function isAiReadAuthorizedForSession(sessionId: string | null): boolean 
   }
 }
 
-/** A marker in a model call: its token, and which of that token's occurrences in the call it is. */
+/** A marker in a model call. The same token may occur several times in a call: `occurrence` is 1 for the first time. */
 export interface MarkerOccurrence {
   readonly token: string;
   readonly occurrence: number;
@@ -39,7 +39,10 @@ export type PreparedInjection =
       readonly appliedCounts: Readonly<Record<RedactionKind, number>>;
     };
 
-/** Counts every call, or with `marker` each outcome of that marker once until the counts are taken. */
+/**
+ * Masks sensitive data in the text, or returns a notice for the model if the user doesn't allow it to read the text.
+ * Counts the outcome for the session. With `marker`, the same outcome of a marker is counted only once.
+ */
 export function prepareWorkspaceInjectionForModel(
   injection: string,
   sessionId: string | null,
@@ -66,7 +69,10 @@ export type InjectionTerminalSummary = Readonly<Record<InjectionTerminalKind, nu
 
 interface SessionTerminals {
   readonly summary: Record<InjectionTerminalKind, number>;
-  /** Markers counted already: every model call carries the whole conversation and swaps them all again. */
+  /**
+   * Markers that were already counted. Each model call contains the whole conversation, so its markers are replaced
+   * every time.
+   */
   readonly countedMarkers: Set<string>;
 }
 
@@ -78,7 +84,8 @@ export function noteInjectionTerminal(
   marker?: MarkerOccurrence,
 ): void {
   if (!sessionId) return;
-  // What a sub-agent had to do without is missing in the answer that takes over its conclusion.
+  // Count a sub-agent's texts for the session that started the sub-agent: if a text was withheld, the answer of that
+  // session is incomplete.
   const askingSessionId = askingSessionOf(sessionId);
   const terminals = terminalsBySession.get(askingSessionId) ?? {
     summary: { ...NO_TERMINALS },
@@ -93,7 +100,7 @@ export function noteInjectionTerminal(
   terminals.summary[kind] += 1;
 }
 
-/** The session's counts, which begin again at zero. */
+/** Returns the session's counts and resets them to 0. */
 export function consumeInjectionTerminals(sessionId: string): InjectionTerminalSummary {
   const summary = terminalsBySession.get(sessionId)?.summary ?? { ...NO_TERMINALS };
   terminalsBySession.delete(sessionId);

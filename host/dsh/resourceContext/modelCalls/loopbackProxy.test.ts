@@ -38,7 +38,7 @@ interface GatewayCall {
   readonly size: number;
 }
 
-/** A proxy in front of a gateway that notes what reaches it and answers as told. */
+/** Starts a test gateway and a proxy in front of it. The gateway records each request and responds with `answer`. */
 async function startProxy(t: TestContext, answer: GatewayAnswer = (response) => response.end('ok')) {
   const calls: GatewayCall[] = [];
   const gateway = createLoopbackServer({
@@ -87,21 +87,20 @@ async function sendRequest(
   return { status: answer.statusCode, headers: answer.headers, body: text };
 }
 
-/** Lets the event loop turn until the condition holds. */
 async function waitUntil(condition: () => boolean): Promise<void> {
   while (!condition()) await new Promise(setImmediate);
 }
 
 const codeOf = (answer: Answer) => `${answer.status} ${JSON.parse(answer.body).error.code}`;
 
-/** A prompt with a file, and the model call that the engine makes of it. */
+/** Returns a prompt with an attached file, and the body of the engine's model call for this prompt. */
 function promptWithFile(content: string) {
   const prompt = createTestPrompt('r1', createTestFile(1, { content }));
   const messages = [{ role: 'user', content: `请看附件\n${prompt.markerLines[0]}` }];
   return { prompt, call: JSON.stringify({ messages }) };
 }
 
-test('an attached file reaches the model masked, in its frame, and the same way each time', async (t) => {
+test('every model call contains the same masked text of the attached file', async (t) => {
   const { url, calls, contextStore, log } = await startProxy(t);
   const { prompt, call } = promptWithFile('张三，电话13800138000');
   // A prompt that waits in the queue keeps its file when the turn before it ends.
@@ -120,7 +119,7 @@ test('an attached file reaches the model masked, in its frame, and the same way 
   assert.equal(log().at(-1), 'info proxy POST /chat/completions -> 200 bytes=2 injected=yes');
 });
 
-test('when redaction fails the gateway sees nothing', async (t) => {
+test('if masking fails, nothing is sent to the gateway', async (t) => {
   const { url, calls, contextStore, log } = await startProxy(t);
   const { prompt, call } = promptWithFile('引发故障的正文');
   contextStore.register(prompt);
@@ -139,7 +138,7 @@ test('when redaction fails the gateway sees nothing', async (t) => {
   assert.equal(log().at(-1), 'warn proxy POST /chat/completions failed (fail-closed 502 redaction)');
 });
 
-test('a model call goes on as it came, without what concerns the connection only', async (t) => {
+test('a model call and its response are forwarded without the headers of the connection', async (t) => {
   const { url, calls } = await startProxy(t, (response) => {
     response.writeHead(201, { 'Content-Length': 2, 'X-Id': '7', 'Keep-Alive': 'timeout=9' }).end('ok');
   });
@@ -165,7 +164,7 @@ test('a model call goes on as it came, without what concerns the connection only
   assert.doesNotMatch(sent, /trailers/);
 });
 
-test('a body of 32 MiB passes, one more byte is refused, and the next request works', async (t) => {
+test('a body of 32 MiB is accepted, a larger one is refused, and the next request still works', async (t) => {
   const { url, calls } = await startProxy(t);
   const limit = 33_554_432;
   assert.equal((await sendRequest(`${url}/chat/completions`, {}, Buffer.alloc(limit))).status, 200);
@@ -177,7 +176,7 @@ test('a body of 32 MiB passes, one more byte is refused, and the next request wo
   assert.equal((await sendRequest(`${url}/chat/completions`)).status, 200);
 });
 
-test('an answer arrives as it is written, and one that breaks off does not look whole', async (t) => {
+test('a response is forwarded while it arrives, and the engine notices if it is incomplete', async (t) => {
   let gateway: ServerResponse | undefined;
   const { url } = await startProxy(t, (response) => {
     gateway = response;
@@ -193,7 +192,7 @@ test('an answer arrives as it is written, and one that breaks off does not look 
   assert.equal(answer.complete, false);
 });
 
-test('an engine that hangs up does not hold up the rest of its answer', async (t) => {
+test('if the engine closes the connection, the proxy still reads the rest of the response', async (t) => {
   const { url, log } = await startProxy(t, (response) => response.end(Buffer.alloc(20_000_000)));
   const call = request(`${url}/chat/completions`, { method: 'POST' }).end();
   call.on('error', () => {});
@@ -204,7 +203,7 @@ test('an engine that hangs up does not hold up the rest of its answer', async (t
   assert.equal(log().at(-1), 'info proxy POST /chat/completions -> 200 bytes=20000000 injected=no');
 });
 
-test('a gateway that cannot be reached gives 502', async (t) => {
+test('if the gateway cannot be reached, the proxy responds with 502', async (t) => {
   const logger = createBoundedLogger();
   const proxy = createDshLoopbackProxyForGatewayRoute({ baseURL: 'http://127.0.0.1:1' }, { logger });
   t.after(() => proxy.stop());
@@ -217,14 +216,14 @@ test('a gateway that cannot be reached gives 502', async (t) => {
 
 const reasonToSkip = process.platform !== 'linux' && 'this system has one loopback address only';
 
-test('a peer with another loopback address is refused', { skip: reasonToSkip }, async (t) => {
+test('a request from another loopback address is refused', { skip: reasonToSkip }, async (t) => {
   const { url } = await startProxy(t);
   const options = { headers: BEARER, localAddress: '127.0.0.2' };
   const answer = await sendRequest(`${url}/morvelin/tools/kb.search`, options);
   assert.equal(codeOf(answer), '403 MORVELIN_PROXY_LOOPBACK_ONLY');
 });
 
-test('any path but the known ones is refused', async (t) => {
+test('requests to unknown paths are refused', async (t) => {
   const { url, log } = await startProxy(t);
   for (const path of ['/chat/completions/', '/v1/chat/completions', '/morvelin/tools/kb.search/']) {
     assert.equal(codeOf(await sendRequest(`${url}${path}`)), '404 MORVELIN_PROXY_PATH_NOT_ALLOWED');
@@ -232,7 +231,7 @@ test('any path but the known ones is refused', async (t) => {
   assert.equal(log().at(-1), 'warn proxy rejected non-gateway path: POST /morvelin/tools/kb.search/');
 });
 
-test('each tool route checks method, bearer and service, in this order', async (t) => {
+test('each tool route checks the method, then the secret, then whether its service is available', async (t) => {
   const { url } = await startProxy(t);
   assert.notEqual(TOOL_ROUTES.size, 0);
   for (const path of TOOL_ROUTES.keys()) {
@@ -252,7 +251,7 @@ test('each tool route checks method, bearer and service, in this order', async (
   }
 });
 
-test('a tool call reaches its service, whose answer is written as it is', async (t) => {
+test('a tool call reaches its service, and the response is returned unchanged', async (t) => {
   const { url, log } = await startProxy(t);
   const echo = async (call: ToolEndpointRequest) => ({
     status: 418,
@@ -281,7 +280,7 @@ test('a tool call reaches its service, whose answer is written as it is', async 
   assert.equal(codeOf(await callTool('kb.search')), '502 MORVELIN_PROXY_UPSTREAM_UNAVAILABLE');
 });
 
-test('a service learns within a second that its caller has hung up', async (t) => {
+test('a service can see that the engine has closed the connection', async (t) => {
   const { url } = await startProxy(t);
   const started = Promise.withResolvers<() => boolean>();
   const finish = Promise.withResolvers<void>();
@@ -303,7 +302,7 @@ test('a service learns within a second that its caller has hung up', async (t) =
   finish.resolve();
 });
 
-test('what belongs to a turn is read only once the turn is known, and for nobody who has hung up', async (t) => {
+test('a request waits until the host knows its turn, and is dropped if it is cancelled while it waits', async (t) => {
   const { url, calls, contextStore } = await startProxy(t);
   const { prompt, call: callWithFile } = promptWithFile('合同');
   contextStore.register(prompt);

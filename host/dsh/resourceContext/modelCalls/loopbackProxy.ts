@@ -1,5 +1,5 @@
-// The HTTP server through which the engine reaches the outside: its tool calls end at the host's own services,
-// its model calls are rewritten and go on to the model gateway. Nothing that fails on the way is let through.
+// The HTTP server for the engine's tool calls and model calls. Tool calls are answered by the host's services. Model
+// calls are rewritten and forwarded to the model gateway. If the rewriting fails, nothing is forwarded.
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import https from 'node:https';
 import { withoutTrailing } from '../../../../src/services/dsh/text.ts';
@@ -27,7 +27,7 @@ export { bearerMatches, isLoopbackAddress } from '../../../common/loopbackServer
 
 export const MAX_REQUEST_BYTES = 32 * 1024 * 1024;
 export const DEFAULT_ALLOWED_PATHS: readonly string[] = ['/chat/completions'];
-/** Headers that concern one connection only; neither direction passes them on. */
+/** Headers that concern only one connection. They aren't forwarded to the gateway or back to the engine. */
 const HOP_BY_HOP_HEADERS = new Set([
   'connection',
   'keep-alive',
@@ -55,7 +55,7 @@ export interface UpstreamAnswer {
   readonly stream: AsyncIterable<Uint8Array>;
 }
 
-/** Resolves once the head of the answer has arrived. */
+/** Sends a request to the gateway. Resolves when the status and the headers of the response have arrived. */
 export type UpstreamTransport = (
   url: string,
   request: {
@@ -69,14 +69,15 @@ export interface DshLoopbackProxyOptions {
   readonly targetBaseUrl: string;
   readonly logger?: BoundedLogger;
   readonly contextStore?: ResourceContextStore;
-  /** Without it there are no tool routes. */
+  /** The secret that the engine sends with tool calls. If there is no secret, the proxy has no tool routes. */
   readonly workspaceToolSecret?: string | null;
   readonly transport?: UpstreamTransport;
   readonly allowedPaths?: readonly string[];
   readonly createServerFn?: CreateServer;
   /**
-   * Told when the model gateway answers 401: it may take the engine's credential no longer. Any program on this
-   * computer can call, so what the call carried as "authorization" goes along.
+   * Called when the model gateway answers 401, because the engine's credential may have become invalid. Gets the
+   * request's "authorization" header: any program on this computer can send requests, so the credential in it may not
+   * be the engine's.
    */
   readonly onCredentialRefused?: (authorization: string | undefined) => void;
 }
@@ -126,7 +127,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     const body = await readBody(request, MAX_REQUEST_BYTES);
     if (body === null) return sendJson(response, 413, buildErrorBody('MORVELIN_PROXY_BODY_TOO_LARGE'));
     await waitForTurnNews(() => sessionsOf(body, contextStore));
-    // It may have been cancelled meanwhile, and would still cost the user something.
+    // The engine may have cancelled the request in the meantime. Handling it would still cost the user money.
     if (request.socket.destroyed) return;
     if (toolRoute) return toolRoute(request, response, body, workspaceToolSecret as string, logger);
     await forward(path, request, response, body);
@@ -159,7 +160,6 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
   return { ...server, target: () => target };
 }
 
-/** The proxy of a model route, as the engine's supervisor builds it. */
 export function createDshLoopbackProxyForGatewayRoute(
   route: Pick<ModelGatewayRoute, 'baseURL'>,
   extras: Pick<DshLoopbackProxyOptions, 'logger' | 'workspaceToolSecret' | 'onCredentialRefused'> = {},
@@ -167,7 +167,7 @@ export function createDshLoopbackProxyForGatewayRoute(
   return createDshLoopbackProxy({ targetBaseUrl: route.baseURL, ...extras });
 }
 
-/** Header names keep the form in which they came; repeated headers become one. */
+/** Returns the headers to forward. Keeps upper and lower case in their names, and joins repeated headers into one. */
 function forwardedHeaders(rawHeaders: readonly string[]): Record<string, string> {
   const headers = new Map<string, { readonly name: string; value: string }>();
   for (let index = 0; index < rawHeaders.length; index += 2) {
@@ -181,7 +181,7 @@ function forwardedHeaders(rawHeaders: readonly string[]): Record<string, string>
   return Object.fromEntries([...headers.values()].map(({ name, value }) => [name, value]));
 }
 
-/** Streams the gateway's answer to the engine, each chunk as it comes, and gives the number of its bytes. */
+/** Sends the gateway's response to the engine, chunk by chunk. Returns the number of bytes. */
 async function streamAnswer(answer: UpstreamAnswer, response: ServerResponse): Promise<number> {
   const headers = Object.entries(answer.headers).filter(
     ([name, value]) =>
@@ -200,7 +200,7 @@ async function streamAnswer(answer: UpstreamAnswer, response: ServerResponse): P
   return bytes;
 }
 
-/** Waits where the engine reads more slowly than the gateway writes, but not for one that has hung up. */
+/** Writes a chunk. If the engine reads too slowly, waits until it has caught up or closed the connection. */
 async function writeChunk(response: ServerResponse, chunk: Uint8Array): Promise<void> {
   if (response.destroyed || response.write(chunk)) return;
   await new Promise<void>((resolve) => {
@@ -212,7 +212,10 @@ async function writeChunk(response: ServerResponse, chunk: Uint8Array): Promise<
   });
 }
 
-/** An answer that has begun ends without its closing chunk, so that a part of it cannot pass for the whole. */
+/**
+ * Responds with an error. If a part of the response was already sent, closes the connection without the closing chunk,
+ * so that the engine sees that the response is incomplete.
+ */
 function failClosed(response: ServerResponse, body: string): void {
   if (!response.headersSent) {
     sendJson(response, 502, body);

@@ -15,7 +15,7 @@ type Messages = readonly unknown[];
 const contextStore = createResourceContextStore();
 const workspaceReadStore = createWorkspaceReadTokenStore();
 
-/** The rewritten messages, or null when the call goes on as it came. */
+/** Returns the rewritten messages, or null if the call isn't changed. */
 function rewrite(messages: Messages): Messages | null {
   const body = Buffer.from(JSON.stringify({ model: 'm', messages, stream: true }));
   const rewritten = mutateChatCompletionsBody(body, contextStore, workspaceReadStore);
@@ -25,14 +25,14 @@ function rewrite(messages: Messages): Messages | null {
   return call.messages;
 }
 
-/** Registers a prompt with one file and gives its marker line. */
+/** Registers a prompt with one file and returns the file's marker line. */
 function registerFile(digit: number, content = '正文'): string {
   const prompt = createTestPrompt(`r${digit}`, createTestFile(digit, { content }));
   contextStore.register(prompt);
   return prompt.markerLines[0] as string;
 }
 
-/** A marker of the family whose text is kept for session "s1". */
+/** Stores a text for session "s1" and returns a marker of the given family for it. */
 function registerMarker(family: 'workspaceRead' | 'documentTool' | 'webSearch', injection: string): string {
   const { createToken, formatMarker } = MARKER_TOKENS[family];
   const marker = formatMarker(createToken());
@@ -50,7 +50,7 @@ function registerMarker(family: 'workspaceRead' | 'documentTool' | 'webSearch', 
   return marker;
 }
 
-test('markers of tools become their texts, literally, and file content only with consent', (t) => {
+test('tool markers are replaced with their exact texts, but file content only if the user allows it', (t) => {
   const readMarker = registerMarker('workspaceRead', '电话13800138000，价格 $& 元');
   const documentMarker = registerMarker('documentTool', '文档正文');
   const searchMarker = registerMarker('webSearch', '$1 13800138000');
@@ -74,11 +74,11 @@ test('markers of tools become their texts, literally, and file content only with
   ];
   assert.deepEqual(rewrite(messages), expected);
   assert.deepEqual(rewrite(messages), expected);
-  // Two calls with the same three markers.
+  // Both calls contain the same three markers, so each marker is counted once.
   assert.equal(consumeInjectionTerminals('s1').injected, 3);
 });
 
-test('a marker without its text becomes a placeholder, one that is malformed stays', () => {
+test('a marker whose text is missing becomes a placeholder, and a malformed marker stays unchanged', () => {
   const hex = '0123456789abcdef01234567';
   const malformedMarker = `[morvelin-web-search wst_${hex.toUpperCase()}]`;
   assert.deepEqual(
@@ -88,7 +88,7 @@ test('a marker without its text becomes a placeholder, one that is malformed sta
   assert.equal(rewrite([{ role: 'tool', content: malformedMarker }]), null);
 });
 
-test('attached files go to the newest message that has them, and their markers go from all', () => {
+test('the newest message with files gets their text, and the file markers are removed from all messages', () => {
   const olderMarker = registerFile(1);
   const newerMarker = registerFile(2, '张三 a@b.com');
   const block = contextStore
@@ -131,7 +131,7 @@ test('attached files go to the newest message that has them, and their markers g
   ]);
 });
 
-test('a request for a title loses the markers of files and nothing else', () => {
+test('only the file markers are removed from a request for a title', () => {
   const marker = registerFile(3);
   const toolMarker = registerMarker('webSearch', '结果');
   const createTitleRequest = (quoted: string) => [
@@ -144,14 +144,14 @@ test('a request for a title loses the markers of files and nothing else', () => 
   );
   assert.equal(rewrite(createTitleRequest(JSON.stringify([{ text: '借款' }]))), null);
   assert.equal(rewrite(createTitleRequest(`[${marker}`)), null);
-  // With a second message of the user it is a conversation like any other.
+  // With a second user message, this is an ordinary conversation and not a request for a title.
   assert.notEqual(
     rewrite([...createTitleRequest(JSON.stringify([{ text: marker }])), { role: 'user', content: '' }]),
     null,
   );
 });
 
-test('a body that is no conversation goes on as it came', () => {
+test('a body without a conversation is not changed', () => {
   const marker = registerFile(4);
   for (const body of [
     '',

@@ -1,6 +1,6 @@
-// Rewrites the engine's model calls on their way to the gateway: markers of tool results become the texts that
-// they stand for, and the user's message gets the text of its attached files. Every call carries the whole
-// conversation, so each one is rewritten afresh and nothing is remembered between them.
+// Rewrites the engine's model calls before they are sent to the gateway. Replaces the markers of tool results with
+// their texts, and adds the text of attached files to the user's message. Each call contains the whole conversation, so
+// every call is rewritten from the beginning.
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import {
   containsDurableResourceMarkerToken,
@@ -23,7 +23,9 @@ type Message = Record<string, unknown>;
 type ModelCall = Readonly<Record<string, unknown>> & { readonly messages: readonly unknown[] };
 export type OccurringFamilies = Readonly<Partial<Record<MarkerFamilyName, boolean>>>;
 
-/** The new body, or null when the call goes on as it came. Throws when redaction fails: then nothing may go. */
+/**
+ * Returns the new body, or null if the call needs no change. Throws if masking fails: then the call must not be sent.
+ */
 export function mutateChatCompletionsBody(
   body: Buffer,
   contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
@@ -57,7 +59,10 @@ export function mutateChatCompletionsBody(
   return hasToolMarkers ? buildBody(messages) : null;
 }
 
-/** A tool call names its session. One to the model doesn't, and concerns those whose texts it will be filled with. */
+/**
+ * Returns the sessions to which a request from the engine belongs. A tool call contains its session ID. A model call
+ * doesn't, so its sessions are found through the markers in it.
+ */
 export function sessionsOf(
   body: Buffer,
   contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
@@ -79,7 +84,7 @@ function parseCall(text: string): ModelCall | null {
   return { ...call, messages: call.messages };
 }
 
-/** Each message by itself: as one text, a long conversation takes much longer to become bytes. */
+/** Converts each message separately. Converting a long conversation as one string would take much longer. */
 function toBytes(call: ModelCall): Buffer {
   const pieces: Buffer[] = [];
   const write = (text: string) => pieces.push(Buffer.from(text));
@@ -104,9 +109,12 @@ function hasRole(message: unknown, role: string): message is Message {
   return isRecord(message) && message.role === role;
 }
 
-// Title requests
+// Requests for the title of a conversation
 
-/** Null for any other request. Attached files must not decide the title, so their markers go. */
+/**
+ * Removes the markers of attached files from a request for a title, so that they don't influence the title. Returns
+ * null if the request isn't for a title.
+ */
 export function sanitizeTitleGenerationMessages(
   messages: readonly unknown[],
 ): { readonly messages: unknown[]; readonly changed: boolean } | null {
@@ -126,7 +134,10 @@ export function sanitizeTitleGenerationMessages(
   };
 }
 
-/** The quoted list without the markers in its texts; null when it can't be read or holds none. */
+/**
+ * Removes the markers from the texts in a JSON list of messages. Returns null if the list is invalid or nothing
+ * changes.
+ */
 function stripQuotedMessages(json: string): string | null {
   const quotedMessages = parseJson(json);
   if (!Array.isArray(quotedMessages)) return null;
@@ -153,7 +164,10 @@ function createOccurrenceCounter(): OccurrenceCounter {
   };
 }
 
-/** Without `nextOccurrence`, each text put in place counts for its session every time. */
+/**
+ * Replaces the markers of one family in a text. Without `nextOccurrence`, a marker is counted for its session each time
+ * it is replaced.
+ */
 type Substitution = (
   text: string,
   store?: Pick<MarkerTokenStore, 'lookup'>,
@@ -187,7 +201,10 @@ export const {
   skillLoad: substituteSkillLoadMarkersInText,
 } = SUBSTITUTIONS;
 
-/** The families go one after the other, each over what the one before has left. */
+/**
+ * Replaces one family of markers after another. A marker inside an inserted text is also replaced if its family comes
+ * later.
+ */
 export function substituteMarkersInMessage(
   message: Message,
   occurringFamilies: OccurringFamilies,
@@ -206,7 +223,10 @@ export function substituteMarkersInMessage(
 
 // Attached files
 
-/** Null when no message's files are known, or nothing is left of their text: then the markers stay as well. */
+/**
+ * Adds the text of attached files to the newest message whose files are known, and removes the files' markers from all
+ * user messages. Returns null if there is no text to add. Then the markers must stay.
+ */
 function appendAttachedFiles(
   messages: readonly unknown[],
   contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
@@ -227,7 +247,10 @@ function appendAttachedFiles(
   return null;
 }
 
-/** Markers that stay hold their files' names, in a code that anybody can read. Null when no name has to be masked. */
+/**
+ * Masks sensitive data in the file names inside markers. The names are encoded, but anybody can decode them. Returns
+ * null if no name had to be masked.
+ */
 function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
   let hasMaskedName = false;
   const maskName = (name: string) => {
@@ -254,7 +277,7 @@ export function sanitizeUserMessage(message: Message): Message {
 
 export const stripMarkerLines = stripDurableResourceMarkerTokens;
 
-// Texts of a message: its content, or the text parts of a content that is a list
+// Texts of a message: its content is either a string or a list of parts
 
 interface TextPart {
   readonly type: 'text';

@@ -1,8 +1,8 @@
-// For tests: a prompt with one attached file, as the context store takes it.
+// Creates prompts with an attached file for tests.
 import { type AttachedFile, buildResourceTurnContext } from '../attachedFiles.ts';
 import type { ResourceContext } from '../contextStore.ts';
 
-/** `digit`, of which ids and hash are made, tells one file from another. */
+/** Use a different `digit` for each file: the file's IDs, hash, name and text are made from it. */
 export function createTestFile(digit: number, changes: Partial<AttachedFile> = {}): AttachedFile {
   const id = String(digit).repeat(32);
   return {
