@@ -1,5 +1,5 @@
-// The agent bridge: answers the page's requests to the local agent, starts its turns, and streams to the page what
-// comes of them. Built once by the shell, it lives as long as the process.
+// The agent bridge connects the page with the local agent: it answers the page's requests, starts turns, and sends the
+// page the events of running turns. The application creates one bridge when it starts.
 import { DSH_BRIDGE_CHANNELS, type DshBridgeResult } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller } from '../common/callerCheck.ts';
 import { createBridge } from './ipcBridge/assembly.ts';
@@ -25,7 +25,7 @@ export function createDshIpcBridge(deps: DshIpcBridgeDeps, makeParts?: MakeBridg
   return {
     dispatch: handleRequest,
     registry: bridge.registry,
-    /** Ends what is live. Requests are still answered afterwards and may begin anew. */
+    /** Ends all subscriptions and streams. Later requests are still answered, and can open new streams. */
     dispose(): void {
       stopWatching(bridge);
       bridge.parts.decisions?.teardownEventsStream();

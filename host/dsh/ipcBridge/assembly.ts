@@ -1,5 +1,5 @@
-// Builds a bridge: the few things that must exist from the start, and the places for the rest. Nothing is read,
-// started or asked for here; that happens at the first use.
+// Creates the bridge's state and connects the bridge with the rest of the host. The service for the agent's files is
+// created later, when it is first needed.
 import { DSH_BRIDGE_EVENT_CHANNEL } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { realClock } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
@@ -80,7 +80,7 @@ function createBridgeLogger({
   };
 }
 
-/** Without a file the settings last as long as the process. */
+/** Without a file path, the settings are lost when the application quits. */
 function createAccessMode(deps: DshIpcBridgeDeps, logger: Bridge['logger']) {
   const filePath = getPathOrNull(deps.getAccessModeFilePath);
   return createDshAccessModeAuthority({

@@ -1,5 +1,5 @@
-// The bridge's state in one record. Each concern is a module of functions that take it; what belongs to a session's
-// turns goes through `turnsOf`, so that nothing of one turn is taken for another's.
+// `Bridge` is the state that the modules of the agent bridge share. The functions below look up what applies to a
+// session: its turns, workspace, access tier and settings.
 import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
 import type { Clock } from '../../common/clock.ts';
 import { type ApprovalWorkspaceContext, getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
@@ -29,22 +29,22 @@ export interface Bridge {
   readonly parts: BridgeParts;
   readonly clock: Clock;
   readonly env: NodeJS.ProcessEnv;
-  /** Every line passes the bridge's redactor. */
+  /** Masks tokens and other secrets in each line before it is written. */
   readonly logger: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
-  /** Knows the pages and their streams; tells the bridge of every subscription that ends. */
+  /** Sends events to the pages that follow sessions. Calls `endSubscription` when a subscription ends. */
   readonly registry: SubscriptionRegistry;
   readonly subscriptions: Map<string, Subscription>;
-  /** The host's own streams, of sessions that no page follows. */
+  /** By session id: the stream that the host opens if a prompt is queued and no page follows the session. */
   readonly queueListeners: Map<string, QueueListener>;
   readonly turnsBySession: Map<string, SessionTurns>;
   readonly pendingPrompts: Set<PendingPrompt>;
   readonly contextStore: ResourceContextStore;
   readonly accessMode: DshAccessModeAuthority;
   readonly turnContexts: DshTurnContextRegistry;
-  /** In which workspace each prompt was asked. Kept when the session is left: it goes on there. */
+  /** The workspace in which each prompt was asked. Kept until the session is deleted: files may arrive later. */
   readonly promptWorkspaces: TurnSnapshots<string>;
   readonly artifacts: ArtifactSlot;
-  /** Deleted for good since the engine started; it may write their logs anew until it stops. */
+  /** Deleted sessions. When the engine stops, their files are deleted again: the engine may have written new ones. */
   readonly purgedSessions: Set<string>;
   readonly delegatedConversations: CloudDelegateConversationRegistry | null;
   readonly gateInputs: GateInputs;
@@ -54,7 +54,7 @@ export interface Bridge {
   readonly hangWatch: HangWatch;
 }
 
-/** To be compared after each wait of what is done for the user. */
+/** Identifies the current sign-in; null after a sign-out. If the value changes during a wait, the user has changed. */
 export function currentSignInIdOf({ deps }: Bridge): number | null {
   return deps.currentSignIn ? deps.currentSignIn() : 0;
 }
@@ -69,18 +69,21 @@ export function subscriptionsOf(bridge: Bridge, sessionId: string): Subscription
   return [...bridge.subscriptions.values()].filter((subscription) => subscription.sessionId === sessionId);
 }
 
-/** The host's own, and those of pages. One that is lost for good may keep its page for a while. */
+/** Returns the session's event streams: those for pages and the host's own. Leaves out pages whose stream was lost. */
 export function streamsOf(bridge: Bridge, sessionId: string): readonly Pick<Subscription, 'isUpToDate'>[] {
   const pageStreams = subscriptionsOf(bridge, sessionId).filter(({ stream }) => stream !== null);
   return [...pageStreams, bridge.queueListeners.get(sessionId) ?? []].flat();
 }
 
-/** How many turns the session's subscriptions see running. */
+/** Adds up the running turns of the session's subscriptions. If two pages follow a turn, it counts twice. */
 export function sessionRunningTurns(bridge: Bridge, sessionId: string): number {
   return subscriptionsOf(bridge, sessionId).reduce((sum, { pipeline }) => sum + pipeline.runningTurns, 0);
 }
 
-/** Whoever takes the consent back does so at once; one that he gives counts from the next prompt. */
+/**
+ * Returns whether the model may read the user's files. If the user forbids this, that applies at once. If he allows it,
+ * that applies from his next prompt on.
+ */
 export function aiReadOf(bridge: Bridge, sessionId: string): boolean {
   const { accessMode } = bridge;
   const askingSessionId = askingSessionOf(sessionId);
@@ -90,15 +93,18 @@ export function aiReadOf(bridge: Bridge, sessionId: string): boolean {
   );
 }
 
-/** The access tier under which the running turn was accepted. A sub-agent has that of the turn it works for. */
+/**
+ * Returns the access tier that applied when the running turn's prompt was accepted. A sub-agent has the tier of the
+ * session that it works for.
+ */
 export function tierOf(bridge: Bridge, sessionId: string): DshAccessMode {
   const askingSessionId = askingSessionOf(sessionId);
   return bridge.accessMode.modeFor(askingSessionId, turnsOf(bridge, askingSessionId).runningRequestId);
 }
 
 /**
- * The workspace in which the running turn was accepted, or the session's newest one: whatever the user opens
- * meanwhile, the agent stays in the case in which it was asked. Before any prompt it is the one that is open.
+ * Returns the workspace in which the running question was asked, even if the user has opened another one since. Between
+ * turns, returns the workspace of the session's latest prompt. Before the first prompt, returns the open workspace.
  */
 export function workspaceOf(
   bridge: Bridge,
@@ -115,7 +121,7 @@ export function workspaceOf(
   );
 }
 
-/** The settings under which the running turn was accepted, or those of the session's newest one. */
+/** Returns the settings stored for the prompt `requestId`, or else those of the session's latest prompt. */
 export function turnContextOf(
   bridge: Bridge,
   sessionId: string,

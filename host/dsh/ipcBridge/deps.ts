@@ -1,5 +1,5 @@
-// What the bridge is given: by the shell, which passes all of its own, and by whoever wants another effect than the
-// usual one.
+// What the agent bridge gets from outside. The application passes `ShellBridgeDeps`. The other options have defaults
+// that tests can replace.
 import type { DshBridgeChannel, DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller, CallerPage } from '../../common/callerCheck.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
@@ -20,7 +20,7 @@ import type { SidecarClient } from '../sidecarClient.ts';
 import type { SidecarManager } from '../sidecarManager.ts';
 import type { DshTurnContextRegistry } from '../turnContext/turnContext.ts';
 
-/** What the user is asked for while he may not be looking. */
+/** What the agent needs from the user: permission for a tool call, or an answer to a question. */
 export type PendingUserActionKind = 'approval' | 'question';
 
 /** The running engine's commands. An older engine cannot select models. */
@@ -70,9 +70,12 @@ export interface ShellBridgeDeps {
   getTrustedRendererOrigin(): string;
   getManager(): EngineManager | null;
   getGatewaySession(): BridgeGatewaySession | null;
-  /** Another number for each sign-in; null after a sign-out. What is begun before the first one belongs to it. */
+  /**
+   * Changes with each sign-in; null after a sign-out. The first sign-in after the start doesn't change the number, so
+   * that requests sent before it go on.
+   */
   currentSignIn(): number | null;
-  /** How long a request waits for the engine to become usable, and how often it looks. */
+  /** How long a request waits for the engine to be ready, and how often it checks this. */
   readonly promptReadinessWaitMs: number;
   readonly promptReadinessPollMs: number;
   readonly createSessionReadinessWaitMs: number;
@@ -113,7 +116,7 @@ export interface DshIpcBridgeDeps
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
   readonly redactor?: Redactor;
   readonly clock?: Clock;
-  /** For the time that an approval waits; the bridge's own clock without it. */
+  /** Measures how long an approval has been waiting. The default is `clock`. */
   readonly approvalClock?: DeskClock;
   readonly env?: NodeJS.ProcessEnv;
   readonly measureBytes?: (text: string) => number;
@@ -125,13 +128,13 @@ export interface DshIpcBridgeDeps
   readonly getArtifactLedger?: () => Promise<ArtifactLedger | null>;
   readonly getArtifactContext?: () => Promise<ApprovalWorkspaceContext | null>;
   readonly artifactRegistry?: ArtifactCandidateRegistry;
-  /** False where the file can't be written below the sandbox's root. */
+  /** Returns false if the file can't be written. */
   readonly writeSandboxFile?: (sandboxRoot: string, relativePath: string, bytes: Uint8Array) => boolean;
-  /** How long the outcome of a delegated task is waited for while it runs. */
+  /** How long a request for a cloud task's file waits if the task is still running. */
   readonly cloudArtifactActiveFactWaitMs?: number;
   readonly cloudArtifactBinaryDownload?: typeof downloadCloudArtifactToSandbox;
   readonly purgeDurableLogFs?: DurableLogFs;
-  /** How long a running turn may be silent; 0 for ever. */
+  /** How long a running turn may go on without any event before it fails. 0 means no limit. */
   readonly turnHangWatchdogMs?: number;
   readonly hangWatchdogSetTimer?: (delayMs: number, handler: () => void) => TimerHandle;
   readonly hangWatchdogClearTimer?: (handle: TimerHandle) => void;

@@ -1,4 +1,4 @@
-// The bridge's way to the engine: its client of the moment, and calls whose failures become answers.
+// Calls the engine, and turns its errors into results for the page.
 import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { pause } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -11,19 +11,19 @@ import { ensureManagerWatcher } from './runtimeWatcher.ts';
 const MIN_POLL_MS = 50;
 const DEFAULT_POLL_MS = 400;
 
-/** Null unless the engine is ready. Every start of the engine has a client of its own, so none is kept. */
+/** Returns null unless the engine is ready. Don't keep the client: each start of the engine creates a new one. */
 export function requireClient(bridge: Bridge): EngineClient | null {
   ensureManagerWatcher(bridge);
   return bridge.deps.getManager()?.getClient() ?? null;
 }
 
-/** Whatever kept the engine from starting may have been put right since, so every question has it tried again. */
+/** Tries to start the engine again if it has failed. The cause may be gone by now. */
 export function retryFailedEngine({ deps }: Bridge): void {
   const manager = deps.getManager();
   if (manager?.health().status === 'degraded') void manager.retry();
 }
 
-/** Looks until something is found or the time is up; gives null then. */
+/** Calls `check` again and again until it returns a result. Returns null if `waitMs` pass without a result. */
 export async function waitFor<T>(
   { clock }: Bridge,
   check: () => T | null,
@@ -58,7 +58,7 @@ export async function callSidecar<T>(
   }
 }
 
-/** Stops the session's running turn; gives null while the engine is not ready. */
+/** Stops the session's running turn. Returns null if the engine isn't ready. */
 export async function cancelAtEngine(bridge: Bridge, sessionId: string) {
   const client = requireClient(bridge);
   return client && callSidecar(bridge, 'cancel', () => client.sessionCancel(sessionId));

@@ -1,6 +1,5 @@
-// Places for what the bridge works with but doesn't build itself. Each may be empty: then the channels that need it
-// answer that it is unavailable, and the steps that would use it pass. They are filled by the second argument of
-// `createDshIpcBridge`.
+// Parts of the bridge that the second argument of `createDshIpcBridge` creates. If a part is missing, requests that
+// need it answer that it is unavailable. Everything else works without it.
 import type {
   AgentInput,
   AgentResult,
@@ -18,20 +17,19 @@ import type { Bridge } from './bridge.ts';
 export interface BridgeParts {
   readonly promptFiles?: PromptFiles;
   readonly decisions?: UserDecisions;
-  /** Each tool that reads such a choice fills in its own members. */
   readonly toolSettings?: Partial<ToolSettings>;
   readonly documentWorker?: DocumentWorkerSource;
   readonly exportConversation?: ConversationExport;
 }
 
-/** What it makes may use the bridge from the first request on, not before. */
+/** Creates the parts. `bridge.parts` is still empty during this call. */
 export type MakeBridgeParts = (bridge: Bridge) => BridgeParts;
 
 /** Reads the workspace files that are attached to a prompt. */
 export interface PromptFiles {
   /**
-   * With `namesOnly` no text is read, and the model learns only which there are. With `isForCloud` all are refused where one is
-   * too long.
+   * With `namesOnly`, the model gets the names of the files but not their text. With `isForCloud`, a file that is too
+   * long makes the whole call fail.
    */
   resolve(
     refs: readonly ResourceRef[],
@@ -43,22 +41,22 @@ export interface PromptFiles {
   ): Promise<PromptFileResolution>;
 }
 
-/** What the engine may do only after the user was asked, and the tool services that ask the same way. */
+/** Asks the user for permission or for an answer, on behalf of the engine and of the host's own tools. */
 export interface UserDecisions {
-  /** Opens the stream of the engine's requests unless it is open. */
+  /** Opens the stream of the engine's requests to the user, unless it is open already. */
   ensureEventsStream(): void;
-  /** Closes it, and everything that waits for a decision with it. */
+  /** Closes the stream of the engine's requests, and cancels all requests that wait for the user. */
   teardownEventsStream(): void;
-  /** Makes the cloud delegation service, unless there is one, as soon as the other tool services stand. */
+  /** Creates the cloud agent's service after the other tool services, unless it exists already. */
   ensureCloudAgentService(): void;
-  /** The same without waiting for them. */
+  /** Creates the cloud agent's service at once, unless it exists already. */
   loadCloudAgentService(): void;
-  /** Undefined until the tool services were assembled; null when that failed before there was one. */
+  /** Undefined until the applier has been created; null if that failed. */
   tierApplier(): TierApplier | null | undefined;
   hasPending(sessionId: string): boolean;
   /** Shows the cards that still wait for an answer. */
   showPending(sessionId: string, pipeline: SubscriptionEventPipeline): void;
-  /** A turn of the session ended at that time, or its last one: what was asked until then needs no answer. */
+  /** Cancels the session's requests to the user from before `endedAt`, or all of them if `endedAt` is missing. */
   endTurn(sessionId: string, endedAt?: number): void;
   /** Takes back what the user allowed for the whole session. */
   revokeGrants(sessionId: string): void;
@@ -73,11 +71,11 @@ type TierApplier = Pick<
   'ensureAppliedStrict' | 'onTierChanged' | 'applyDeferred' | 'forgetSession'
 >;
 
-/** What the user chose with a prompt and the tools read by session. */
+/** Stores the user's choices for the tools, by session id. */
 export interface ToolSettings {
   registerRuntimeSession(sessionId: string, runtime: DshRuntimeSelection): unknown;
   runtimeForSession(sessionId: string): DshRuntimeSelection | null;
   registerMountedKnowledgeBases(sessionId: string, ids: readonly string[]): unknown;
-  /** Null takes the settings back. */
+  /** Null removes the settings. */
   setDesensitization(sessionId: string, settings: DshPromptDesensitizationSettings | null): void;
 }

@@ -1,5 +1,4 @@
-// How the bridge answers: successes, failures in their one form, and the only way in which an outside text gets
-// into a message.
+// Creates the results that the bridge returns to the page: successes, and errors in one common format.
 import {
   DSH_BRIDGE_ERROR_CODES,
   type DshBridgeErrorCode,
@@ -30,7 +29,10 @@ export function runtimeUnavailable(): BridgeFailure {
   return err(DSH_BRIDGE_ERROR_CODES.RUNTIME_UNAVAILABLE, 'dsh sidecar runtime unavailable', true);
 }
 
-/** An outside text as it may be shown or logged: a plain word of up to 64 characters, else "unknown". */
+/**
+ * Returns the text if it looks like a code or an id. Any other text might contain private data, so it is replaced by
+ * "unknown".
+ */
 export function sanitizeCode(text: unknown): string {
   return typeof text === 'string' && /^[\w./-]{1,64}$/.test(text) ? text : 'unknown';
 }

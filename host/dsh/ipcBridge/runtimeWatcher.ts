@@ -1,5 +1,5 @@
-// Follows the engine's state for the bridge: opens what needs a running engine, and ends what waits for an engine
-// that is gone, so that no page does so for ever.
+// Reacts to changes of the engine's state. If the engine is ready, opens the stream of its requests to the user. If it
+// isn't, marks the running turns as failed, so that no page waits for them forever.
 import type { SidecarState } from '../sidecarManager.ts';
 import type { Bridge } from './bridge.ts';
 import type { EngineManager } from './deps.ts';
@@ -11,7 +11,7 @@ import { synthesizedTurnFailureFor } from './turns/turnFailures.ts';
 export interface EngineWatch {
   manager: EngineManager | null;
   detach(): void;
-  /** When the engine was last heard to start: turns from before that have ended, whatever their records say. */
+  /** When the engine last started. Turns that began earlier have ended, even if the engine's records don't say so. */
   lastStartAt: number | null;
 }
 
@@ -54,7 +54,7 @@ function handleEngineState(bridge: Bridge, state: SidecarState): void {
   purgeLogsAgain(bridge);
 }
 
-/** Tells the gateway session how many turns run, so that it restarts the engine only between them. */
+/** Tells the gateway session how many turns are running, because it waits for them before it restarts the engine. */
 export function reportObservedActiveTurns(bridge: Bridge): void {
   const count = bridge.subscriptions.values().reduce((sum, { pipeline }) => sum + pipeline.runningTurns, 0);
   bridge.deps.getGatewaySession?.()?.noteObservedActiveTurns?.(count);

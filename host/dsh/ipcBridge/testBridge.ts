@@ -1,4 +1,4 @@
-// For tests: a bridge between a page that keeps what it is sent and an engine whose turns the test writes itself.
+// A bridge for tests. Its page records the events that it receives, and the test decides what happens in the engine.
 import type {
   DshBridgeResult,
   DshBridgeStreamEvent,
@@ -20,7 +20,7 @@ export const signedInGateway: BridgeGatewaySession = {
   bootstrap: async () => ({ ok: true, summary: { expiresAt: 0, runtimeStatus: 'active' } }),
 };
 
-/** Stands for the engine's supervisor: the test says in which state the engine is. */
+/** Replaces the manager of the engine's process. The test changes the engine's state with `become`. */
 export function createTestManager(calls: string[] = []) {
   const listeners = new Set<Parameters<EngineManager['onStateChange']>[0]>();
   let status: SidecarState = 'stopped';
@@ -48,7 +48,7 @@ export function createTestManager(calls: string[] = []) {
   return { manager, become };
 }
 
-/** Nothing waits for the user. */
+/** For tests in which the agent asks the user nothing. */
 export const noDecisions: UserDecisions = {
   ensureEventsStream() {},
   teardownEventsStream() {},
@@ -70,7 +70,7 @@ export interface TestStream {
   isClosed: boolean;
 }
 
-/** One session of the engine: the test says what happens, and everybody who follows hears of it. */
+/** A session of the simulated engine. The test reports what happens, and all open streams receive it. */
 function createEngineSession(now: () => number) {
   const records: { event: { type: string; seq: number; time: number; data: unknown } }[] = [];
   const streams: TestStream[] = [];
@@ -98,7 +98,7 @@ function createEngineSession(now: () => number) {
         },
       };
     },
-    /** The connection is gone; the engine goes on. */
+    /** Simulates a lost connection. The turn goes on in the engine. */
     dropStreams(): void {
       for (const stream of openStreams()) {
         stream.handlers.onStreamError({ code: 'ws-error', message: 'reset' });
@@ -112,7 +112,7 @@ function createEngineSession(now: () => number) {
 export function createTestBridge(
   options: { deps?: Partial<DshIpcBridgeDeps>; parts?: MakeBridgeParts; client?: Partial<EngineClient> } = {},
 ) {
-  // Starts now, because the shared stores of tool texts go by the real time.
+  // Starts at the current time, because the shared stores for the tools' texts use the real clock.
   const clock = createTestClock(Date.now());
   const session = createEngineSession(clock.now);
   const log: string[] = [];
@@ -185,7 +185,7 @@ export function createTestBridge(
     unsubscribe: (subscriptionId: string) =>
       bridge.dispatch('dsh.subscribe', caller, { protocolVersion: 0, op: 'unsubscribe', subscriptionId }),
     engine: (state: SidecarState) => become(state, client),
-    /** What a subscription was shown: ends of turns with their reason, and the end of the stream. */
+    /** Lists the ends of turns that the page was shown, for example "2 completed", and the end of its stream. */
     ends(subscriptionId?: string): string[] {
       return sent
         .filter((envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId)

@@ -1,4 +1,4 @@
-// The candidate registry with what it stands on, made at the first need and kept.
+// Creates the service that saves the agent's files, at its first use. Tells pages about saved files.
 import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
 import {
@@ -19,7 +19,7 @@ export interface ArtifactService {
   readonly registry: ArtifactCandidateRegistry;
   readonly context: ApprovalWorkspaceContext;
   readonly ledger: ArtifactLedger;
-  /** Of the file that was fetched last from the cloud. */
+  /** Settles when the latest file from the cloud has been saved. The next file waits for this. */
   lastCloudSave: Promise<unknown>;
 }
 
@@ -27,7 +27,7 @@ export interface ArtifactSlot {
   service: Promise<ArtifactService | null> | null;
 }
 
-/** Null where there is no workspace store: which stores there are is settled when the application starts. */
+/** Returns null if there is no workspace store. The result is kept, so later calls don't try again. */
 export function loadArtifactService(bridge: Bridge): Promise<ArtifactService | null> {
   bridge.artifacts.service ??= makeArtifactService(bridge).catch(() => null);
   return bridge.artifacts.service;
@@ -57,7 +57,7 @@ async function makeArtifactService(bridge: Bridge): Promise<ArtifactService | nu
 
 export const currentArtifactOwnerScope: (context: ApprovalWorkspaceContext) => string | null = ownerScopeOf;
 
-/** With whose files are handed over now; null where nobody is signed in. */
+/** Returns the service and the signed-in user. Returns null if nobody is signed in or there is no workspace store. */
 export async function loadForSignedInUser(bridge: Bridge) {
   const service = await loadArtifactService(bridge);
   const ownerScope = service && currentArtifactOwnerScope(service.context);
@@ -69,8 +69,8 @@ export function sandboxRootOf({ deps }: Bridge): string {
 }
 
 /**
- * On every page that follows the session. The event always has the same number, so a page can drop repeats. One of the
- * past comes behind the turns of which a page is still being told: it belongs to one of them.
+ * Tells all pages that follow the session about a saved file. `seq` is always the same for a file, so that pages can
+ * ignore repeats. Files of past turns (`isPast`) are sent after the events that still wait for the page.
  */
 export function showArtifact(
   bridge: Bridge,

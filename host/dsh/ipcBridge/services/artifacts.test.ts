@@ -25,7 +25,7 @@ import { createTestBridge, SESSION } from '../testBridge.ts';
 import { createFilesListener } from './spawnAgent.ts';
 import { registerTestCloudAgent } from './testServices.ts';
 
-/** By their names. Those without a content are left as they are. */
+/** File contents by name. Null means: hand the file over without writing it first. */
 type Files = Readonly<Record<string, string | null>>;
 
 function openBridge(
@@ -96,7 +96,7 @@ function openBridge(
       };
       return candidates;
     },
-    /** Name and number of each saved file that a page was told of. */
+    /** The number and name of each saved file that the page was told about. */
     shown: (subscriptionId: string) =>
       sent
         .filter((envelope) => envelope.subscriptionId === subscriptionId)
@@ -107,7 +107,7 @@ function openBridge(
   };
 }
 
-/** In the cloud lie PDF files of that size. */
+/** Simulates a cloud in which each file is a PDF of `size` bytes. */
 const createCloudDeps = (size: number, onDownload = () => {}): Partial<DshIpcBridgeDeps> => ({
   cloudAgentConfig: {
     baseUrl: 'https://web.example',
@@ -124,7 +124,7 @@ const createCloudDeps = (size: number, onDownload = () => {}): Partial<DshIpcBri
   },
 });
 
-test('three files of a turn are saved by themselves, the others wait for the user', async (t) => {
+test('the first three files of a turn are saved automatically, and the others wait for the user', async (t) => {
   const { prompt, session, subscribe, present, waiting, artifacts, filesIn, shown } = openBridge(t);
   const first = await subscribe();
   await prompt('r1');
@@ -148,7 +148,7 @@ test('three files of a turn are saved by themselves, the others wait for the use
   assert.deepEqual(shown(first), [...known, ...known]);
 });
 
-test('a turn ends with the names of the files that nobody gets, whoever hears of it', async (t) => {
+test('the end of a turn names the files that the user doesn’t get, even if no page was open', async (t) => {
   const env = { MORVELIN_DSH_CITATION_GATE: '1', MORVELIN_DSH_CITATION_GATE_DEGRADE: '1' };
   const { prompt, session, subscribe, unsubscribe, handOver, ends, clock } = openBridge(t, {}, { env });
   const first = await subscribe();
@@ -160,7 +160,7 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
   const unfoundedNotice = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
   const turns: [answer: string, handedOver: Files[], notice: string][] = [
     ['好的。', [filesNamed(letters)], `没有交付《律师函六.md》、《律师函七.md》。${retryAdvice}`],
-    // Handed over again, those that are there are no news.
+    // The same files are handed over twice in one turn. The notice doesn't change.
     [
       '好的。',
       [filesNamed(letters), filesNamed(letters, null)],
@@ -168,7 +168,7 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
     ],
     ['好的。', [{ '函.md': '' }, { '函.md': '写好了' }], ''],
     ['好的。', [{ '函.md': '写好了' }, { '函.md': '' }], `没有交付《函.md》。${retryAdvice}`],
-    // Longer than any disk takes.
+    // The file name is too long for the disk.
     [
       '好的。',
       [filesNamed([`${'长'.repeat(120)}.md`], null)],
@@ -186,12 +186,12 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
     ],
   ];
   for (const [index, [answer, handedOver]] of turns.entries()) {
-    // Nobody is there to hear of the last one.
+    // No page is open during the last turn.
     if (index === turns.length - 1) await unsubscribe(first);
     await prompt(`r${index}`, { selectedRuntime: 'dsh_agent' });
     session.start();
     for (const files of handedOver) {
-      // The agent goes on only once it has the answer about the files before.
+      // The agent hands over the next files only after it has the result for the previous ones.
       await clock.advance(0);
       handOver(files);
     }
@@ -206,7 +206,7 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
   assert.deepEqual(ends(second), expected);
 });
 
-test('an answer doesn’t wait for its files to be saved, and names one that can’t be when it is opened again', async (t) => {
+test('an answer ends before its files are saved, and a file that then fails is named on the next page', async (t) => {
   const { store, prompt, session, subscribe, handOver, ends, clock, drafts } = openBridge(t);
   const diskReady = Promise.withResolvers<void>();
   const commit = store.commitArtifactCandidate;
@@ -231,7 +231,7 @@ test('an answer doesn’t wait for its files to be saved, and names one that can
   assert.deepEqual(ends(second), [`1 completed 没有交付《2.md》、《3.txt》。${retryAdvice}`]);
 });
 
-test('what the case has of the agent or its tools isn’t named as missing; what it has of the user is', async (t) => {
+test('a file counts as missing unless the agent or a tool has saved one with its name', async (t) => {
   const { store, storeClock, open, prompt, session, subscribe, handOver, ends, clock } = openBridge(t);
   const put = (relativePath: string, area: 'my_file' | 'output_file') =>
     store.createBinaryDocument({
@@ -246,7 +246,8 @@ test('what the case has of the agent or its tools isn’t named as missing; what
   const turns: [handedOver: Files, toolWrites: string | null, notice: string][] = [
     [{ '律师函.md': '函' }, null, ''],
     [{ '律师函.md': null }, null, ''],
-    // As the tool has cleaned the name, or counted it up. It may still write while the agent hands over.
+    // A tool saves the file under a similar name: with other punctuation, or with an added number. It may do so after
+    // the agent has handed the file over.
     [{ '起诉状(一).md': null }, '起诉状 一.md', ''],
     [{ '答辩状.md': null }, '答辩状 (2).md', ''],
     [{ '身份（脱敏）.md': null }, '身份_脱敏.md', ''],
@@ -254,9 +255,9 @@ test('what the case has of the agent or its tools isn’t named as missing; what
     [{ '附件 1-2.md': null }, '附件_1_2.md', ''],
     [{ '证据11.md': '证' }, null, ''],
     [{ '证据1-1.md': null }, null, missingNotice('证据1-1.md')],
-    // There is a new one, and it is broken.
+    // The new version is empty, so it can't be saved. The old version doesn't count.
     [{ '律师函.md': '' }, null, missingNotice('律师函.md')],
-    // No real document. A tool makes one, but none of what comes next.
+    // The agent's file isn't a valid .docx file. In this turn a tool saves a valid one, but not in the next turn.
     [{ '协议.docx': '第一稿' }, '协议.docx', ''],
     [{ '协议.docx': '第二稿' }, null, missingNotice('协议.docx')],
   ];
@@ -280,7 +281,7 @@ test('what the case has of the agent or its tools isn’t named as missing; what
   );
 });
 
-test('new versions in a list that is refused as too long are named, until they are handed over', async (t) => {
+test('if too many files are handed over at once, they count as missing until they are handed over again', async (t) => {
   const { prompt, session, subscribe, handOver, ends, clock } = openBridge(t);
   const createEvidence = (count: number, content: string) =>
     Object.fromEntries(Array.from({ length: count }, (_, index) => [`证据${index + 1}.md`, content]));
@@ -310,7 +311,7 @@ test('new versions in a list that is refused as too long are named, until they a
   }
 });
 
-test('files that have waited too long are named when the conversation is opened again, until they are handed over', async (t) => {
+test('files that have waited too long for the user count as missing until they are handed over again', async (t) => {
   const { prompt, session, subscribe, present, waiting, ends, clock } = openBridge(t);
   await subscribe();
   const runTurnWith = async (requestId: string, ...names: string[]) => {
@@ -325,7 +326,7 @@ test('files that have waited too long are named when the conversation is opened 
     await clock.advance(0);
     return ends(view);
   };
-  // An earlier letter of that name doesn't stand for the one that waits.
+  // 4.md was also saved in the first turn. That file doesn't count as the new 4.md, which waits for the user.
   await runTurnWith('r1', '4.md');
   await runTurnWith('r2', '1.md', '2.md', '3.md', '4.md', '5.md');
   assert.deepEqual(await readEnds(), ['1 completed', '2 completed']);
@@ -344,7 +345,7 @@ test('files that have waited too long are named when the conversation is opened 
   ]);
 });
 
-test('a file that is handed over twice in one step is saved once', async (t) => {
+test('a file that is handed over twice in one turn is saved once', async (t) => {
   const { store, open, prompt, session, subscribe, handOver, filesIn, waiting, artifacts, ends, clock } =
     openBridge(t);
   const view = await subscribe();
@@ -358,12 +359,13 @@ test('a file that is handed over twice in one step is saved once', async (t) => 
   assert.deepEqual(filesIn()[0], ['1.md', '2.md', '3.md']);
   const [fourth, ...others] = await waiting();
   assert.deepEqual([others, ends(view)], [[], ['1 completed']]);
-  // Who doesn't want one, now or later, isn't told that it is missing.
+  // The user refuses one file and deletes the others. These files aren't reported as missing.
   await artifacts({ op: 'decide', candidateId: fourth.candidateId, decision: 'reject' });
   const workspace = { ownerScope: open.ownerScope, workspaceId: open.id! };
   for (const { id: fileId } of store.listFiles({ ...workspace, area: 'output_file' }))
     await store.deleteDocument({ ...workspace, fileId });
-  // Unless he asks for them again: they have left the sandbox.
+  // In the next turn, the user asks for two of the files again. They have left the sandbox, so they are reported as
+  // missing.
   await prompt('r2');
   session.start();
   handOver({ '1.md': null, '4.md': null });
@@ -376,7 +378,7 @@ test('a file that is handed over twice in one step is saved once', async (t) => 
   ]);
 });
 
-test('a new version that the next answer still works on isn’t named as missing under the last answer', async (t) => {
+test('a file that the next answer is rewriting isn’t reported as missing in the last answer', async (t) => {
   const { prompt, session, subscribe, handOver, ends, clock, drafts } = openBridge(t);
   await subscribe();
   await prompt('r1');
@@ -395,7 +397,7 @@ test('a new version that the next answer still works on isn’t named as missing
   assert.deepEqual(ends(view), ['1 completed']);
 });
 
-test('what waits in a deleted conversation leaves the sandbox', async (t) => {
+test('deleting a conversation removes its unsaved files from the sandbox', async (t) => {
   const { prompt, session, subscribe, present, request, clock, drafts } = openBridge(t);
   await subscribe();
   await prompt('r1');
@@ -407,7 +409,7 @@ test('what waits in a deleted conversation leaves the sandbox', async (t) => {
   assert.equal(existsSync(drafts), false);
 });
 
-test("another conversation's file is not saved, whatever path or link leads to it", async (t) => {
+test('the file of another conversation isn’t saved, even through a path or link that leads to it', async (t) => {
   const { prompt, session, subscribe, clock, sandbox, drafts, filesIn } = openBridge(t);
   const foreign = sessionFolderOf(sandbox, 'dshs_2');
   mkdirSync(foreign);
@@ -428,7 +430,7 @@ test("another conversation's file is not saved, whatever path or link leads to i
   await present('函.md', absolute);
 });
 
-test('a file goes where the question was asked, and takes no other’s name', async (t) => {
+test('a file is saved in the workspace in which the question was asked, under a free name', async (t) => {
   const { prompt, session, subscribe, present, filesIn, open, otherId } = openBridge(t);
   await subscribe();
   await prompt('r1');
@@ -444,7 +446,7 @@ test('a file goes where the question was asked, and takes no other’s name', as
   assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
 });
 
-test('so does one that has waited, also in the place of another', async (t) => {
+test('files that the user decides about later are saved in the workspace of their question too', async (t) => {
   const { prompt, session, subscribe, present, waiting, artifacts, filesIn, open, otherId } = openBridge(t);
   await subscribe();
   await prompt('r1');
@@ -465,7 +467,7 @@ test('so does one that has waited, also in the place of another', async (t) => {
   assert.deepEqual(filesIn(), [['1.md', '2.md', '3.md', '4.md'], []]);
 });
 
-test('so do those of sub-agents, at once: the next one may write another of that name', async (t) => {
+test('the files of sub-agents are saved at once, so that a second sub-agent can’t overwrite them', async (t) => {
   const { internalBridge, prompt, session, subscribe, filesIn, drafts, open, otherId, clock, ends } =
     openBridge(t);
   const view = await subscribe();
@@ -490,7 +492,7 @@ test('so do those of sub-agents, at once: the next one may write another of that
   ]);
 });
 
-test('what an earlier run has left unsaved of a sub-agent’s files is named, too', async (t) => {
+test('unsaved files of sub-agents are still reported as missing after a restart', async (t) => {
   const { internalBridge, prompt, session, subscribe, request, drafts, clock, ends } = openBridge(t, {
     sessionCreate: async () => ({ sessionId: SESSION }),
   });
@@ -513,7 +515,7 @@ test('what an earlier run has left unsaved of a sub-agent’s files is named, to
   ]);
 });
 
-test('a file that comes while no page listens goes there, too, though the next question waits elsewhere', async (t) => {
+test('a file that arrives while no page is open is saved in the workspace of its own question', async (t) => {
   const { prompt, session, subscribe, unsubscribe, present, filesIn, open, otherId, clock } = openBridge(t);
   const view = await subscribe();
   await prompt('r1');
@@ -529,7 +531,7 @@ test('a file that comes while no page listens goes there, too, though the next q
   assert.deepEqual(filesIn(), [['函.md'], []]);
 });
 
-test('so does the file of a question that the engine got although its sending failed', async (t) => {
+test('if sending a question failed but the engine got it, its file is saved in the question’s workspace', async (t) => {
   const sessionPrompt = () => Promise.reject(new SidecarRpcError('transport-unreachable', 'no answer'));
   const { prompt, session, subscribe, present, filesIn, open, otherId } = openBridge(t, { sessionPrompt });
   await subscribe();
@@ -541,7 +543,7 @@ test('so does the file of a question that the engine got although its sending fa
   assert.deepEqual(filesIn(), [['函.md'], []]);
 });
 
-test('an answer that was given up here while the engine goes on still brings its files', async (t) => {
+test('if sending the next question fails, the files of the running answer are still saved', async (t) => {
   const sendings = [
     Promise.resolve({ accepted: true }),
     Promise.reject(new SidecarRpcError('http-error', '')),
@@ -557,7 +559,7 @@ test('an answer that was given up here while the engine goes on still brings its
   assert.deepEqual(filesIn()[0], ['函.md']);
 });
 
-test('a file from the cloud comes to nobody but the user who asked for it', async (t) => {
+test('a file from the cloud isn’t saved if another user has signed in since it was requested', async (t) => {
   let duringDownload = () => {};
   const { artifacts, filesIn, open, sandbox, clock } = openBridge(
     t,
@@ -599,7 +601,7 @@ test('a file from the cloud comes to nobody but the user who asked for it', asyn
   assert.partialDeepStrictEqual(await stage(), { result: { outcome: 'created' } });
 });
 
-test('all that a paid task has made is saved, however much it is and whatever it is called', async (t) => {
+test('all files of a paid cloud task are saved, even if they are many, large and have the same name', async (t) => {
   const { artifacts, filesIn } = openBridge(t, {}, createCloudDeps(8 * 1024 * 1024));
   const artifactsInCloud = [...'1234567'].map((artifactId) => ({
     artifactId,
@@ -609,7 +611,7 @@ test('all that a paid task has made is saved, however much it is and whatever it
   t.after(resetSharedToolServices);
   registerTestCloudAgent({ findTaskOutcome: () => ({ answerText: '', artifacts: artifactsInCloud }) });
   const task = { op: 'stage-cloud-artifact', sessionId: SESSION, taskId: 't1' };
-  // Two views may ask for the same.
+  // Two pages may request the same file.
   const asked = [...artifactsInCloud, ...artifactsInCloud].map(({ artifactId }) =>
     artifacts({ ...task, artifactId }),
   );
@@ -618,7 +620,7 @@ test('all that a paid task has made is saved, however much it is and whatever it
   assert.equal(filesIn()[0].length, artifactsInCloud.length);
 });
 
-test('without a user or a store nothing is touched', async (t) => {
+test('no file is saved if nobody is signed in or there is no workspace store', async (t) => {
   const { prompt, session, subscribe, present, artifacts, filesIn, open, log } = openBridge(t);
   await subscribe();
   await prompt('r1');

@@ -1,5 +1,5 @@
-// Files that the agent hands over, as the page knows them: the first few of a turn are saved by themselves, the others
-// wait for the user, and what is saved is shown again whenever somebody follows the session.
+// Handles the files that the agent hands over. The first files of a turn are saved automatically; the others wait for
+// the user. Each page that opens the conversation gets the list of the saved files.
 import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
@@ -22,7 +22,7 @@ import { type HandedOverFiles, trackHandedOverFiles } from './missingFiles.ts';
 
 export function handlePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
   const { sessionId } = presented;
-  // Only who looks at a sub-agent's steps hears of its files this way. The turn that called it has taken them.
+  // `createFilesListener` handles a sub-agent's files, for the session that the sub-agent works for.
   if (askingSessionOf(sessionId) !== sessionId) return;
   acceptPresentedFiles(bridge, { ...presented, workspaceId: workspaceOf(bridge, sessionId, null) });
 }
@@ -40,8 +40,8 @@ const logRegistrationFailure = ({ logger }: Bridge, error: unknown) =>
   logger.warn(`artifact presented registration failed: ${errorText(error)}`);
 
 /**
- * Whatever the user opens while the agent still writes, its files go where the question was asked. Settles once they are
- * checked: the answer may end before they are saved.
+ * Checks the files and starts to save them in the workspace in which the question was asked. The promise resolves after
+ * the check, so that the answer can end before the files are saved.
  */
 async function registerAndSaveFiles(bridge: Bridge, presented: PresentedFiles): Promise<void> {
   const signedIn = await loadForSignedInUser(bridge);
@@ -55,7 +55,7 @@ async function registerAndSaveFiles(bridge: Bridge, presented: PresentedFiles): 
   );
 }
 
-/** Not only on the page that has just begun to follow. */
+/** Tells all pages that follow the session about its saved files. */
 export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise<void> {
   try {
     const signedIn = await loadForSignedInUser(bridge);
@@ -68,7 +68,7 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
   }
 }
 
-/** For a conversation that is deleted: nobody can decide about its files any more, and they still lie in the sandbox. */
+/** Called when the user deletes the conversation. Rejecting the waiting files removes them from the sandbox. */
 export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Promise<void> {
   const signedIn = bridge.artifacts.service && (await loadForSignedInUser(bridge));
   if (!signedIn) return;

@@ -1,4 +1,5 @@
-// Saves the files that the agent hands over without asking: up to three of a turn, under names that are free.
+// Saves files from the agent without asking the user. When three files of a turn have been saved, the others wait for
+// the user. If a file's name is taken, the file gets another name.
 import type { ArtifactDecisionOutcome } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { WORKFLOW_BATCH_FILE_THRESHOLD } from '../../../../src/services/dsh/workflowRisk.ts';
 import { errorText } from '../../../common/errorText.ts';
@@ -15,14 +16,14 @@ export type SaveOutcome = 'created' | 'deferred' | 'failed';
 
 const DEFERRED_OUTCOMES: readonly string[] = ['busy', 'workspace-unavailable', 'turn-limit-exceeded'];
 
-/** Whose files they are. */
+/** The user whose files are saved, and a default workspace for them. */
 export interface SaveTarget {
   readonly ownerScope: string;
-  /** Only for a file of which nobody knows where it was asked for. Without one, all wait. */
+  /** Used for files whose own workspace isn't known. If this is null, no file is saved automatically. */
   readonly workspaceId: string | null;
 }
 
-/** One after the other, so that each counts those before it. */
+/** Saves the files one after the other, because each save first counts the files already saved. */
 export async function autoCommitPresentedArtifacts(
   bridge: Bridge,
   service: ArtifactService,
@@ -49,7 +50,7 @@ export async function autoCommitOneCandidate(
   if (!workspaceId) return defer('workspace unavailable');
   if (turnAutoSavedCount(bridge, service, ownerScope, candidateId) >= WORKFLOW_BATCH_FILE_THRESHOLD)
     return defer('turn batch over threshold');
-  // Somebody else may have signed in while the file before was saved.
+  // Another user may have signed in while the previous file was being saved.
   if (currentArtifactOwnerScope(service.context) !== ownerScope) return defer('owner changed');
   let outcome = await trySave();
   for (let retry = 0; retry < AUTO_COMMIT_RENAME_RETRIES && outcome?.outcome === 'name-conflict'; retry += 1)
@@ -76,7 +77,10 @@ export async function autoCommitOneCandidate(
   }
 }
 
-/** How many files of the candidate's turn are saved, by whatever way. None where no limit holds. */
+/**
+ * Returns how many files of the candidate's turn have been saved, automatically or by the user. Returns 0 for files of
+ * cloud tasks, because the limit doesn't apply to them.
+ */
 function turnAutoSavedCount(
   { logger }: Bridge,
   { ledger }: ArtifactService,
@@ -94,7 +98,6 @@ function turnAutoSavedCount(
   }
 }
 
-/** Not waited for: the file is saved all the same. */
 export function notifyWorkspaceIfCreated(outcome: ArtifactDecisionOutcome): void {
   if (outcome.outcome !== 'created') return;
   const { workspaceId, artifact } = outcome;

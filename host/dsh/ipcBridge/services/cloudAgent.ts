@@ -1,5 +1,5 @@
-// The cloud agent's tool: what it writes, finds and makes while it works is shown on every page that follows the
-// session.
+// Creates the service behind the cloud agent's tool. The text, sources and files of a cloud task are shown on the pages
+// that follow the session.
 import { documentFiles } from '../../../common/smallDocument.ts';
 import { createOpenTasks } from '../../cloudAgent/openTasks.ts';
 import { createCloudAgentToolService } from '../../cloudAgent/service.ts';
@@ -15,14 +15,17 @@ import type { Subscription } from '../following/subscription.ts';
 import { showCloudFile } from '../turns/cloudFiles.ts';
 import type { BridgeHooks } from './toolAssembly.ts';
 
-/** Made if need be: what earlier runs of the host have left concerns it, too. */
+/** Returns the cloud agent's service, and creates it if necessary: tasks from before a restart may still be open. */
 export function loadCloudAgent({ parts }: Bridge) {
   parts.decisions?.loadCloudAgentService();
   return getSharedCloudAgentToolService();
 }
 
 export function makeCloudAgentService({ bridge, backend, showCitations }: BridgeHooks): void {
-  /** On each page once it knows its turns. False where none does yet. */
+  /**
+   * Shows the progress on the session's pages. Pages that don't know the session's turns yet are told later. Returns
+   * false if no page could be told at once.
+   */
   const showProgress = ({
     sessionId,
     ...progress
@@ -43,7 +46,7 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     areFilesForModelOnly: (sessionId) =>
       readAttachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
     onLiveDelta({ sessionId, ...delta }) {
-      // Passes by a page that doesn't know its turns yet: the next piece brings the whole.
+      // Pages that don't know the running turn yet ignore this text. The next delta contains the whole text so far.
       for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateDelta(delta);
     },
     onProgress: showProgress,
@@ -53,7 +56,7 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
       const artifactToShow = mimeType === null ? artifact : { ...artifact, mimeType };
       return showCloudFile(bridge, { ...taskFields, capabilityId, workId, artifact: artifactToShow });
     },
-    // Shown beside the answer only: the cloud agent has checked them itself.
+    // Don't pass these sources to the citation gate: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {
       const subAgents = getSharedSpawnAgentToolService();
       if (askingSessionOf(sessionId) !== sessionId) {

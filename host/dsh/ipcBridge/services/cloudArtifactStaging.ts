@@ -1,4 +1,4 @@
-// Fetches an artifact of a task that was delegated to the cloud, and saves it like a file that the agent hands over.
+// Fetches a file that a cloud task has made, and saves it in the user's workspace.
 
 import path from 'node:path';
 import type { StageRequest, StageResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
@@ -26,7 +26,7 @@ import { loadCloudAgent } from './cloudAgent.ts';
 
 const POLL_MS = 500;
 
-/** What lies in the sandbox, ready to be presented. */
+/** A file that has been written to the sandbox and can now be saved in the workspace. */
 type StagedFile = Required<Omit<PresentedArtifactFile, 'presentedFileIndex'>>;
 
 export async function stageCloudArtifact(
@@ -39,7 +39,7 @@ export async function stageCloudArtifact(
   const { logger } = bridge;
   const target = { ownerScope, workspaceId: workspaceOf(bridge, sessionId, service.context) };
   if (loadCloudAgent(bridge) === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
-  // Whoever has signed in since gets neither the file nor the question for it.
+  // True if another user has signed in: he must not get the file or be asked about it.
   const hasUserChanged = () => currentArtifactOwnerScope(service.context) !== ownerScope;
   const task = await findTaskOutcome(bridge, request);
   if (task === null || hasUserChanged()) return { outcome: 'failed' };
@@ -79,11 +79,11 @@ type StageEvent = Parameters<ArtifactLedger['findArtifactCandidatesForEvent']>[0
   Pick<CloudArtifactStageKeys, 'presentedFileIndex'>;
 
 /**
- * What has become of the artifact since it was fetched. One that came to nothing without the user's word may be fetched
- * anew: that counts as the next event of its task, and no row is given.
+ * Finds the ledger's record of the last attempt to fetch the file. If that attempt expired or failed, `row` is
+ * undefined and the file may be fetched again, with the number `presentedEventSeq`.
  */
 function findStaging({ registry, ledger }: ArtifactService, event: StageEvent) {
-  // Ends what can't be decided any more.
+  // This call marks files that have waited too long as expired.
   registry.listCandidates(event.ownerScope, event.sessionId);
   for (let { presentedEventSeq } = event; ; presentedEventSeq += 1) {
     const row = ledger
@@ -93,7 +93,7 @@ function findStaging({ registry, ledger }: ArtifactService, event: StageEvent) {
   }
 }
 
-/** One after the other: at the same time, those of one name would take the same free name from each other. */
+/** Saves one file at a time. If two files with the same name were saved at once, both could get the same new name. */
 async function saveCandidate(
   bridge: Bridge,
   service: ArtifactService,
@@ -105,7 +105,7 @@ async function saveCandidate(
   const outcome = await save;
   const { ownerScope } = target;
   const row = service.ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
-  // Another view may have fetched it meanwhile.
+  // Another page may have saved the file in the meantime.
   if (outcome === 'created' || row?.status === 'created') return buildCreatedResult(row);
   return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
 }
@@ -119,7 +119,10 @@ function buildCreatedResult(row: ArtifactRecord | null): StageResult {
   };
 }
 
-/** The page may ask while the task still runs, and long after its end. Null where nothing can be learned now. */
+/**
+ * Returns the task's result. Waits for it if the task is still running, and asks the cloud if the task ended long ago.
+ * Returns null if the result isn't available now.
+ */
 async function findTaskOutcome(
   bridge: Bridge,
   { sessionId, taskId, artifactId }: StageRequest,
@@ -138,7 +141,7 @@ async function findTaskOutcome(
   }
 }
 
-/** The task's answer is the artifact's text. */
+/** Text files needn't be downloaded: their text is the task's answer. */
 function stageText(
   bridge: Bridge,
   { taskId, artifactId }: StageRequest,

@@ -1,5 +1,5 @@
-// Shows what the agent wants to know from the user on every page that follows the session, and answers a page that
-// brings his word.
+// Shows a card on the session's pages if the agent needs the user's permission or an answer. Creates the result for the
+// page that sends the user's decision.
 import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ApprovalCard } from '../../permissionBroker/approvalChannel.ts';
 import type { AnswerOutcome } from '../../permissionBroker/decisionDesk.ts';
@@ -19,12 +19,12 @@ export function showQuestion(bridge: Bridge, { sessionId, ...card }: QuestionCar
 
 const WHITE_SPACE =
   '\t\n\v\f\r \u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u2028\u2029\u202f\u205f\u3000\ufeff';
-/** Code of a sign that no text uses. */
+/** The first character code of Unicode's private use area. Normal texts don't contain these characters. */
 const FIRST_PLACEHOLDER_CODE = 0xe000;
 
 /**
- * The model may put white space into an item's id; the page takes no card with such a one, nor with one that has become
- * too long. So each of these signs has a stand-in.
+ * Replaces each white-space character in the questions' ids by a single placeholder character. The page ignores cards
+ * whose ids contain white space or are too long.
  */
 export function toPageCard<Card extends Pick<QuestionCard, 'questions'>>(card: Card): Card {
   const toPageItemId = (id: string) =>
@@ -41,7 +41,7 @@ export function fromPageItemId(id: string): string {
   );
 }
 
-/** A page that follows the session later is shown the card then. */
+/** Logged if no page follows the session. A page that opens later still shows the card. */
 const UNSEEN_CARD_WARNINGS: Readonly<Record<PendingUserActionKind, string>> = {
   approval: 'approval requested without active subscription; ttl will reject',
   question: 'question requested without active subscription; pending until answered or cancelled',
@@ -66,11 +66,11 @@ function showCard(
   try {
     deps.onPendingUserAction?.(kind);
   } catch {
-    // The card is there without the notice.
+    // The card is shown even if this notification fails.
   }
 }
 
-/** What the page is told, by what became of its answer. */
+/** The results for the page, by what happened to the user's decision. */
 const DECISION_RESULTS = {
   answered: ok(null),
   duplicate: ok(null),

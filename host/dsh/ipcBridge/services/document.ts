@@ -1,5 +1,5 @@
-// The document worker's places in the bridge: the source of the worker, the reading of images, the export of
-// conversations, and the agent's document tool.
+// Connects the document worker with the bridge. The worker recognises text in images, exports conversations, and does
+// the work of the agent's document tool.
 import { currentOwnerScope } from '../../../localWorkspace/access.ts';
 import { createDocumentToolService } from '../../documentTools/service.ts';
 import { createConversationExportInvoker } from '../../documentWorker/conversationExport.ts';
@@ -13,7 +13,10 @@ import type { BridgeParts } from '../parts.ts';
 import { markReadingInDrafts } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
-/** `checkoutRoot` is where a developer keeps the worker's sources; an installed build brings its own. */
+/**
+ * `checkoutRoot` is the folder of the source code, where a development run finds the worker. An installed application
+ * contains its own worker.
+ */
 export function createDocumentParts(
   { deps, logger }: Bridge,
   checkoutRoot: string,

@@ -1,4 +1,4 @@
-// The tools that work through the user's material: reading, reviewing, ordering, masking, and pleadings.
+// Creates the service behind the tools that read files, mask files or fill in court forms.
 import path from 'node:path';
 import { deleteElementDrafts, markNewsInDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
@@ -20,13 +20,16 @@ import type { MakeToolService } from './toolAssembly.ts';
 
 const settingsStore = getSharedDesensitizeTurnSettingsStore();
 
-/** What the user chose for masking in the running turn; null takes it back. */
+/** Stores the user's settings for masking files in the running turn. Null removes them. */
 export const setDesensitization: ToolSettings['setDesensitization'] = (sessionId, chosenSettings) => {
   if (chosenSettings) settingsStore.set(sessionId, normalizeDesensitizeTurnSettings(chosenSettings));
   else settingsStore.clear(sessionId);
 };
 
-/** The tool may be called before the news arrives that the turn before has ended, which takes that one's settings back. */
+/**
+ * Returns the user's settings for masking files in the running turn. Adds the words to mask from all prompts at the
+ * engine, because the host may not know yet which of these prompts is running.
+ */
 export function maskingSettingsOf(bridge: Bridge, sessionId: string) {
   const { maskingAtEngine } = turnsOf(bridge, sessionId);
   return addExtraTermsOf(settingsStore.get(sessionId), maskingAtEngine.map(normalizeDesensitizeTurnSettings));
@@ -54,7 +57,7 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
   registerSharedDocumentReadingService(service);
 };
 
-/** The files of a question count for later ones too, which may well say no more than "write it". */
+/** Notes in unfinished court forms that files are attached to the question: they may be about other parties. */
 export function markAttachedFilesInDrafts(bridge: Bridge, sessionId: string): void {
   if (attachedFileIdsOf(bridge.contextStore, sessionId).length > 0)
     markNewsInDrafts(draftFolder(bridge), sessionId);
@@ -68,7 +71,7 @@ export function deleteDrafts(bridge: Bridge, sessionId: string): void {
   deleteElementDrafts(draftFolder(bridge), sessionId);
 }
 
-/** Empty where nothing can be kept. */
+/** Returns an empty string if there is no folder for drafts. No drafts are saved then. */
 function draftFolder({ deps }: Bridge): string {
   const workerFolder = deps.documentWorkerRootDir?.() ?? '';
   return workerFolder && path.join(workerFolder, '..', 'element-drafts');

@@ -1,5 +1,5 @@
-// What the engine has on disk of deleted sessions. Their drafts lie in their folders of the sandbox. Their logs lie in the
-// engine's home: there "sessions" holds folders, and each of these may hold one for the session.
+// Deletes the engine's files of deleted sessions: the session's folder in the sandbox, and its logs. The logs are in
+// folders named `sessions/<any name>/<session id>` in the engine's home folder.
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { removeTree } from '../../../common/removal.ts';
@@ -13,7 +13,7 @@ import { sandboxRootOf } from './artifactService.ts';
 
 type DurableLogOutcome = 'deleted' | 'unavailable' | 'failed';
 
-/** With those of its sub-agents, as far as they are known, which worked with the same case. */
+/** Deletes the files of the session and of its known sub-agents, which may contain the same client data. */
 export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogOutcome {
   const runs = getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [];
   const subSessionIds = runs.map((run) => run.subSessionId).filter(isDshPurgeSessionIdLike);
@@ -24,7 +24,7 @@ export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogO
   return outcomes.find((outcome) => outcome !== 'deleted') ?? 'deleted';
 }
 
-/** Drafts that are left count as a log that is left: the user is to try again. */
+/** Returns `failed` even if only the session's folder in the sandbox is left, so that the user tries again. */
 function purgeSession(bridge: Bridge, sessionId: string): DurableLogOutcome {
   const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;
   const logOutcome = purgeSessionDurableLog(bridge, sessionId);
@@ -70,8 +70,8 @@ function engineHomeOf({ deps }: Bridge): string | null {
 }
 
 /**
- * For an engine that has stopped. It may have written a draft, the end of a deleted session's turn, or its title, after the
- * deletion. A session that got another prompt since is wanted again.
+ * Called when the engine has stopped. Deletes the files of deleted sessions again, because the engine may have written
+ * new ones. Skips sessions that have got a new prompt since they were deleted.
  */
 export function purgeLogsAgain(bridge: Bridge): void {
   for (const sessionId of bridge.purgedSessions)

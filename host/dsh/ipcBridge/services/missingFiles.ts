@@ -1,5 +1,5 @@
-// Which of the files that an answer has handed over nobody gets. The agent may also hand over once more what the user has
-// already, or what a tool has put into the case: those aren't missing.
+// Finds files that the agent has handed over but the user doesn't get, so that the end of the turn can name them. A
+// file isn't missing if the user already has it, or if a tool has saved it in the workspace.
 import path from 'node:path';
 import { normalizeName } from '../../../../src/services/dsh/nameSpellings.ts';
 import { errorText } from '../../../common/errorText.ts';
@@ -12,19 +12,22 @@ import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { loadForSignedInUser, sandboxRootOf } from './artifactService.ts';
 
 const MAX_FOUND_FILES = 500;
-/** Sub-agents' hand-overs get numbers from here on: every session counts its records from the beginning. */
+/** Event numbers for files of sub-agents start here, so that they differ from the session's own event numbers. */
 export const FIRST_SEQ_OF_SUB_AGENTS = 2 ** 47;
 
-/** The errors of candidates whose file was never read: the user may have it already. */
+/** These errors don't show that the file is invalid. The user may already have it. */
 const UNREAD_FILE_ERRORS: readonly (string | null)[] = ['VALIDATION_REJECTED', 'TURN_CANDIDATE_LIMIT'];
 
 export interface HandedOverFiles extends RefusedDeliverables {
   readonly sessionId: string;
-  /** Where the question was asked; null where nobody knows. */
+  /** The workspace in which the question was asked, or null if it is unknown. */
   readonly workspaceId: string | null;
 }
 
-/** Has the end of the turn name those that nobody gets. `registration` settles once the ledger has the files. */
+/**
+ * Adds a check that runs when the turn's end is shown and finds the files that the user doesn't get. `registration`
+ * settles when the files are in the ledger.
+ */
 export function trackHandedOverFiles(
   bridge: Bridge,
   handedOver: HandedOverFiles,
@@ -38,7 +41,10 @@ export function trackHandedOverFiles(
   });
 }
 
-/** Sub-agents' hand-overs, which stand in no record of the session: those of an earlier run are known from the ledger. */
+/**
+ * Calls `trackHandedOverFiles` for files that sub-agents handed over before a restart. The engine's records of the
+ * session don't contain these files, but the ledger does.
+ */
 export async function trackFilesOfSubAgents(bridge: Bridge, sessionId: string): Promise<void> {
   try {
     const signedIn = await loadForSignedInUser(bridge);
@@ -66,7 +72,10 @@ export async function trackFilesOfSubAgents(bridge: Bridge, sessionId: string): 
 async function findMissing(
   bridge: Bridge,
   { workspaceId, files, ...event }: HandedOverFiles,
-  /** Indexes of files that held nothing new at an earlier look: a newer version belongs to a later answer. */
+  /**
+   * Indexes of files for which an earlier check found no new version. A version that has appeared since belongs to a
+   * later answer.
+   */
   oldFileIndexes: Set<number>,
 ): Promise<readonly string[]> {
   const signedIn = await loadForSignedInUser(bridge);
@@ -74,7 +83,7 @@ async function findMissing(
   const { service, ownerScope } = signedIn;
   const { registry, ledger, context } = service;
   const { sessionId } = event;
-  // Ends what can't be saved any more.
+  // This call marks files that have waited too long as expired.
   registry.listCandidates(ownerScope, sessionId);
   const rows = ledger.findArtifactCandidatesForEvent({ ownerScope, ...event });
   const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
@@ -91,7 +100,8 @@ async function findMissing(
   const knownCandidates = ledger
     .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created', 'rejected'] })
     .map((row) => ({ ...row, comparableNames: comparableNamesOf(row.display_name ?? '') }));
-  // What an earlier turn has saved may have been deleted since, and asked for again, as what was refused there.
+  // Leave out files that were saved or refused in other turns: the user may have deleted them since, or asked for them
+  // again.
   const currentCandidates = knownCandidates.filter(
     ({ status, turn_id }) => status === 'proposed' || turn_id === event.turnId,
   );
@@ -112,7 +122,8 @@ async function findMissing(
   const isAvailable = ({ name, isNew, row }: (typeof unsavedFiles)[number]) => {
     const comparableName = comparableNameOf(name);
     if (!isNew) return availableNames.has(comparableName);
-    // What was there before is another file. For a draft that was refused, a tool may have made the real one.
+    // An older file with the same name is a different file, so only later ones count. If the agent's file was invalid,
+    // a tool may have made a valid one.
     const laterCandidates = knownCandidates.filter((other) => row && other.ledger_row_id > row.ledger_row_id);
     const otherFiles = row?.status === 'failed' ? [...laterCandidates, ...toolFiles] : laterCandidates;
     return otherFiles.some(({ comparableNames }) => comparableNames.includes(comparableName));
@@ -120,7 +131,7 @@ async function findMissing(
   return unsavedFiles.filter((file) => !isAvailable(file)).map(({ name }) => name);
 }
 
-/** What the agent and its tools have made there, as far as its names are wanted. */
+/** Finds files in the workspace that the agent or its tools have made and that have one of the wanted names. */
 async function findOutputFiles(
   ledger: ArtifactLedger,
   scope: { readonly ownerScope: string; readonly workspaceId: string },
@@ -137,19 +148,19 @@ async function findOutputFiles(
     });
     return found.map((file) => ({ ...file, comparableNames: comparableNamesOf(file.name) }));
   } catch {
-    // The case is gone.
+    // The workspace no longer exists.
     return [];
   }
 }
 
 /**
- * Tools leave out or replace the signs in a name: 身份_脱敏.txt for 身份（脱敏）.txt. A sign between two digits still counts:
- * 证据1-1 isn't 证据11.
+ * Tools change the punctuation in file names: 身份（脱敏）.txt becomes 身份_脱敏.txt. So punctuation is ignored, except between
+ * two digits: 证据1-1 isn't 证据11.
  */
 const comparableNameOf = (name: string) =>
   normalizeName(name.replace(/\s+/g, '-'))
     .replace(/[^\p{L}\p{N}]+/gu, '-')
     .replace(/(?<!\p{N})-|-(?!\p{N})/gu, '');
 
-/** Where the wanted name was taken, a file has got a number. */
+/** A number may have been added because the name was taken: 函 (2).md also counts as 函.md. */
 const comparableNamesOf = (fileName: string) => wantedNamesOf(fileName).map(comparableNameOf);

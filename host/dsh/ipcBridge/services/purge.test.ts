@@ -54,7 +54,7 @@ const DONE = {
   irreversible: true,
 };
 
-test('a purge stops what runs, forgets the session and removes its log', async (t) => {
+test('a purge stops the running turn, clears the session’s data and deletes its logs', async (t) => {
   const { purge, prompt, subscribe, session, bridge, writeLog, logOf, revoked, calls } = openBridge(t);
   for (const bucket of ['2026-01', '2026-02']) writeLog(bucket);
   await subscribe();
@@ -67,7 +67,7 @@ test('a purge stops what runs, forgets the session and removes its log', async (
   assert.deepEqual(await purge(), DONE);
 });
 
-test('the logs of its sub-agents go with a session', async (t) => {
+test('a purge also deletes the logs of the session’s sub-agents', async (t) => {
   const { purge, home } = openBridge(t);
   const run = { callId: 'c1', state: 'completed' } as const;
   registerTestSubAgents({
@@ -82,7 +82,7 @@ test('the logs of its sub-agents go with a session', async (t) => {
   ]);
 });
 
-test('a log to which the engine is still writing goes as well', async (t) => {
+test('a purge also deletes a log that the engine is still writing', async (t) => {
   let isWriting = true;
   const purgeDurableLogFs = {
     existsSync,
@@ -101,7 +101,7 @@ test('a log to which the engine is still writing goes as well', async (t) => {
   assert.deepEqual([await purged, existsSync(logOf('2026-01'))], [DONE, false]);
 });
 
-test('a purge tells what is not done, and does the rest', async (t) => {
+test('if one step of a purge fails, the result says so and the other steps are done', async (t) => {
   const refusals = new Map([
     ['SESSION-NOT-FOUND', true],
     ['http-error', false],
@@ -126,7 +126,7 @@ test('a purge tells what is not done, and does the rest', async (t) => {
   assert.match(log.at(-1)!, /purge partial \(session=dshs_1\): .* durableLog=unavailable/);
 });
 
-test('a prompt on its way is stopped before the session is cancelled', async (t) => {
+test('a purge waits until a prompt has reached the engine before it cancels the turn', async (t) => {
   const promptAnswer = Promise.withResolvers<{ accepted: boolean }>();
   const { purge, prompt, clock, calls } = openBridge(t, { sessionPrompt: () => promptAnswer.promise });
   const sent = prompt('r1');
@@ -140,7 +140,7 @@ test('a prompt on its way is stopped before the session is cancelled', async (t)
   assert.deepEqual([await purged, calls.at(-1)], [DONE, `cancel ${SESSION}`]);
 });
 
-test('no question that waits for its turn is answered after the purge', async (t) => {
+test('a purge cancels the queued questions too', async (t) => {
   const { purge, prompt, clock, calls } = openBridge(t);
   for (const requestId of ['r1', 'r2', 'r3']) await prompt(requestId);
   const purged = purge();
@@ -149,7 +149,7 @@ test('no question that waits for its turn is answered after the purge', async (t
   assert.equal(calls.filter((call) => call === `cancel ${SESSION}`).length, 3);
 });
 
-test('what the engine still writes of a deleted session goes when it has stopped', async (t) => {
+test('what the engine writes after a purge is deleted when it stops, unless the session is used again', async (t) => {
   const { purge, prompt, engine, writeLog, logOf, drafts } = openBridge(t);
   await purge();
   writeLog('2026-01');

@@ -1,5 +1,5 @@
-// Deletes a conversation for good: stops what runs in it, forgets what the host keeps of it, and removes the log that the
-// engine, which can't delete a session, has of it on disk.
+// Deletes a conversation permanently: stops its turn, clears what the host has stored about it, and deletes the
+// engine's files, because the engine itself can't delete a session.
 import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { pause } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errorText.ts';
@@ -16,7 +16,7 @@ const PROMPT_POLL_MS = 50;
 const NEXT_TURN_START_MS = 200;
 const LAST_LOG_WRITE_MS = 200;
 
-/** Tells of each step whether it is done. May be asked again for whatever is not. */
+/** Returns for each step whether it succeeded. If a step failed, the page can send the request again. */
 export async function handlePurgeSession(
   bridge: Bridge,
   { sessionId }: AgentRequest<'dsh.purgeSession'>,
@@ -34,7 +34,7 @@ export async function handlePurgeSession(
   return ok({ sessionId, turnStopped, memoryCleared, grantsRevoked, durableLog, irreversible });
 }
 
-/** True as well where the engine has nothing to stop. */
+/** Returns false if the engine failed to stop the turn. Returns true if there was nothing to stop. */
 async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
   const { deps, pendingPrompts, logger } = bridge;
   const inFlightCall = deps.getGatewaySession?.()?.trackInFlight?.();
@@ -56,7 +56,7 @@ async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
   }
 }
 
-/** An engine whose turn is cancelled goes on with the next prompt that waits for it. */
+/** Cancels once for each prompt: after a cancellation, the engine starts the next queued prompt. */
 async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
   const { promptsAtEngine } = turnsOf(bridge, sessionId);
   await requireClient(bridge)?.sessionCancel(sessionId);
@@ -66,7 +66,7 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
   }
 }
 
-/** A folder can't be removed while the engine writes down in it how the stopped turn has ended. */
+/** Tries twice, because the engine may still be writing the end of the stopped turn to its log. */
 async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<typeof purgeDurableLogs>> {
   const outcome = purgeDurableLogs(bridge, sessionId);
   if (outcome !== 'failed') return outcome;

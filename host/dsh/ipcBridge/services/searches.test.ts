@@ -18,7 +18,7 @@ import { makeSpawnAgentService } from './spawnAgent.ts';
 import type { ToolAssembly } from './toolAssembly.ts';
 import { createToolAssembly } from './toolHooks.ts';
 
-test('all sources of a turn are shown, though its calls have one id, and the model reads their numbers', async (t) => {
+test('all sources are shown and numbered for the model, even if several tool calls have the same id', async (t) => {
   t.after(resetSharedToolServices);
   let bridge: Bridge | undefined;
   const subSessions = ['sub1', 'sub2', 'sub3'];
@@ -34,7 +34,7 @@ test('all sources of a turn are shown, though its calls have one id, and the mod
       sessionCreate: async () => ({ sessionId: subSessions.shift() }),
       async followSession(sessionId: string, handlers: SidecarFollowHandlers) {
         if (sessionId === SESSION) return session.follow(handlers) as never;
-        // It finds something, and is done.
+        // The sub-agent finds a source and ends its turn.
         getSharedSpawnAgentToolService()?.recordSubCitations(sessionId, 'c', [{ document_title: sessionId }]);
         const events = [
           { type: 'assistant/message', data: { content: [{ type: 'text', text: '结论' }] } },

@@ -1,5 +1,5 @@
-// The tool for background assistants. What they find is shown to, and judged with, the session that they work for, and
-// what they hand over goes to its case.
+// Creates the service behind the tool that starts sub-agents. Their sources and files belong to the session that they
+// work for.
 import { randomInt } from 'node:crypto';
 import { extractPresentedFiles, extractRefusedFiles } from '../../eventProjection/adapter.ts';
 import { createSpawnAgentToolService } from '../../spawnAgent/service.ts';
@@ -24,7 +24,7 @@ export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTi
       const sourcesId = findFreeSourcesId(bridge, parentSessionId, `normalized:${callId}`);
       showCitations(parentSessionId, sourcesId, citations);
     },
-    // Nobody follows such a session, so no end of its turn is heard elsewhere.
+    // Usually no page follows a sub-agent's session, so nothing else clears its data at the end of its turn.
     onSubSessionSettled(subSessionId, hasConcluded) {
       clearSessionState(bridge, 'turnEnd', subSessionId);
       if (!hasConcluded) getSharedCloudAgentToolService()?.handleFailedSubAgent(subSessionId);
@@ -35,9 +35,13 @@ export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTi
   registerSharedSpawnAgentToolService(service);
 };
 
-/** At the moment of handing over: the next sub-agent may write another file of that name. */
+/**
+ * Returns the function to which one sub-agent's files are reported. Call it at once, because the next sub-agent may
+ * overwrite the files.
+ */
 export function createFilesListener(bridge: Bridge, sessionId: string): (presented: unknown) => void {
-  // It may outlive the turn that has called it. Where nobody knows that turn, its files are saved all the same.
+  // Look up the turn now: when the sub-agent hands over its files, another turn may be running. Without a turn, the
+  // files are recorded under the session's id.
   const turnId = turnsOf(bridge, sessionId).runningTurnId ?? sessionId;
   const workspaceId = workspaceOf(bridge, sessionId, null);
   const signIn = currentSignInIdOf(bridge);

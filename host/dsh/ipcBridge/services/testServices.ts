@@ -1,5 +1,5 @@
-// The services for delegated work as tests put them in: real ones that reach neither cloud nor engine, apart from what a
-// test replaces.
+// Registers the services for the cloud agent and for sub-agents in tests. They are real services without a connection
+// to the cloud or the engine. A test can replace some of their functions.
 import { createCloudAgentToolService } from '../../cloudAgent/service.ts';
 import { createSpawnAgentToolService } from '../../spawnAgent/service.ts';
 import {

@@ -1,5 +1,4 @@
-// The services behind the agent's tools: one row each. A row's function stands in a file beside this one, makes the
-// service with what it needs of the bridge, and registers it.
+// Creates the services behind the agent's tools. Each function in `TOOL_SERVICES` creates one service and registers it.
 import type { DshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
 import { stackOrMessage } from '../../../common/errorText.ts';
 import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
@@ -19,11 +18,11 @@ import {
 import { makeSpawnAgentService } from './spawnAgent.ts';
 import { makeWorkspaceService } from './workspace.ts';
 
-/** For a service that asks nobody for consent. */
+/** What a tool service gets from the bridge if it never asks the user for permission. */
 export interface BridgeHooks {
   readonly bridge: Bridge;
   readonly backend: ToolBackend;
-  /** Shows the citations beside the answer; the citation gate doesn't hear of them. */
+  /** Shows the sources beside the answer. Doesn't pass them to the citation gate. */
   showCitations(sessionId: string, taskId: string, citations: readonly unknown[]): void;
 }
 
@@ -32,7 +31,7 @@ export interface ToolAssembly extends BridgeHooks {
   readonly channel: ApprovalChannel;
   /** Null while nobody is signed in. */
   ownerScope(): string | null;
-  /** The workspace in which the session's running prompt was asked; null where none is open. */
+  /** The workspace in which the session's running question was asked. Null if no workspace is open. */
   workspaceOf(sessionId: string): string | null;
   /** The access tier under which the session's running prompt was accepted. */
   tierOf(sessionId: string): DshAccessMode;
@@ -43,7 +42,7 @@ export interface ToolAssembly extends BridgeHooks {
 }
 
 export interface ToolBackend {
-  /** Both addresses are empty where no backend is configured. */
+  /** Both addresses are empty strings if no backend is configured. */
   readonly baseUrl: string;
   readonly datacenterBaseUrl: string;
   /** Null while nobody is signed in. */
@@ -52,7 +51,6 @@ export interface ToolBackend {
 
 export type MakeToolService = (assembly: ToolAssembly) => void;
 
-/** In the order in which they are made. */
 export const TOOL_SERVICES = {
   workspace: makeWorkspaceService,
   document: makeDocumentService,
@@ -63,11 +61,11 @@ export const TOOL_SERVICES = {
   kbSearch: makeKbSearchService,
   skill: makeSkillToolService,
   spawnAgent: makeSpawnAgentService,
-  /** Made once the others stand, or for the first prompt that delegates something. */
+  /** Created separately by `makeCloudAgent`, because a prompt may need it before the other services exist. */
   cloudAgent: makeCloudAgentService,
 } satisfies Record<string, MakeToolService>;
 
-/** All but the cloud agent's. */
+/** Creates all services except the cloud agent's. */
 export function makeToolServices(assembly: ToolAssembly): void {
   for (const [name, make] of Object.entries(TOOL_SERVICES))
     if (name !== 'cloudAgent') makeOrLeaveOut(name, make, assembly);
@@ -77,7 +75,7 @@ export function makeCloudAgent(hooks: BridgeHooks): void {
   makeOrLeaveOut('cloudAgent', TOOL_SERVICES.cloudAgent, hooks);
 }
 
-/** The tool of one that can't be made answers that it is unavailable, and all others work. */
+/** If the service can't be created, its tool answers that it is unavailable. The other tools still work. */
 function makeOrLeaveOut<Hooks extends BridgeHooks>(
   name: string,
   make: (hooks: Hooks) => void,

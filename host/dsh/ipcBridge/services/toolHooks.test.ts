@@ -23,7 +23,7 @@ function startAssembly() {
   return { ...tested, context, assembly: createToolAssembly(bridge as Bridge, context, decisions) };
 }
 
-test('a turn works in the workspace and under the tier in which it was asked', async () => {
+test('a turn keeps the workspace and the access tier in which its question was asked', async () => {
   const { assembly, context, prompt, session, subscribe, request } = startAssembly();
   const { workspaceOf, tierOf } = assembly;
   registerTestSubAgents({ parentOf: (id) => (id === 'sub' ? SESSION : null) });
@@ -61,7 +61,7 @@ test('many citations reach the page in several events', async () => {
   assert.deepEqual(shown.flat(), citations);
 });
 
-test('every tool has its service once the bridge stands', () => {
+test('a service is registered for every tool', () => {
   const { assembly, log } = startAssembly();
   makeToolServices(assembly);
   makeCloudAgent(assembly);
@@ -71,7 +71,7 @@ test('every tool has its service once the bridge stands', () => {
   assert.deepEqual(emptySlots, [], log.join('\n'));
 });
 
-test('a service that cannot be made is left out, and the others stand', (t) => {
+test('if one tool service can’t be created, the others still are', (t) => {
   const { assembly, log } = startAssembly();
   const made: string[] = [];
   const services = TOOL_SERVICES as Record<string, ((assembly: ToolAssembly) => void) | null>;

@@ -1,4 +1,4 @@
-// What the tool services ask of the bridge and tell it.
+// Creates the functions through which the tool services use the bridge.
 
 import { MAX_CITATIONS_PER_EVENT } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
 import { WORKSPACE_PUSH_CHANNELS } from '../../../../src/services/dsh/workspaceChannels.ts';
@@ -51,7 +51,10 @@ function handleFileWritten({ deps, logger }: Bridge, written: DocumentFileWritte
   void notifyLocalWorkspaceArtifactsWritten({ workspaceId, fileName });
 }
 
-/** A page takes a task's citations once, and only so many at a time: the rest goes out as tasks of their own. */
+/**
+ * Splits long lists of sources into several events, because their length is limited. Each event needs a task id of its
+ * own: a second event with the same id would be ignored.
+ */
 function showCitations(
   bridge: Bridge,
   sessionId: string,

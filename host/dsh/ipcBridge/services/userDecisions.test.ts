@@ -25,18 +25,18 @@ afterEach(() => {
   resetSharedToolServices();
 });
 
-/** As long as an id may be. */
+/** An id of the maximum length that contains white space. */
 const ITEM_ID = '管辖\u3000 '.repeat(64);
 const QUESTIONS = [{ id: ITEM_ID, question: '哪个法院？' }];
 
-/** An engine that asks when the test says so. */
+/** Starts an engine that asks for permission when the test calls `askFor`. */
 async function startEngineThatAsks(deps: Partial<DshIpcBridgeDeps> = {}) {
   const streams: Required<SidecarEventsHandlers>[] = [];
   const answers: string[] = [];
   const commands: string[] = [];
   const notices: string[] = [];
   const refusals: Error[] = [];
-  /** Hears the session of a background assistant. */
+  /** The handlers through which the test sends events of the sub-agent's session. */
   const subAgent: { handlers?: SidecarFollowHandlers } = {};
   const post = async ({ eventId, value }: { eventId: string; value: unknown }) =>
     void answers.push(`${eventId} ${JSON.stringify(value)}`);
@@ -115,7 +115,7 @@ test('a card is shown on every page that follows the session, and the first answ
     request: { questions: QUESTIONS },
   });
   const { questionId, questions } = cards(pages[1]).at(-1) as DshProjectedEventDto<'question.requested'>;
-  // The page ignores what breaks its rules.
+  // The page ignores questions that fail this check.
   assert.ok(isDshQuestionItemDtoList(questions));
   const answer = async (custom: string) => {
     const result = await request('dsh.answerUserQuestion', {
@@ -134,7 +134,7 @@ test('a card is shown on every page that follows the session, and the first answ
   ]);
 });
 
-test('a lost connection is made anew, and the card that waits can still be answered', async () => {
+test('if the connection is lost, it is opened again, and the waiting card can still be answered', async () => {
   const { askFor, subscribe, cards, decide, answers, streams, refusals, clock, engine } =
     await startEngineThatAsks();
   await subscribe();
@@ -160,7 +160,7 @@ test('a lost connection is made anew, and the card that waits can still be answe
   assert.equal(streams.length, 2);
 });
 
-test('a bridge that is taken down opens no connection any more', async () => {
+test('after the bridge is disposed, it opens no new connection to the engine', async () => {
   const { streams, clock, bridge } = await startEngineThatAsks();
   for (let loss = 0; loss < 2; loss += 1) {
     streams.at(-1)?.onStreamEnd();
@@ -171,7 +171,7 @@ test('a bridge that is taken down opens no connection any more', async () => {
   assert.equal(streams.length, 2);
 });
 
-test('what a turn was asked goes with it', async () => {
+test('a turn may wait long for the user, and its card is cancelled when the turn ends', async () => {
   const { askFor, subscribe, prompt, session, decide, clock, bridge } = await startEngineThatAsks({
     turnHangWatchdogMs: 60_000,
   });
@@ -185,7 +185,7 @@ test('what a turn was asked goes with it', async () => {
   assert.equal(await decide(), 'approval-settled');
 });
 
-test("the engine's guard asks here, and its own sandbox stands for the tier", async () => {
+test('the engine may write without asking only while its own permissions match the access tier', async () => {
   const { prompt, subscribe, session, request, commands, engine, clock } = await startEngineThatAsks();
   const decide = (toolId: string, sessionId = SESSION) =>
     getSharedPreExecuteDecisionSource()?.decide({
@@ -222,7 +222,7 @@ test("the engine's guard asks here, and its own sandbox stands for the tier", as
   ]);
 });
 
-test('a consent for the workspace holds where the question was asked, for sub-agents too', async () => {
+test('a permission for the workspace applies where the question was asked, and also to sub-agents', async () => {
   const stored: string[] = [];
   let open: string | null = 'ws1';
   const { askFor, subscribe, prompt, session, decide, answers, cards } = await startEngineThatAsks({
@@ -248,7 +248,7 @@ test('a consent for the workspace holds where the question was asked, for sub-ag
   assert.deepEqual([stored, answers], [['ws1'], ['e1 "allowed-once"', 'e2 "allowed-once"']]);
 });
 
-test('a background assistant asks as part of the turn that it works for, until its own work ends', async () => {
+test('a sub-agent keeps the access tier of its turn, and its card is cancelled when the sub-agent ends', async () => {
   const { subscribe, prompt, session, clock, request, commands, askFor, cards, decide, subAgent } =
     await startEngineThatAsks();
   await subscribe();
@@ -267,7 +267,7 @@ test('a background assistant asks as part of the turn that it works for, until i
   assert.equal(await decide(), 'approval-settled');
 });
 
-test('where the assembly fails, no approval is taken for given, and the cloud agent works', async () => {
+test('if the approval service can’t be created, nothing is approved, and the cloud agent still works', async () => {
   const { request, log, streams } = await startEngineThatAsks({
     getApprovalGrantStore: () => Promise.reject(new Error('no store')),
   });

@@ -1,5 +1,5 @@
-// Puts together who decides about the agent's tool calls, and how the user is asked. It happens once, when the engine
-// starts for the first time, so that its guard learns where to ask.
+// Decides which tool calls of the agent may run, and asks the user if necessary. The services for this are created
+// once, when the engine starts for the first time.
 import { stackOrMessage } from '../../../common/errorText.ts';
 import {
   createDefaultApprovalGrantStore,
@@ -38,7 +38,7 @@ import {
 import { makeCloudAgent, makeToolServices } from './toolAssembly.ts';
 import { createBridgeHooks, createToolAssembly } from './toolHooks.ts';
 
-/** Filled as the assembly goes on. What stands when it fails stays in use. */
+/** Filled one by one while the services are created. If one of them fails, those before it are still used. */
 interface AssembledServices {
   grants?: ApprovalGrants;
   approvals?: ApprovalChannel;
@@ -59,7 +59,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   let assembly: Promise<ApprovalChannel | null> | null = null;
   let hasAssemblyFailed = false;
 
-  /** An assembly that fails isn't tried again. */
+  /** Creates the services at the first call. If that fails, later calls don't try again. */
   function loadApprovals(): Promise<ApprovalChannel | null> {
     assembly ??= assembleServices(bridge, assembled).catch((error) => {
       logger.error(`approval service assembly failed: ${stackOrMessage(error)}`);
@@ -118,7 +118,7 @@ async function assembleServices(bridge: Bridge, assembled: AssembledServices): P
     getApprovalGrantStore = createDefaultApprovalGrantStore,
     getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext,
   } = deps;
-  // Neither may wait for files: the engine is starting already.
+  // Neither call may take long: the engine is already starting, and will soon ask whether its tool calls may run.
   const [store, context] = await Promise.all([getApprovalGrantStore(), getApprovalWorkspaceContext()]);
   const grants = createApprovalGrants({
     ...(store && { workspaceStore: store }),
@@ -170,7 +170,7 @@ async function assembleServices(bridge: Bridge, assembled: AssembledServices): P
   return approvals;
 }
 
-/** The engine of the moment: each start has a client of its own. */
+/** Call this for each request instead of keeping the client: each start of the engine creates a new one. */
 function getClientOrThrow(bridge: Bridge, failureMessage: string): EngineClient {
   const client = requireClient(bridge);
   if (client === null) throw new SidecarRpcError('transport-unreachable', failureMessage);

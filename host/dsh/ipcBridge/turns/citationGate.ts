@@ -1,5 +1,4 @@
-// Puts a finished answer before the citation gate: decides whether its turn is judged, lends the gate a legal
-// retrieval to repair with, and turns the verdict into what the user is shown.
+// Checks the citations in finished answers, and decides what the user is told about the result.
 import {
   CITATION_GATE_PARTIAL_CODE,
   citationGatePartialNotice,
@@ -26,24 +25,24 @@ import type { TurnGateInputs } from './gateInputs.ts';
 import type { ShownEnd } from './sessionTurns.ts';
 
 export const CITATION_REPAIR_TIMEOUT_MS = 15_000;
-/** The only runtime whose answers are judged. */
+/** Only answers of this runtime are checked. */
 const GATED_RUNTIME = 'dsh_agent';
 
 export interface FinishedAnswer {
   readonly sessionId: string;
   readonly turnId: string;
-  /** Of the prompt that was answered, where it is known. */
+  /** The answered prompt. Undefined if it is unknown. */
   readonly requestId: string | undefined;
   readonly text: string;
   readonly inputs: TurnGateInputs;
 }
 
-/** The development default of both switches. */
+/** In a development run, both switches of the citation gate are on by default. */
 const isDevRun = ({ env }: Bridge) => resolveRunMode(env, process.platform).isDev;
 
 export function citationGateCandidate(bridge: Bridge, sessionId: string, requestId?: string): boolean {
   if (!resolveCitationGateEnabled(bridge.env, { devDefault: isDevRun(bridge) })) return false;
-  // A sub-agent's sources are judged with the answer that takes over its conclusion.
+  // Don't check a sub-agent's answer: its sources are checked with the answer of the session that it works for.
   if (askingSessionOf(sessionId) !== sessionId) return false;
   const runtime =
     turnContextOf(bridge, sessionId, requestId)?.selectedRuntime ??
@@ -51,7 +50,7 @@ export function citationGateCandidate(bridge: Bridge, sessionId: string, request
   return runtime === GATED_RUNTIME;
 }
 
-/** Gives how the turn's end is to be shown. */
+/** Returns how to show the end of the turn. Null means: as the engine reported it. */
 export async function runDshAgentCitationGate(bridge: Bridge, answer: FinishedAnswer): Promise<ShownEnd> {
   const { sessionId, turnId, requestId, text, inputs } = answer;
   const answerMode = turnContextOf(bridge, sessionId, requestId)?.answerMode ?? 'rigorous';
@@ -113,7 +112,7 @@ function resolvePartialEnd(bridge: Bridge, answer: FinishedAnswer, result: Citat
   return { gateNotice: degradeNotice };
 }
 
-/** Only an answer that cites articles out of the blue is held against the turn. */
+/** Returns true if unverified citations aren't reported. They are reported only if the turn found no sources at all. */
 export function isCitationGatePartialWaived(turn: {
   readonly legalAttached: number;
   readonly webAttached: number;
@@ -124,7 +123,7 @@ export function isCitationGatePartialWaived(turn: {
   return !isUnfounded || turn.answerCitationCount === 0;
 }
 
-/** Null when there is no service, when it fails, and when it takes too long; a late answer is ignored. */
+/** Returns a function that searches for missing sources. It returns null if the search fails or takes too long. */
 export function gateSupplementRetrievalFor(
   { clock }: Bridge,
   sessionId: string,

@@ -1,5 +1,5 @@
-// What the host keeps for a session beside its turns, and which moment clears what: one row for each keeper. A row
-// that fails is logged and stops no other.
+// Lists what the host stores for each session, and when it is cleared. If clearing one item fails, the others are still
+// cleared.
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
@@ -17,17 +17,17 @@ import { deleteDrafts } from '../services/documentReading.ts';
 import { synthesizedTurnFailureFor, withheldContentFailure } from './turnFailures.ts';
 
 /**
- * `turnEnd`: a turn has ended, and the session's next prompt has not begun. `sessionEnd`: nobody follows the session
- * and nothing runs in it, or the user deletes it. `deletion`: the user deletes it; this comes after `sessionEnd`, for
- * what is kept of a session that is merely left. `disposal`: the bridge is taken down, with all sessions.
+ * `turnEnd`: a turn has ended, and the session's next prompt hasn't begun yet. `sessionEnd`: no page follows the
+ * session and no turn is running, or the user deletes the session. `deletion`: the user deletes the session; this comes
+ * after `sessionEnd`. `disposal`: the whole bridge is closed.
  */
 export type ClearingMoment = 'turnEnd' | 'sessionEnd' | 'deletion' | 'disposal';
 
-/** `endedAt` is when the turn ended: what the tools left later belongs to the next one. */
+/** `endedAt` is when the turn ended. Data that was stored later belongs to the next turn. */
 type ClearFunction = (bridge: Bridge, sessionId: string, endedAt?: number) => unknown;
 type ClearingRule = { readonly name: string } & { readonly [Moment in ClearingMoment]?: ClearFunction };
 
-/** By marker family. Null where the tool's own service clears its texts. */
+/** Null if the tool's own service clears the texts of its markers. */
 const RULE_NAME_BY_MARKER_FAMILY: Readonly<Record<MarkerFamilyName, string | null>> = {
   workspaceRead: 'workspace-read-token',
   cloudDelegate: null,
@@ -52,7 +52,7 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   },
   ...createToolTextRules(),
   {
-    // Counted for the answer. Where a turn's end is heard, it was read before.
+    // Counts how many texts the model didn't get. `settleTurn` reads these counts before they are cleared.
     name: 'withheld-content',
     turnEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
     sessionEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
@@ -61,7 +61,7 @@ const CLEARING_RULES: readonly ClearingRule[] = [
     name: 'guarded-files',
     turnEnd: (_, sessionId, endedAt) => forgetFilesToMask(sessionId, endedAt),
     sessionEnd: (_, sessionId) => forgetFilesToMask(sessionId),
-    // Whoever leaves a conversation and comes back has still refused them.
+    // The files that the user has refused stay refused when he closes the conversation and opens it again.
     deletion: (_, sessionId) => forgetRefusedFiles(sessionId),
   },
   ...TURN_END_HANDLERS.map(({ name, endTurn }) => ({
@@ -70,7 +70,7 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   })),
   {
     name: 'cloud-agent-session',
-    // Its files can still be saved after the session was merely left.
+    // Not at `sessionEnd`: the user can still save the cloud's files when he opens the conversation again.
     deletion: (bridge, sessionId) => loadCloudAgent(bridge)?.clearSession(sessionId),
     disposal: () => getSharedCloudAgentToolService()?.disposeAll(),
   },
@@ -91,7 +91,8 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   {
     name: 'deferred-access-tier',
     turnEnd: whenIdle(({ parts }, sessionId) => parts.decisions?.tierApplier()?.applyDeferred(sessionId)),
-    // A change of the tier would be a command to the engine, which would write of the deleted session again.
+    // Without this, a change of the access tier would send a command to the deleted session, and the engine would write
+    // a new log for it.
     deletion: ({ parts }, sessionId) => parts.decisions?.tierApplier()?.forgetSession(sessionId),
   },
   {
@@ -117,7 +118,7 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   },
 ];
 
-/** The texts that tools left for the model behind short markers. */
+/** Creates the rules that clear the texts behind the tools' markers. */
 function createToolTextRules(): ClearingRule[] {
   return Object.entries(MARKER_TOKENS).flatMap(([family, { getSharedStore }]) => {
     const name = RULE_NAME_BY_MARKER_FAMILY[family as MarkerFamilyName];
@@ -132,12 +133,12 @@ function createToolTextRules(): ClearingRule[] {
   });
 }
 
-/** For what a prompt that waits at the engine still needs. */
+/** Skips the clearing while the engine has another prompt of the session, which still needs the data. */
 function whenIdle(clear: ClearFunction): ClearFunction {
   return (bridge, sessionId) => !turnsOf(bridge, sessionId).hasPromptAtEngine && clear(bridge, sessionId);
 }
 
-/** True when every keeper let go. Those that take time are not waited for. */
+/** Returns true if no step has failed. Doesn't wait for asynchronous steps. */
 export function clearSessionState(
   bridge: Bridge,
   moment: ClearingMoment,
@@ -159,7 +160,7 @@ export function clearSessionState(
   return isComplete;
 }
 
-/** Gives up what the engine had of a session: it is gone, or its turns are. */
+/** Drops the prompts that were sent to the engine, because the engine has stopped or the user deletes the session. */
 export function endSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
   if (!turns.hasPromptAtEngine) return;

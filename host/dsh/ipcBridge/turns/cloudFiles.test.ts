@@ -33,7 +33,7 @@ function openBridge() {
         workId,
         artifact: { artifactId: '1', uri: `cloud-artifact://${taskId}/1`, displayName: taskId },
       }),
-    /** What a page that comes is told of files, turns and the questions of tasks. */
+    /** Opens a page and returns what it is told: turns, stages of cloud tasks, and names of files. */
     async readOnNextPage(): Promise<string[]> {
       const view = await subscribe();
       await unsubscribe(view);
@@ -49,7 +49,7 @@ function openBridge() {
   };
 }
 
-test('a file in the cloud is told to each page that comes, after the turns and with its own question', async () => {
+test('each page that opens is told about files in the cloud, after the turns and with their questions', async () => {
   const { prompt, session, subscribe, unsubscribe, showFile, readOnNextPage } = openBridge();
   const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
   const workId = workIdOfTurn(turns[0]);
@@ -57,7 +57,7 @@ test('a file in the cloud is told to each page that comes, after the turns and w
   await prompt('r1');
   await prompt('r2');
   session.start();
-  assert.equal(showFile('a', workId), true, 'the page that goes counts as told');
+  assert.equal(showFile('a', workId), true, 'a page was open when the file was reported');
   await unsubscribe(view);
   session.end();
   session.start();
@@ -67,7 +67,7 @@ test('a file in the cloud is told to each page that comes, after the turns and w
   assert.deepEqual([await readOnNextPage(), await readOnNextPage()], [expected, expected]);
 });
 
-test('whoever asks a question again can learn that it is being answered, or that its file waits', async () => {
+test('the status lists the questions that are being answered or whose file waits in the cloud', async () => {
   const { bridge, prompt, session, subscribe, showFile, status } = openBridge();
   const idleStatus = { status: 'ready', protocolVersion: 0 };
   const assertRunningWork = async (...workIds: string[]) => {
@@ -89,14 +89,14 @@ test('whoever asks a question again can learn that it is being answered, or that
   await assertRunningWork();
 });
 
-test('a file in the cloud is offered to its user only, until it is fetched or its conversation deleted', async () => {
+test('a file in the cloud is shown only to its user, until it is fetched or its conversation is deleted', async () => {
   const { bridge, signedIn, showFile, readOnNextPage, request } = openBridge();
   for (const taskId of ['a', 'b']) showFile(taskId);
   signedIn.token = createTestToken({ userId: 'chen' });
   assert.deepEqual(await readOnNextPage(), []);
   signedIn.token = createTestToken({ userId: 'lin' });
   bridge.cloudFiles.markFetched({ taskId: 'a', artifactId: '1' });
-  // The task is followed once more, and tells its files from the beginning.
+  // The host follows the task again, and is told about the same file.
   showFile('a');
   assert.deepEqual(await readOnNextPage(), ['b']);
   await request('dsh.purgeSession', { sessionId: SESSION });

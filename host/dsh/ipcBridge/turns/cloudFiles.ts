@@ -1,5 +1,5 @@
-// Files that the cloud has made for the user, who has paid for them. A page may go just as it is told of one, so every
-// page that comes to the conversation is told again, until the file is fetched or the conversation deleted.
+// Remembers the files that cloud tasks have made. A page may close just as it is told about a file. So each page that
+// opens the conversation is told again, until the file has been fetched.
 import { fileStageOf } from '../../../../src/services/dsh/cloudTaskStages.ts';
 import type { StageRequest } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
@@ -8,20 +8,20 @@ import { dropOldest } from '../../../common/dropOldest.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
 
-/** Many more than anybody leaves in the cloud. */
+/** If there are more files, the oldest are forgotten. Nobody leaves this many files in the cloud. */
 const MAX_FILES = 512;
 
 interface ReportedFile {
   readonly sessionId: string;
   readonly taskId: string;
   readonly capabilityId: string;
-  /** For which it was made. The next one may be under way. */
+  /** Identifies the question for which the file was made. The next question may already be running. */
   readonly workId?: string;
   readonly artifact: ArtifactRef;
 }
 
 interface CloudFile extends ReportedFile {
-  /** Who was signed in when it came. */
+  /** The user who was signed in when the file was reported. */
   readonly userId: string | null;
   isFetched: boolean;
 }
@@ -31,7 +31,7 @@ export type CloudFiles = ReturnType<typeof createCloudFiles>;
 export function createCloudFiles() {
   const files = new Map<string, CloudFile>();
   return {
-    /** False for one that is fetched already. */
+    /** Returns false if the file has already been fetched. */
     add(file: Omit<CloudFile, 'isFetched'>): boolean {
       const { uri } = file.artifact;
       const known = files.get(uri);
@@ -57,7 +57,10 @@ function signedInUserOf({ deps }: Bridge): string | null {
   return token ? resolveVoktTokenUserId(token) : null;
 }
 
-/** False where no page knows the session's turns yet. It is told with them. */
+/**
+ * Tells the session's pages about a new file. Returns false if no page could be told yet: then `showCloudFilesAgain`
+ * does it later.
+ */
 export function showCloudFile(bridge: Bridge, file: ReportedFile): boolean {
   if (!bridge.cloudFiles.add({ ...file, userId: signedInUserOf(bridge) })) return true;
   const subscriptions = subscriptionsOf(bridge, file.sessionId);
@@ -66,7 +69,7 @@ export function showCloudFile(bridge: Bridge, file: ReportedFile): boolean {
   return subscriptions.some(({ delayedUpdates }) => !delayedUpdates);
 }
 
-/** For whoever is signed in. */
+/** Returns only the files of the signed-in user. */
 export const listUnfetchedFiles = (bridge: Bridge) => bridge.cloudFiles.listUnfetched(signedInUserOf(bridge));
 
 export function showCloudFilesAgain(bridge: Bridge, subscription: Subscription): void {

@@ -1,5 +1,5 @@
-// What the citation gate needs to know of the turn that runs in each session: the legal and web citations that its
-// tools found, and whether legal retrieval succeeded or failed. A turn's end clears it.
+// Collects what the citation gate needs to know about each session's running turn: the legal and web sources that its
+// tools found, and whether searches for laws succeeded.
 import {
   type GateCitation,
   isLegalCitation,
@@ -9,10 +9,10 @@ import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol
 import { isRecord } from '../../../../src/services/dsh/text.ts';
 import { createTurnNotes } from '../../tools/turnNotes.ts';
 
-/** Legal and web citations together, in one turn. */
+/** At most this many sources of a turn are checked, legal and web sources together. */
 export const MAX_SESSION_GATE_CITATIONS = 60;
 export const LEGAL_RETRIEVAL_TOOL_ID = 'legal_retrieval';
-/** The turn had used up its calls, which says nothing about the service. */
+/** The turn has used up its searches. This doesn't mean that the search service has failed. */
 const TURN_LIMIT_ERROR = 'LEGAL_RETRIEVAL_TURN_LIMIT';
 const WEB_CITATION_ID_PREFIX = 'wc-';
 
@@ -43,7 +43,7 @@ export function createGateInputs(now: () => number) {
       }
     },
     markLegalRetrievalSucceeded: (sessionId: string): void => legalRetrievals.add(sessionId, 'succeeded'),
-    /** `at` is when the engine heard of it. */
+    /** `recordedAt` is when the engine recorded the result. */
     recordToolOutcome(
       sessionId: string,
       { toolId, isError, errorCode }: DshProjectedEventDto<'tool.completed'>,
@@ -53,7 +53,7 @@ export function createGateInputs(now: () => number) {
       if (!isError) legalRetrievals.add(sessionId, 'succeeded', recordedAt);
       else if (errorCode !== TURN_LIMIT_ERROR) legalRetrievals.add(sessionId, 'failed', recordedAt);
     },
-    /** Of the turn that has ended then. */
+    /** Returns what was collected up to `endedAt`: later data belongs to the next turn. */
     ofTurn(sessionId: string, endedAt?: number): TurnGateInputs {
       const countedCitations = foundCitations.of(sessionId, endedAt).slice(0, MAX_SESSION_GATE_CITATIONS);
       const citationsOf = (wantedKind: FoundCitation['kind']) =>

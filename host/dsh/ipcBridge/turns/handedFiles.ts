@@ -1,12 +1,16 @@
-// The files that each turn has handed over. One that nobody gets stands nowhere else, so the turn's end names it.
+// Stores the checks that find out which files of a turn the user didn't get, and creates the notice that names these
+// files at the end of the turn.
 import { MISSING_FILES_NOTICE_START } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { wrapInTitleMarks } from '../../tools/fileTarget.ts';
 
-/** Gives the names of those that nobody gets. */
+/** Returns the names of the files that the user doesn't get. */
 type FindMissing = () => Promise<readonly string[]>;
 
 export function createHandedFiles() {
-  /** By turn, and by the record that tells of them: every view of the past tells of them again. */
+  /**
+   * By turn id, and by the number of the event that reported the files. The same event is reported again for each page
+   * that opens the conversation.
+   */
   const checksByTurn = new Map<string, Map<number, FindMissing>>();
   const noticeByTurn = new Map<string, string>();
   return {
@@ -15,8 +19,8 @@ export function createHandedFiles() {
       if (!checkBySeq.has(recordSeq)) checksByTurn.set(turnId, checkBySeq.set(recordSeq, findMissing));
     },
     /**
-     * For every view of the turn's end: since the last one, a file may have waited too long, or have been handed over after
-     * all. Gives nothing to wait for where the turn has handed nothing over.
+     * Call this each time the turn's end is shown, because the result changes when files expire or are handed over
+     * again. Returns null if the turn has handed over no files.
      */
     checkAgain(turnId: string): Promise<unknown> | null {
       const checkBySeq = checksByTurn.get(turnId);
@@ -25,7 +29,7 @@ export function createHandedFiles() {
         noticeByTurn.set(turnId, buildMissingNotice([...new Set(missingNames.flat())])),
       );
     },
-    /** What the last look has found, in words for the user. */
+    /** Returns the notice from the last check. Empty if no file is missing. */
     noticeOf: (turnId: string): string => noticeByTurn.get(turnId) ?? '',
   };
 }

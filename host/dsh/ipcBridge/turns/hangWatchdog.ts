@@ -1,5 +1,5 @@
-// Ends turns whose engine has gone silent: a turn fails when its follow stream has told nothing for a set time. One
-// timer serves all subscriptions, set to the earliest of their deadlines. Sleep of the computer doesn't count.
+// Makes a turn fail if the engine has reported nothing about it for a set time. The time during which the computer
+// sleeps doesn't count. One timer serves all subscriptions.
 import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../../common/clock.ts';
@@ -11,11 +11,11 @@ import type { DshIpcBridgeDeps } from '../deps.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
 import { failRunningTurns, type Subscription } from '../following/subscription.ts';
 
-/** A tool of the engine may work for minutes without a word. */
+/** The shortest limit while a tool of the engine is running. Tools may work for minutes without any event. */
 const MIN_LIMIT_DURING_TOOL_CALL_MS = 450_000;
 
 export interface HangWatch {
-  /** 0 switches it off. */
+  /** How long a running turn may go on without any event. 0 switches the watchdog off. */
   readonly limitMs: number;
   readonly clock: Clock;
   timer: TimerHandle | null;
@@ -87,7 +87,7 @@ function fireHangWatchdog(bridge: Bridge): void {
     const { turnFailureCode: code, userCopy: message } = dshRuntimeFailureCopy('turn-hang');
     failRunningTurns(subscription, { code, message }, { isOnlyForPage: isActiveElsewhere });
   }
-  // Otherwise a turn that nobody sees any more would hold up the session's next prompt.
+  // Cancel the turns at the engine too, because the session's next prompt would have to wait for them.
   for (const sessionId of hungSessionIds) void cancelAtEngine(bridge, sessionId);
   scheduleHangWatchdog(bridge);
 }

@@ -1,14 +1,14 @@
-// The prompts of one session on their way through the engine, which runs them in order and one at a time, and the
-// turns that have ended. Several views may tell of the same turn, live or from the past: only what is new counts.
+// Keeps track of one session's prompts and turns. The engine runs the prompts in order, one at a time. Several pages
+// may report the same event of a turn; only the first report counts.
 import type { DshPromptDesensitizationSettings } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { createHandedFiles } from './handedFiles.ts';
 import type { TurnFailure } from './turnFailures.ts';
 
-/** How a turn's end is shown instead of as it came; null where nothing speaks against it. */
+/** How to show the end of a turn. Null means: as the engine reported it. */
 export type ShownEnd =
   | TurnFailure
   | { readonly gateNotice: string }
-  /** By what the records say of it. Those of an engine that was lost call a failed turn cancelled. */
+  /** Depends on the end that the engine has recorded. After a crash, a failed turn is recorded as cancelled. */
   | { readonly ifCancelled?: TurnFailure; readonly ifCompleted?: TurnFailure | null }
   | null;
 
@@ -16,13 +16,13 @@ export interface OpenPrompt {
   readonly requestId: string;
   /** Whether the user has asked for masked copies of files. */
   readonly isForMasking: boolean;
-  /** What he has set for them. */
+  /** The user's settings for the masked copies. */
   readonly masking: DshPromptDesensitizationSettings | null;
   /** Called once, when the engine is known to have taken the prompt. */
   onAccepted(): void;
-  /** Called once, after that, when the turns before it have ended. */
+  /** Called once, after `onAccepted`, when all earlier turns have ended. */
   onBegin(): void;
-  /** Called for a prompt that is given up before its turn was heard to end. */
+  /** Called if the prompt is removed before the end of its turn was reported. */
   onDropped(): void;
 }
 
@@ -36,13 +36,16 @@ interface QueuedPrompt {
 interface SentPrompt {
   readonly sentAt: number;
   turnId: string | null;
-  /** The user has asked for a masked copy, and none is made yet. */
+  /** True if the user has asked for a masked copy and none has been made yet. */
   lacksMaskedCopy: boolean;
-  /** Of a turn that had ended before anybody heard of it. */
+  /** How to show the end of the prompt's turn. Set if the engine stopped before the host knew the turn's id. */
   end?: ShownEnd;
 }
 
-/** An engine without a running turn starts the next prompt at once, so after this time it has none. */
+/**
+ * If no turn is running and nothing happens for this long, the engine has lost its prompts: it would have started the
+ * next one at once.
+ */
 const SILENCE_OF_LOST_PROMPTS_MS = 30_000;
 
 export class SessionTurns {
@@ -51,7 +54,10 @@ export class SessionTurns {
   readonly startTimes = new Map<string, number | undefined>();
   readonly #now: () => number;
   #prompts: QueuedPrompt[] = [];
-  /** By request id, for good: the engine may have a prompt whose sending failed, and starts one turn for each id. */
+  /**
+   * By request id. Entries are never removed, because the engine may have a prompt even if sending it failed. The
+   * engine starts only one turn for each request id.
+   */
   readonly #sentByRequestId = new Map<string, SentPrompt>();
   readonly #endByTurn = new Map<string, ShownEnd | Promise<ShownEnd>>();
   #lastActivityAt: number;
@@ -75,7 +81,7 @@ export class SessionTurns {
     return this.#prompts.filter(({ sent }) => sent !== null).length;
   }
 
-  /** What the user has set for masking, of each prompt whose turn isn't known to have ended. */
+  /** The masking settings of the prompts that the engine has and whose turns haven't ended. */
   get maskingAtEngine(): readonly DshPromptDesensitizationSettings[] {
     return this.#prompts.flatMap(({ sent, prompt }) => (sent && prompt.masking) ?? []);
   }
@@ -85,7 +91,7 @@ export class SessionTurns {
     return this.#sentByRequestId.size > 0;
   }
 
-  /** The prompt whose turn runs or is about to. */
+  /** The request id of the prompt whose turn is running or about to start. */
   get runningRequestId(): string | undefined {
     return this.#running?.prompt.requestId;
   }
@@ -98,14 +104,14 @@ export class SessionTurns {
     return this.#prompts.findLast(({ hasBegun }) => hasBegun);
   }
 
-  /** False, changing nothing, for a prompt that is open already: the engine starts no second turn for it. */
+  /** Returns false if the prompt was added before: the engine won't start a second turn for it. */
   addPrompt(prompt: OpenPrompt): boolean {
     if (this.#find(prompt.requestId)) return false;
     this.#prompts.push({ prompt, sent: null, isAccepted: false, hasBegun: false });
     return true;
   }
 
-  /** True when no other turn is ahead of the prompt. One that is sent again after its turn has ended is dropped. */
+  /** Returns true if the prompt is the next to run. Removes the prompt if it was sent before and its turn has ended. */
   markSent(requestId: string): boolean {
     const lacksMaskedCopy = this.#find(requestId)?.prompt.isForMasking === true;
     const sent = this.#sentByRequestId.get(requestId) ?? {
@@ -126,15 +132,15 @@ export class SessionTurns {
     this.#beginNext();
   }
 
-  /** For a prompt that the engine doesn't take. */
+  /** Removes a prompt that the engine hasn't accepted. */
   withdraw(requestId: string): void {
     this.#drop(({ prompt }) => prompt.requestId === requestId);
     this.#beginNext();
   }
 
   /**
-   * For an engine that is gone. Prompts that are being prepared have not reached it yet. The turn that ran last may
-   * have been completed while nobody listened, and `withheld` is what it lacked.
+   * Removes the prompts that were sent to the engine, usually because it has stopped. The last turn may have completed
+   * before that. If texts were withheld from it, its end is then shown as the failure `withheld`.
    */
   dropSent(ifCancelled: TurnFailure, withheld: TurnFailure | null): void {
     for (const { sent, prompt } of this.#prompts) {
@@ -152,8 +158,9 @@ export class SessionTurns {
   }
 
   /**
-   * The turn belongs to the oldest prompt without one, unless it is a turn of the time before that was sent. Open
-   * prompts come first; one that is no longer open has the turn if the page repeats it.
+   * Finds the prompt that a new turn belongs to: the oldest prompt without a turn. If the turn is replayed, the prompt
+   * must have been sent before the turn started. Removed prompts are tried last, because the engine may have got them
+   * nevertheless.
    */
   handleStart(turnId: string, startedAtMs: number | undefined, isReplayed: boolean): void {
     this.startTimes.set(turnId, startedAtMs);
@@ -170,7 +177,7 @@ export class SessionTurns {
     this.#begin(ownPrompt);
   }
 
-  /** Whether what is heard of that turn is news. */
+  /** True if events of this turn still count. Replayed events count only if the turn's prompt is still open. */
   isTurnOpen(turnId: string, isReplayed: boolean): boolean {
     return isReplayed
       ? this.#prompts.some(({ sent }) => sent?.turnId === turnId)
@@ -178,8 +185,8 @@ export class SessionTurns {
   }
 
   /**
-   * Calls `settle` at the first that is heard of a turn's end, before the next prompt begins. An end of the past
-   * is news only while the turn's prompt is open: nobody was there to hear it.
+   * Calls `settle` when the end of a turn is reported for the first time, before the next prompt begins. A replayed end
+   * counts only if the turn's prompt is still open: then nobody was listening when the turn ended.
    */
   handleEnd(
     turnId: string,
@@ -188,7 +195,7 @@ export class SessionTurns {
   ): void {
     if (this.#endByTurn.has(turnId)) return;
     const ownPrompt = this.#prompts.find(({ sent }) => sent?.turnId === turnId);
-    // What is kept for a turn belongs to an open prompt, if there is one.
+    // This turn has no open prompt. Don't call `settle`: it would clear data that an open prompt may need.
     if (!ownPrompt && (isReplayed || this.isBusy)) {
       this.#endByTurn.set(turnId, null);
       return;
@@ -204,18 +211,18 @@ export class SessionTurns {
     if (end instanceof Promise) void end.then((settled) => this.#endByTurn.set(turnId, settled));
   }
 
-  /** How the turn's end is shown, every time; a promise while that is still being found out. */
+  /** Returns how to show the end of the turn, as a promise while the citations are still being checked. */
   shownEndOf(turnId: string): ShownEnd | Promise<ShownEnd> {
     return this.#endByTurn.get(turnId) ?? null;
   }
 
-  /** For the turn that runs. */
+  /** Call this when a masked copy has been made in the running turn. */
   markMaskedCopyMade(): void {
     const sent = this.#running?.sent;
     if (sent) sent.lacksMaskedCopy = false;
   }
 
-  /** What the user is told of files that he doesn't get, whatever the answer says. */
+  /** Returns the notice about files that the user expected but didn't get. Empty if there are none. */
   noticeOf(turnId: string): string {
     const isUnmasked = this.#sentByRequestId
       .values()
@@ -225,14 +232,13 @@ export class SessionTurns {
       .join('\n');
   }
 
-  /** Something was heard of the session. */
   markActivity(): void {
     this.#lastActivityAt = this.#now();
   }
 
   /**
-   * For a session that is followed and has no running turn. Whatever became of its prompts, the next turn must not be
-   * taken for theirs. What is kept for them goes with the next turn that ends.
+   * Call this if a page follows the session and no turn is running. After a long silence, removes all prompts: the
+   * engine has lost them, and the next turn must not be assigned to one of them.
    */
   forgetLostPrompts(): void {
     if (this.#now() - this.#lastActivityAt >= SILENCE_OF_LOST_PROMPTS_MS) this.#prompts = [];

@@ -1,6 +1,5 @@
-// The sources beside each session's answers, in the order in which they came: the numbers in an answer depend on it.
-// Where they came while no page followed the session, or its turn ended then, the next page that does is still told
-// them.
+// Remembers the sources that are shown beside each session's answers, in the order in which they arrived: the numbers
+// in an answer refer to this order. If no page was open then, the next page still gets the sources.
 import {
   lateSourcesTaskId,
   repairedTurnIdOf,
@@ -11,13 +10,13 @@ import { createTurnNotes } from '../../tools/turnNotes.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
 
-/** Many more than can be followed at a time: the oldest are of sessions to which nobody has returned. */
+/** Sources are stored for at most this many sessions. The oldest are removed first. */
 const MAX_SESSIONS = 512;
 
 interface EndedTurn {
   readonly turnId: string;
   readonly citationGroups: CloudDelegateCitationsInput[];
-  /** A page has them, and keeps them itself. */
+  /** True if a page has received the sources. From then on, the page stores them. */
   isDelivered: boolean;
 }
 
@@ -25,7 +24,10 @@ export type ShownCitations = ReturnType<typeof createShownCitations>;
 
 export function createShownCitations(now: () => number) {
   const runningCitations = createTurnNotes<CloudDelegateCitationsInput>(now);
-  /** Those that no page was told yet, and each session's newest: a page may be loaded again before it has kept them. */
+  /**
+   * Turns whose sources no page has received yet, and each session's last turn: a page may reload before it has stored
+   * the sources.
+   */
   const endedTurnsBySession = new Map<string, readonly EndedTurn[]>();
   const endedTurnsOf = (sessionId: string) => endedTurnsBySession.get(sessionId) ?? [];
 
@@ -52,16 +54,19 @@ export function createShownCitations(now: () => number) {
           ?.citationGroups.push(citationGroup);
     },
     handleTurnEnd,
-    /** It may be that of a turn whose engine was lost while nobody followed. */
+    /**
+     * Called when the end of a turn is replayed. If sources from before this end are still stored for the running turn,
+     * nobody noticed the end, and the sources belong to the ended turn.
+     */
     handlePastTurnEnd(sessionId: string, turnId: string, endedAt?: number): void {
       if (runningCitations.of(sessionId, endedAt).length > 0) handleTurnEnd(sessionId, turnId, endedAt);
     },
-    /** For turns that the engine doesn't know any more. */
+    /** Removes sources that arrived before the engine's last start, because their turn is no longer running. */
     forgetRunning: (sessionId: string, startedBefore: number) =>
       runningCitations.clear(sessionId, startedBefore),
     ofRunningTurn: (sessionId: string) => runningCitations.of(sessionId),
     ofEndedTurns: endedTurnsOf,
-    /** For a session that is left. */
+    /** Called when the last page of the session has closed. Keeps the sources that no page has received yet. */
     clearDelivered(sessionId: string): void {
       runningCitations.clear(sessionId);
       keepUndeliveredTurns(sessionId);
@@ -70,7 +75,10 @@ export function createShownCitations(now: () => number) {
   };
 }
 
-/** A page takes the sources of one id only once in a turn, and calls of one turn may have theirs in common. */
+/**
+ * Returns the call's id. Adds a number if the running turn has already shown sources with this id, because a second
+ * list with the same id would be ignored.
+ */
 export function findFreeSourcesId({ shownCitations }: Bridge, sessionId: string, callId: string): string {
   const usedIds = new Set(shownCitations.ofRunningTurn(sessionId).map(({ taskId }) => taskId));
   let id = callId;
@@ -78,7 +86,10 @@ export function findFreeSourcesId({ shownCitations }: Bridge, sessionId: string,
   return id;
 }
 
-/** A page that doesn't know yet which turn runs would take them for another's: it is told with all the others. */
+/**
+ * Shows sources on the session's pages. A page that doesn't know the running turn yet is told later, by
+ * `showCitationsAgain`.
+ */
 export function showCitationsOnPages(
   bridge: Bridge,
   sessionId: string,
@@ -100,7 +111,10 @@ export function showCitationsAgain(bridge: Bridge, subscription: Subscription): 
   markCitationsDelivered(bridge, subscription);
 }
 
-/** Once what is on its way to the page has arrived: an end may wait for its verdict, and the page leave meanwhile. */
+/**
+ * Marks the sources as delivered when all events that wait for the page have been sent. The page may close before that,
+ * for example while an answer's citations are still being checked.
+ */
 export function markCitationsDelivered(bridge: Bridge, { id, sessionId, deliveries }: Subscription): void {
   const turns = bridge.shownCitations.ofEndedTurns(sessionId);
   deliveries.push(() => {

@@ -1,5 +1,5 @@
-// Where the citations go that the legal and web searches report: to the citation gate and onto the pages that
-// follow the session, or, when a sub-agent searched, to the session that it works for.
+// Passes the sources that searches have found to the citation gate and to the session's pages. The sources of a
+// sub-agent go to the session that it works for.
 import { isLegalCitation } from '../../../../src/services/dsh/citationGate/gateCitation.ts';
 import { repairedTurnIdOf } from '../../../../src/services/dsh/citationGate/repairCalls.ts';
 import { isRecord } from '../../../../src/services/dsh/text.ts';
@@ -7,7 +7,7 @@ import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/too
 import type { Bridge } from '../bridge.ts';
 import { findFreeSourcesId, showCitationsOnPages } from './shownCitations.ts';
 
-/** Gives the page's numbers for what it shows of the running turn. */
+/** Returns the number that each source has on the page, or undefined if the running turn doesn't show the sources. */
 export function noteGateCitationsWithSpawnBridge(
   bridge: Bridge,
   sessionId: string,
@@ -16,19 +16,20 @@ export function noteGateCitationsWithSpawnBridge(
 ): readonly (number | null)[] | undefined {
   const subAgents = getSharedSpawnAgentToolService();
   const parentSessionId = askingSessionOf(sessionId);
-  // A repair belongs to a turn that has ended, not to the one that may run by now.
+  // A repair searches for missing sources of an answer that has already ended. Its results don't belong to the running
+  // turn.
   const isRepair = repairedTurnIdOf(callId) !== null;
   if (!isRepair) {
     if (citations.some((citation) => isRecord(citation) && isLegalCitation(citation)))
       bridge.gateInputs.markLegalRetrievalSucceeded(parentSessionId);
     bridge.gateInputs.addCitations(parentSessionId, citations);
   }
-  // The parent's page gets a sub-agent's citations with its result.
+  // The parent session's page gets these sources later, together with the sub-agent's result.
   if (parentSessionId !== sessionId) {
     subAgents?.recordSubCitations(sessionId, callId, citations);
     return undefined;
   }
-  // It would shift the numbers of the next answer's sources.
+  // Don't count the sources of a repair: this would shift the numbers of the running answer's sources.
   const numbers = isRepair ? undefined : subAgents?.notePanelCitations(sessionId, citations);
   showCitationsOnPages(bridge, sessionId, {
     taskId: findFreeSourcesId(bridge, sessionId, callId),

@@ -1,5 +1,5 @@
-// What the bridge makes of a session's events on their way to a page: starts and ends of turns are noted the moment
-// they arrive, and ends are shown as what they were found to be.
+// Handles a session's events before they are sent to a page: records when turns start and end, and adds failures and
+// notices to the ends of turns.
 import {
   type DshProjectedEventDto,
   isTurnEnd,
@@ -18,7 +18,7 @@ import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
 import { markCitationsDelivered } from './shownCitations.ts';
 import { withheldContentFailure } from './turnFailures.ts';
 
-/** Who hears of the turns, and what it has heard of the last one. */
+/** A listener to the session's events, with what it knows about the last turn. */
 export type TurnObserver = Pick<
   Subscription,
   'sessionId' | 'lastTurnId' | 'answerText' | 'openToolCalls' | 'canEndTurns'
@@ -50,8 +50,8 @@ export function applyEvents(
 }
 
 /**
- * Delivers at once unless something before is still waiting, or an end among the events is still being judged, or its
- * turn's files are being checked.
+ * Sends the events to the page. They wait if earlier events are waiting, or if they contain the end of a turn whose
+ * citations or files are still being checked.
  */
 export function showEvents(
   bridge: Bridge,
@@ -77,7 +77,7 @@ function shownEndOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd 
   return isTurnEnd(event) && event.type !== 'turn.failed' ? turns.shownEndOf(event.turnId) : null;
 }
 
-/** Any other answer can be had anew, with its files. */
+/** Only completed turns name their missing files. After a failed turn, the user can ask again and gets new files. */
 const isTurnCompleted = (event: DshProjectedEventDto): event is DshProjectedEventDto<'turn.completed'> =>
   event.type === 'turn.completed';
 
@@ -139,7 +139,7 @@ function applyEvent(
   }
 }
 
-/** Runs once for each turn, when its end arrives: everything kept for the turn is read and then dropped. */
+/** Runs once, when the end of the turn is first reported. Reads what is stored for the turn, and then clears it. */
 function settleTurn(
   bridge: Bridge,
   { sessionId, answerText: text }: TurnObserver,
@@ -148,7 +148,8 @@ function settleTurn(
   recordedAt: number | undefined,
 ): ShownEnd | Promise<ShownEnd> {
   const { turnId } = event;
-  // Where no other turn can have begun, all that came is this one's, though somebody may have put the clock back since.
+  // If no other prompt is waiting, all stored data belongs to this turn. Its end time isn't needed then, and could be
+  // wrong if the system's clock was changed.
   const endedAt = turnsOf(bridge, sessionId).hasPromptAtEngine ? recordedAt : undefined;
   const isCompleted = event.type === 'turn.completed';
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
@@ -160,8 +161,8 @@ function settleTurn(
       return null;
     });
   }
-  // Before the rest, because the delegation still reads what the turn was given. Nobody would be left to fetch what an
-  // application that quits has done.
+  // Do this before clearing, because the cloud agent's service still reads the turn's data. Don't start cloud work if
+  // the engine was stopped on purpose: the application may be quitting, and nobody would get the result.
   if (event.type !== 'turn.cancelled' && !bridge.deps.getManager()?.isStopped)
     getSharedCloudAgentToolService()?.autoDelegateOnTurnTerminal({
       sessionId,

@@ -1,4 +1,4 @@
-// How a turn fails that the bridge itself has to end, because nobody else will.
+// The error codes and messages of turns that the bridge itself marks as failed.
 import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { ownValue } from '../../../../src/services/dsh/text.ts';
@@ -27,7 +27,7 @@ export function synthesizedTurnFailureFor(code: string): TurnFailure {
   return ownValue<TurnFailure>(SYNTHESIZED_TURN_FAILURES, code) ?? OTHER_TURN_FAILURE;
 }
 
-/** An answer that was given without content which the user thinks it rests on is not shown as complete. */
+/** Returns a failure if texts were withheld from the model, because the answer is then incomplete. */
 export function withheldContentFailure(counts: InjectionTerminalSummary): TurnFailure | null {
   const { denied, redaction_failed: unredacted, stale, partial } = counts;
   const withheld = denied + unredacted + stale + partial;

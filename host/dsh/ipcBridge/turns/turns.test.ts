@@ -13,7 +13,7 @@ import { noteGateCitationsWithSpawnBridge } from './toolCitations.ts';
 
 afterEach(resetSharedToolServices);
 
-test('an answer that went without withheld content is shown as failed, to later views too', async () => {
+test('an answer is shown as failed if texts were withheld from the model, also on pages that open later', async () => {
   const { session, prompt, subscribe, ends } = createTestBridge();
   const first = await subscribe();
   await prompt('r1');
@@ -34,7 +34,7 @@ test('an answer that went without withheld content is shown as failed, to later 
   assert.deepEqual(ends(await subscribe()), expected);
 });
 
-test('what was withheld from the turn of a lost engine is not held against the next answer', async () => {
+test('if texts were withheld before the engine restarted, the next answer isn’t shown as failed', async () => {
   const { session, prompt, subscribe, engine, ends, clock } = createTestBridge();
   await prompt('r1');
   session.start();
@@ -49,7 +49,7 @@ test('what was withheld from the turn of a lost engine is not held against the n
   assert.deepEqual(ends(await subscribe()), ['1 cancelled', '2 completed']);
 });
 
-test('an answer that nobody heard end still lacks what was withheld, though its engine has stopped', async () => {
+test('an answer with withheld texts is shown as failed even if the engine restarts before a page sees it', async () => {
   for (const wasSeenToBegin of [false, true]) {
     const { session, prompt, subscribe, unsubscribe, engine, ends, clock } = createTestBridge();
     const view = wasSeenToBegin ? await subscribe() : null;
@@ -70,14 +70,14 @@ test('an answer that nobody heard end still lacks what was withheld, though its 
 
 const tokens = getSharedWorkspaceReadTokenStore();
 
-/** As a tool does that has read something for the model. */
+/** Stores a text for the model, as a tool does after it has read a file. */
 function registerText(requestId: string, registeredAt: number): void {
   const marker = `[morvelin-workspace-read ${requestId}]`;
   const entry = { sessionId: SESSION, requestId, marker, injection: '', registeredAt };
   tokens.register(entry as Parameters<typeof tokens.register>[0]);
 }
 
-test('the past of a session clears and delegates nothing, an end that nobody heard does', async () => {
+test('replayed turns clear and delegate nothing, unless nobody was listening when the turn ended', async () => {
   const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
   const delegated: string[] = [];
   registerTestCloudAgent({
@@ -106,7 +106,7 @@ test('the past of a session clears and delegates nothing, an end that nobody hea
   tokens.disposeAll();
 });
 
-test('a turn that fails with its engine is delegated, and one that ends because the engine is stopped is not', async () => {
+test('a turn is delegated to the cloud if the engine crashes, but not if it is stopped on purpose', async () => {
   const { session, prompt, subscribe, engine } = createTestBridge();
   const delegated: string[] = [];
   registerTestCloudAgent({ autoDelegateOnTurnTerminal: ({ terminal }) => void delegated.push(terminal) });
@@ -120,14 +120,17 @@ test('a turn that fails with its engine is delegated, and one that ends because 
   }
 });
 
-/** The page leaves, and the host loses its own stream twice: until it tries again, the next page brings the news. */
+/**
+ * Closes the page and drops the host's own stream twice. After the second loss, the host waits before it opens a new
+ * stream, so it misses events.
+ */
 async function loseAllStreams({ unsubscribe, session }: ReturnType<typeof createTestBridge>, view: string) {
   await unsubscribe(view);
   session.dropStreams();
   session.dropStreams();
 }
 
-/** The turn has read a text, and another question waits behind it. */
+/** Starts a turn that reads a text, queues a second question, and closes all streams. */
 async function startTurnAndLoseStreams(testBridge: ReturnType<typeof createTestBridge>) {
   const { session, prompt, subscribe, clock } = testBridge;
   const view = await subscribe();
@@ -138,7 +141,7 @@ async function startTurnAndLoseStreams(testBridge: ReturnType<typeof createTestB
   await loseAllStreams(testBridge, view);
 }
 
-test('what a turn has read survives the late news that the one before it ended', async () => {
+test('texts for the running turn are kept if the end of the previous turn is reported late', async () => {
   const testBridge = createTestBridge();
   const { session, subscribe, clock } = testBridge;
   await startTurnAndLoseStreams(testBridge);
@@ -152,7 +155,7 @@ test('what a turn has read survives the late news that the one before it ended',
   assert.equal(tokens.find(SESSION, 't2'), null);
 });
 
-test('what a turn has read goes with it, also where the clock was put back meanwhile', async () => {
+test('the texts for a turn are deleted at its end, even if the clock was set back', async () => {
   const { session, prompt, subscribe, clock } = createTestBridge();
   await subscribe();
   await prompt('r1');
@@ -163,7 +166,7 @@ test('what a turn has read goes with it, also where the clock was put back meanw
   assert.equal(tokens.find(SESSION, 't1'), null);
 });
 
-test('the host goes on trying to hear of a turn behind which a question waits', async () => {
+test('while a question is queued, the host keeps trying to open its lost stream again', async () => {
   const testBridge = createTestBridge();
   const { session, prompt, clock, bridge } = testBridge;
   await startTurnAndLoseStreams(testBridge);
@@ -184,7 +187,7 @@ test('the host goes on trying to hear of a turn behind which a question waits', 
   assert.deepEqual(clock.pending(), []);
 });
 
-test('words to mask hold for their turn, however late the news that the one before it ended', async () => {
+test('words to mask apply to their own turn, even if the end of the previous turn is reported late', async () => {
   let bridge!: Bridge;
   const testBridge = createTestBridge({
     parts(parent) {
@@ -211,7 +214,7 @@ test('words to mask hold for their turn, however late the news that the one befo
   assert.equal(readWordsToMask(), undefined);
 });
 
-test('where a masked copy was asked for and none was made, the end of just that turn says so', async () => {
+test('if the user asked for a masked copy and none was made, the end of that turn says so', async () => {
   let bridge!: Bridge;
   const { session, prompt, subscribe, ends } = createTestBridge({
     parts(made) {
@@ -235,7 +238,7 @@ test('where a masked copy was asked for and none was made, the end of just that 
   assert.deepEqual(ends(await subscribe()), expected);
 });
 
-test('the next turn is heard of though the stream is lost and its page still waits for a verdict', async () => {
+test('if a stream is lost while citations are being checked, the host still notices the next turns', async () => {
   let bridge!: Bridge;
   const { session, prompt, subscribe } = createTestBridge({
     deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
@@ -256,7 +259,7 @@ test('the next turn is heard of though the stream is lost and its page still wai
   assert.equal(turnsOf(bridge, SESSION).runningRequestId, 'r3');
 });
 
-test('the gate judges a turn once, and every view waits for its verdict', async () => {
+test('the citation gate checks a turn only once, and every page waits for the result', async () => {
   const judged = createTestBridge({
     deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
   });
@@ -294,7 +297,7 @@ test('the gate judges a turn once, and every view waits for its verdict', async 
   assert.doesNotMatch(audit ?? '', /民法典/);
 });
 
-test('an answer is judged as it stands when its own turn ends', async () => {
+test('the citation gate checks the text that the answer has at the end of its own turn', async () => {
   const { session, prompt, subscribe, ends, clock } = createTestBridge({
     deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
   });
@@ -317,7 +320,7 @@ test('an answer is judged as it stands when its own turn ends', async () => {
   assert.deepEqual(ends(), ['1 failed citation-gate-partial', '2 completed', '3 completed']);
 });
 
-test('an answer is judged by what was found in its own turn', async () => {
+test('the citation gate accepts only sources that were found in the answer’s own turn', async () => {
   let bridge!: Bridge;
   const { session, prompt, subscribe, ends, clock } = createTestBridge({
     deps: { env: { MORVELIN_DSH_CITATION_GATE: '1', MORVELIN_DSH_CITATION_GATE_DEGRADE: 'true' } },
@@ -344,7 +347,7 @@ test('an answer is judged by what was found in its own turn', async () => {
     [() => {}, notice],
     [reportSearch(), ''],
     [reportCitation('child', 'c'), ''],
-    // The repair of an earlier answer, which may come long after that was shown.
+    // These sources belong to an earlier answer. The search for them may end long after that answer.
     [reportCitation(SESSION, `${SESSION}:turn:1-cr-1`), notice],
     [reportSearch('LEGAL_RETRIEVAL_TURN_LIMIT'), notice],
     [reportSearch('LEGAL_RETRIEVAL_BACKEND'), CITATION_GATE_RETRIEVAL_FAILED_NOTICE],
@@ -363,7 +366,7 @@ test('an answer is judged by what was found in its own turn', async () => {
   );
 });
 
-test('sources that came while no page followed the session are told to the next one, in their order', async () => {
+test('sources that arrive while no page is open are sent to the next page in the right order', async () => {
   let bridge!: Bridge;
   const { session, prompt, subscribe, unsubscribe, sent, clock, engine } = createTestBridge({
     parts(made) {
@@ -424,6 +427,6 @@ test('sources that came while no page followed the session are told to the next 
   assert.deepEqual(
     (await readSourcesOn(last)).slice(3),
     ['g', 'g'],
-    'a call of another turn with the same id',
+    'a source is shown even if a call in another turn had the same id',
   );
 });
