@@ -3,22 +3,22 @@ import { test } from 'node:test';
 import { assertLinearInRuns } from '../common/testSpeed.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 
-/** Checks each text, and that sanitizing twice, as console lines are, changes nothing more. */
+/** Checks the result for each text. Console lines are sanitized twice, so a second time must not change the result. */
 function assertSanitized(cases: readonly (readonly [raw: string, sanitized: string])[]): void {
   for (const [raw, sanitized] of cases) {
     assert.equal(sanitizeLogText(raw), sanitized);
-    assert.equal(sanitizeLogText(sanitized), sanitized, `a second time: ${raw}`);
+    assert.equal(sanitizeLogText(sanitized), sanitized, `changed when sanitized again: ${raw}`);
   }
 }
 
-test('absent values stay absent and others are taken in their text form', () => {
+test('null and undefined stay unchanged, and other values become text', () => {
   assert.equal(sanitizeLogText(null), null);
   assert.equal(sanitizeLogText(undefined), undefined);
   assert.equal(sanitizeLogText(42), '42');
   assert.equal(sanitizeLogText(''), '');
 });
 
-test('framed documents lose their text, also where a frame is left open', () => {
+test('the texts of documents are removed, even if a closing tag is missing', () => {
   const attached = (text: string) => `【用户提供的文件资料开始】${text}【用户提供的文件资料结束】`;
   assertSanitized([
     [
@@ -48,7 +48,7 @@ test('markers keep their tag and lose their payload', () => {
   ]);
 });
 
-test('credentials are masked in every written form', () => {
+test('credentials are masked in all their forms', () => {
   assertSanitized([
     ['at host.eyJhbGci.eyJzdWIi.c2ln, eyJhbGci.eyJz', 'at host.<redacted>, eyJhbGci.eyJz'],
     ['eyJhbGci-eyJhbGci.eyJzdWIi.', '<redacted>'],
@@ -93,7 +93,7 @@ test('a quoted credential is masked up to its closing quote', () => {
   ]);
 });
 
-test('documents, home directories and paths keep only what names no user', () => {
+test('names of documents and users are removed, and paths are shortened to their last part', () => {
   assertSanitized([
     ['open local://workspace/w1/合同 now', 'open local://<ref> now'],
     ['/Users/user1/案件/张三离婚.DOCX: gone', '<file>.DOCX: gone'],
@@ -114,7 +114,7 @@ test('documents, home directories and paths keep only what names no user', () =>
   ]);
 });
 
-test('no text makes it slow', async () => {
+test('the time grows only linearly with the text', async () => {
   const units = [
     'a',
     '1',

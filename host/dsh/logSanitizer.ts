@@ -1,7 +1,6 @@
-// The last filter between any text and a log: takes out document texts, marker payloads, credentials, local
-// references, the names of users' documents and the directories of paths. It runs on every line the host logs,
-// so each step takes linear time whatever the text: a pattern either fails within a few characters or consumes
-// what it has looked at.
+// Removes sensitive data from the host's log lines: the texts and names of documents, marker payloads, credentials,
+// `local://` references and the folders of paths. Each step takes linear time, even for a very long text: a pattern
+// either fails after a few characters, or the search continues after the characters that were checked.
 import { DURABLE_MARKER_TAG, FRAME_TITLES, MARKER_FAMILIES } from '../../src/services/dsh/markerFamilies.ts';
 import { toText } from '../../src/services/dsh/text.ts';
 import {
@@ -23,7 +22,7 @@ import { REDACTED_PLACEHOLDER as REDACTED } from './redaction.ts';
 
 const REDACTED_BODY = '<正文已脱敏>';
 
-/** Each step works on what the one before has left. */
+/** The steps run in this order. Each step gets the result of the previous one. */
 const STEPS: readonly ((text: string) => string)[] = [
   redactBodyBlocks,
   redactMarkers,
@@ -39,7 +38,7 @@ const STEPS: readonly ((text: string) => string)[] = [
   collapseFilePaths,
 ];
 
-/** An absent value stays absent; any other is sanitized in its text form. */
+/** Returns null and undefined unchanged. Other values are converted to text and sanitized. */
 export function sanitizeLogText(raw: string): string;
 export function sanitizeLogText(raw: unknown): string | null | undefined;
 export function sanitizeLogText(raw: unknown): string | null | undefined {
@@ -49,14 +48,17 @@ export function sanitizeLogText(raw: unknown): string | null | undefined {
 
 const USER_TEXT_STEPS = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
 
-/** For what the user reads: he may know which of his documents is meant. */
+/** Sanitizes a message for the user. Unlike `sanitizeLogText`, keeps the names of his documents. */
 export function sanitizeUserText(text: string): string {
   return USER_TEXT_STEPS.reduce((current, step) => step(current), text);
 }
 
 const FRAME_TAG = new RegExp(`【(?:${FRAME_TITLES.join('|')})(开始|结束)】`, 'g');
 
-/** Empties each framed document. Where the frame is not closed, the text ends with its opening tag. */
+/**
+ * Replaces the text between the opening and the closing tag of each document. If the closing tag is missing, replaces
+ * everything after the opening tag.
+ */
 function redactBodyBlocks(text: string): string {
   let output = '';
   let copiedUpTo = 0;
@@ -80,7 +82,7 @@ const MARKER_TAGS = [
 const MARKER = new RegExp(`\\[(${MARKER_TAGS})[^\\]]*\\]`, 'g');
 const CUT_MARKER = new RegExp(`\\[(${MARKER_TAGS})[^\\n]*`, 'g');
 
-/** A marker that was cut before its bracket, as in a shortened object, loses its payload too. */
+/** Removes the payload of each marker, even if the text was cut off before the marker's closing bracket. */
 function redactMarkers(text: string): string {
   const lastEnd = text.lastIndexOf(']') + 1;
   return (

@@ -13,7 +13,7 @@ function start() {
   return { ...cloud, search };
 }
 
-test('a search goes to the database of judgments as it is meant, and its answer comes back as it is', async () => {
+test('invalid inputs of a search are corrected or left out, and the answer is returned unchanged', async () => {
   const { state, search, requests, asked } = start();
   state.reply = { body: '<cases/>' };
   assert.equal(
@@ -32,7 +32,7 @@ test('a search goes to the database of judgments as it is meant, and its answer 
   assert.deepEqual(requests[1].body, expectedBody);
 });
 
-test('a search that fails says why', async () => {
+test('a failed search returns the error code for its cause', async () => {
   const { state, search, clock } = start();
   const refusal = (status: number, code: string, message?: string) =>
     `${status} ${JSON.stringify({ error: { code: `CASE_SEARCH_${code}`, message } })}`;

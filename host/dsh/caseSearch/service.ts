@@ -1,4 +1,4 @@
-// Passes the agent's `case_search` on to the database of judgments and hands its answer back as it came.
+// Handles the agent's `case_search`: searches the database of judgments and returns its answer unchanged.
 import { parseJson, textOrEmpty, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
@@ -9,7 +9,7 @@ import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServ
 const MAX_QUERY_LENGTH = 500;
 const DEFAULT_PAGE_SIZE = 10;
 const MAX_PAGE_SIZE = 20;
-/** For the request and its answer together. */
+/** How long the request and reading the whole answer may take. */
 const TIMEOUT_MS = 60_000;
 const FILTERS = [
   'case_no',
@@ -74,13 +74,13 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
         clock,
       });
       if (status !== 0 && status !== 200) return refuseUpstream(`datacenter 返回 ${status}`);
-      // An answer that breaks off is none.
+      // The text is null if the request failed or the answer was incomplete.
       return text === null ? refuseUpstream('datacenter 检索请求失败') : { status: 200, body: text };
     },
   };
 }
 
-/** What the database is sent. */
+/** Builds the request for the database. Invalid filters are left out. An invalid page or page size gets its default. */
 function readSearch(input: Readonly<Record<string, unknown>>) {
   const textOf = (member: string) => textOrEmpty(input[member]).trim() || undefined;
   return {

@@ -4,10 +4,10 @@ import { createSessionTable, isValidId } from '../tools/sessionTable.ts';
 
 const kbIdsBySession = createSessionTable<ReadonlySet<string>>();
 
-/** An empty list counts too: it takes all knowledge bases away. */
+/** Replaces the session's earlier choice. With an empty list, the agent can't search any knowledge base. */
 export function registerMountedKnowledgeBases(sessionId: unknown, kbIds: readonly unknown[]) {
   return kbIdsBySession.register(sessionId, new Set(kbIds.filter(isValidId).slice(0, MAX_MOUNTED_KB_IDS)));
 }
 
-/** Null for a session that never chose. */
+/** Returns null if no choice is stored for the session. An empty set means that the user chose no knowledge base. */
 export const mountedKnowledgeBasesFor = kbIdsBySession.get;

@@ -1,5 +1,4 @@
-// Searches the user's own knowledge bases for the agent's `kb_search`: one at a time, and only those that he chose for
-// the session.
+// Handles the agent's `kb_search`: searches one of the knowledge bases that the user chose for the session.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { cloudIdOf, createRetrieval, queryOf, type SearchDeps } from '../tools/retrieval.ts';

@@ -1,5 +1,5 @@
-// Second names for the profile layer of the legal retrieval tools, an export each. The host itself goes by the row in
-// tools/toolFaces.ts.
+// Exports the functions and names for installing the legal retrieval tool in the engine. The host itself doesn't import
+// them: it loops over the table in tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

@@ -1,5 +1,4 @@
-// Second names for the registry that all searches, skills and sub-agents ask. The host itself goes by
-// tools/runtimeSessionRegistry.ts.
+// Exports functions of tools/runtimeSessionRegistry.ts a second time. The host itself imports that file directly.
 export {
   DSH_RUNTIME_SELECTIONS,
   isDshRuntimeSelection,

@@ -1,5 +1,5 @@
-// Finds statutes in the public library for the agent's `legal_retrieval`, and once more for an answer that cites what
-// its turn did not find.
+// Handles the agent's `legal_retrieval`: searches the public database of statutes. After an answer, `supplement.ts`
+// searches for the statutes that the answer cites although the agent hasn't found them.
 import { LEGAL_CITATION_ID_PREFIX } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
@@ -10,7 +10,10 @@ import { createSupplement } from './supplement.ts';
 const CITATION_KIND = { prefix: LEGAL_CITATION_ID_PREFIX, sourceType: 'public_law' };
 
 export interface LegalRetrievalDeps extends SearchDeps<FamilyEntry<'legalRetrieval'>> {
-  /** The account's switch for the tool. The supplement asks it, because no engine stands before it that would. */
+  /**
+   * Whether the account may use the tool. If not, the engine doesn't have the tool, so the agent can't call it. The
+   * searches in `supplement.ts` don't go through the engine, so they must check this.
+   */
   toolFaceEnabled?(): boolean;
 }
 

@@ -15,7 +15,7 @@ function start(changes: Partial<LegalRetrievalDeps> = {}) {
   return { ...cloud, service, repair, sent };
 }
 
-test('a turn may have four articles looked up, whoever asks', async () => {
+test('all requests for a turn together may use at most four queries', async () => {
   const { state, repair, sent, notices, service, clock } = start();
   state.reply = { body: { citations: [{ document_title: '民法典第五百八十四条' }] } };
   const first = await repair(['', '一', '长'.repeat(501)]);
@@ -51,7 +51,7 @@ test('a turn may have four articles looked up, whoever asks', async () => {
   assert.deepEqual([service.repairQueryCount(TURN), service.repairQueryCount('￥')], [0, 1]);
 });
 
-test('a query that fails is passed over, and counts', async () => {
+test('a failed query returns no citations, but counts towards the limit', async () => {
   const { state, repair, log, clock } = start();
   const failures: [typeof state.reply, string | undefined][] = [
     [{ status: 502, body: '' }, '(purpose=citation_repair status=502)'],
@@ -74,7 +74,7 @@ test('a query that fails is passed over, and counts', async () => {
   assert.equal((await repair(['一'])).executed, 0);
 });
 
-test('what may not be looked up is refused before anything is sent', async () => {
+test('an invalid or forbidden request is refused before anything is sent', async () => {
   const { repair, state, requests } = start();
   registerRuntimeSession('other', 'qwen_plus');
   const codes = async () => [

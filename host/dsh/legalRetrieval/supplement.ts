@@ -1,5 +1,5 @@
-// Looks up what an answer cites although its turn has not found it. The host asks by itself: no call of the engine, no
-// marker and no card is part of it. Each turn has a few queries, whoever asks for them.
+// Searches for statutes that an answer cites although the agent hasn't found them. These searches don't go through the
+// engine, and the user isn't asked for permission. Each turn may use only a few queries in total.
 
 import { CITATION_REPAIR_MAX_QUERIES } from '../../../src/services/dsh/citationGate/orchestrator.ts';
 import { repairCallId } from '../../../src/services/dsh/citationGate/repairCalls.ts';
@@ -14,13 +14,14 @@ import { runtimeForSession, SERVED_RUNTIME } from '../tools/runtimeSessionRegist
 import { createTurnCounts } from '../tools/turnCounts.ts';
 import type { LegalRetrievalDeps } from './service.ts';
 
+/** At most this many sessions are kept in `turnKeysBySession`. */
 const MAX_REPAIR_TURN_KEYS = 512;
 const MAX_TURN_KEY_LENGTH = 128;
 const LOG_PURPOSE = 'purpose=citation_repair';
 
 interface SupplementRequest {
   readonly sessionId: string;
-  /** The turn whose budget the queries use. */
+  /** The turn that the queries belong to. Each turn may use only a few queries. */
   readonly turnRequestId: string;
   readonly queries: readonly unknown[];
 }
@@ -38,7 +39,7 @@ export function createSupplement(
 ) {
   const { logger, clock = realClock } = deps;
   const queryCounts = createTurnCounts(clock.now);
-  /** In the order in which the sessions first asked. */
+  /** The oldest session comes first. It is removed when there are too many sessions. */
   const turnKeysBySession = new Map<string, Set<string>>();
 
   async function run(request: SupplementRequest): Promise<LegalRetrievalSupplement> {
@@ -65,7 +66,7 @@ export function createSupplement(
         `legal retrieval supplement budget truncated: session=${sessionId} queries=${queries.length} truncated=${truncated}`,
       );
     if (executed === 0) return { ok: true, code: null, citations: [], executed, truncated };
-    // Before the first query goes out: another request for the turn may come meanwhile.
+    // Count the queries before sending them: another request for the same turn may arrive in the meantime.
     reserveQueries(sessionId, turnRequestId, executed);
     const citations: RetrievalCitation[] = [];
     for (const [index, query] of executable.entries()) {
@@ -98,7 +99,7 @@ export function createSupplement(
     turnKeysBySession.set(sessionId, (turnKeysBySession.get(sessionId) ?? new Set()).add(turnKey));
   }
 
-  /** A query that fails brings nothing, and the others go on. */
+  /** Returns an empty list if the query failed, so that the other queries still run. */
   function readCitations({ status, text, failure }: BackendText): readonly RetrievalCitation[] {
     if (status !== 200 && status !== 0) {
       logFailure(`(${LOG_PURPOSE} status=${status})`);

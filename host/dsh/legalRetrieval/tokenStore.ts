@@ -1,5 +1,4 @@
-// Second names for the marker store of legal retrieval, an export each. The host itself goes by the row in
-// tools/markerTokenStore.ts.
+// Exports the marker store of legal retrieval under separate names. The host itself uses `MARKER_TOKENS` directly.
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 
 export { substituteLegalRetrievalMarkersInText } from '../resourceContext/modelCalls/modelCallRewriting.ts';

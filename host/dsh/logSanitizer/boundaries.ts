@@ -1,5 +1,5 @@
 /**
- * What may stand right before a credential, a path or a file name, to be put into a character class. Chinese texts
- * have no blank there.
+ * The characters that may come right before a credential, a path or a file name, for use in a character class. Chinese
+ * punctuation is included because no space follows it.
  */
 export const BOUNDARY = `\\s"'([{<,;:|\`，。：；、（「『【《“‘—`;

@@ -1,12 +1,12 @@
-// The sanitizer's steps for credentials: tokens that are known by their form, and values that are known by the
-// name in front of them.
+// Masks credentials in log texts. Some are recognized by their own form, such as `sk-…`, others by the name before
+// them, such as `password=…`.
 import { REDACTED_PLACEHOLDER as REDACTED } from '../redaction.ts';
 import { BOUNDARY } from './boundaries.ts';
 
 /**
- * Where the rest of a token is missing, the pattern still consumes the run that began like one: no other token
- * can begin in that run, and searching it again from each "eyJ" would take quadratic time. "{4}" and "*" stand
- * apart because "{4,}" overflows the engine's stack on a run of some million letters.
+ * The part from the first dot on is optional, so a word that only begins like a token matches as well. The word stays
+ * unchanged, but the search continues after it: searching it again from each "eyJ" would take quadratic time. `{4}` and
+ * `*` are separate because `{4,}` overflows the stack if the word has millions of letters.
  */
 const JSON_WEB_TOKEN = /\beyJ[\w-]{4}[\w-]*(\.[\w-]{4}[\w-]*\.[\w-]*)?/g;
 
@@ -42,18 +42,24 @@ const PAIR_KEYS = [
   'credential',
 ].join('|');
 
-/** A quote mark as it stands in JSON, behind backslashes where the JSON is itself inside a JSON text. */
+/** A quotation mark. In JSON that is stored as a string inside other JSON, there are backslashes before the mark. */
 const QUOTE = `\\\\*["']`;
 
-/** Up to where the value begins. Header names count only in quotes; else the whole line is a header. */
+/**
+ * The name of a credential and the `:` or `=` after it. Names that are only in `HEADER_NAMES` need quotes here, because
+ * `maskCredentialHeaders` has already masked headers without quotes.
+ */
 const PAIR_START = new RegExp(
   `((?:^|[${BOUNDARY}?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
   'gi',
 );
-/** In JSON inside JSON a line break stands as "\n". */
+/** White space. In JSON inside JSON, a line break is written as a backslash and an "n". */
 const SPACE = `(?:\\s|\\\\+[nrt])*`;
 const MEMBER_NAME = `(?:${QUOTE}[^"'\\\\\n]*${QUOTE}|[\\w-]+)${SPACE}:`;
-/** What stands between the values of a list or an object: its end, or a beginning, a comma or a name. */
+/**
+ * What may come between two values in a list or an object: a bracket, a comma, or the name of the next value. Group 1
+ * is a closing bracket, group 2 an opening one.
+ */
 const BETWEEN_VALUES = new RegExp(`${SPACE}(?:([\\]}])|(?:([[{])|,|${MEMBER_NAME})${SPACE})`, 'y');
 const OPENING_QUOTE = /(\\*)(["'])/y;
 const CLOSING_QUOTE = new RegExp(QUOTE, 'y');
@@ -80,7 +86,7 @@ interface MaskedValue {
   readonly end: number;
 }
 
-/** The value that begins at `start`, masked; of a list or an object, every value in it. */
+/** Masks the value that begins at `start`. If it is a list or an object, masks every value in it. */
 function maskValue(text: string, start: number): MaskedValue {
   if (text[start] !== '[' && text[start] !== '{') return maskSingleValue(text, start, BARE_VALUE);
   let masked = '';
@@ -93,7 +99,7 @@ function maskValue(text: string, start: number): MaskedValue {
     const part = between
       ? { masked: between[0], end: end + between[0].length }
       : maskSingleValue(text, end, BARE_VALUE_INSIDE);
-    // Cut off, or no list and no object after all.
+    // The text ends here, or isn't a valid list or object.
     if (part.end === end) break;
     masked += part.masked;
     end = part.end;
@@ -120,9 +126,10 @@ function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray 
 }
 
 /**
- * Where the quote that closes a value begins, or else the line ends. `escapes` backslashes stand before the
- * opening quote: none in JSON, one in JSON inside JSON, three a level deeper. A mark that belongs to the value is
- * escaped once more, which shows as an odd number of whole groups of `escapes + 1` backslashes before it.
+ * Returns where the closing quote of a value begins, or the end of the line if there is no closing quote. `escapes` is
+ * the number of backslashes before the opening quote: 0 in JSON, 1 in JSON inside JSON, 3 one level deeper. A quotation
+ * mark that belongs to the value has more backslashes before it: the number of complete groups of `escapes + 1`
+ * backslashes is odd.
  */
 function findQuotedEnd(text: string, from: number, mark: string, escapes: number): number {
   let backslashes = 0;
@@ -141,7 +148,9 @@ function findQuotedEnd(text: string, from: number, mark: string, escapes: number
   return text.length;
 }
 
-/** Up to the last "@" of the authority, since passwords are often written with a bare one. */
+/**
+ * The user name and password in a URL. They end at the last "@" before the path, because passwords may contain an "@".
+ */
 const URL_USER_INFO = /(?<=[a-z][a-z0-9+.-]*?):\/\/[^\s/@]+@(?:[^\s/?#@]*@)*/gi;
 
 export function maskUrlUserInfo(text: string): string {

@@ -1,5 +1,5 @@
-// The sanitizer's steps for what tells of a user's files: local references, document names, home directories and
-// the directories of paths.
+// Removes from log texts what identifies the user's files: `local://` references, names of documents, home folders and
+// the folders of paths.
 import { BOUNDARY } from './boundaries.ts';
 
 export function maskLocalReferences(text: string): string {
@@ -21,13 +21,13 @@ export function maskDocumentNames(text: string): string {
   return text.replace(DOCUMENT_NAME, '$1<file>.$2');
 }
 
-/** In front of a document's name; with the drive or the server. */
+/** The folders before a document's name, including the drive or server. */
 const FOLDERS_BEFORE_NAME = new RegExp(
   `(?:[a-z]+:(?=//)|\\b[a-z]:)?[^${BOUNDARY}=\\\\/]*[\\\\/](?:.*[\\\\/])?`,
   'i',
 );
 
-/** Leaves of a document's path only its name. */
+/** Removes the folders from the paths of documents, but keeps the documents' names. */
 export function maskDocumentFolders(text: string): string {
   return text.replace(
     DOCUMENT_NAME,
@@ -35,7 +35,7 @@ export function maskDocumentFolders(text: string): string {
   );
 }
 
-/** The colon of a drive belongs to the path. */
+/** What may come before a path. The colon in `C:` doesn't count, because the drive is part of the path. */
 const PATH_BOUNDARY = `(^|[${BOUNDARY}=?&](?<!\\b[A-Za-z]:))`;
 const USER_NAME_END = `\\s/"'<>)\\]{},;`;
 const UNIX_HOME = new RegExp(`${PATH_BOUNDARY}/(?:Users|home)/[^${USER_NAME_END}]+`, 'g');
@@ -54,19 +54,19 @@ const PATH_ROOTS = [
   ...['System', 'Volumes', 'mnt', 'srv', 'data', 'media', 'root', 'proc', 'sys', 'dev'],
 ];
 const PATH_SEGMENT_END = `\\s"'<>|\`()[\\]},:;`;
-/** A drive letter in front keeps its colon from ending the path. */
+/** A colon ends the path, except after a drive letter at its beginning: `file:///C:/…`. */
 const FILE_URL = new RegExp(`file:/{2,}((?:[a-z]:(?=/))?[^\\\\${PATH_SEGMENT_END}]+)`, 'gi');
 const UNIX_PATH = new RegExp(
   `${PATH_BOUNDARY}((?:~|/(?:${PATH_ROOTS.join('|')})(?![\\w-]))(?:/[^${PATH_SEGMENT_END}]*)?)`,
   'g',
 );
-/** On a drive, in the home directory, or in a shared folder of another computer. */
+/** A path on a drive, in the home folder (`~\…`) or in a shared folder of another computer (`\\computer\…`). */
 const WINDOWS_PATH = new RegExp(
   `${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\|\\\\{2,}(?=[^\\\\${PATH_SEGMENT_END}]+\\\\))[^${PATH_SEGMENT_END}]*)`,
   'gi',
 );
 
-/** Leaves of each path only its last name. */
+/** Shortens each path to its last part: `/var/log/app.log` becomes `app.log`. */
 export function collapseFilePaths(text: string): string {
   return text
     .replace(FILE_URL, (_, path) => collapsePathToken(path, '/'))

@@ -20,7 +20,9 @@ interface Entry {
 
 const PERSONA = '你是“云枢阁”的 "助手" $& \\。';
 
-/** Entries as the engine writes them: comments between them, blank lines inside, a tool at the end. */
+/**
+ * Entries as in the engine's own file: with comments between them, blank lines inside, and an unsafe tool at the end.
+ */
 const ENTRIES = `\
 - id: persona
   name: '@deepseek-ai/dsh-persona'
@@ -67,7 +69,7 @@ const PATCH = `\
         entries:
 ${indent(ENTRIES, 10)}`;
 
-test("of the engine's entries only safe ones survive, under the product's persona", () => {
+test("the preset gets the product's persona and keeps only the safe entries", () => {
   for (const fsToolsEnabled of [false, true]) {
     const kept = ['persona', 'tool-ask-user', ...(fsToolsEnabled ? ['tool-fs'] : []), 'model', 'present'];
 
@@ -88,7 +90,7 @@ test("of the engine's entries only safe ones survive, under the product's person
   }
 });
 
-test('the file tools stay only while nothing else hides under their entry', () => {
+test('the entry of the file tools is removed if it contains another tool', () => {
   const withShell = `${ENTRIES}- id: tool-fs
   name: '@deepseek-ai/dsh-tool-fs'
   config:
@@ -103,7 +105,7 @@ test('the file tools stay only while nothing else hides under their entry', () =
   );
 });
 
-test('an unsafe tool goes wherever it stands, also under a persona that stays as it is', () => {
+test('unsafe tools are removed wherever they are, even if the persona is not replaced', () => {
   const bash = "name: '@deepseek-ai/dsh-tool-bash'";
   const presetWith = (entry: string) =>
     `- id: persona\n  config:\n    prefix: You have changed.\n${entry}- id: present\n`;
@@ -128,7 +130,7 @@ test('an unsafe tool goes wherever it stands, also under a persona that stays as
       { id: 'present' },
     ];
     const patch = `- insert:\n  - id: standard\n    entries:\n${indent(presetWith(entry), 4)}`;
-    // On Windows a checkout of the engine may have its lines end with two characters.
+    // On Windows, the lines of the engine's files may end with \r\n.
     for (const lineEnd of ['\n', '\r\n']) {
       const [preset, shippedPatch] = [presetWith(entry), patch].map((text) => text.replaceAll('\n', lineEnd));
       assert.deepEqual(parse(personaPresetComposition(preset, null) ?? ''), expected, entry);
@@ -138,7 +140,7 @@ test('an unsafe tool goes wherever it stands, also under a persona that stays as
   }
 });
 
-test('a preset that keeps its tools somewhere else gives nothing', () => {
+test('a preset is refused if its tools are not in a list of entries', () => {
   for (const source of [
     '',
     '[]',
@@ -152,7 +154,7 @@ test('a preset that keeps its tools somewhere else gives nothing', () => {
   }
 });
 
-test('what stands before the entries stays as it is', () => {
+test('the lines before the first entry stay unchanged', () => {
   for (const start of ['--- # standard\n', '%YAML 1.2\n---\n', 'version: 2\nentries:\n']) {
     const preset = personaPresetComposition(start + ENTRIES, PERSONA) ?? '';
     assert.ok(preset.includes(`\n${start}- id: persona\n`), start);
@@ -160,7 +162,7 @@ test('what stands before the entries stays as it is', () => {
   }
 });
 
-test('a preset whose persona is not where it was gives nothing', () => {
+test('no preset is made if the persona cannot be replaced', () => {
   const composed: readonly (readonly [source: string, persona: string])[] = [
     [ENTRIES, ''],
     [ENTRIES, "it's"],
@@ -181,7 +183,7 @@ test('a preset whose persona is not where it was gives nothing', () => {
   for (const source of derived) assert.equal(deriveRc3PresetPersonaPatchRow(source, PERSONA), null);
 });
 
-test("an engine's persona that says more than the known sentence stays, and the rest is restated", () => {
+test("the engine's persona is replaced only if it is exactly the known sentence", () => {
   const known = 'powered by the {{model}} model.';
   const prefixIn = (addedText: string, persona: string | null) => {
     const row = deriveRc3PresetPersonaPatchRow(PATCH.replace(known, `${known}${addedText}`), persona);
@@ -210,7 +212,7 @@ function writeShippedPreset(preset: string): void {
   writeFileSync(shippedFile, preset);
 }
 
-test('the preset in the home follows the shipped one and outlives its loss', () => {
+test("the preset is updated with the engine's preset, and kept if the engine's preset is missing or invalid", () => {
   assert.equal(ensurePersonaPresetLayer(deps), 'source-missing');
   writeShippedPreset('[]');
   assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid');
@@ -231,7 +233,7 @@ test('the preset in the home follows the shipped one and outlives its loss', () 
   assert.equal(readFileSync(presetFile('agent.cordis.yml'), 'utf8'), generation);
 });
 
-test('a preset with file tools is not kept once they are switched off', () => {
+test('an old preset with file tools is not kept after the file tools are switched off', () => {
   writeShippedPreset(ENTRIES);
   ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true });
   writeShippedPreset('[]');
@@ -241,7 +243,7 @@ test('a preset with file tools is not kept once they are switched off', () => {
   assert.equal(ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true }), 'kept-previous');
 });
 
-test('a generation that a kill cut short is written again, also when it is the old one', () => {
+test('if a kill interrupts the writing of a preset, the next start writes the whole preset again', () => {
   writeShippedPreset(ENTRIES);
   for (let changes = 0, killed = true; killed; changes += 1) {
     ensurePersonaPresetLayer(deps);

@@ -1,5 +1,6 @@
-// The product's preset for engines before version 0.2: a folder in the engine's home, derived at every start from
-// the standard preset that the engine ships. It has the product's persona and none of the unsafe tools.
+// Creates the product's preset for engines before version 0.2, as a folder in the engine's home folder. The preset is a
+// copy of the engine's standard preset with the product's persona and without unsafe tools. It is updated whenever the
+// engine starts.
 import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
@@ -23,7 +24,7 @@ export const DSH_USER_PRESET_DIR = '.agent-presets';
 export const HOLLARVINE_PRESET_ID = 'hollarvine';
 const PRESET_FILE = 'agent.cordis.yml';
 export const PERSONA_PRESET_FINGERPRINT_FILE = PROFILE_FINGERPRINT_FILE;
-/** Raised when a preset has to be written again although its text is the same. */
+/** Raise this number to have existing presets written again even if their text hasn't changed. */
 export const PERSONA_PRESET_ASSEMBLY_VERSION = 4;
 
 export type PersonaPresetOutcome =
@@ -44,7 +45,9 @@ export function personaPresetLayerReady(outcome: PersonaPresetOutcome): boolean 
   return outcome === 'installed' || outcome === 'up-to-date' || outcome === 'kept-previous';
 }
 
-/** Where the standard preset lies in a source tree of the engine and in an installed engine. */
+/**
+ * Returns the possible paths of the engine's standard preset: in the engine's source code and in an installed engine.
+ */
 export function shippedStandardPresetCandidates(dshRoot: string): readonly string[] {
   const file = path.join('presets', 'standard', PRESET_FILE);
   return [
@@ -128,8 +131,8 @@ const GENERATED_HEADER = [
 ];
 
 /**
- * The product's preset; null where the persona can't be put into the shipped one. With null for the text, the engine's
- * own persona stays.
+ * Returns the product's preset, made from the engine's preset in `source`. Returns null if `source` doesn't have the
+ * expected form. If `personaText` is null, the engine's own persona stays.
  */
 export function personaPresetComposition(
   source: string,
@@ -192,7 +195,7 @@ export function computePersonaPresetFingerprint(generated: string, metadata: str
     .digest('hex');
 }
 
-/** Makes the product's preset the one on which sessions run. */
+/** Returns the patch row that makes the product's preset the default for sessions. */
 export function agentPresetsDefaultPatchRow(presetId = HOLLARVINE_PRESET_ID): ProfilePatchRow {
   return [
     "# The default preset is the one that the desktop host writes below the preset folder of the engine's home.",

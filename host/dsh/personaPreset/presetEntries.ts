@@ -1,5 +1,5 @@
-// Which entries of the engine's standard preset a session of the workbench may keep. The engine's files are
-// edited line by line, so that their order and comments stay.
+// Removes unsafe entries from the engine's standard preset. Works on the lines of the YAML file, so that the order and
+// the comments of the other entries stay.
 import { indentOf, isBlank } from '../../../src/services/dsh/text.ts';
 import {
   DSH_BUILTIN_PRESET_PLUGIN_DENYLIST,
@@ -30,14 +30,14 @@ export const DSH_BUILTIN_PRESET_ENTRY_DENYLIST: readonly string[] = [
 ];
 export const DSH_PRESET_ENTRY_RC3_DENYLIST_EXTRA = 'tool-schedule';
 
-// These lists name entries by id and by plug-in.
+// These lists contain both the ids of entries and the names of their plug-ins.
 const UNSAFE_TOOLS: readonly string[] = [
   ...DSH_BUILTIN_PRESET_ENTRY_DENYLIST,
   DSH_PRESET_ENTRY_RC3_DENYLIST_EXTRA,
   ...DSH_BUILTIN_PRESET_PLUGIN_DENYLIST,
 ];
 const FS_TOOLS: readonly string[] = [DSH_FS_TOOLS_PRESET_ENTRY_ID, DSH_FS_TOOLS_PLUGIN_NAME];
-/** What the workbench keeps of every standard preset. */
+/** Ids and plug-ins of safe entries. `hasPresetEntries` returns false if the preset has none of these entries. */
 const KEPT_ENTRIES: readonly string[] = [
   'persona',
   DSH_PERSONA_PLUGIN_NAME,
@@ -45,7 +45,10 @@ const KEPT_ENTRIES: readonly string[] = [
   ...DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST,
 ];
 
-/** Drops each entry that `isDenied` names, at any depth, and keeps every other line as it is. */
+/**
+ * Removes each entry for which `isDenied` returns true, including nested entries. `isDenied` gets the lines of the
+ * entry.
+ */
 export function pruneEntries(
   lines: readonly string[],
   isDenied: (block: readonly string[]) => boolean,
@@ -66,7 +69,10 @@ export function pruneEntries(
   return kept;
 }
 
-/** Where nothing of a list is left behind its key, the engine would find null instead. */
+/**
+ * Writes `[]` after the key of a list if all entries of the list were removed. Without this, the engine would read null
+ * instead of an empty list.
+ */
 function markListEmpty(kept: string[], indent: number): void {
   const lastIndex = kept.findLastIndex(isSignificant);
   const line = kept[lastIndex] ?? '';
@@ -79,8 +85,8 @@ const isSignificant = (line: string) => !isBlank(line) && !isComment(line);
 const isEntryStart = (line: string) => /^\s*-(?:\s|$)/.test(line);
 
 /**
- * The line after the entry's last one. The entry goes on as long as lines are indented deeper; blank lines and
- * comments between those belong to it, whatever their indent.
+ * Returns the index of the first line after the entry. All following lines with a deeper indent belong to the entry,
+ * including the blank lines and comments between them.
  */
 export function entryEnd(lines: readonly string[], start: number): number {
   const indent = indentOf(lines[start]);
@@ -94,7 +100,10 @@ export function entryEnd(lines: readonly string[], start: number): number {
   return end;
 }
 
-/** The id stands first as a rule, but any of the entry's own lines may give it. */
+/**
+ * Returns the id of an entry, or null if it isn't found. The id may be on any line of the entry, but not in a nested
+ * entry.
+ */
 function entryId(block: readonly string[]): string | null {
   const inBraces = /^\s*-\s+\{\s*(["']?id\b)?/.exec(block[0]);
   if (inBraces) return (inBraces[1] && idsWithin(block)[0]) || null;
@@ -107,24 +116,30 @@ function entryId(block: readonly string[]): string | null {
   return null;
 }
 
-/** Every id that the lines give, at any depth and in any form. */
+/** Returns all ids in the lines, including those of nested entries. */
 function idsWithin(lines: readonly string[]): string[] {
   return valuesOf(/\bid["']?\s*:/, lines);
 }
 
-/** Every plug-in that they name, likewise; an anchored one may be meant elsewhere. */
+/**
+ * Returns the names of all plug-ins in the lines, including those of nested entries. Values with a YAML anchor (`&x`)
+ * are included, because another entry may use them as its plug-in.
+ */
 export function pluginNames(lines: readonly string[]): string[] {
   return valuesOf(/(?:name["']?\s*:|&[\w-]+\s)/, lines);
 }
 
-/** Values may have an anchor or a tag, and stand on the next line. */
+/**
+ * Returns the values of all keys that match. A value may be on the line after its key, and may have a YAML anchor or
+ * tag.
+ */
 function valuesOf(key: RegExp, lines: readonly string[]): string[] {
   const pattern = new RegExp(`${key.source}\\s*(?:[&!>|][\\w!+-]*\\s+)*["']?([\\w.@/-]+)`, 'g');
   const text = lines.filter((line) => !isComment(line)).join('\n');
   return [...text.matchAll(pattern)].map(([, value]) => value);
 }
 
-/** The entry without those that are nested in it. */
+/** Returns the lines of an entry without its nested entries. */
 function ownLines(block: readonly string[]): string[] {
   const own = [block[0]];
   for (let index = 1; index < block.length; ) {
@@ -135,7 +150,7 @@ function ownLines(block: readonly string[]): string[] {
   return own;
 }
 
-/** Whether the entry itself, and not one nested in it, is a tool that no session may have. */
+/** Returns true if the entry itself is an unsafe tool. Its nested entries don't matter. */
 export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean): boolean {
   const unsafe = fsToolsEnabled ? UNSAFE_TOOLS.filter((tool) => !FS_TOOLS.includes(tool)) : UNSAFE_TOOLS;
   return namesWithin(ownLines(block)).some((name) =>
@@ -143,7 +158,10 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
   );
 }
 
-/** False where the engine's tools, unsafe ones included, stand somewhere else than in the entries of a list. */
+/**
+ * Returns false if the preset's known entries aren't in a list. Unsafe tools might then be in a place that
+ * `pruneEntries` doesn't check.
+ */
 export function hasPresetEntries(lines: readonly string[]): boolean {
   const outside = ownLines(['', ...lines]);
   const hasKeptEntry = (part: readonly string[]) =>
@@ -176,13 +194,13 @@ export function isDeniedPresetEntry(
     if (fsToolsEnabled && isFsToolsPresetEntry(id, block)) return false;
     if (DSH_BUILTIN_PRESET_ENTRY_DENYLIST.includes(id) || id.startsWith('tool-')) return true;
   } else if (isUnsafeTool(block, fsToolsEnabled)) {
-    // Its id may be written in another form.
+    // `entryId` returns null for some forms of an id, for example for `{name: x, id: tool-bash}`.
     return true;
   }
   return entryContainsDeniedPlugin(block);
 }
 
-/** The engine's file tools and no other tool under their entry's id. */
+/** Returns true if this is the entry of the engine's file tools and it contains no other tool. */
 export function isFsToolsPresetEntry(id: string, block: readonly string[]): boolean {
   const plugins = pluginNames(block);
   return (

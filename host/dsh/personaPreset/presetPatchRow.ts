@@ -1,5 +1,5 @@
-// The product's preset for engines from version 0.2 on: one row of the profile patch that restates the engine's
-// standard preset with the product's persona and without the unsafe tools.
+// Creates the product's preset for engines from version 0.2 on, as a row in the patch of the engine's profile. The row
+// repeats the engine's standard preset with the product's persona and without unsafe tools.
 import path from 'node:path';
 import { indentOf, isBlank } from '../../../src/services/dsh/text.ts';
 import { ENGINE_WEB_APP_PACKAGE } from '../engineProfile/enginePackages.ts';
@@ -9,7 +9,9 @@ import { hasPresetEntries, isUnsafeTool, pruneEntries } from './presetEntries.ts
 export const DSH_RC3_PERSONA_PREFIX_UPSTREAM =
   'prefix: You are a coding agent powered by the {{model}} model.';
 
-/** Where the standard preset's patch lies in a source tree of the engine and in an installed engine. */
+/**
+ * Returns the possible paths of the engine's standard preset: in the engine's source code and in an installed engine.
+ */
 export function standardPresetPatchCandidates(dshRoot: string): readonly string[] {
   const file = path.join('presets', 'standard.patch.yml');
   return [
@@ -19,8 +21,8 @@ export function standardPresetPatchCandidates(dshRoot: string): readonly string[
 }
 
 /**
- * Null where the engine's file has no insert row with the preset's entries, or not exactly one persona to replace. With
- * null for the text, the engine's own persona stays.
+ * Returns the patch row, made from the engine's preset in `sourceText`. Returns null if `sourceText` doesn't have the
+ * expected form. If `personaText` is null, the engine's own persona stays.
  */
 export function deriveRc3PresetPersonaPatchRow(
   sourceText: string,
@@ -50,7 +52,10 @@ function replacePersona(row: string, personaText: string): string | null {
   return parts.join(`prefix: ${JSON.stringify(personaText)}`);
 }
 
-/** Whether the text of a key in that column has more words, on its line or deeper on the next. Nothing may follow quotes. */
+/**
+ * Returns true if the persona continues after the known sentence: on the same line, or on the next line with a deeper
+ * indent than `column`. Replacing only the known sentence would then make the YAML invalid.
+ */
 function hasMoreText(textAfter: string, column: number): boolean {
   const [rest, ...lines] = textAfter.split(/\r?\n/);
   const next = lines.find((line) => !isBlank(line)) ?? '';

@@ -12,7 +12,7 @@ function start() {
   return { ...cloud, load, textOf };
 }
 
-test('the card of a skill is written out for the model', async () => {
+test('the model gets the instructions of a skill, and is told if the skill needs the cloud', async () => {
   const { state, load, textOf, requests } = start();
   const skill = {
     skill_id: 'letter',
@@ -58,7 +58,7 @@ test('the card of a skill is written out for the model', async () => {
   assert.equal(textOf('cloud'), `技能名称：审查\n\n执行方式提示：${hint}`);
 });
 
-test('an answer that is not the card asked for is told as what it is', async () => {
+test('if the backend returns an error or a wrong card, the agent gets the matching error code', async () => {
   const skill = { skill_id: 'letter', execution_hint: 'local', name: '函' };
   const error = (code: string, status = 200) => ({ status, body: { status: 'ok', skill, error: { code } } });
   const card = (changes: object) => ({ body: { status: 'ok', skill: { ...skill, ...changes } } });

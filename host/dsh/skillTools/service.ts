@@ -1,5 +1,5 @@
-// Fetches the card of an installed skill for the agent's `load_skill`: what the skill does, step by step. Where it needs
-// what only the cloud has, the agent is told to hand the work over.
+// Handles the agent's `load_skill`: fetches the instructions of an installed skill. If the skill needs the cloud, the
+// agent is told to give the task to a cloud agent.
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { cloudIdOf, createRetrieval, type RetrievalDeps } from '../tools/retrieval.ts';
 import { readSkillCard, SKILL_CLOUD_DELEGATE_GUIDANCE } from './skillCard.ts';

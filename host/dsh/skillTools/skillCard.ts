@@ -1,4 +1,4 @@
-// The card of a skill, written out for the model.
+// Turns a skill's card into a text for the model. The card has the skill's name, instructions, steps and inputs.
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
 import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
@@ -17,7 +17,7 @@ export interface SkillCard {
   readonly text: string;
 }
 
-/** Null for what is no card, belongs to another skill or says nothing. */
+/** Returns null if `skill` isn't a valid card, belongs to another skill, or has no text. */
 export function readSkillCard(skill: unknown, skillId: string): SkillCard | null {
   if (!isRecord(skill) || skill.skill_id !== skillId) return null;
   const { execution_hint: executionHint } = skill;
@@ -38,7 +38,7 @@ export function readSkillCard(skill: unknown, skillId: string): SkillCard | null
   return { executionHint, text: sections.filter(Boolean).join('\n\n') };
 }
 
-/** A step that says nothing leaves its number out. */
+/** Returns the steps as numbered lines. Invalid steps are left out, but the other steps keep their numbers. */
 function serializeWorkflowSteps(steps: unknown): string {
   if (!Array.isArray(steps)) return textOrEmpty(steps);
   const lines = steps.map((step, index) => {
@@ -48,7 +48,6 @@ function serializeWorkflowSteps(steps: unknown): string {
   return lines.flat().join('\n');
 }
 
-/** Null for what is neither text nor object. */
 function toText(value: unknown): string | null {
   if (typeof value === 'object' && value !== null) return JSON.stringify(value);
   return typeof value === 'string' ? value : null;

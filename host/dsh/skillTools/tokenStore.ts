@@ -1,5 +1,4 @@
-// Second names for the marker store of the skill tools, an export each. The host itself goes by the row in
-// tools/markerTokenStore.ts.
+// Exports the marker store of the skill tool under separate names. The host itself uses `MARKER_TOKENS` directly.
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 
 export { substituteSkillLoadMarkersInText } from '../resourceContext/modelCalls/modelCallRewriting.ts';

@@ -4,7 +4,7 @@ import { callerOf, createTestCloud, refusalOf, SESSION } from '../tools/testRetr
 import { createWebSearchService } from './service.ts';
 import { getSharedWebSearchTokenStore } from './tokenStore.ts';
 
-test('web pages are marked as unverified, and a rigorous answer looks for statutes first', async () => {
+test('web pages are marked as unverified, and in rigorous mode the agent must search for statutes first', async () => {
   const { deps, state, clock, requests, notices, log } = createTestCloud();
   let answerMode: 'rigorous' | 'flexible' = 'rigorous';
   let legalAttempts = 0;

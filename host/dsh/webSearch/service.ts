@@ -51,7 +51,8 @@ export function createWebSearchService(deps: WebSearchDeps) {
       },
       readAnswer(answer) {
         const found = citationsOf(answer, { prefix: 'wc', sourceType: 'web_search' });
-        // Among the sources of an answer a page may stand beside statutes, and be titled like one.
+        // The user sees web pages and statutes in one list, and a page may have a title like a statute. The category
+        // shows him the difference.
         const citations = found.map((citation) => ({
           ...citation,
           category: citation.category || '网页，未经核验',

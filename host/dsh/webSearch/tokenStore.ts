@@ -1,5 +1,4 @@
-// Second names for the marker store of web search, an export each. The host itself goes by the row in
-// tools/markerTokenStore.ts.
+// Exports the marker store of the web search under separate names. The host itself uses `MARKER_TOKENS` directly.
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 
 export { substituteWebSearchMarkersInText } from '../resourceContext/modelCalls/modelCallRewriting.ts';

@@ -1,4 +1,4 @@
-// Where the agent's lists of files come from: the local workspace, for whoever is signed in at that moment.
+// Lists the files of a local workspace for the agent. Only workspaces of the user who is signed in can be listed.
 
 import type { PublicFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
@@ -16,7 +16,10 @@ export interface WorkspaceFileListRow extends NamedFile {
 }
 
 export interface WorkspaceFileListSource {
-  /** With a session, its attachments come last. With a name only those files that may be meant by it. */
+  /**
+   * With `sessionId`, the files that are attached to this session come last. With `name`, returns only files whose
+   * names match.
+   */
   listFiles(request: {
     readonly workspaceId: string;
     readonly sessionId?: string;

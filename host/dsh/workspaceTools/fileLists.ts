@@ -1,5 +1,5 @@
-// `workspace_list` and `workspace_search`: which files the case has, and which of them have a word in their name. Tells
-// nothing of what stands in them or where they lie.
+// Handles `workspace_list` and `workspace_search`: lists the files of the case, or finds files by their names. The
+// agent doesn't get any text from the files.
 import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { listNameOf } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
@@ -64,7 +64,7 @@ export async function answerSearch(
   return answerCall({ candidates, truncated });
 }
 
-/** The members that the call has, as it has them. */
+/** Returns the named fields of the call's input. Missing fields are left out. */
 function pickInput({ input }: WorkspaceCall, ...names: readonly string[]): Record<string, unknown> {
   return Object.fromEntries(names.filter((name) => name in input).map((name) => [name, input[name]]));
 }
@@ -73,7 +73,7 @@ export function encodeWorkspaceListPageToken(offset: number): string {
   return `wlp${Math.max(0, Math.floor(offset))}`;
 }
 
-/** Null for anything that isn't such a token. */
+/** Returns null if the token is invalid. */
 export function decodeWorkspaceListPageToken(token: unknown): number | null {
   const [, digits] = /^wlp(\d{1,7})$/.exec(textOrEmpty(token)) ?? [];
   return digits === undefined ? null : Number(digits);
@@ -86,7 +86,10 @@ interface FoundRows {
   readonly via: string;
 }
 
-/** With a session, its attachments are among them. */
+/**
+ * Checks that the agent may see the files of the case, then returns them. With `sessionId`, includes the files that are
+ * attached to this session.
+ */
 async function findRows(
   call: WorkspaceCall,
   { activeWorkspaceId, getListSource = createDefaultWorkspaceFileListSource }: WorkspaceToolDeps,

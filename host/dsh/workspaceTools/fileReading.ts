@@ -1,4 +1,5 @@
-// `workspace_read`: the text of one file, whole, or in segments where it is long. Of an image, what can be read on it.
+// Handles `workspace_read`: reads the text of one file for the model. Long texts are read in segments. The text of
+// images is recognized by OCR.
 import { isWholeNumber, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
 import {
   isReadAsText,
@@ -32,20 +33,22 @@ import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { WorkspaceCall, WorkspaceToolDeps } from './service.ts';
 
 export interface ReadDeps {
-  /** The workspace in which the session was asked; null where none is open. */
+  /** Returns the workspace that the session's question is about. Null if no workspace is open. */
   activeWorkspaceId(sessionId: string): string | null;
   readonly getAdapter?: () => Promise<WorkspaceResourceStoreAdapter | null>;
-  /** What reads scanned pages. */
+  /** Loads what is needed to recognize the text of scanned pages. */
   readonly getOcrContext?: () => Promise<PromptOcrContext | null>;
   readonly imageOcr?: ImageOcrReader;
-  /** The prompt that the session is answering. */
+  /** Returns the request id of the prompt that the session is answering. */
   runningPrompt?(sessionId: string): string | undefined;
-  /** Told of each file that the model gets to read. */
+  /** Called for each file that the model gets to read. */
   noteRead?(sessionId: string, fileId: string): void;
 }
 
 const MAX_SEGMENT = 10_000;
-/** Long texts that were read last, for their further segments. */
+/**
+ * How many long texts are kept in memory. The next segment of a kept text is returned without reading the file again.
+ */
 const ON_DEMAND_CACHE_MAX = 4;
 const onDemandExtractionCache = new Map<string, string>();
 
@@ -67,7 +70,7 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   const card: ApprovalCardText = {
     reason: '助手请求读取一个本地工作空间文件',
     target,
-    // Without consent the text will be withheld from the model.
+    // Without consent, the text won't be sent to the model, so the question to the user doesn't mention sending.
     ...(call.hasConsent && { dataEgress: { contentClass: 'full-content' } }),
   };
   const authorization = await call.authorize({ fileId }, card);
@@ -97,7 +100,7 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
       truncated,
       grantedVia: authorization.via,
       registeredAt: Date.now(),
-      // He may just be looking at another tool's card about it.
+      // Called before the text is sent: by then, the user may have refused the file to another tool.
       isWithheld: () => authorization.via !== 'approval' && isReadingRefused(sessionId, fileId),
     },
     answerOf,
@@ -124,14 +127,14 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
   const found = await adapter.lookupFile({ workspaceId, fileId });
   if (!found.ok) {
     if (found.reason === 'store-unavailable') return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
-    // One answer for all, so that it never tells another user's file from a missing one.
+    // All other failures have the same code, so that the agent can't find out which files other users have.
     return refuseCall(403, 'WORKSPACE_FILE_ID_INVALID');
   }
   const entry = useNameForModel(found.entry);
   const { extension } = entry;
   if (isWorkspaceReadableImageExtension(extension))
     return readImage(entry, adapter, call.requestId, deps.imageOcr);
-  // Such as old Word files, which only the document worker reads.
+  // For example old Word files (.doc): only the document worker can read them.
   if (isWorkerExtension(extension) && !isReadAsText(extension))
     return refuseCall(
       404,
@@ -159,15 +162,18 @@ async function loadOcr(
     );
   const { cloudOcrFallback } = ocr ?? {};
   if (!ocr || !cloudOcrFallback) return ocr;
-  // A text that will be withheld from the model needn't be recognised in the cloud.
+  // Don't upload the file if the model may not get its text.
   const mayUpload = () => call.hasConsent && !isOnlyToBeMasked(call.sessionId, [fileId]);
   return { ...ocr, cloudOcrFallback: async (file) => (mayUpload() ? cloudOcrFallback(file) : null) };
 }
 
-/** By file, the read that was asked for last. */
+/** The latest read of each file. The next read of the same file waits for it. */
 const latestReadByFile = new Map<string, Promise<ReadResult>>();
 
-/** Segments are often asked for side by side. Then the first call reads the file for all of them. */
+/**
+ * Reads the text of a file after earlier reads of the same file have ended. If the agent requests several segments at
+ * once, the first read stores the text and the others use it.
+ */
 function readText(
   entry: WorkspaceFileEntry,
   adapter: WorkspaceResourceStoreAdapter,

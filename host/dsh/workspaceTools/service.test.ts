@@ -21,7 +21,7 @@ import { getSharedWorkspaceReadTokenStore, substituteWorkspaceReadMarkersInText 
 
 const SESSION = 'dshs_12345678';
 
-/** The tools over a workspace with these files, for a user who lets the assistant read them. */
+/** Creates a workspace with these files, and the tools. The user allows the assistant to read files. */
 function openTools(
   t: TestContext,
   names: Record<string, string | Uint8Array>,
@@ -89,7 +89,7 @@ function openTools(
   };
   const idOf = (name: string) =>
     store.listFiles({ ...scope, limit: 500 }).find((file) => file.name === name)!.id;
-  /** What the model will be given for the file. */
+  /** Reads a file and returns the text that the model gets. */
   const read = async (name: string, input: object = {}) => {
     const { status, answer } = await call('workspace_read', { fileId: idOf(name), ...input });
     assert.equal(status, 200, JSON.stringify(answer));
@@ -99,7 +99,7 @@ function openTools(
   return { service, call, refusal, read, idOf, state, asked, log, readFileIds, store, scope, addFile, clock };
 }
 
-test('the agent finds a file by its name and reads it, a long one segment by segment', async (t) => {
+test('the agent finds a file by its name and reads it, and reads a long file in segments', async (t) => {
   const long = '长'.repeat(110_000);
   let timesRead = 0;
   async function getAdapter() {
@@ -139,12 +139,12 @@ test('the agent finds a file by its name and reads it, a long one segment by seg
   for (const input of [{}, { segment: 7 }])
     assert.match(await read('聊天.txt', input), /^《聊天\.txt》为超长文档.*\n.*共 6 段/);
 
-  // As the model is told the name, which is without brackets.
+  // The model sees file names without brackets, so it also searches for them without brackets.
   const byToldName = await call('workspace_search', { query: '催款函 2 .txt' });
   assert.equal(byToldName.answer.candidates[0]?.fileId, idOf('催款函 (2).txt'));
 });
 
-test('two files of one name stay two to the agent, and numbers in names stay here', async (t) => {
+test('the agent sees different names for files with the same name, and phone numbers in names are masked', async (t) => {
   const names = ['张三案/借条.txt', '李四案/借条.txt', '王五 13800138000.txt'];
   const { call } = openTools(t, Object.fromEntries(names.map((name) => [name, name])));
   const find = async (query: string) => {
@@ -164,7 +164,7 @@ test('two files of one name stay two to the agent, and numbers in names stay her
   assert.match(injection, / name="李四案 借条\.txt" [\s\S]*\n李四案\/借条\.txt\n/);
 });
 
-test('without consent the user is asked, and nothing goes to the cloud', async (t) => {
+test('without consent, the user is asked about each file, and no file is uploaded to the cloud', async (t) => {
   for (const level of ['info', 'warn'] as const) t.mock.method(console, level, () => {});
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const uploads: string[] = [];
@@ -197,12 +197,12 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_REJECTED');
   assert.equal(await refusal('workspace_list'), '403 WORKSPACE_LIST_DENIED');
   assert.equal(await refusal('workspace_search', { query: '合同' }), '403 WORKSPACE_SEARCH_DENIED');
-  // What he has refused once, he is asked about again, whatever he allows meanwhile.
+  // The user has refused this file, so he is asked about it again although he now allows reading files.
   Object.assign(state, { aiRead: true, answer: 'allowed-once' });
   asked.length = 0;
   assert.equal(await read('合同.pdf'), '云端文字');
   assert.deepEqual(asked, ['助手请求读取一个本地工作空间文件 《合同.pdf》 full-content']);
-  // He stops the answer while the file is being read for it.
+  // The user stops the answer while the file is being read. The file isn't uploaded any more.
   isStopping = true;
   assert.equal(await read('合同.pdf'), '甲');
   state.isDenied = true;
@@ -210,7 +210,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   assert.deepEqual(readFileIds, [fileId, fileId, fileId, fileId]);
 });
 
-test('a caller may bring the consent, and need not hear of what is read', async (t) => {
+test('`aiRead` replaces the shared source of consent, and `noteRead` is optional', async (t) => {
   const aiRead = { aiReadFor: () => false };
   const { service, read, asked } = openTools(t, { '合同.txt': '甲方' }, { aiRead, noteRead: undefined });
   assert.equal(await read('合同.txt'), '甲方');
@@ -218,7 +218,7 @@ test('a caller may bring the consent, and need not hear of what is read', async 
   assert.equal(service.pendingApprovals(), 2);
 });
 
-test('a call that is wrong or comes at a wrong time is refused with its reason', async (t) => {
+test('a refused call returns the error code for its cause', async (t) => {
   const { call, refusal, idOf, state } = openTools(t, {
     '合同.txt': '甲方',
     '程序.txt': 'a\0b',
@@ -261,7 +261,7 @@ test('a call that is wrong or comes at a wrong time is refused with its reason',
   assert.deepEqual(await refusals(), unavailable);
 });
 
-test('where an answer has room for no further text, the model learns that the user has to hear of it', async (t) => {
+test('if an answer has reached its limit of texts, the model is told to name the unread files to the user', async (t) => {
   const { call, idOf, log } = openTools(t, { '收据.txt': '五万元' });
   const read = (sessionId: string) => call('workspace_read', { fileId: idOf('收据.txt'), sessionId });
   for (let count = 0; count < 64; count += 1) assert.equal((await read('dshs_full')).status, 200);
@@ -272,7 +272,7 @@ test('where an answer has room for no further text, the model learns that the us
   assert.equal((await read('dshs_other')).status, 200);
 });
 
-test('a text that was read while the user refused the file to another tool doesn’t go out', async (t) => {
+test('a text that was read isn’t sent if the user then refuses the file to another tool', async (t) => {
   const { call, idOf } = openTools(t, { '底线.txt': '八十万' });
   t.after(() => forgetRefusedFiles(SESSION));
   const fileId = idOf('底线.txt');
@@ -290,14 +290,14 @@ test('a text that was read while the user refused the file to another tool doesn
   const other = { sessionId: SESSION, requestId: 'r', callId: '', arguments: {}, capabilityVersion: '' };
   const refuse = (toolId: string, card: Partial<ApprovalCardText> = {}) =>
     authorizeFileCall(authority, { ...other, toolId }, { reason: '', ...card }, { fileIds: [fileId] });
-  // Who wants no PDF of it may well want an answer.
+  // The user refuses a tool that only converts the file. The model may still read the text.
   await refuse('document_capability');
   assert.match(substituteWorkspaceReadMarkersInText(answer.marker), /八十万/);
   await refuse('document_reading', { dataEgress: { contentClass: 'full-content' } });
   assert.equal(substituteWorkspaceReadMarkersInText(answer.marker), '（该文件内容已不可用）');
 });
 
-test('the list comes in pages, the search also knows what is attached to the conversation', async (t) => {
+test('files are listed in pages, and the search also finds attachments of the conversation', async (t) => {
   const names = Array.from({ length: 5 }, (_, index) => `${index}.txt`);
   const { call, store, scope } = openTools(t, Object.fromEntries(names.map((name) => [name, name])));
   const attach = (sessionId: string, fileName: string) =>
@@ -325,7 +325,7 @@ test('the list comes in pages, the search also knows what is attached to the con
   }
 });
 
-test('in a large case the search finds old files, too', async (t) => {
+test('in a large case, the search also finds old files', async (t) => {
   const newerFiles = Array.from({ length: 500 }, (_, index) => [`收据${index}.txt`, `${index}`]);
   const { call, addFile, clock, store, scope } = openTools(t, { '李某/王某的借条.txt': '五万元' });
   clock.now += 1000;
@@ -340,7 +340,7 @@ test('in a large case the search finds old files, too', async (t) => {
   assert.equal((await findNames('收据'))[1], true);
 });
 
-test('of an image the agent gets what can be read on it', async (t) => {
+test('the agent gets the text that is recognized in an image', async (t) => {
   let answer: Awaited<ReturnType<ImageOcrReader>> = { ok: false, kind: 'unavailable' };
   const { call, read, idOf } = openTools(t, { '照片.PNG': 'png' }, { imageOcr: async () => answer });
   const fileId = idOf('照片.PNG');

@@ -1,5 +1,6 @@
-// Lets the agent list, search and read the files of the case in which it was asked. Names and sizes it gets at once; of a
-// text only a marker, until the next model call takes it in after consent and redaction.
+// Handles the tools with which the agent lists, searches and reads the files of a case. In place of a file's text, the
+// engine gets only a marker. The host inserts the text when it calls the model, if the user allows this, and masks
+// sensitive data.
 import { isFilled, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
@@ -14,21 +15,21 @@ import { answerRead, type ReadDeps } from './fileReading.ts';
 
 export interface WorkspaceToolDeps extends ToolAuthority, ReadDeps, FileListDeps {
   readonly channel: Pick<ApprovalChannel, 'askLocal' | 'pendingCount'>;
-  /** Instead of the shared source. */
+  /** Says whether the user allows reading. Default: the source that `getSharedWorkspaceAiReadSource` returns. */
   readonly aiRead?: WorkspaceAiReadSource;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly env?: NodeJS.ProcessEnv;
 }
 
-/** What the tools do alike, as each of them gets it. */
+/** A call of one of the three tools, with the functions that all of them need. */
 export interface WorkspaceCall extends ToolCall {
-  /** Whether the user lets the assistant read the files at this moment. Without it he is asked about each call. */
+  /** Whether the user currently allows the assistant to read files. If not, he is asked about each call. */
   readonly hasConsent: boolean;
   authorize(
     args: Readonly<Record<string, unknown>>,
     card: ApprovalCardText,
   ): Promise<{ readonly via: string } | { readonly refusal: 'denied' | 'rejected' }>;
-  /** Writes a line for whoever looks later at what the assistant saw. */
+  /** Logs what the assistant has seen, or why the call was refused. */
   audit(
     reason: string,
     details?: { readonly fileId?: string; readonly fileCount?: number; readonly truncated?: boolean },
@@ -108,12 +109,12 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
         HANDLER_BY_TOOL[toolId](createWorkspaceCall(call, toolId), deps),
       );
     },
-    /** How many cards wait for the user. */
+    /** How many requests for permission wait for the user's answer. */
     pendingApprovals: () => deps.channel.pendingCount(),
   };
 }
 
-/** Members that are left out don't show. */
+/** Fields without a value are left out of the line. */
 export function formatWorkspaceToolAuditLine(line: {
   readonly tool: string;
   readonly decisionVia: string;

@@ -1,6 +1,6 @@
-// Has the cloud read a whole PDF, once for all who ask for it meanwhile. A reading that takes longer than a question can
-// wait goes on, and its text serves the next one. While the service fails again and again, nothing is asked of it for some
-// minutes, so that a question with many files doesn't wait for each of them.
+// Lets the cloud read whole PDF files. Requests for the same file share one reading. If a reading takes too long, the
+// caller gets null, but the reading goes on, and the next request gets its text. After several failures in a row, no
+// file is sent for some minutes. Otherwise a question with many files would wait for each of them.
 import { hash } from 'node:crypto';
 import { withoutTrailing } from '../../../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../../../common/backendClient.ts';
@@ -11,17 +11,17 @@ import type { PromptOcrContext } from './documentExtraction.ts';
 
 const EXTRACTION_PATH = '/morvelin/api/bank/agents/element-documents/materials/extract';
 const READING_TIMEOUT_MS = 300_000;
-/** Nobody may ever ask again for a text that came too late. */
+/** At most this many readings are kept in memory. Nobody may ever ask again for a text that arrived too late. */
 const MAX_READINGS = 50;
 
 export interface CloudOcrFallbackDeps {
-  /** The backend's web origin; empty where none is configured. */
+  /** The backend's web origin. Empty if no backend is configured. */
   readonly baseUrl: string;
   /** Null while nobody is signed in. */
   voktTokenProvider(): string | null;
-  /** So long a question waits for a text. */
+  /** How long a caller waits for the text. */
   readonly timeoutMs?: number;
-  /** So many failures one after another start a pause. */
+  /** This many failures in a row start a pause. */
   readonly failureThreshold?: number;
   readonly suppressWindowMs?: number;
   readonly clock?: Clock;
@@ -40,7 +40,7 @@ export function createCloudOcrFallback({
   const origin = withoutTrailing(baseUrl, '/');
   let consecutiveFailures = 0;
   let suppressUntil = 0;
-  /** By user and content; with the texts that came too late, until somebody asks for them. */
+  /** Running readings, and finished ones whose text arrived too late. The key contains the user and the file's hash. */
   const readingByFile = new Map<string, Promise<string | null>>();
 
   function readToken(): string | null {
@@ -59,7 +59,7 @@ export function createCloudOcrFallback({
     const isPaused = clock.now() < suppressUntil;
     if (isPaused && !existingReading) return null;
     const reading = existingReading ?? startReading(key, voktToken, bytes, filename);
-    // During a pause nobody waits, but a text that has come is there at once.
+    // During a pause, callers don't wait: they get the text only if it has already arrived.
     const text = await (isPaused ? Promise.race([reading, null]) : waitUntilTimeout(reading));
     if (text !== null) readingByFile.delete(key);
     if (!existingReading) updateFailureCount(text !== null);
@@ -92,7 +92,10 @@ export function createCloudOcrFallback({
     );
   }
 
-  /** Of each reading once, however many wait for it. One that takes too long has failed, whatever comes of it. */
+  /**
+   * Call this once for each reading, however many callers wait for it. A timeout counts as a failure, even if the text
+   * arrives later.
+   */
   function updateFailureCount(hasSucceeded: boolean): void {
     consecutiveFailures = hasSucceeded ? 0 : consecutiveFailures + 1;
     if (consecutiveFailures < failureThreshold) return;
@@ -101,7 +104,10 @@ export function createCloudOcrFallback({
   }
 }
 
-/** Empty for a file that has none, null where the answer isn't one. */
+/**
+ * Returns the text in the service's response. Empty if the file has no text, null if the response is an error or
+ * invalid.
+ */
 function readExtractedText({ status, text }: Awaited<ReturnType<typeof callBackend>>): string | null {
   if ((status !== 200 && status !== 201) || text === null) return null;
   const extracted = readEnvelope(text).data?.extracted_text;

@@ -1,6 +1,6 @@
-// The places of what turns documents into text: the extraction from Word, PDF, Excel and PowerPoint files, and the
-// recognition of scanned pages. Until something is registered, such a document counts as a type without extraction,
-// and a scanned page as one without text.
+// Lets the host register the services that read the text of documents, scanned pages and images. Until the service for
+// documents is registered, every document counts as an unsupported type. Until the others are registered, scanned pages
+// and images aren't read.
 import { createSlot } from '../../../common/sharedSlot.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
@@ -9,18 +9,18 @@ export type ExtractionFailureReason =
   | 'magic-mismatch'
   | 'encrypted'
   | 'corrupt'
-  /** Once it is unpacked. */
+  /** The unpacked content is too large. */
   | 'too-large'
-  /** The text lies in the file as a document of its own, such as a web page. */
+  /** The text is embedded in the file as another document, such as a web page. */
   | 'embedded-text'
   | 'no-text'
   | 'ocr-failed';
 
 export interface ExtractedText {
   readonly text: string;
-  /** The line before it where the model reads the text. What is made of the file goes without. */
+  /** A notice that a model should read before the text. Leave it out of documents that are created from the text. */
   readonly preface?: string;
-  /** True when the text doesn't cover the whole document. */
+  /** True if the text doesn't cover the whole document. */
   readonly stoppedEarly: boolean;
   readonly pagesProcessed: number;
   readonly pageCount: number;
@@ -32,24 +32,24 @@ export type DocumentTextExtraction =
 export interface DocumentTextExtractionInput {
   readonly bytes: Uint8Array;
   readonly extension: string;
-  /** In UTF-8. */
+  /** Reading stops when the text has this many bytes in UTF-8. Word files are always read completely. */
   readonly byteBudget: number;
-  /** Counts sheets and slides, too. */
+  /** At most this many pages, sheets or slides are read. Word files are always read completely. */
   readonly maxPages: number;
-  /** For spreadsheets: keeps empty cells, so that each value stands under its heading, and puts each row on one line. */
+  /** For spreadsheets: keeps empty cells, so that each value stays in its column. Puts each row on one line. */
   readonly shouldKeepColumns?: boolean;
-  /** For PDF files: reads the pages that hold no text. */
+  /** For PDF files: how to recognise the text of scanned pages. If missing, these pages aren't read. */
   readonly pdfOcrFallback?: PdfOcrFallbackOptions;
-  /** For PDF files: in place of the application's own. */
+  /** For PDF files: the folders with the PDF engine's data, if they aren't the application's own. */
   readonly pdfResourcePaths?: PdfResourcePaths;
 }
 
 /** Folders of the PDF engine's data, as paths that end in "/". */
 export interface PdfResourcePaths {
-  /** What the codes of Chinese, Japanese and Korean fonts mean. Without it many such files give no text. */
+  /** Tables of the character codes in Chinese, Japanese and Korean fonts. Many files can't be read without them. */
   readonly cMapUrl?: string;
   readonly standardFontDataUrl?: string;
-  /** The decoders of the formats in which copiers pack their scans. */
+  /** Decoders for the image formats that copiers use for scans. */
   readonly wasmUrl?: string;
 }
 
@@ -76,7 +76,7 @@ export interface PdfOcrCache {
 }
 
 export interface DocumentExtraction {
-  /** Never fails by exception. */
+  /** Never throws. If reading fails, the result contains the reason. */
   extractDocumentText(input: DocumentTextExtractionInput): Promise<DocumentTextExtraction>;
 }
 
@@ -88,7 +88,10 @@ const extractionSlot = createSlot<DocumentExtraction>('last');
 export const registerDocumentExtraction = extractionSlot.register;
 export const getDocumentExtraction = (): DocumentExtraction => extractionSlot.get() ?? NO_EXTRACTION;
 
-/** What reads scanned pages, with its limits for one file and for all files of one prompt. */
+/**
+ * What is needed to read scanned pages: the recognition itself, and its limits for one file and for all files of a
+ * prompt.
+ */
 export interface PromptOcrContext {
   createPageRecognizer(file: {
     readonly workspaceId: string;
@@ -99,9 +102,14 @@ export interface PromptOcrContext {
   readonly timeoutMs: number;
   readonly budgetMsPerTurn: number;
   readonly cache: PdfOcrCache | null;
-  /** Who is signed in: no file goes to the cloud in another user's name than it was read in. */
+  /**
+   * Returns who is signed in. If another user signs in while a file is being read, the file isn't sent to the cloud.
+   */
   readonly ownerScope?: () => string | null;
-  /** Gives the text of the whole file, or null; never fails. Absent where no backend is configured. */
+  /**
+   * Lets the cloud read the whole file. Returns null if that fails, and never throws. Missing if no backend is
+   * configured.
+   */
   readonly cloudOcrFallback?: (file: {
     readonly bytes: Uint8Array;
     readonly filename: string;
@@ -125,7 +133,7 @@ export type ImageOcrFailure =
   | 'unsupported-format'
   | 'too-large'
   | 'unavailable'
-  /** Unavailable until the application is started anew. */
+  /** Unavailable until the application is restarted. */
   | 'needs-restart'
   | 'not-found'
   | 'unsupported'
@@ -144,6 +152,6 @@ export type ImageOcrReader = (image: ImageToRead) => Promise<
 
 const imageOcrReaderSlot = createSlot<ImageOcrReader>('last');
 export const registerImageOcrReader = imageOcrReaderSlot.register;
-/** Recognises the text of an image on this computer. Unavailable until a reader is registered. */
+/** Recognises the text of an image on this computer. Fails with "unavailable" until a reader is registered. */
 export const readImageText: ImageOcrReader = async (image) =>
   (await imageOcrReaderSlot.get()?.(image)) ?? { ok: false, kind: 'unavailable' };

@@ -1,6 +1,6 @@
-// The processes that read documents. A document can take minutes, or more memory than there is: a file of 100 KB can unpack
-// to a text at which the whole process ends. So it costs a process of its own, and never the application. One that has
-// finished waits for the next document, because starting another takes longer than reading most of them.
+// Runs the processes that read documents. Some documents take minutes, or need more memory than there is: even a file
+// of 100 KB can unpack to a huge text. In a separate process, this can't harm the application. After a document, the
+// process waits for the next one, because starting a process takes longer than reading most documents.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import type { ReaderTasks } from './readerProcess.ts';
@@ -11,17 +11,20 @@ const IDLE_TIMEOUT_MS = 60_000;
 export interface DocumentReadersDeps {
   /** The folder of the application's package.json. */
   appPath(): string;
-  /** The script of the processes. */
+  /** The script that each process runs. */
   readonly readerScript: string;
-  /** A process ends when its heap needs more. */
+  /** A process ends if its JavaScript heap needs more than this. */
   readonly maxHeapMb?: number;
-  /** And when it takes more in all, with what it unpacks and draws. */
+  /** A process also ends if it uses more memory than this in total, including buffers and pictures. */
   readonly maxTotalMb?: number;
-  /** For each thing that a process is asked for. */
+  /** The time limit for each task. If a task takes longer, its process is killed. */
   readonly timeLimitMs?: number;
 }
 
-/** Has the process do one task after the other. Null when it ended over one; fails when only the task did. */
+/**
+ * Runs a task in the reader process. Don't start the next task before this one has ended. Returns null if the process
+ * ended during the task. Throws if only the task failed.
+ */
 export type RunReaderTask = <Name extends keyof ReaderTasks>(
   task: Name,
   input: Parameters<ReaderTasks[Name]>[0],
@@ -29,7 +32,7 @@ export type RunReaderTask = <Name extends keyof ReaderTasks>(
 
 type Reader = ReturnType<typeof startReader>;
 
-/** What this gives lends a process to one piece of work at a time. */
+/** Returns a function that calls `work` with a reader process. No other work uses this process at the same time. */
 export function createReaderPool(deps: DocumentReadersDeps) {
   let idleReaders: Reader[] = [];
 
@@ -71,10 +74,11 @@ function startReader({
     child.kill('SIGKILL');
   }
 
-  // A process that works doesn't notice that the application has ended.
+  // Kills the reader process when the application ends. A busy reader process wouldn't notice the end of the
+  // application.
   process.once('exit', kill);
   child.once('exit', () => process.off('exit', kill));
-  // Comes after the last answer, however long that is; the end of the process may come before.
+  // "disconnect" is emitted after the last answer has arrived. "exit" may be emitted earlier.
   child.once('disconnect', () => endController.abort());
   child.on('error', () => endController.abort());
 
@@ -95,7 +99,7 @@ function startReader({
     runTask,
     kill,
     isFree: () => !isBusy && !endController.signal.aborted,
-    /** Lets the application end meanwhile. */
+    /** Ends the process if it isn't used for some time. A waiting process doesn't keep the application running. */
     becomeIdle(): void {
       child.unref();
       child.channel?.unref();

@@ -6,7 +6,10 @@ import type { RunReaderTask } from './documentReaders.ts';
 import { extractPdfText } from './pdfText.ts';
 import { createTestExtraction } from './testExtraction.ts';
 
-/** As a browser prints it: the file tells which character each sign is, and takes some for radicals. */
+/**
+ * Creates a PDF like those that browsers print. It has a table with the character for each code. Browsers write some
+ * characters there as radicals, such as ⼈ instead of 人.
+ */
 function createPrintedPdf(text: string): Buffer {
   const characterMappings = [...text].map((character) => {
     const code = character.charCodeAt(0).toString(16).padStart(4, '0');
@@ -24,7 +27,7 @@ function createPrintedPdf(text: string): Buffer {
 
 const WHOLE_DOCUMENT = { stoppedEarly: false, pagesProcessed: 0, pageCount: 0 };
 
-test('documents of every kind give their text, their breaks and tables included', async (t) => {
+test('Word, PDF, Excel and PowerPoint files are read, including line breaks and tables', async (t) => {
   const { extract } = createTestExtraction(t);
   assert.deepEqual(
     await extract('DOCX', docx(['甲方：张三\n乙方：李四', { table: [['本金', '一百万元']] }])),
@@ -64,7 +67,7 @@ test('documents of every kind give their text, their breaks and tables included'
   });
 });
 
-test('cells are read by their kind, and parts without a list by their number', async (t) => {
+test('Excel cells are read according to their type, and unlisted sheets in the order of their numbers', async (t) => {
   const { extract } = createTestExtraction(t);
   const sheet = (cells: string) => `<worksheet><cols/><sheetData><row>${cells}</row></sheetData></worksheet>`;
   const parts: Parts = {
@@ -87,7 +90,7 @@ test('cells are read by their kind, and parts without a list by their number', a
   const inColumns = await extract('xlsx', spreadsheet, { shouldKeepColumns: true });
   assert.equal(inColumns.ok && inColumns.text, `## Sheet: \n${' | '.repeat(25)}1 |  | 2\n## Sheet: \n十 月`);
 
-  // Only the format of their cells tells that some numbers are dates.
+  // Excel stores dates as numbers. Only the cell's format says that a number is a date.
   const formats = [0, 14, 164, 165, 166, 20, 167, 168];
   const styles =
     '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]yyyy&quot;年&quot;m&quot;月&quot;d&quot;日&quot;"/>' +
@@ -121,7 +124,7 @@ test('cells are read by their kind, and parts without a list by their number', a
     /^45293 \| 2028-01-03 /,
   );
 
-  // Some programs leave it to Excel to compute a total.
+  // Some programs write only the formula of a total, and Excel computes the result later.
   const totalCell = (result: string) => `<c><f>SUM(A1:A9)</f>${result}</c>`;
   const totalsRow = `<row>${totalCell('')}${totalCell('<v></v>')}${totalCell('<v>0</v>')}${totalCell('<v>900</v>')}<c><v>0</v></c></row>`;
   for (const [settings, row] of [
@@ -137,7 +140,7 @@ test('cells are read by their kind, and parts without a list by their number', a
   }
 });
 
-test('rows are read under any prefix for their own names, and elements of other programs are not', async (t) => {
+test('Excel rows are read with any XML prefix, but elements of other programs are ignored', async (t) => {
   const { extract } = createTestExtraction(t);
   const namespaces = [
     'http://schemas.openxmlformats.org/spreadsheetml/2006/main',
@@ -160,7 +163,7 @@ test('rows are read under any prefix for their own names, and elements of other 
   }
 });
 
-test('words with their pronunciation, fields, ticks, formulas and drawn texts are read, and lines stay apart', async (t) => {
+test('Word fields, checkboxes, formulas, notes and text boxes are read, and slides keep their line breaks', async (t) => {
   const { extract } = createTestExtraction(t);
   const run = (content: string) => `<w:r><w:rPr><w:b/></w:rPr>${content}</w:r>`;
   const text = (text: string) => run(`<w:t>${text}</w:t>`);
@@ -248,7 +251,7 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
   assert.equal(slides.ok && slides.text, '## Slide 1\n本金 100\n200 元利息');
 });
 
-test('a page is followed by the filled fields of its form, except for hidden ones and passwords', async (t) => {
+test('the text of a PDF page is followed by its filled form fields, except hidden fields and passwords', async (t) => {
   const { extract } = createTestExtraction(t);
   const options = `[[(1)${pdfText('北京')}][(2)${pdfText('上海')}]]`;
   const fields = [
@@ -262,7 +265,7 @@ test('a page is followed by the filled fields of its form, except for hidden one
     '/FT/Tx/T(#E5#90#8D)/V(1)',
     `/FT/Tx/T(row1)/TU${pdfText('数量')}/V(1)`,
     `/FT/Tx/T(row2)/TU${pdfText('数量')}/V(1)`,
-    // Typed onto the page. The engine names these first.
+    // Text that was typed onto the page, not into a field. The PDF engine lists it before the fields.
     `/Subtype/FreeText/Contents${pdfText('王五\r男')}`,
     '/Subtype/FreeText/Contents(1)',
     '/Subtype/FreeText/Contents(1)',
@@ -272,7 +275,7 @@ test('a page is followed by the filled fields of its form, except for hidden one
   const read = await extract('pdf', pdf(['起诉状', '第二页'], fields));
   assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
 
-  // A long text is kept apart from its field. Here it is the page's own.
+  // A PDF stores a long value outside its field. Here, the field's value is the same object as the text of the page.
   const pdfWithLongField = pdf(['事实与理由'], ['/FT/Tx/T(facts)/V 6 0 R/AP<</N 6 0 R>>'])
     .toString()
     .replace('<</Length', '<</Resources<</Font<</F1 3 0 R>>>>/BBox[0 0 595 842]/Length');
@@ -280,7 +283,7 @@ test('a page is followed by the filled fields of its form, except for hidden one
   assert.equal(resultOfLongField.ok && resultOfLongField.text, '事实与理由\nfacts：事实与理由');
 });
 
-test('reading stops at the budget and at the most pages, and says so', async (t) => {
+test('reading stops at the maximum size or number of pages, and the result says so', async (t) => {
   const { extract } = createTestExtraction(t);
   const row = ['一二三四五'];
   const sheets = ['甲', '乙', '丙'].map((name) => ({ name, rows: [row, row] }));
@@ -311,7 +314,7 @@ test('reading stops at the budget and at the most pages, and says so', async (t)
     });
 });
 
-test('a file that gives no text says why, and a small one that unpacks to much is given up', async (t) => {
+test('if a file has no readable text, the result says why, for example that it unpacks to too much', async (t) => {
   const { extract } = createTestExtraction(t);
   const oleHeader = Buffer.from('d0cf11e0a1b11ae1', 'hex');
   const document = docx(['正文']);
@@ -335,26 +338,26 @@ test('a file that gives no text says why, and a small one that unpacks to much i
   ];
   for (const [extension, bytes, reason] of cases)
     assert.deepEqual(await extract(extension, bytes), { ok: false, reason });
-  // Most of a long Word file tells how its texts look.
+  // Most of a long Word file is formatting: 40 MB of it don't make the file too large.
   const formatted = `<w:p><w:pPr>${'<w:keepNext/>'.repeat(50_000)}</w:pPr><w:r><w:t>正文</w:t></w:r></w:p>`;
   assert.ok((await extract('docx', docx([{ xml: formatted.repeat(60) }]))).ok);
 });
 
-test('a document that takes all memory or endless time ends its own process, not the application', async (t) => {
+test('a document that needs too much memory or time ends only its reader process, not the application', async (t) => {
   const corruptResult = { ok: false, reason: 'corrupt' };
   const withLittleMemory = createTestExtraction(t, { maxHeapMb: 100 });
-  // Each sign is replaced by a function of ours, and the memory for all of them is taken at one go.
+  // Decoding two million character codes at once takes more memory than the process may use.
   const cell = `<sst><si><t>${'&#x4E2D;'.repeat(2_000_000)}</t></si></sst>`;
   const hugeWorkbook = xlsx([], { 'xl/sharedStrings.xml': cell });
   assert.deepEqual(await withLittleMemory.extract('xlsx', hugeWorkbook), corruptResult);
-  // How its texts look costs a long document neither memory nor time.
+  // A long document with much formatting can be read with the same small limit.
   const formatting = `<w:rPr>${'<w:lang w:val="zh-CN" w:eastAsia="zh-CN"/>'.repeat(50)}</w:rPr>`;
   const formatted = `<w:p><w:pPr>${formatting}</w:pPr><w:r>${formatting}<w:t>正文</w:t></w:r></w:p>`.repeat(
     2000,
   );
   const nextResult = await withLittleMemory.extract('docx', docx([{ xml: formatted }]));
   assert.ok(nextResult.ok);
-  // Buffers don't count for the limit above.
+  // `maxHeapMb` doesn't limit the memory of buffers, but `maxTotalMb` does.
   const withSmallBuffers = createTestExtraction(t, { maxTotalMb: 400 });
   const deflatedBlanks = deflateSync(Buffer.alloc(32 * 1024 * 1024, ' ')).toString('latin1');
   const expandingPdf = pdf(['一'])
@@ -371,7 +374,7 @@ test('a document that takes all memory or endless time ends its own process, not
   const drawingSteps = 'q Q '.repeat(20_000_000);
   const endlessPdf = pdf(['一']).toString('latin1').replace('BT', `${drawingSteps}BT`);
   assert.deepEqual(await withLittleTime.extract('pdf', Buffer.from(endlessPdf, 'latin1')), corruptResult);
-  // Of a page with such a form only the fields are lost.
+  // If the reader process ends while it reads the form fields, the text of the page is still returned.
   const runTask = async (task: string) =>
     task === 'pdf' ? { ok: true, texts: ['正文'], pageCount: 1, canBeDrawn: true } : null;
   const input = { bytes: pdf([]), extension: 'pdf', byteBudget: 1000, maxPages: 1 };

@@ -1,4 +1,4 @@
-// Turns the bytes of a Word, PDF, Excel or PowerPoint file into text, or says why there is none.
+// Extracts the text of Word, PDF, Excel and PowerPoint files. If that fails, returns the reason.
 import { ownValue } from '../../../../src/services/dsh/text.ts';
 import type { ExtractableKind } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
@@ -13,9 +13,9 @@ import { extractPdfText } from './pdfText.ts';
 
 const ZIP_LOCAL_FILE_HEADER = [0x50, 0x4b, 0x03, 0x04];
 const PDF_MAGIC = [0x25, 0x50, 0x44, 0x46];
-/** Old Office files, and new ones that are sealed with a password. */
+/** The first bytes of old Office files (.doc, .xls, .ppt), and of new ones that are encrypted with a password. */
 const OLE2_COMPOUND_MAGIC = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
-/** Only the latter have a part of this name. */
+/** Encrypted Office files contain this name. Old Office files, which begin with the same bytes, don't. */
 const ENCRYPTED_PART_NAME = Buffer.from('EncryptionInfo', 'utf16le');
 
 export function createDocumentExtraction(deps: DocumentReadersDeps): DocumentExtraction {
@@ -46,7 +46,7 @@ const toFailure = (error: unknown): DocumentTextExtraction =>
 const hasMagicPrefix = (bytes: Uint8Array, prefix: readonly number[]): boolean =>
   prefix.every((byte, index) => bytes[index] === byte);
 
-/** What has the document read, or why that isn't even tried. */
+/** A function that reads the document, or a failure that is known without reading the document. */
 type ReadTaskOrFailure =
   ((runTask: RunReaderTask) => Promise<DocumentTextExtraction | null>) | DocumentTextExtraction;
 

@@ -1,11 +1,11 @@
-// The form in which every document's text leaves the extraction, whatever format it comes from.
+// Cleans up extracted text and builds the result of an extraction, for all types of documents.
 import { isFilled } from '../../../../src/services/dsh/text.ts';
 import type { DocumentTextExtraction, ExtractedText } from './documentExtraction.ts';
 
-/** Stands above the text of a Word file with tracked changes or comments. */
+/** Shown before the text of a Word file with tracked changes or comments. */
 export const REVIEWED_NOTICE = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
 
-/** Without the white space and NUL characters at either end. Looks at each of them once, however many there are. */
+/** Removes white space and NUL characters from both ends. Unlike a regular expression, this takes only linear time. */
 export function normalizeExtractedText(text: string): string {
   let start = 0;
   let end = text.length;
@@ -16,16 +16,16 @@ export function normalizeExtractedText(text: string): string {
 
 const isPadding = (character: string) => /[\s\0]/.test(character);
 
-/** A document that holds nothing but white space has no text. */
+/** Returns the failure "no-text" if the text is only white space. */
 export function toExtractionResult({ text, ...counts }: ExtractedText): DocumentTextExtraction {
   const normalized = normalizeExtractedText(text);
   return normalized === '' ? { ok: false, reason: 'no-text' } : { ok: true, text: normalized, ...counts };
 }
 
-/** The text of a page, followed by what its form fields hold. */
+/** Returns the text of a page, followed by the contents of its form fields. */
 export const appendFields = (text: string, fields = ''): string => [text, fields].filter(isFilled).join('\n');
 
-/** Older Chinese programs write their texts in the national encoding. */
+/** Decodes text as UTF-8 or, if that fails, as GB 18030, which older Chinese programs use. */
 export function decodeText(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
@@ -34,23 +34,23 @@ export function decodeText(bytes: Uint8Array): string {
   }
 }
 
-/** With this message the reading of a document fails that is small as a file only. */
+/** The message of the error that is thrown if a document is too large once it is unpacked. */
 export const UNPACKS_TO_TOO_MUCH = 'unpacks to too much';
 
 /** A limit as a whole number of at least `minimum`. */
 export const toWholeNumber = (value: number, minimum: number): number =>
   Math.max(minimum, Math.trunc(value) || 0);
 
-/** What a sheet or a slide says. One without lines is left out, its heading too. */
+/** The text of a sheet or slide. If it has no lines, the heading is left out too. */
 export interface Section {
   readonly heading: string;
-  /** Read only as far as there is room for them. */
+  /** The lines are read one by one, and reading stops when the text has reached its maximum size. */
   readonly lines: Iterable<string>;
 }
 
 /**
- * Writes sheets or slides one after the other until the text holds `byteBudget` bytes or `maxPages` of them are done. One in
- * which the budget ran out doesn't count as processed, unless nothing at all was left.
+ * Joins the texts of sheets or slides. Stops after `maxPages` of them, or when the text has `byteBudget` bytes. The
+ * sheet or slide that reaches `byteBudget` counts as processed only if it is complete and the last one.
  */
 export async function joinSections<T>(
   sources: readonly T[],
@@ -64,7 +64,7 @@ export async function joinSections<T>(
     writtenLines.push(line);
     size += Buffer.byteLength(line) + 1;
   }
-  /** False when something is left that there was no room for. */
+  /** Returns false if the text has reached its maximum size before the end of the document. */
   function addSection({ heading, lines }: Section, isLast: boolean): boolean {
     let hasHeading = false;
     for (const line of lines) {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { planUtf8Segments } from './longDocument.ts';
 
-test('a full segment ends before the number or address that it would cut in two', () => {
+test('a segment ends before a number or address that would be cut in two', () => {
   for (const segments of [
     ['张三的电话是', '13800138000。'],
     ['卡号为', '6222 0212 3456 7890'],

@@ -1,5 +1,5 @@
-// A text that is too long to go with a question: the model gets a note instead, and reads the text in segments as it
-// needs them.
+// Handles texts that are too long to be sent with a question. The model gets a note instead, and can then read the text
+// in segments.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { measureUtf8, utf8Size } from '../../../../src/services/dsh/text.ts';
 import { findSafeEnd } from './wholeCuts.ts';
@@ -16,14 +16,20 @@ export interface LongDocument {
   readonly segmentInfo: { readonly segment?: number; readonly totalSegments: number };
 }
 
-/** For a text of the file that a tool had to cut. */
+/** Tells the model how to read the whole file, after a tool had to shorten its text. */
 export const buildReadBySegmentHint = (fileId: string): string =>
   `请用 workspace_read(fileId="${fileId}", segment=k) 从 segment=1 起逐段读取全文，勿凭不完整内容作答。`;
 
-/** Ends a text that isn't all of the file, so that its last line isn't taken for the end. */
+/**
+ * Added to the end of a text if the rest of the file wasn't read. Without it, the last line would look like the end of
+ * the file.
+ */
 export const UNREAD_REST_NOTICE = '\n（其后内容未读取）';
 
-/** The wanted segment, counted from 1, or the note where none is wanted or there is no such segment. */
+/**
+ * Returns the requested segment, counted from 1. If no segment is requested, or if the text has no such segment,
+ * returns a note about the file.
+ */
 export function buildLongDocument(
   readText: string,
   entry: WorkspaceFileEntry,
@@ -52,7 +58,7 @@ export function buildLongDocument(
   return { ...commonFields, content, byteLength: utf8Size(content), segmentInfo: { totalSegments } };
 }
 
-/** Null where the text has no such segment. */
+/** Segments are counted from 1. Returns null if the text has no segment with this number. */
 export function buildSegment(
   text: string,
   segment: number,
@@ -67,7 +73,7 @@ export function buildSegment(
   };
 }
 
-/** Ranges of the text that each take at most `segmentBytes` in UTF-8 and end between words. */
+/** Divides the text into ranges of at most `segmentBytes` bytes in UTF-8. Avoids cuts inside words and numbers. */
 export function planUtf8Segments(text: string, segmentBytes: number): { start: number; end: number }[] {
   const segments = [];
   let start = 0;
@@ -81,7 +87,7 @@ export function planUtf8Segments(text: string, segmentBytes: number): { start: n
   return segments;
 }
 
-/** Null where the text has no such segment. */
+/** Segments are counted from 1. Returns null if the text has no segment with this number. */
 export function sliceUtf8Segment(
   text: string,
   segment: number,

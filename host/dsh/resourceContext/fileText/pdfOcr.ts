@@ -1,5 +1,5 @@
-// What reading scanned PDF files costs and yields within one prompt: the files share the time for local recognition,
-// and the cloud's text takes the place of a weak local one.
+// Recognises scanned PDF files. All files of a prompt or tool call share the time for recognition on this computer. If
+// the recognised text is poor, the cloud's text can replace it.
 import { hash } from 'node:crypto';
 import type { ExtractedText, PageRecognizer, PromptOcrContext } from './documentExtraction.ts';
 import { type CloudOcrTriggerReason, needsCloudOcrFallback } from './pdfTextQuality.ts';
@@ -7,8 +7,8 @@ import { SCANNED_OCR_MARKER, SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 /**
- * A text of the cloud that is shorter than this share of the local one has lost more than it has gained. The last two signs
- * of weakness also stand in good texts, so little of those may get lost.
+ * The cloud's text is used only if it is longer than this share of the local text. A shorter one has probably lost
+ * something. The last two reasons can also occur in good texts, so their share is higher.
  */
 const CLOUD_OCR_MIN_LOCAL_RATIO: Readonly<Record<CloudOcrTriggerReason, number>> = {
   'low-char-density': 0.3,
@@ -17,31 +17,30 @@ const CLOUD_OCR_MIN_LOCAL_RATIO: Readonly<Record<CloudOcrTriggerReason, number>>
   'amount-degradation': 0.9,
 };
 
-/** The recognition of scanned pages, as all files of one call use it. */
+/** The state of the recognition of scanned pages. All files of a prompt or tool call share one state. */
 export interface CallOcrState {
   readonly context: PromptOcrContext;
   /** Who was signed in when the call began. */
   readonly ownerScope: string | null | undefined;
   readonly isStopped: () => boolean;
   readonly now: () => number;
-  /** What it has taken so far. */
   elapsedMs: number;
 }
 
-/**
- * Made from the bytes, wherever the file lies: the hash that the store knows is that of the last scan, and the file may
- * have changed since.
- */
+/** Computes the key from the bytes that were read, because the hash in the file index may be outdated. */
 export const ocrCacheKey = (bytes: Uint8Array): string => hash('sha256', bytes);
 
-/** What is left of the file is nobody's business any more, least of all of whoever has signed in since. */
+/** Returns true if the call was stopped or another user has signed in. The remaining pages must not be read then. */
 const isNoLongerWanted = ({ context, ownerScope, isStopped }: CallOcrState): boolean =>
   isStopped() || context.ownerScope?.() !== ownerScope;
 
 export const hasNoTimeLeft = ({ elapsedMs, context }: CallOcrState): boolean =>
   elapsedMs >= context.budgetMsPerTurn;
 
-/** The budget is looked at before a file's first scanned page: a file that was begun runs to its own limits. */
+/**
+ * Counts the time for each page towards the limit that all files share. This limit is checked only at the first scanned
+ * page of a file. For the other pages, only the file's own limits apply.
+ */
 export function wrapPageRecognizerWithTurnBudget(
   ocr: CallOcrState,
   entry: WorkspaceFileEntry,
@@ -64,7 +63,7 @@ export function wrapPageRecognizerWithTurnBudget(
   };
 }
 
-/** Null where the local text stays. */
+/** If the local text is poor, asks the cloud for a better one. Returns null if the local text should be used. */
 export async function tryCloudOcrReplacement(
   local: ExtractedText,
   ocr: CallOcrState,
@@ -86,7 +85,7 @@ export async function tryCloudOcrReplacement(
   if (!outcome && !isNoLongerWanted(ocr)) {
     const cloudText = await cloudOcrFallback({ bytes, filename: entry.name });
     outcome = cloudText === null ? null : buildCloudOutcome(cloudText.trim(), local);
-    // Also where it is of no use: the cloud would say the same again.
+    // A useless text is cached too: the cloud would return it again.
     if (outcome) cache?.put(key, outcome);
   }
   if (!outcome || !isAdoptable(outcome.text, minLength)) {
@@ -98,7 +97,10 @@ export async function tryCloudOcrReplacement(
   return outcome;
 }
 
-/** A file without text, such as one of photos, is known by its notice line alone. */
+/**
+ * If the local text has a notice about scanned pages, the cloud's text gets one too. If the cloud found no text, as in
+ * a file of photos, the result is only this notice.
+ */
 function buildCloudOutcome(text: string, { text: localText, pageCount }: ExtractedText): ExtractedText {
   const isScanned = text === '' || localText.includes(SCANNED_OCR_MARKER_ANCHOR);
   return {
@@ -114,5 +116,5 @@ function isAdoptable(text: string, minLength: number): boolean {
   return countCharacters(textWithoutMarker) > minLength && !/[\0\ufffd]/.test(textWithoutMarker);
 }
 
-/** White space isn't counted: half of a text that fell to pieces are ends of lines. */
+/** Doesn't count white space. If a text was broken into tiny lines, half of its characters are line breaks. */
 const countCharacters = (text: string): number => text.replace(/\s+/g, '').length;

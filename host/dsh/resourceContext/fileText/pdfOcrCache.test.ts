@@ -8,7 +8,7 @@ import { createPdfOcrCache } from './pdfOcrCache.ts';
 
 const createOutcome = (text: string) => ({ text, stoppedEarly: false, pagesProcessed: 1, pageCount: 1 });
 
-test('the texts used last outlive a restart, a hundred of them', (t) => {
+test('the 100 most recently used texts are still cached after a restart', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
   const openCache = () => createPdfOcrCache({ ...documentFiles, filePath, nowMs: () => 5 });
   let cache = openCache();
@@ -19,7 +19,7 @@ test('the texts used last outlive a restart, a hundred of them', (t) => {
 
   for (let key = 0; key < 100; key += 1) cache.put(`${key}`, createOutcome(`第${key}份`));
   cache = openCache();
-  // Used again, so that the next one takes the place of the second.
+  // Text 0 is used again, so text 1 is now the oldest. Text 100 replaces it.
   assert.deepEqual(cache.get('0'), createOutcome('第0份'));
   cache.put('100', createOutcome('第100份'));
   cache = openCache();
@@ -34,7 +34,7 @@ test('the texts used last outlive a restart, a hundred of them', (t) => {
   assert.equal(JSON.parse(readFileSync(filePath, 'utf8')).entries.length, 100);
 });
 
-test('a text that was kept for one file is found for the file and for its content', (t) => {
+test('a text that an earlier version has cached is found by its old key and by its content hash', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
   const content = 'c'.repeat(64);
   const rows = ['', ':cloud'].map((kind) => ({
@@ -51,7 +51,7 @@ test('a text that was kept for one file is found for the file and for its conten
   );
 });
 
-test('rows and documents that are broken count as missing', (t) => {
+test('invalid entries and damaged cache files are ignored', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
   const row = { key: 'good', ...createOutcome('好'), usedAt: 1 };
   const rows = [

@@ -1,11 +1,12 @@
-// Keeps what the recognition of scanned files gave, because it takes minutes: the texts used last, in one document on disk.
+// Saves the recognised texts of scanned files, because recognition takes minutes. The most recently used texts are kept
+// in one JSON file.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isFilled, isRecord, isWholeNumber, parseJson } from '../../../../src/services/dsh/text.ts';
 import type { DocumentFiles } from '../../../common/smallDocument.ts';
 import type { ExtractedText, PdfOcrCache } from './documentExtraction.ts';
 
 const MAX_ENTRIES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceOcrCacheEntries;
-/** Earlier versions put the file's id before the hash of its content. */
+/** In keys saved by earlier versions of the application, the file's id comes before the content hash. */
 const FORMER_FILE_ID_PREFIX = /^lf_[0-9a-f]{32}:(?=[0-9a-f]{64}(?::|$))/;
 const ENTRY_TEXT_MAX_CHARS = 4 * DSH_BRIDGE_LIMITS.maxWorkspaceResourceFileBytes;
 
@@ -20,9 +21,9 @@ export interface PdfOcrCacheDeps extends DocumentFiles {
   readonly nowMs?: () => number;
 }
 
-/** Neither operation fails: without its document the cache lasts as long as the process. */
+/** `get` and `put` never throw. If the JSON file can't be written, the texts are kept until the application ends. */
 export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrCacheDeps): PdfOcrCache {
-  /** The one used last stands last. Null until the first use. */
+  /** The most recently used entry is the last. Null until the JSON file has been read. */
   let entries: PdfOcrCacheEntry[] | null = null;
 
   function loadEntries(): PdfOcrCacheEntry[] {
@@ -45,7 +46,7 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrC
     try {
       fs.writeFileSync(filePath, `${JSON.stringify({ version: 1, entries })}\n`);
     } catch {
-      // It is tried again with the next text.
+      // All entries are written again the next time a text is saved or used.
     }
   }
 

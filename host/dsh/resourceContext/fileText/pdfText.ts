@@ -1,10 +1,10 @@
-// The text of a PDF file, page by page. Pages that are only a picture go to the recognition, where there is one.
+// Extracts the text of a PDF file. If recognition is available, this includes pages that are only a picture.
 import type { DocumentTextExtraction, DocumentTextExtractionInput } from './documentExtraction.ts';
 import type { RunReaderTask } from './documentReaders.ts';
 import { appendFields, normalizeExtractedText, toExtractionResult } from './extractedText.ts';
 import { runPdfOcrFallback } from './scannedPages.ts';
 
-/** Null when the file can't be read to its end. */
+/** Returns null if the reader process ended before it had read the pages. */
 export async function extractPdfText(
   runTask: RunReaderTask,
   { bytes, byteBudget, maxPages, pdfResourcePaths, pdfOcrFallback }: DocumentTextExtractionInput,

@@ -1,4 +1,4 @@
-// Whether the text that this computer got out of a PDF is too weak to be relied on, so that the cloud should read the file.
+// Checks whether the text that this computer has read from a PDF is so poor that the cloud should read the file.
 import { isBlank } from '../../../../src/services/dsh/text.ts';
 import type { ExtractedText } from './documentExtraction.ts';
 
@@ -6,12 +6,12 @@ export type CloudOcrTriggerReason =
   'low-char-density' | 'low-confidence' | 'fragmented' | 'amount-degradation';
 
 const MIN_CHARS_PER_PAGE = 20;
-/** As many lines of one or two characters are a text that fell to pieces. */
+/** If at least this share of the lines has only one or two characters, the text counts as fragmented. */
 const MIN_FRAGMENT_LINE_RATIO_TO_TRIGGER = 0.5;
 const AMOUNT_DEGRADATION_MIN_HITS = 2;
-/** The local recognition writes this into a text that it isn't sure of. */
+/** The local recognition adds this notice to texts that may be wrong. */
 const OCR_LOW_CONFIDENCE_MARKER = '清晰度较低，本地识别结果可能不准';
-/** A separator of thousands that was read as a dot. */
+/** Matches amounts in which the commas were read as dots, such as 1.234.567.89. */
 const DEGRADED_AMOUNT = /\d\.\d{3}\./g;
 
 export function needsCloudOcrFallback({ text, pageCount }: ExtractedText): CloudOcrTriggerReason | null {

@@ -7,7 +7,7 @@ import { createCloudOcrFallback } from './cloudOcr.ts';
 import { type ImageToRead, registerImageOcrReader } from './documentExtraction.ts';
 import { createPromptOcrContext } from './promptOcrContext.ts';
 
-test('a scanned page goes to the reader of images as a file of its own', async (t) => {
+test('a scanned page is passed to the image reader as a separate file', async (t) => {
   const { createPageRecognizer, cloudOcrFallback } = createPromptOcrContext({
     cacheFilePath: null,
     logger: { info() {} },
@@ -51,7 +51,7 @@ test('a scanned page goes to the reader of images as a file of its own', async (
   assert.equal(unnamedPage.name, '.pdf（第 3 页）.png');
 });
 
-test('the cloud reads a file in the name of the user, and is left alone while it fails', async () => {
+test('the cloud reads a file with the user’s token, and gets no requests for a while after three failures', async () => {
   const clock = createTestClock();
   let answer: () => Promise<{ status: number; text(): Promise<string> }>;
   const answerWithText = (text: unknown, status = 200) => {
@@ -81,15 +81,15 @@ test('the cloud reads a file in the name of the user, and is left alone while it
   const file = (body as FormData).get('file') as File;
   assert.deepEqual([file.name, file.type, await file.text()], ['合同.pdf', 'application/pdf', '%PDF']);
 
-  // Two failures and a success: nothing happens. The third in a row starts the pause.
+  // After two failures and a success, requests go on. Three failures in a row start the pause.
   const failingAnswers = [answerWithText('字', 202), answerWithText(null)];
   for (const failure of failingAnswers) assert.equal(await ask(failure), null);
-  assert.equal(await ask(answerWithText(' ')), '', 'of photos there is no text');
+  assert.equal(await ask(answerWithText(' ')), '', 'a file with only photos has an empty text');
   for (const failure of failingAnswers) assert.equal(await ask(failure), null);
   token = null;
   assert.equal(await ask(answerWithText('字')), null);
   token = 'token';
-  // Whoever asks meanwhile waits for the same answer.
+  // Two requests for the same file at the same time are sent to the cloud only once.
   const stalledRequests = [1, 2].map(() => ask(() => new Promise(() => {})));
   await clock.advance(30_000);
   assert.deepEqual(await Promise.all(stalledRequests), [null, null]);
@@ -100,7 +100,7 @@ test('the cloud reads a file in the name of the user, and is left alone while it
   assert.equal(await ask(answerWithText('字')), '字');
 });
 
-test('a text that comes too late for one question serves the next, even while the cloud is left alone', async () => {
+test('a text that arrives too late is returned to the next request, even during a pause after failures', async () => {
   const clock = createTestClock();
   const answerCallbacks: ((text: string) => void)[] = [];
   const read = createCloudOcrFallback({
@@ -119,7 +119,7 @@ test('a text that comes too late for one question serves the next, even while th
     assert.deepEqual(await Promise.all(pendingTexts), Array(names.length).fill(null));
   };
 
-  // However many wait for it, one reading is one failure: the third file is still sent.
+  // A late reading counts as one failure, even if several callers wait for it. So the third file is still sent.
   await askUntilTimeout('一.pdf', '一.pdf', '一.pdf');
   await askUntilTimeout('二.pdf', '一.pdf');
   await askUntilTimeout('三.pdf');
@@ -135,7 +135,7 @@ test('a text that comes too late for one question serves the next, even while th
   assert.equal(answerCallbacks.length, 4);
 });
 
-test('texts that came too late and that nobody asks for again don’t pile up', async () => {
+test('late texts that nobody requests again are removed from memory, the oldest first', async () => {
   const clock = createTestClock();
   let requests = 0;
   const read = createCloudOcrFallback({

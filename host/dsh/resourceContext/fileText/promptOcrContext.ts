@@ -1,5 +1,5 @@
-// Puts together what reads scanned pages for prompts and tools: the reader of images on this computer, the limits, the cache,
-// and the cloud for what is read badly here. Made once; who is signed in is asked anew each time.
+// Creates what prompts and tools need to read scanned pages: the recognition on this computer, its limits and its
+// cache, and the cloud for files that are hard to read.
 import { createHash } from 'node:crypto';
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { documentFiles } from '../../../common/smallDocument.ts';
@@ -11,7 +11,7 @@ import { createPdfOcrCache } from './pdfOcrCache.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 export interface PromptOcrDeps {
-  /** Null where the texts aren't kept. */
+  /** Null if recognised texts shouldn't be saved. */
   readonly cacheFilePath: string | null;
   readonly cloud?: Pick<CloudOcrFallbackDeps, 'baseUrl' | 'voktTokenProvider' | 'http' | 'clock'>;
   readonly logger: Pick<BoundedLogger, 'info'>;
@@ -48,7 +48,7 @@ export function createPromptOcrContext({ cacheFilePath, cloud, logger }: PromptO
   };
 }
 
-/** The page's picture, as if it were a file beside the PDF. */
+/** Describes the picture of a page as if it were a separate file in the workspace. */
 function createPageEntry(pdf: WorkspaceFileEntry, pageNumber: number, bytes: Uint8Array): WorkspaceFileEntry {
   const baseName = pdf.name.replace(/\.[^.]+$/, '') || pdf.name;
   return {
@@ -63,7 +63,7 @@ function createPageEntry(pdf: WorkspaceFileEntry, pageNumber: number, bytes: Uin
   };
 }
 
-/** In amounts behind a yuan sign, separators of thousands are often read as dots. */
+/** Changes ￥1.234.567.89 to ￥1,234,567.89. In amounts after a yuan sign, commas are often read as dots. */
 export function normalizeOcrCurrencySeparators(text: string): string {
   return text.replace(/￥\s*\d{1,3}(?:\.\d{3})+\.\d{2}(?!\d)/g, (amount) =>
     amount.replaceAll('.', ',').replace(/,(?=\d\d$)/, '.'),

@@ -1,5 +1,5 @@
-// A process's entry: reads documents, one after the other, for the application that started it. Its arguments are the folder
-// of the application's package.json and the bytes of memory that it may take.
+// The main script of a reader process, which reads documents for the application. Its arguments are the folder of the
+// application's package.json, and how many bytes of memory the process may use.
 import { errorText } from '../../../common/errorText.ts';
 import { extractDocxText } from './readerProcess/docxText.ts';
 import { limitMemory } from './readerProcess/memoryLimit.ts';

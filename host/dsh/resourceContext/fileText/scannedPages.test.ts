@@ -11,7 +11,7 @@ const recognizeText: PageRecognizer = async ({ pageNumber }) => ({ ok: true, tex
 const TIME_LIMIT = 120_000;
 const unavailable = { ok: false, kind: 'unavailable' } as const;
 
-test('a notice tells which scanned pages were read; what may go better another time is not kept', async (t) => {
+test('a notice says which scanned pages were recognised, and results that may improve are not cached', async (t) => {
   t.mock.method(console, 'info', () => {});
   const warnings = t.mock.method(console, 'warn', () => {});
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
@@ -20,7 +20,7 @@ test('a notice tells which scanned pages were read; what may go better another t
     readonly pages: readonly string[];
     readonly recognizePage?: PageRecognizer;
     readonly options?: Partial<PdfOcrFallbackOptions>;
-    /** The first line, or why there is no text. */
+    /** The first line of the text, or the reason if reading fails. */
     readonly notice: string;
     readonly stoppedEarly?: boolean;
     readonly pagesProcessed?: number;
@@ -35,7 +35,7 @@ test('a notice tells which scanned pages were read; what may go better another t
     },
     {
       pages: ['', '', ''],
-      // It dies on the second page.
+      // Recognition becomes unavailable at the second page.
       recognizePage: async (page) => (page.pageNumber === 1 ? recognizeText(page) : unavailable),
       notice: '【扫描件本地识别（OCR）；第 2-3 页没有识别出文字】',
       ...{ stoppedEarly: true, isKept: false },
@@ -118,10 +118,10 @@ test('a notice tells which scanned pages were read; what may go better another t
   );
 });
 
-test('a filled form without text of its own is recognised, and its fields are said once', async (t) => {
+test('a scanned form is recognised, and the contents of its fields appear only once', async (t) => {
   t.mock.method(console, 'info', () => {});
   const { extract } = createTestExtraction(t);
-  // Only the second has a picture, which shows on that of the page.
+  // Only the field "court" has a picture in the file, so only this field is visible on the drawn page.
   const filledForm = pdf([''], ['/FT/Tx/T(name)/V(Zhang)', '/FT/Ch/T(court)/V(Beijing)/AP<</N 6 0 R>>']);
   const readFormWith = async (recognizePage: PageRecognizer) => {
     const options = { recognizePage, maxOcrPages: 1, timeoutMs: TIME_LIMIT };
@@ -136,7 +136,7 @@ test('a filled form without text of its own is recognised, and its fields are sa
   );
 });
 
-test('while a page is being recognised the next one is drawn, and only that', async (t) => {
+test('while a page is being recognised, only the next page is drawn', async (t) => {
   t.mock.method(console, 'info', () => {});
   const warnings = t.mock.method(console, 'warn', () => {});
   const log: string[] = [];
@@ -159,7 +159,7 @@ test('while a page is being recognised the next one is drawn, and only that', as
   ]);
 });
 
-test('a page whose drawing ends the process does not cost the others for good', async (t) => {
+test('if drawing a page ends the reader process, the incomplete result is not cached', async (t) => {
   t.mock.method(console, 'info', () => {});
   const drawPage = async (pageNumber: number) => (pageNumber === 1 ? new Uint8Array(1) : null);
   const cache = { get: () => null, put: () => assert.fail('kept') };
@@ -179,7 +179,7 @@ test('a page whose drawing ends the process does not cost the others for good', 
   });
 });
 
-test('a scan as copiers pack it is drawn, not left white', async (t) => {
+test('a scan in the fax format that copiers use is drawn, not left white', async (t) => {
   t.mock.method(console, 'info', () => {});
   const { extract } = createTestExtraction(t);
   const scan = 'ffff350357ffffffffffffffffffffffe3fffe002002>';

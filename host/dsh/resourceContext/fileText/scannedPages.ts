@@ -1,5 +1,5 @@
-// Reads the pages of a PDF that are only a picture: draws each, has it recognised, and puts a line before the text that
-// tells the model what it rests on.
+// Reads the scanned pages of a PDF: draws each page and has its text recognised. The result begins with a notice that
+// tells the model which pages were recognised.
 import { isBlank } from '../../../../src/services/dsh/text.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type {
@@ -11,14 +11,14 @@ import type {
 import { appendFields, normalizeExtractedText, toExtractionResult, toWholeNumber } from './extractedText.ts';
 import type { PageFields } from './readerProcess/pdfFields.ts';
 
-/** Every line about scanned pages begins so. */
+/** Every notice about scanned pages begins with this text. */
 export const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
 export const SCANNED_OCR_MARKER = `${SCANNED_OCR_MARKER_ANCHOR}（OCR）】`;
 
 const OCR_PAGE_DEADLINE = 'ocr-page-deadline';
 
 export interface PdfOcrPlan {
-  /** The pages that were read, in their order; a scanned one has no text. */
+  /** The pages that were read, in order. For a scanned page, `text` is null. */
   readonly entries: readonly {
     readonly pageNumber: number;
     readonly text: string | null;
@@ -28,10 +28,10 @@ export interface PdfOcrPlan {
   readonly textLayerStoppedEarly: boolean;
 }
 
-/** Gives a page as a PNG; null when no page can be drawn any more. */
+/** Returns a page as a PNG. Null means that the reader process has ended, so no further page can be drawn. */
 export type DrawPdfPage = (pageNumber: number) => Promise<Uint8Array | null>;
 
-/** `drawPage` is null on a computer that can't draw. */
+/** `drawPage` is null if this computer can't draw pages. */
 export async function runPdfOcrFallback(
   drawPage: DrawPdfPage | null,
   { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey }: PdfOcrFallbackOptions,
@@ -60,7 +60,7 @@ export async function runPdfOcrFallback(
     deadline: Date.now() + toWholeNumber(timeoutMs, 1),
     byteBudget,
   });
-  // What another time may do better is neither final nor kept.
+  // If another attempt may find more text, the result is marked as incomplete and isn't cached.
   const canImprove = recognition.isTimedOut || recognition.wasUnavailable;
   const mergedText = mergeTexts(plan, recognition.texts);
   if (mergedText === '') return { ok: false, reason: canImprove ? 'no-text' : 'ocr-failed' };
@@ -69,7 +69,10 @@ export async function runPdfOcrFallback(
   return { ok: true, ...outcome };
 }
 
-/** For pages that are asked for in this order: while one is being recognised, the next is drawn. */
+/**
+ * Returns a function that draws the requested page, and then starts to draw the next one. So the next page is drawn
+ * while the caller has the first one recognised. Request the pages in the order of `pageNumbers`.
+ */
 function prefetchDrawings(drawPage: DrawPdfPage, pageNumbers: readonly number[]): DrawPdfPage {
   let nextDrawing: ReturnType<DrawPdfPage> | null = null;
   return async (pageNumber) => {
@@ -79,7 +82,7 @@ function prefetchDrawings(drawPage: DrawPdfPage, pageNumbers: readonly number[])
     const nextPageNumber = pageNumbers[pageNumbers.indexOf(pageNumber) + 1];
     if (pngBytes && nextPageNumber !== undefined) {
       nextDrawing = drawPage(nextPageNumber);
-      // Whoever asks for the page hears of it.
+      // Avoids an unhandled rejection. The error is thrown when the caller requests this page.
       nextDrawing.catch(() => {});
     }
     return pngBytes;
@@ -87,11 +90,11 @@ function prefetchDrawings(drawPage: DrawPdfPage, pageNumbers: readonly number[])
 }
 
 interface RecognitionRun {
-  /** By page number. */
+  /** The recognised texts by page number. */
   readonly texts: ReadonlyMap<number, string>;
   readonly attemptedPages: readonly number[];
   readonly isTimedOut: boolean;
-  /** Whether the reader was away for one of the pages. */
+  /** True if recognition was unavailable for at least one page. */
   readonly wasUnavailable: boolean;
 }
 
@@ -179,7 +182,10 @@ function buildOutcomeWithNotice(
   );
 }
 
-/** The recognition itself can't be stopped; once the time is over, its answer is dropped. */
+/**
+ * Waits for the recognition, but not longer than the deadline. The recognition can't be cancelled, so a late result is
+ * ignored.
+ */
 async function raceOcrPageWithDeadline<T>(
   recognition: Promise<T>,
   deadline: number,
@@ -198,7 +204,7 @@ async function raceOcrPageWithDeadline<T>(
   }
 }
 
-/** 8, 1, 2, 5, 3 and 7 give "1-3、5、7-8". */
+/** Writes page numbers as ranges: 8, 1, 2, 5, 3 and 7 become "1-3、5、7-8". */
 export function compressPageNumbers(pageNumbers: readonly number[]): string {
   const ranges: { first: number; last: number }[] = [];
   for (const pageNumber of [...pageNumbers].sort((one, other) => one - other)) {

@@ -1,4 +1,4 @@
-// For tests: the extraction as the application has it, without a build.
+// Creates the document extraction for tests. It works as in the application, but doesn't need a build.
 import { symlinkSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -11,7 +11,7 @@ import { createDocumentExtraction } from './documentText.ts';
 export function createTestExtraction(t: TestContext, readerOptions: Partial<DocumentReadersDeps> = {}) {
   const appPath = temporaryFolder(t);
   const engineFolder = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
-  // The engine's package holds its data under the names that the build gives them.
+  // The build copies data folders from the PDF engine's package to `dist`. Here, `dist` is a link to this package.
   symlinkSync(engineFolder, path.join(appPath, 'dist'), 'junction');
   symlinkSync(path.dirname(engineFolder), path.join(appPath, 'node_modules'), 'junction');
   const readerScript = path.join(import.meta.dirname, 'readerProcess.ts');

@@ -1,14 +1,18 @@
-// Where a text can be cut. Numbers are masked after that, each part by itself, and half a number isn't known for one.
+// Finds places where a text can be cut. Phone numbers and the like are masked later, in each part separately. Half a
+// number wouldn't be recognised and masked, so no cut may split a number.
 import { redactSensitiveContent } from '../modelCalls/contentRedaction.ts';
 
-/** In characters; a longer run is no number or address. */
+/** In characters. Anything longer isn't treated as a number or address. */
 const MAX_NUMBER_LENGTH = 100;
-/** An amount such as 1,200,000.00, a word, a number or an address, or any other character. */
+/**
+ * Matches a piece that must not be split: an amount such as 1,200,000.00, a word, a number, an email address, or any
+ * other single character.
+ */
 const UNBREAKABLE_PIECE = /\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d+)?|[\w.%+@-]+|./gsu;
 
 /**
- * For a part from `start` on that would end at `end`. Where that is within a number or word, it ends with the last
- * line, or else at the last place at which nothing is parted.
+ * Returns where to end a part of the text that begins at `start` and may go up to `end`. If a cut at `end` would split
+ * a number or word, the part ends after a complete line shortly before `end`, or else between two words.
  */
 export function findSafeEnd(text: string, start: number, end: number): number {
   if (end === text.length) return end;
@@ -24,17 +28,23 @@ export function findSafeEnd(text: string, start: number, end: number): number {
   );
 }
 
-/** For the last part of a text, which would begin at `start`. */
+/**
+ * Returns where the last part of a text should begin: at `start`, or a little later if that would split a number or
+ * word.
+ */
 export function findSafeStart(text: string, start: number): number {
   const { cutPositions, isSafeCut } = findCutsNear(text, 0, start);
   return cutPositions.find((place) => place >= start && isSafeCut(place)) ?? start;
 }
 
-/** For a text that goes on behind its end: its last characters may be part of anything. */
+/** Removes the end of a text that was read only in part: a number there may be incomplete. */
 export const removeOpenEnd = (text: string): string =>
   text.slice(0, findSafeEnd(text, 0, Math.max(text.length - MAX_NUMBER_LENGTH, 0)));
 
-/** The places between the words around this one, and whether a cut there leaves all masked that is masked now. */
+/**
+ * Returns the places between words near `place`, and a function that checks a cut. A cut is safe if everything that is
+ * masked in the uncut text is also masked in the two parts.
+ */
 function findCutsNear(text: string, start: number, place: number) {
   const nearbyStart = Math.max(start, place - MAX_NUMBER_LENGTH);
   const nearbyText = text.slice(nearbyStart, place + MAX_NUMBER_LENGTH);

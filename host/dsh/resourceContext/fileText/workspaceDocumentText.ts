@@ -1,5 +1,4 @@
-// Reads the text of a workspace file that is a document: through the extraction, and for a PDF with the recognition of its
-// scanned pages.
+// Reads the text of Word, PDF, Excel and PowerPoint files in the workspace, including scanned PDF pages.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
@@ -59,7 +58,8 @@ export async function readDocumentFile(
   if (text.includes('\0')) return refuse('resource-unsupported', '提取出的文字内容包含异常字节，无法发送');
   if (text.includes('\ufffd'))
     return refuse('resource-unsupported', '提取出的文字内容不是有效文本，无法发送');
-  // Its first line tells which pages are missing, so a short contract with an empty last page is no long document.
+  // If the first line says which pages are missing, the text counts as complete. Otherwise a short contract with an
+  // empty last page would be treated as a long document.
   const hasGapNotice = text.startsWith(SCANNED_OCR_MARKER_ANCHOR) && pageCount <= MAX_PAGES;
   const isIncomplete = (stoppedEarly && !hasGapNotice) || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES;
   return { ok: true, text, isIncomplete, hasUnreadRest: pagesProcessed < pageCount };
@@ -86,7 +86,7 @@ async function extractPdf(
     return extractDocumentText(input);
   }
   const { timeoutMs, cache } = ocr.context;
-  // Without time, one page is enough to learn that the file would have needed some.
+  // If no time is left, one page is enough to find out that the file has scanned pages.
   const maxOcrPages = hasNoTimeLeft(ocr) ? 1 : ocr.context.maxOcrPages;
   const { recognizePage, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
   const cacheKey = ocrCacheKey(bytes);
@@ -120,6 +120,6 @@ const FAILURE_MESSAGES = {
 
 function messageForFailure(reason: keyof typeof FAILURE_MESSAGES, extension: string): string {
   const message = (reason === 'no-text' && NO_TEXT_MESSAGES[extension]) || FAILURE_MESSAGES[reason];
-  // A reader that was registered may have reasons of its own.
+  // A registered extraction may return reasons that aren't listed here.
   return message ?? '无法提取该文件的文字内容';
 }

@@ -1,5 +1,4 @@
-// Reads the text of a workspace file that is plain text, page by page; and the reasons, in the user's words, for which a
-// file can't be read.
+// Reads plain text files in the workspace. Also defines the messages that tell the user why a file can't be read.
 import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
@@ -14,10 +13,12 @@ import type {
   WorkspaceStoreFailure,
 } from './workspaceStoreAdapter.ts';
 
-/** Of one file, whatever its kind. More than a prompt carries is for reading in segments. */
+/**
+ * At most this much text is read from one file. If the text is too long for a prompt, the model reads it in segments.
+ */
 export const MAX_FILE_TEXT_BYTES = 4 * 1024 * 1024;
 const READ_PAGE_CHARS = 32_768;
-/** Bounds a store that always has more. */
+/** Reading stops after this many pages, in case a faulty store always says that there is more text. */
 const MAX_READ_PAGES = 400;
 
 type ResourceErrorCode = Extract<DshBridgeErrorCode, `resource-${string}`>;
@@ -27,7 +28,7 @@ export interface Refusal {
   readonly code: ResourceErrorCode;
   /** For the user, in Chinese. */
   readonly message: string;
-  /** Set where the whole call fails with it. */
+  /** Set if the whole call must fail, not only the reading of this file. */
   readonly isFatal?: true;
 }
 
@@ -51,7 +52,7 @@ export const REFUSAL_BY_STORE_FAILURE: Readonly<Record<WorkspaceStoreFailure, Re
 
 const LOOKUP_FAILED = '文件读取失败，请稍后重试';
 
-/** The same for a file that is only looked up. */
+/** The refusals for files that can't be looked up. Two messages differ from those for reading. */
 export const REFUSAL_BY_LOOKUP_FAILURE: typeof REFUSAL_BY_STORE_FAILURE = {
   ...REFUSAL_BY_STORE_FAILURE,
   unsupported: refuse('resource-unsupported', LOOKUP_FAILED),
@@ -61,13 +62,13 @@ export const REFUSAL_BY_LOOKUP_FAILURE: typeof REFUSAL_BY_STORE_FAILURE = {
 export interface FileText {
   readonly ok: true;
   readonly text: string;
-  /** True when it is more than one prompt may carry, or less than the file holds. */
+  /** True if the text is too long for a prompt, or if parts of the file are missing and the text doesn't say so. */
   readonly isIncomplete: boolean;
-  /** True when the file goes on after the text. */
+  /** True if the file continues after the end of the text. */
   readonly hasUnreadRest: boolean;
 }
 
-/** Stops once the text holds `maxBytes`. */
+/** Stops reading when the text has at least `maxBytes` bytes. */
 export async function readTextFile(
   { workspaceId, fileId }: WorkspaceFileEntry,
   adapter: WorkspaceResourceStoreAdapter,

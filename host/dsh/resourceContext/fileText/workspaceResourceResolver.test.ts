@@ -17,7 +17,7 @@ import { createWorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts'
 const MAX_BYTES = 307_200;
 const CHANGED = '文件内容已发生变化，请移除后重新添加后再发送';
 
-/** A workspace with these files, and the references that the page makes to them. */
+/** Creates a workspace with these files. `refTo` creates references to them, as the page does. */
 function openWorkspaceWith(t: TestContext, files: Record<string, string | Uint8Array>) {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const [name, content] of Object.entries(files)) addFile(name, content);
@@ -40,7 +40,7 @@ function openWorkspaceWith(t: TestContext, files: Record<string, string | Uint8A
   return { access, adapter: createWorkspaceResourceStoreAdapter(access), refTo, root, scan, addFile };
 }
 
-test('readable files go along in their order, each other one is left out with its reason', async (t) => {
+test('readable files are returned in order, and all others are left out with a reason', async (t) => {
   const { adapter, refTo } = openWorkspaceWith(t, {
     '甲.txt': '甲方',
     '乙.md': '乙方',
@@ -99,13 +99,14 @@ test('readable files go along in their order, each other one is left out with it
   });
 });
 
-test('a file that a question needs goes as it lies on the disk, however far behind the index is, or all come back', async (t) => {
+test('a needed file is read even if the index is outdated, but if the file has changed, the question is refused', async (t) => {
   const { adapter, refTo, root, addFile } = openWorkspaceWith(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
   const resolve = (changes: Partial<WorkspaceResourceRef> = {}) => {
     const refs = [refTo('甲.txt', { isNeeded: true }), refTo('乙.txt', { isNeeded: true, ...changes })];
     return resolveWorkspaceResourceRefs(refs, adapter);
   };
-  // Of the same size and time, as on disks that tell the time only to two seconds.
+  // The new content has the same size and modification time as the old content. This happens on disks that store times
+  // in steps of two seconds.
   addFile('乙.txt', '丙方');
   const resolution = await resolve({ version: hash('sha256', '丙方') });
   assert.ok(resolution.ok);
@@ -125,7 +126,8 @@ test('a file that a question needs goes as it lies on the disk, however far behi
     change();
     assert.deepEqual(await resolve(), refusal);
   }
-  // The index keeps what it had of it, so attaching it anew would change nothing.
+  // The file is now too large for the index. Attaching the file again wouldn't help, so the message gives the real
+  // reason.
   writeFileSync(target, Buffer.alloc(6 * 1024 * 1024));
   const grown = await resolve();
   assert.deepEqual(grown.ok && grown.droppedFiles, [
@@ -143,7 +145,7 @@ test('a file that a question needs goes as it lies on the disk, however far behi
   assert.equal(!away.ok && away.message, '本地工作区存储暂不可用，请稍后重试');
 });
 
-test('of many changed files three are named, so that all of the refusal is told', async (t) => {
+test('if many files have changed, the message names only three of them, so that it stays short', async (t) => {
   const names = Array.from({ length: 10 }, (_, index) => `${index}${'长'.repeat(70)}.txt`);
   const { adapter, refTo } = openWorkspaceWith(t, Object.fromEntries(names.map((name) => [name, name])));
   const refuse = async (count: number) => {
@@ -157,7 +159,7 @@ test('of many changed files three are named, so that all of the refusal is told'
   assert.equal(await refuse(10), `《0》《1》《2》和另外 7 份${reasonText}`);
 });
 
-test('of a file that is only to be masked the model learns no more than its name', async (t) => {
+test('if a file should only be masked, the model gets its name but not its text', async (t) => {
   const { refTo, adapter } = openWorkspaceWith(t, {
     '借条.txt': '张三 138',
     '扫描.pdf': pdf(['']),
@@ -175,7 +177,7 @@ test('of a file that is only to be masked the model learns no more than its name
   assert.equal(new Set(resolution.files.map(({ content }) => content)).size, 1);
 });
 
-test('a store that goes away, too many files and too much text refuse the whole question', async (t) => {
+test('a question is refused if the store is unavailable, or if there are too many files or too much text', async (t) => {
   const { adapter, access, refTo } = openWorkspaceWith(t, {
     '甲.txt': '甲方',
     '长.txt': '长'.repeat(110_000),
@@ -213,7 +215,7 @@ test('a store that goes away, too many files and too much text refuse the whole 
     });
 });
 
-test('a long text is cut where the user agreed, and otherwise read in segments', async (t) => {
+test('a long text is cut if the user has agreed, and otherwise read in segments', async (t) => {
   const emoji = '😀'.repeat(MAX_BYTES / 4);
   const { adapter, refTo } = openWorkspaceWith(t, {
     '短.txt': 'a'.repeat(MAX_BYTES - 1),
@@ -237,7 +239,7 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
     [MAX_BYTES - 3, true, undefined],
   );
 
-  // Half a number wouldn't be masked.
+  // The text is cut before the phone number, because half a number wouldn't be masked.
   const beforeNumber = await resolve(refTo('通讯录.txt', { truncationLimit: MAX_BYTES }));
   assert.deepEqual([beforeNumber.byteLength, beforeNumber.content.at(-1)], [MAX_BYTES - 6, '长']);
 
@@ -258,13 +260,14 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   assert.equal((await resolve(ref, 6)).content, noteOnLongFile.content);
 
   assert.match((await resolve(refTo('聊天记录.txt'), 37)).content, /最后一行$/);
-  // Of a still longer text only the beginning is read. It may end within a character, and says that it isn't all.
+  // Only the beginning of an even longer text is read. It must not end with half an emoji, and must say that the file
+  // continues.
   const { onDemandFullText = '' } = await resolve(refTo('更长.txt'));
   assert.ok(onDemandFullText.isWellFormed());
   assert.match(onDemandFullText.slice(-20), /^(?:😀)+\n（其后内容未读取）$/);
 });
 
-test('what goes along with a scan is read before that, and none is recognised for a text that the cloud can’t read', async (t) => {
+test('text files are read before scans, and no scan is recognised if a text is too long for the cloud', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const { adapter, refTo, root, scan } = openWorkspaceWith(t, {
     '扫描.pdf': pdf(['']),
@@ -312,7 +315,7 @@ test('what goes along with a scan is read before that, and none is recognised fo
   assert.equal(recognized, 1);
 });
 
-test('a question comes back where a scan changes while the one before it is being recognised', async (t) => {
+test('a question is refused if a scan changes while the scan before it is being recognised', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const { adapter, refTo, root } = openWorkspaceWith(t, { '一.pdf': pdf(['']), '二.pdf': pdf(['', '']) });
   const ocr: PromptOcrContext = {
@@ -331,7 +334,7 @@ test('a question comes back where a scan changes while the one before it is bein
   assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
 });
 
-test('a question comes back where a text is saved while the one before it is being read', async (t) => {
+test('a question is refused if a text file changes while the file before it is being read', async (t) => {
   const { adapter, refTo, root } = openWorkspaceWith(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
   const savingAdapter: typeof adapter = {
     ...adapter,
@@ -346,7 +349,7 @@ test('a question comes back where a text is saved while the one before it is bei
   assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
 });
 
-test('a text that is written on while a Word file is being read goes as it was, in its own place', async (t) => {
+test('a text file that changes while a Word file is being read is sent unchanged and in its place', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const { adapter, refTo, root } = openWorkspaceWith(t, { '合同.docx': docx(['甲方']), '笔记.txt': '乙方' });
   const writingAdapter: typeof adapter = {
@@ -361,7 +364,7 @@ test('a text that is written on while a Word file is being read goes as it was, 
   assert.deepEqual(resolution.ok && resolution.files.map(({ content }) => content), ['甲方', '乙方']);
 });
 
-test('the first line of a Word file with tracked changes tells how it was read', async (t) => {
+test('the text of a Word file with tracked changes begins with a notice about them', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const changed = '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>甲方</w:t></w:r></w:ins></w:p>';
   const { adapter, refTo } = openWorkspaceWith(t, { '合同.docx': docx([{ xml: changed }]) });
@@ -370,7 +373,7 @@ test('the first line of a Word file with tracked changes tells how it was read',
   assert.equal(resolution.ok && resolution.files[0]?.content, `${notice}\n甲方`);
 });
 
-test('a text that ends before its file says so, also below a notice about a scanned page', async (t) => {
+test('a text that ends before its file says so, even if it begins with a notice about scanned pages', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const text = '【扫描件本地识别（OCR）：第 2 页为扫描页，已本地识别】\n第一条';
   const counts = { stoppedEarly: true, pagesProcessed: 2, pageCount: 9 };
@@ -381,7 +384,7 @@ test('a text that ends before its file says so, also below a notice about a scan
   assert.equal(resolution.ok && resolution.files[0]?.content, `${text}\n（其后内容未读取）`);
 });
 
-test('scanned documents share the time for reading them, and a weak text gives way to a better one', async (t) => {
+test('scanned files share the time for recognition, and a better text from the cloud replaces a poor one', async (t) => {
   const log: string[] = [];
   for (const level of ['info', 'warn'] as const)
     t.mock.method(console, level, (line: string) => void (line.includes('cloud') && log.push(line)));
@@ -434,11 +437,12 @@ test('scanned documents share the time for reading them, and a weak text gives w
     ...texts,
     '本轮识别时长已达上限，该文件未识别',
   ]);
-  // What was read is known, and takes neither time nor the cloud.
+  // Texts that were recognised before come from the cache. This takes no time, and the cloud isn't asked again.
   assert.deepEqual(await read('一.pdf', '二.pdf'), texts);
   assert.deepEqual(cloudAnswers, ['二.pdf']);
 
-  // A page without words makes no long document of a short one, and addresses make no bad text of a good one.
+  // A short document with an empty page isn't treated as a long one. The addresses look like misread amounts, but the
+  // good local text is kept.
   assert.deepEqual(await read('末页空白.pdf', '地址.pdf'), [
     `【扫描件本地识别：第 2 页为扫描页，未能识别出文字】\n${clause}`,
     amounts,
@@ -448,19 +452,21 @@ test('scanned documents share the time for reading them, and a weak text gives w
     ['source=live', 'source=cache', 'degraded'],
   );
 
-  // Half of what fell to pieces are ends of lines.
+  // Each line of the local text has only one character. Line breaks don't count when the lengths of the local text and
+  // of the cloud's text are compared.
   assert.deepEqual(await read('碎片.pdf'), [clause]);
 
-  // The cloud isn't asked again for a copy, be its text worse or none at all.
+  // The cloud isn't asked again for a copy of a file, even if the cloud's text was poor or empty.
   cloudAnswers.length = 0;
   const photos = await read('地址副本.pdf', '照片.pdf');
   assert.deepEqual(await read('地址副本.pdf', '照片副本.pdf'), photos);
   assert.deepEqual([photos[0], cloudAnswers], [amounts, ['照片.pdf']]);
 
-  // Changed since the last scan: the old text isn't that of the file. Read for one user, nothing goes up for the next.
+  // The file has changed, so the cached text isn't used, although the file index isn't updated yet.
   writeFileSync(path.join(root, '一.pdf'), pdf(['甲']));
   const recognize = ocr.createPageRecognizer;
   assert.deepEqual(await read('一.pdf'), [clause]);
+  // If another user signs in while a file is being read, the file isn't sent to the cloud.
   const contextOfLeavingUser = {
     ...ocr,
     cache: null,
@@ -472,7 +478,7 @@ test('scanned documents share the time for reading them, and a weak text gives w
   const resolution = await resolveWorkspaceResourceRefs([refTo('一.pdf')], adapter, contextOfLeavingUser);
   assert.equal(resolution.ok && resolution.files[0]?.content, '甲');
 
-  // Nor are the other pages recognised under the next user's name, or for a question that he has stopped.
+  // If another user signs in or the question is stopped, the remaining pages aren't recognised.
   let isStopped = false;
   for (const leave of [() => (signedIn = '丙'), () => (isStopped = true)]) {
     const recognized: number[] = [];

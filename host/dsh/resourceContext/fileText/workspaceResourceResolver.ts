@@ -1,6 +1,6 @@
-// Turns references to workspace files into text for the model, within the budgets of one call. A file that can't be
-// read is left out with a reason for the user; the call fails when none is left, when the store is away, when the files
-// are too much together, and where a question can't do without one of them.
+// Turns references to workspace files into text for the model. If a file can't be read, it is left out, and the user is
+// told why. The whole call fails if no file is left, if the store is unavailable, if the files are too long in total,
+// or if a file that the question needs has changed.
 import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
@@ -39,7 +39,7 @@ export interface WorkspaceResourceRef
   readonly displayName?: string;
 }
 
-/** Where the text was too long, `content` is a note about it or one segment of it. */
+/** If the text is too long for a prompt, `content` is a note about the file, or one segment of its text. */
 export interface ResolvedWorkspaceFile
   extends AttachedFile,
     Partial<Omit<LongDocument, 'content' | 'byteLength'>> {
@@ -53,32 +53,32 @@ type RefusedCall = Extract<PromptFileResolution, { ok: false }>;
 export type WorkspaceResourceResolution = ResolvedFiles | RefusedCall;
 
 export interface ResolveOptions {
-  /** Which segment of a long document is wanted, counted from 1. */
+  /** The requested segment of a long document, counted from 1. */
   readonly segment?: number;
-  /** Reads no text: in place of each text stands a note that it is only to be masked. */
+  /** Doesn't read the files. Instead of the text, the model gets a note that the file should only be masked. */
   readonly namesOnly?: boolean;
-  /** Refuses the call for a text that is too long to go along: the cloud has no tool to read it here. */
+  /** Refuses the call if a text is too long for a prompt. The cloud can't read the rest of it from this computer. */
   readonly isForCloud?: boolean;
-  /** True once the user doesn't want the text any more: no further page is recognised, here or in the cloud. */
+  /** Returns true if the user has stopped the request. Then no further page is recognised, here or in the cloud. */
   readonly isStopped?: () => boolean;
   readonly now?: () => number;
 }
 
-/** More would not fit into what the user is told. */
+/** The message names at most this many files, so that it doesn't get too long. */
 const MAX_NAMED_FILES = 3;
 const ONLY_TO_BE_MASKED_NOTICE =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
 const PDF_SLOWNESS = 2;
-/** 0 for a text. */
+/** Returns 0 for text files, 1 for Office files and 2 for PDF files, which may have scanned pages. */
 function slownessOf({ displayName }: WorkspaceResourceRef): number {
   const extension = extensionOf(textOrEmpty(displayName)).slice(1);
   return extension === 'pdf' ? PDF_SLOWNESS : Number(WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension));
 }
 
 /**
- * One file after the other, because they share the time for recognising scanned pages. That may take minutes, in which
- * somebody writes on in the other files: these are read before, and of them the texts, which are there at once.
+ * Reads the files one after the other, because they share the time for recognising scanned pages. This can take
+ * minutes, in which the user may change the other files. So text files are read first and PDF files last.
  */
 export async function resolveWorkspaceResourceRefs(
   refs: readonly WorkspaceResourceRef[],
@@ -113,7 +113,7 @@ export async function resolveWorkspaceResourceRefs(
   for (const [fileIndex, ref] of quickestFirst) {
     if (slownessOf(ref) === PDF_SLOWNESS) break;
     const file = await readRef(ref, fileIndex);
-    // No scan is recognised for a question that comes back anyway.
+    // Returns before any scanned page is recognised, because the question is refused anyway.
     if (!file.outcome.ok && file.outcome.isFatal) return createRefusedCall(file.outcome, fileIndex);
     outcomeByFileIndex.set(fileIndex, file);
   }
@@ -144,7 +144,10 @@ function createRefusedCall({ code, message }: Refusal, fileIndex: number): Refus
   return { ok: false, code, message, fileIndex };
 }
 
-/** What a question needs is compared with the disk: the index may be behind. */
+/**
+ * Returns whether a file that the question needs has changed on the disk, even if the file index is outdated. Returns
+ * false for other files.
+ */
 async function isChanged(
   { isNeeded, uri, version }: WorkspaceResourceRef,
   adapter: WorkspaceResourceStoreAdapter,
@@ -153,7 +156,7 @@ async function isChanged(
   return fileRef !== null && adapter.isChanged(fileRef, textOrEmpty(version).toLowerCase());
 }
 
-/** All at once, because the user has to look at each. */
+/** Creates one refusal for all changed files, because the user has to attach each of them again. */
 function refuseChanged(refs: readonly WorkspaceResourceRef[]): Refusal {
   const names = refs.slice(0, MAX_NAMED_FILES).map((ref) => `《${nameOf(ref)}》`);
   const othersNote = refs.length > MAX_NAMED_FILES ? `和另外 ${refs.length - MAX_NAMED_FILES} 份` : '';
@@ -167,7 +170,7 @@ interface CallContext extends ResolveOptions {
 }
 
 interface FileOutcome {
-  /** As the model knows the file, once it has been looked up. */
+  /** The name that the model sees. If the file couldn't be looked up, the name in the reference. */
   readonly displayName: string;
   readonly outcome: { readonly ok: true; readonly file: ResolvedWorkspaceFile } | Refusal;
 }
@@ -189,7 +192,7 @@ async function resolveOne(
   if (fileRef === null)
     return { displayName, outcome: refuse('resource-not-found', '文件引用格式无效，无法读取内容') };
   const lookup = await call.adapter.lookupFile(fileRef);
-  // Once more, just before it is read: the files before it may have taken minutes.
+  // Checks again just before reading, because reading the previous files may have taken minutes.
   if (await isChanged(ref, call.adapter)) return { displayName, outcome: refuseChanged([ref]) };
   if (!lookup.ok) return { displayName, outcome: REFUSAL_BY_LOOKUP_FAILURE[lookup.reason] };
   const entry = useNameForModel(lookup.entry);

@@ -7,7 +7,7 @@ import type { LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { createWorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
-test('files are found in every area and read as what they are; each failure has its reason', async (t) => {
+test('files in all areas can be looked up and read, and each failure has its reason', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   const { ownerScope, workspaceId } = scope;
   addFile('案卷.v2/起诉状.TXT', '请求判令被告支付货款');
@@ -48,7 +48,8 @@ test('files are found in every area and read as what they are; each failure has 
     canReadText: true,
   });
   assert.ok((await adapter.lookupFile({ workspaceId, fileId: attachment.id })).ok);
-  // One of each area for all files of a call: a list takes longer than everything else about a file.
+  // The files of both areas are listed only once, not for each lookup, because listing takes longer than the lookup
+  // itself.
   assert.equal(countLists() - listsBefore, 2);
   assert.deepEqual(await adapter.readTextPage({ ...complaint, ...page }), {
     ok: true,
@@ -70,7 +71,7 @@ test('files are found in every area and read as what they are; each failure has 
   for (const [answer, reason] of failures) assert.deepEqual(await answer, { ok: false, reason });
 });
 
-test('a large file is compared without holding up the host: one that is written meanwhile has changed', async (t) => {
+test('comparing a large file does not block the host, and a file that is written meanwhile has changed', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('a.txt', '');
   store.scanWorkspace(scope);
@@ -78,7 +79,7 @@ test('a large file is compared without holding up the host: one that is written 
   const content = 'a'.repeat(600_000);
   addFile('a.txt', content);
   const adapter = createWorkspaceResourceStoreAdapter({ store, ownerScope: () => scope.ownerScope });
-  // As if every step took long enough to wait after it.
+  // Simulates a slow computer, on which the comparison pauses after every step.
   let now = 0;
   t.mock.method(performance, 'now', () => {
     now += 1000;
@@ -97,7 +98,7 @@ test('a large file is compared without holding up the host: one that is written 
   }
 });
 
-test('what a store leaves out of a file is filled in, and a file without bytes counts as away', async () => {
+test('missing fields of a file get default values, and a file without bytes counts as unavailable', async () => {
   const file = { workspaceId: 'lws_1', fileId: 'lf_1' };
   const row = { id: 'lf_1', name: '甲', relative_path: '案卷.v2/甲.TXT' };
   const store = {

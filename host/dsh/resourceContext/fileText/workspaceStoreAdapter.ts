@@ -1,5 +1,5 @@
-// The reader through which prompts and tools get at the user's files in the local workspace. Whatever its store
-// throws becomes one of a few reasons, so no operation ever fails by exception.
+// Gives prompts and tools access to the files in the local workspace. Errors of the store aren't thrown, but returned
+// as one of a few reasons.
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { PublicFile } from '../../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
@@ -15,7 +15,7 @@ import type { WorkspaceRequest } from '../../../localWorkspace/store/records.ts'
 import { type createNameDistinguisher, listFilesWithNames, type NamedFile } from '../fileNames.ts';
 
 export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
-  /** In lower case, without the dot; empty when the name has none. */
+  /** In lower case, without the dot. Empty if the name has no extension. */
   readonly extension: string;
   /** SHA-256 in hex. */
   readonly contentHash: string;
@@ -24,7 +24,7 @@ export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
   readonly canReadText: boolean;
 }
 
-/** Each reason with what the store's error says; the first that fits counts. */
+/** The reasons for the store's error codes. If a message contains several codes, the first in this list counts. */
 const STORE_ERRORS = [
   ['workspace-not-found', 'WORKSPACE_NOT_FOUND'],
   ['file-not-found', 'FILE_NOT_FOUND'],
@@ -33,9 +33,9 @@ const STORE_ERRORS = [
   ['forbidden', 'PATH_OUTSIDE_WORKSPACE'],
   ['forbidden', 'SYMLINK_BLOCKED'],
 ] as const satisfies (readonly [string, LocalWorkspaceErrorCode])[];
-/** Any other error, as when nobody is signed in. */
+/** The reason for all other errors, for example if nobody is signed in. */
 const OTHER_ERROR = ['store-unavailable'] as const;
-/** What a look at a changed file may fail with: it is gone, or is being written. */
+/** Errors that mean that a file has changed: it is missing, or another program is writing it. */
 const CODES_OF_CHANGED_FILE = ['FILE_NOT_FOUND', 'VERSION_CONFLICT'] as const;
 
 export type WorkspaceStoreFailure = (typeof STORE_ERRORS)[number][0] | (typeof OTHER_ERROR)[0];
@@ -52,24 +52,27 @@ interface TextPageRequest extends WorkspaceFileRef {
 export interface WorkspaceResourceStoreAdapter {
   lookupFile(file: WorkspaceFileRef): StoreResult<{ readonly entry: WorkspaceFileEntry }>;
   readTextPage(page: TextPageRequest): StoreResult<{ readonly content: string; readonly hasMore: boolean }>;
-  /** Absent where the store hands out texts only. */
+  /** Missing if the store can read only text files. */
   readBinaryFile?(file: WorkspaceFileRef): StoreResult<{ readonly bytes: Uint8Array }>;
-  /** Whether the file on the disk is gone or has another hash. False where it can't be read: reading it tells why. */
+  /**
+   * Returns true if the file on the disk is missing or has another hash. Returns false if the file can't be read: the
+   * reason is returned when its text is requested.
+   */
   isChanged(file: WorkspaceFileRef, contentHash: string): Promise<boolean>;
 }
 
-/** The adapter over the host's own store. */
+/** The adapter for the host's own store, which has all functions. */
 type WorkspaceStoreAdapter = Required<WorkspaceResourceStoreAdapter>;
 
-/** Null while the local workspace is not ready. */
+/** Returns null while the local workspace isn't ready. */
 export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<WorkspaceStoreAdapter | null> {
   const access = getLocalWorkspaceAccess();
   return access && createWorkspaceResourceStoreAdapter(access);
 }
 
 /**
- * Each operation is done for whoever is signed in at that moment. Made anew for each call: all files that are looked up in
- * it are compared with one list of their namesakes.
+ * Create a new adapter for each prompt or tool call. An adapter loads the list of file names only once, to distinguish
+ * files with the same name. Each operation runs for the user who is signed in at that moment.
  */
 export function createWorkspaceResourceStoreAdapter({
   store,
@@ -77,7 +80,7 @@ export function createWorkspaceResourceStoreAdapter({
 }: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceStoreAdapter {
   const namesByWorkspace = new Map<string, ReturnType<typeof createNameDistinguisher>>();
 
-  /** Fails for a foreign workspace. */
+  /** Throws if the workspace belongs to another user. */
   function namesOfWorkspace(workspace: WorkspaceRequest): ReturnType<typeof createNameDistinguisher> {
     const key = `${workspace.workspaceId} ${workspace.ownerScope}`;
     const names = namesByWorkspace.get(key) ?? listFilesWithNames(store, workspace).namesOf;
@@ -107,7 +110,7 @@ export function createWorkspaceResourceStoreAdapter({
         return { bytes };
       }),
     async isChanged({ workspaceId, fileId }, contentHash) {
-      // Before and not after: what is read next is what was looked at.
+      // Lets other work run before the check, not after it. So the file that is read next is the one that was checked.
       await nextTurnOfLoop();
       try {
         return !(await store.hasContent({ ownerScope: ownerScope(), workspaceId, fileId, contentHash }));
@@ -118,13 +121,16 @@ export function createWorkspaceResourceStoreAdapter({
   };
 }
 
-/** For what is read for the model. */
+/** Returns the entry with the name by which the model knows the file. */
 export const useNameForModel = (entry: WorkspaceFileEntry): WorkspaceFileEntry => ({
   ...entry,
   name: entry.nameForModel ?? entry.name,
 });
 
-/** The store reads a whole file at once, even for a page of it. After that everything else takes its turn. */
+/**
+ * Runs an operation of the store, and returns a reason if it throws. The store blocks the process while it reads a
+ * file, so other work gets its turn afterwards.
+ */
 async function runStoreOperation<T>(operation: () => T): StoreResult<T> {
   try {
     return { ok: true, ...operation() };
@@ -137,7 +143,7 @@ async function runStoreOperation<T>(operation: () => T): StoreResult<T> {
   }
 }
 
-/** A store may leave out what it doesn't know of a file. */
+/** Fills in default values for fields that the store has left out. */
 function createEntry(row: Partial<PublicFile>, workspaceId: string): WorkspaceFileEntry {
   const { id = '', workspace_id = workspaceId, name = '', relative_path = name, capability } = row;
   return {

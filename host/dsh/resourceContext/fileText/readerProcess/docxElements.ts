@@ -1,13 +1,13 @@
-// Reads single values out of a Word file's XML, and writes texts into it.
+// Reads single values from a Word file's XML, and builds XML for text.
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
-/** The value of the first element of this name. */
+/** Returns the `w:val` attribute of the first element with this name. */
 export function elementValue(xml: string, name: string): string | undefined {
   const [element] = xmlElements(xml, name);
   return element && xmlAttrValue(element.tag, 'w:val');
 }
 
-/** An element without a value counts as switched on. */
+/** Returns false if there is no such element. An element without a value counts as switched on. */
 export function isSwitchedOn(xml: string, name: string): boolean {
   const [element] = xmlElements(xml, name);
   return element !== undefined && isOn(element.tag);
@@ -16,16 +16,19 @@ export function isSwitchedOn(xml: string, name: string): boolean {
 export const isOn = (tag: string): boolean =>
   !['0', 'false', 'off', 'none'].includes(xmlAttrValue(tag, 'w:val') ?? '');
 
-/** Also those of how the text looks. */
+/** Changes of the formatting count too. */
 export const hasTrackedChanges = (part: string): boolean =>
   /<w:(?:ins|del|moveFrom|moveTo|\w+Change)[\s/>]/.test(part);
 
-/** NaN for anything else, and for more than Word can count. */
+/** Returns NaN if the value isn't a whole number, or has more than five digits. */
 export function parseWholeNumber(value: string | undefined): number {
   return value !== undefined && /^\d{1,5}$/.test(value) ? Number(value) : Number.NaN;
 }
 
-/** Where the element ends whose content begins here. Others of its name may stand within it. */
+/**
+ * Returns the position of an element's end tag. `start` is the position where the element's content begins. The content
+ * may include elements with the same name.
+ */
 export function findContentEnd(xml: string, name: string, start: number): number {
   const tags = new RegExp(`<(/?)${name}(?=[\\s/>])[^<>]*>`, 'g');
   tags.lastIndex = start;
@@ -38,7 +41,7 @@ export function findContentEnd(xml: string, name: string, start: number): number
   return xml.length;
 }
 
-/** A piece of text, as it stands in a run. */
+/** Builds the XML element for a piece of text. It belongs inside a run (`w:r`). */
 export function buildTextElement(text: string): string {
   return `<w:t xml:space="preserve">${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</w:t>`;
 }

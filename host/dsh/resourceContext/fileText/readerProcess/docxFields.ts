@@ -1,28 +1,31 @@
-// What the fields of a Word file show where the file holds no text for it: boxes to tick, the entry that was chosen from a
-// list, and signs in a frame, which are a common way to tick a box, too. And what they don't show, though the file holds it.
+// Adds the texts that Word shows for fields but doesn't store: checkboxes, the chosen entry of a drop-down list, and
+// characters in a frame, which often serve as checkboxes. Hides texts that are stored but that Word doesn't show.
 import { buildTextElement, elementValue, isSwitchedOn, parseWholeNumber } from './docxElements.ts';
 import { FORMULA_PLACEHOLDER } from './docxMarkup.ts';
 import { writeListNumber } from './docxNumbering/numberFormats.ts';
 import { xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
 
 interface Field {
-  /** The settings of a form field. */
+  /** XML with the settings, if the field is a form field. */
   readonly formSettings: string;
   instruction: string;
   hasText: boolean;
-  /** Where the text begins that Word made of the instruction. */
+  /** The position where the field's stored result begins. */
   resultStart?: number;
 }
 
-/** Such a field only keeps its text for others. */
+/** SET and ASK fields store a text for other fields. Word doesn't show this text. */
 const HIDDEN_TEXT_FIELD = /^\s*(?:SET|ASK)\s/i;
 const TEXT_TAGS = /(<\/?w:)t(?=[\s>])/g;
 
-/** The document's XML with these texts, each at the end of its field. */
+/**
+ * Returns the document's XML. Adds the texts that Word shows for fields but doesn't store, each at the end of its
+ * field.
+ */
 export function insertFieldTexts(document: string): string {
   const pieces: string[] = [];
   let copiedUpTo = 0;
-  // One can stand within another.
+  // Fields can be nested.
   const openFields: Field[] = [];
   let lastEnd = 0;
   for (const { tag, content, start, end } of xmlElements(document, 'w:fldChar')) {
@@ -73,9 +76,9 @@ function computeShownText({ formSettings, instruction }: Field): string {
   }
 }
 
-/** Such as \o\ac(□,√), or without \ac where it was written by hand. */
+/** Matches a character in a frame, such as \o\ac(□,√). If people type the instruction by hand, \ac may be missing. */
 const FRAMED_CHARACTER = /\\o\s*(?:\\ac\s*)?\(\s*([□○△◇])\s*[,;]([^()\\]*)\)\s*$/i;
-/** A word below its pronunciation, such as \o\ad(\s\up 9(zhāng),张) */
+/** Matches a word with its pronunciation above it, such as \o\ad(\s\up 9(zhāng),张) */
 const TEXT_WITH_PRONUNCIATION = /\\s\s*\\up[\s\d]*\([^()\\]*\)\s*[,;]([^()\\]*)\)\s*$/i;
 
 /** Word adds this to a field that was edited. */

@@ -1,37 +1,46 @@
-// The texts of a Word file that it no longer says: Word doesn't show them, or draws a line through them. A contract may hold
-// another price there than the one that people read and sign.
+// Finds hidden and struck-through text in a Word file. In a contract, this may be an old price, which must not be
+// mistaken for the price that people read and sign.
 import { buildTextElement, elementValue, isOn } from './docxElements.ts';
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 interface Style {
-  /** By their names, whether it switches them on. Its parent decides about the others. */
+  /**
+   * True for each effect that the style switches on, false if it switches the effect off. Other effects are inherited.
+   */
   readonly effects: ReadonlyMap<string, boolean>;
   readonly parent: string | undefined;
 }
 
-/** Real styles are based on a handful of others, a broken one on itself. */
+/**
+ * How many parent styles are followed. Real styles have only a few, but in a broken file a style can be its own parent.
+ */
 const MAX_STYLE_DEPTH = 20;
 
 const EFFECT_TAGS = /<w:(vanish|d?strike)(?=[\s/>])[^<>]*>/g;
-/** Paragraphs and runs, also those of formulas, what tells how they look, and all that gives text. */
+/** Tags of paragraphs and runs (also in formulas), of their formatting, and of everything that produces text. */
 const RELEVANT_TAGS =
   /<(\/?)[wm]:(p|r|pStyle|rStyle|vanish|d?strike|pPrChange|rPrChange|t|br|cr|tab|sym|noBreakHyphen|footnoteReference|endnoteReference)(?=[\s/>])[^<>]*>/g;
 
-/** They stand around what has a line through it until it is written out. No text has these signs. */
+/** Temporary marks around struck-through text. No real text contains these characters. */
 const [STRUCK_START, STRUCK_END] = ['\ufdd0', '\ufdd1'];
 
-/** The part's XML, in which hidden texts count as deleted, and struck ones are marked for `replaceStruckText`. */
+/**
+ * Returns the part's XML. Hidden text becomes deleted text, and struck-through text is marked for `replaceStruckText`.
+ */
 export function markHiddenAndStruckText(part: string, styles: string): string {
-  // Some programs write for each run that it has none of them.
+  // An effect that is switched off doesn't count. Some programs switch all effects off in each run.
   if (!hasEffects(part) && !hasEffects(styles)) return part;
   const effectsByStyle = readStyles(styles);
-  /** A run can hold a text box with paragraphs of its own. */
+  /**
+   * The paragraphs and runs around the current tag, the innermost last. A run can contain a text box with more
+   * paragraphs.
+   */
   const openElements: {
     readonly isRun: boolean;
     readonly effects: Set<string>;
     readonly isInsideHidden: boolean;
   }[] = [];
-  // How it looked before a tracked change.
+  // True inside formatting that was replaced by a tracked change. This formatting is ignored.
   let isInFormerFormatting = false;
   return part.replace(RELEVANT_TAGS, (tag, slash: string, name: string) => {
     const innermost = openElements.at(-1);
@@ -58,12 +67,12 @@ export function markHiddenAndStruckText(part: string, styles: string): string {
         return tag;
       case 'pStyle':
       case 'rStyle': {
-        // The end of a paragraph has looks of its own.
+        // A run style outside a run formats only the end mark of the paragraph, not its text.
         if (innermost?.isRun !== (name === 'rStyle') || isInFormerFormatting || slash) return tag;
         const effects = effectsByStyle.get(xmlAttrValue(tag, 'w:val')) ?? [];
-        // A hidden style within another shows the text again.
+        // If the styles of both the paragraph and the run hide the text, Word shows it. Other effects cancel out too.
         for (const effect of effects) if (!innermost.effects.delete(effect)) innermost.effects.add(effect);
-        // Whoever numbers the paragraphs looks for this at their ends.
+        // The code that numbers paragraphs looks for this tag to find out whether the end of a paragraph is hidden.
         return innermost.isRun || !effects.includes('vanish') ? tag : `${tag}<w:rPr><w:vanish/></w:rPr>`;
       }
       case 'vanish':
@@ -74,7 +83,7 @@ export function markHiddenAndStruckText(part: string, styles: string): string {
         return tag;
       default:
         if (isHidden) return tag.replace(`w:${name}`, 'w:delText');
-        // The line goes through the number of a note, not through the note.
+        // A line through the number of a note doesn't strike through the text of the note.
         if (!innermost?.isRun || name.endsWith('Reference')) return tag;
         if (!innermost.effects.has('strike') && !innermost.effects.has('dstrike')) return tag;
         if (isStart) return tag + STRUCK_START;
@@ -85,7 +94,7 @@ export function markHiddenAndStruckText(part: string, styles: string): string {
 
 const hasEffects = (xml: string): boolean => xml.matchAll(EFFECT_TAGS).some(([effectTag]) => isOn(effectTag));
 
-/** The looks that each style has switched on, by itself or by those on which it is based. */
+/** Returns the effects that each style switches on, including inherited ones. */
 function readStyles(xml: string): ReadonlyMap<string | undefined, readonly string[]> {
   const styles = new Map<string | undefined, Style>();
   for (const { tag, content } of xmlElements(xml, 'w:style')) {
@@ -110,11 +119,17 @@ function readStyles(xml: string): ReadonlyMap<string | undefined, readonly strin
 
 const STRUCK_TEXT = new RegExp(`${STRUCK_START}([^${STRUCK_START}${STRUCK_END}]*)${STRUCK_END}`, 'g');
 
-/** The text that came of such XML, with these words as `write` gives them. Word cuts a text into many pieces. */
+/**
+ * Replaces each marked text with the result of `formatText`. Word splits text into many pieces, so adjacent marked
+ * pieces are joined first.
+ */
 export const replaceStruckText = (text: string, formatText: (words: string) => string): string =>
   text
     .replaceAll(STRUCK_END + STRUCK_START, '')
     .replace(STRUCK_TEXT, (_, words: string) => formatText(words));
 
-/** Blanks and the ends of lines stand outside of the marks: these mark nothing else. */
+/**
+ * Puts ~~ around the text of each line. Next to spaces or line breaks, Markdown wouldn't recognise the marks, so outer
+ * spaces stay outside.
+ */
 export const strikeThroughInMarkdown = (words: string): string => words.replace(/\S(?:.*\S)?/g, '~~$&~~');

@@ -1,29 +1,36 @@
-// Simplifies a Word file's XML for the converter, which drops some texts and takes most of its time for how the others look.
+// Simplifies a Word file's XML for the converter that extracts the text. Without this, the converter would drop some
+// texts, and spend most of its time on formatting.
 import { buildTextElement, findContentEnd } from './docxElements.ts';
 import { BOX_OR_TICK, commonVariantOf, symbolOf } from './docxSigns.ts';
 import { xmlAttrValue } from './officeXml.ts';
 
-/** Stands where something was that no plain text can show. */
+/** Replaces a formula that can't be written as plain text. */
 export const FORMULA_PLACEHOLDER = '［公式］';
-/** Web systems put the whole text into the file as a web page, which Word makes its own when it saves the file. */
+/**
+ * Replaces text that is embedded as a web page. Some web systems create such files. Word turns the embedded page into
+ * normal text when it saves the file.
+ */
 export const EMBEDDED_TEXT_PLACEHOLDER = '［此处嵌入的内容未读取，用 Word 打开并重新保存后才能读取］';
 
-/** Each would join the last word of a line with the first of the next. */
+/** Without a replacement, the converter would drop these tags and join the words before and after. */
 const LINE_BREAK_TAG = /<w:(?:br|cr)(?=[\s/>])[^<>]*\/>/g;
 const SYMBOL_TAG = /<w:sym(?=\s)[^<>]*\/>/g;
 /**
- * A text that has its pronunciation above it, what a simple field such as a merged name shows, the sign of a box to tick, a
- * text with a direction of its own, as copied telephone numbers have it, a formula, and what stands in an ellipse or in a shape
- * that has no form for older programs. As plain groups they are read, and the pronunciation still isn't.
+ * Elements whose text the converter would drop: words with their pronunciation above, simple fields such as merged
+ * names, checkboxes, text with its own direction (as in copied phone numbers), formulas, and text in ellipses and some
+ * other shapes. They are renamed to a plain group, whose text is read. The pronunciation is still dropped.
  */
 const DROPPED_GROUPS =
   /(<\/?)(?:w:ruby(?:Base)?|w:fldSimple|w14:checkbox|w:dir|w:bdo|m:oMath(?:Para)?|v:oval|wp:inline|wp:anchor|a:graphic(?:Data)?|wpc:wpc|wpg:(?:wgp|grpSp)|wps:(?:wsp|txbx))(?=[\s/>])/g;
-/** The text in a shape follows its paragraph, as it does for shapes of older programs. */
+/**
+ * Drawings of newer programs. They are renamed to the older element, so that the converter puts the text of a shape
+ * after the paragraph.
+ */
 const DRAWING_TAG = /(<\/?)w:drawing(?=[\s/>])/g;
-/** The runs and texts of formulas. */
+/** The beginning of the tags for runs and texts in formulas. */
 const FORMULA_TAG_PREFIX = /(<\/?)m:(?=[rt][\s/>])/g;
 
-/** Each holds a drawing in several forms, for newer and older programs. */
+/** Matches an element that contains the same drawing in two versions: for newer and for older programs. */
 const DRAWING_ALTERNATIVES = /<(mc:AlternateContent)(?=[\s>])[^<>]*>/g;
 const FORMATTING_AND_FORMULAS = /<(w:pPr|w:rPr|m:oMath|o:OLEObject|w:altChunk)(?=[\s/>])[^<>]*>/g;
 
@@ -40,14 +47,14 @@ export const simplifyMarkup = (document: string): string =>
     .replace(DROPPED_GROUPS, '$1w:smartTag')
     .replace(FORMULA_TAG_PREFIX, '$1w:');
 
-/** Not every sign comes from a symbol font. */
+/** Returns the text for a symbol. If its font isn't a known symbol font, the code is that of a normal character. */
 function replaceSymbolTag(tag: string): string {
   const code = Number.parseInt(xmlAttrValue(tag, 'w:char') ?? '', 16);
   const ownCharacter = code > 0xff && code < 0xd800 ? String.fromCharCode(code) : '';
   return buildTextElement(symbolOf(xmlAttrValue(tag, 'w:font') ?? '', code) ?? ownCharacter);
 }
 
-/** Replaces the elements that begin with such a tag, each with all that stands within it. */
+/** Replaces each element that begins with one of the tags, including its content. */
 function replaceElements(
   document: string,
   tags: RegExp,
@@ -74,7 +81,10 @@ function replaceElements(
 const TEXT_BOX_TAG = '<w:txbxContent';
 const CHOICE_TAGS = /(<\/?)mc:(?:AlternateContent|Choice)(?=[\s>])/g;
 
-/** The converter reads only the form for older programs, for which some write a picture or nothing. */
+/**
+ * The converter reads only the version for older programs. Sometimes this is only a picture, or empty. Then the tags
+ * are changed so that the converter reads the text of the newer version.
+ */
 function keepDrawnText(drawing: string): string {
   const olderForm = drawing.slice(drawing.lastIndexOf('<mc:Fallback'));
   const isTextLost = drawing.includes(TEXT_BOX_TAG) && !olderForm.includes(TEXT_BOX_TAG);
@@ -84,7 +94,7 @@ function keepDrawnText(drawing: string): string {
 function simplifyElement(element: string, name: string): string {
   switch (name) {
     case 'm:oMath': {
-      // Whatever doesn't stand in one line, such as a fraction, has its pieces in these.
+      // Formulas with these elements, such as fractions, can't be written in one line of text.
       const isPlain = !/<m:(?:e|num)[\s/>]/.test(element);
       return isPlain ? element : `<w:r>${buildTextElement(FORMULA_PLACEHOLDER)}</w:r>`;
     }
@@ -93,7 +103,7 @@ function simplifyElement(element: string, name: string): string {
     case 'w:altChunk':
       return `<w:p><w:r>${buildTextElement(EMBEDDED_TEXT_PLACEHOLDER)}</w:r></w:p>`;
     default:
-      // Of the looks only what was deleted matters.
+      // Formatting is removed, unless it marks a deletion.
       return /<w:del[\s/>]/.test(element) ? element : '';
   }
 }

@@ -1,15 +1,16 @@
-// The footnotes and endnotes of a Word file. The converter leaves them out, and a definition or an exception may stand there.
+// Inserts the footnotes and endnotes of a Word file into its text. The converter would leave them out, but they may
+// contain a definition or an exception.
 import { buildTextElement } from './docxElements.ts';
 import { xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
 
-/** Not the marks of where it began and ended. */
+/** Text that was moved to another place. The tags `w:moveFromRangeStart` and `w:moveFromRangeEnd` don't match. */
 const MOVED_TEXT = /<w:moveFrom(?=[\s>])(?:(?!<w:moveFrom[\s>]).)*?<\/w:moveFrom>/gs;
 const HYPHEN_TAG = /<w:noBreakHyphen(?=[\s/])[^<>]*\/>/g;
-/** One in a line of text. Those that tell where its columns begin have attributes. */
+/** A tab character in the text. Tags that define tab stops have attributes, so they don't match. */
 const TAB_TAG = /<w:tab\s*\/>/g;
 const NOTE_REFERENCE = /<w:(footnote|endnote)Reference(?=\s)([^<>]*)\/>/g;
 
-/** The document's XML with each note where its number stands. */
+/** Returns the document's XML with the text of each note in place of its number. */
 export function insertNotes(
   document: string,
   { footnotes, endnotes }: { readonly footnotes: string; readonly endnotes: string },

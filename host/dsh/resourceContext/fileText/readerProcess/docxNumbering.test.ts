@@ -7,7 +7,7 @@ import { insertNumbers } from './docxNumbering.ts';
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
 
-/** Each level by its format, its text and further elements. */
+/** Builds a list definition. Each level has a format, a label, and maybe further elements. */
 const createDefinition = (
   id: number,
   levels: readonly (readonly [format: string, text: string, more?: string])[],
@@ -57,7 +57,8 @@ const NUMBERING = `<w:numbering ${WORD}>${[
     ['decimal', '%1.'],
     ['decimal', '%1.%2'],
   ]),
-  // A list style, itself missing, and a definition that only names it. Other programs write single quotes.
+  // Definition 6 belongs to the list style "Firm", which is missing in the styles. Definition 7 only refers to this
+  // style, and has single quotes, which some programs write.
   createDefinition(6, [
     ['japaneseCounting', '第%1款　', '<w:suff w:val="nothing"/>'],
     ['decimal', '(%2)'],
@@ -92,11 +93,11 @@ const STYLES = `<w:styles ${WORD}>${[
   style('Other', 'One'),
 ].join('')}</w:styles>`;
 
-test('paragraphs have the numbers that Word shows, and none where that is not certain', async (t) => {
+test('paragraphs get the numbers that Word shows, but no number if it is not certain', async (t) => {
   const { extract } = createTestExtraction(t);
   const textBox = `<w:p><w:r><w:pict><w:txbxContent>${paragraph('框', numbered(2, 0))}</w:txbxContent></w:pict></w:r></w:p>`;
   const document: [xml: string, text: string][] = [
-    // Numbers that come with the style, and clauses that count on through the chapters.
+    // The numbers come from the paragraph's style. The clauses (条) are numbered through all chapters (章).
     [paragraph('总则', styled('Chapter')), '第一章 总则'],
     [paragraph('目的', styled('Clause')), '第一条目的'],
     [paragraph('定义', styled('Special')), '第二条定义'],
@@ -108,7 +109,8 @@ test('paragraphs have the numbers that Word shows, and none where that is not ce
     [paragraph('价款', styled('Chapter')), '第二章 价款'],
     [paragraph('支付', styled('Clause')), '第三条支付'],
     [paragraph('期限', numbered(1, 2)), '3.1 期限'],
-    // Lists of one definition count on from each other, unless one starts anew; that holds for its first paragraph.
+    // Lists with the same definition continue each other's count. A list can have a new start number, which applies
+    // only to its first paragraph.
     [paragraph('一', numbered(2, 0)), '1. 一'],
     [paragraph('二', numbered(3, 0)), '2. 二'],
     [paragraph('甲', numbered(3, 1)), '2.a) 甲'],
@@ -117,7 +119,7 @@ test('paragraphs have the numbers that Word shows, and none where that is not ce
     [paragraph('甲', numbered(4, 1)), '2.a) 甲'],
     [paragraph('八', numbered(5, 0)), '8. 八'],
     [paragraph('九', numbered(2)), '9. 九'],
-    // What was deleted, moved away or stands in a text box doesn't count.
+    // Deleted paragraphs and text boxes aren't counted. Formatting from before a tracked change is ignored.
     [paragraph('', numbered(2, 0) + `<w:rPr>${DELETED}</w:rPr>`), ''],
     [
       paragraph('付款', numbered(2, 0) + `<w:rPr>${DELETED}</w:rPr>`) + paragraph('与交货', numbered(2, 0)),
@@ -130,22 +132,25 @@ test('paragraphs have the numbers that Word shows, and none where that is not ce
       '11. 验收',
     ],
     [paragraph('原', `<w:pPrChange><w:pPr>${numbered(2, 0)}</w:pPr></w:pPrChange>`), '原'],
-    // Where the outer number was typed by hand, the list begins on its second level.
+    // If the outer number was typed by hand, the list begins on its second level.
     [paragraph('通知', numbered(9, 1)), '8.1 通知'],
     [paragraph('送达', numbered(9, 1)), '8.2 送达'],
     [paragraph('另起', numbered(10, 1)), '另起'],
     [paragraph('外层', numbered(9, 0)), '外层'],
-    // Lists whose levels come from a list style. Whether they count on from it isn't certain.
+    // List 12 gets its levels from a list style. It isn't certain whether list 11, which defines this style, continues
+    // its count.
     [paragraph('保密', numbered(12, 0)), '第一款 保密'],
     [paragraph('例外', numbered(12, 1)), '(1) 例外'],
     [`<w:tbl>${row('', '<w:vMerge/>', paragraph('并', numbered(12, 0)))}</w:tbl>`, '并'],
     [paragraph('其后', numbered(12, 1)), '其后'],
     [paragraph('自身', numbered(11, 0)), '自身'],
-    // Copies of one definition, as merged documents have them, may count on from each other.
+    // Merged documents contain copies of a definition. It isn't certain whether their lists continue each other's
+    // count.
     [paragraph('原件', numbered(14, 0)), '1) 原件'],
     [paragraph('副本', numbered(13, 0)), '副本'],
     [paragraph('重新', numbered(15, 0)), '1) 重新'],
-    // After a level that was left out, in a cell that another covers, and with a start or format that nobody knows.
+    // Numbers aren't certain after a skipped level, from a covered table cell on, or if the start number or format is
+    // unknown.
     [paragraph('越级', numbered(2, 2)), '越级'],
     [paragraph('不明', numbered(2, 1)), '不明'],
     [paragraph('违约', numbered(2, 0)), '12. 违约'],
@@ -171,7 +176,7 @@ test('paragraphs have the numbers that Word shows, and none where that is not ce
   );
 });
 
-test('a document whose elements never end is gone through once', () => {
+test('numbering a document without end tags takes only linear time', () => {
   const endless = [
     '<w:p ',
     '<w:pPr>',

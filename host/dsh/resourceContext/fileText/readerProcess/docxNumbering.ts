@@ -1,6 +1,6 @@
-// The automatic numbers of a Word file: "第三条" and "8.2" stand nowhere in its text, Word counts them whenever it shows the
-// document. Here they are counted in the same way and written into the document's XML. A wrong number would have somebody
-// cite the wrong clause, so where it isn't certain what Word shows, there is none.
+// Adds the automatic numbers of a Word file, such as 第三条 or 8.2, to its XML. The file doesn't contain them: Word counts
+// the paragraphs whenever it shows the document. The code here counts in the same way. With a wrong number, somebody
+// might cite the wrong clause. So if it isn't certain which number Word shows, no number is added.
 import { buildTextElement, elementValue, parseWholeNumber } from './docxElements.ts';
 import { countParagraph, currentLabel, type List, readLists } from './docxNumbering/lists.ts';
 import { paragraphsWithProperties } from './docxNumbering/paragraphs.ts';
@@ -12,10 +12,11 @@ interface DocxParts {
   readonly styles: string;
 }
 
-/** The document's XML with the number of each paragraph as a text in front of its own. */
+/** Returns the document's XML with the automatic numbers, each in front of its paragraph's text. */
 export function insertNumbers({ document, numbering, styles }: DocxParts): string {
   const lists = readLists(numbering);
-  // Such a field is a number within a line, and the lists may go on counting from it.
+  // A LISTNUM field is a number inside a line, and lists may continue from it. That isn't supported, so no numbers are
+  // added.
   if (lists.size === 0 || document.includes('LISTNUM')) return document;
   const listPositionOf = createListPositionFinder(lists, readStyles(styles));
   const pieces: string[] = [];
@@ -34,11 +35,14 @@ export function insertNumbers({ document, numbering, styles }: DocxParts): strin
   return pieces.join('') + document.slice(copiedUpTo);
 }
 
-/** Of a paragraph too: it has no id, and is based on its style. What isn't told here is inherited. */
+/**
+ * The numbering of a style or of a single paragraph. A paragraph has an empty id, and is based on its style. Undefined
+ * values are inherited.
+ */
 interface Style {
   readonly id: string;
   readonly basedOn: string | undefined;
-  /** "0" takes an inherited number away: no list has this id. */
+  /** "0" removes an inherited number: no list has this id. */
   readonly listId: string | undefined;
   readonly depth: number | undefined;
 }
@@ -57,7 +61,8 @@ function readStyle(id: string, basedOn: string | undefined, properties: string):
 function readStyles(xml: string): ReadonlyMap<string | undefined, Style> {
   const styles = new Map<string, Style>();
   for (const { tag, content } of xmlElements(xml, 'w:style')) {
-    // Were this one numbered, all the lines without a style would count.
+    // The default style also applies to paragraphs that name no style, but these aren't counted here. So its numbering
+    // is ignored.
     if (xmlAttrValue(tag, 'w:default') === '1') continue;
     const id = xmlAttrValue(tag, 'w:styleId') ?? '';
     const [properties] = content.split('<w:pPrChange', 1);
@@ -71,7 +76,9 @@ interface ListPosition {
   readonly depth?: number | undefined;
 }
 
-/** Real styles are based on a handful of others, a broken one on itself. */
+/**
+ * How many parent styles are followed. Real styles have only a few, but in a broken file a style can be its own parent.
+ */
 const MAX_STYLE_DEPTH = 20;
 
 function createListPositionFinder(
@@ -82,7 +89,7 @@ function createListPositionFinder(
     const parent = styles.get(basedOn);
     const inherited = parent && generation < MAX_STYLE_DEPTH ? listPositionOf(parent, generation + 1) : {};
     const list = listId === undefined ? inherited.list : lists.get(listId);
-    // A level can name its style; else the style names its level.
+    // A list level can name the style that belongs to it. Otherwise, the style names its level.
     const levelOfStyle = list?.levels.findIndex((level) => level?.styleId === id) ?? -1;
     return { list, depth: levelOfStyle === -1 ? (depth ?? inherited.depth) : levelOfStyle };
   };

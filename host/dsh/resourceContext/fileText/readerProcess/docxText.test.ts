@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { docx } from '../../../../common/testDocuments.ts';
 import { createTestExtraction } from '../testExtraction.ts';
 
-test('what Word hides is not read, in whichever way it is hidden, and what it shows is', async (t) => {
+test('text that Word hides is left out, however it is hidden, and visible text is read', async (t) => {
   const { extract } = createTestExtraction(t);
   const style = (id: string, more: string) => `<w:style w:styleId="${id}">${more}</w:style>`;
   const styles =
@@ -27,7 +27,7 @@ test('what Word hides is not read, in whichever way it is hidden, and what it sh
   assert.equal(read.ok && read.text, '利率为百分之三［注：月］\n\n违约金为百分之一');
 });
 
-test('words with a line through them are marked, wherever the line comes from', async (t) => {
+test('struck-through words are marked with ~~, whether a style or the text itself is struck through', async (t) => {
   const { extract } = createTestExtraction(t);
   const run = (runProperties: string, text: string) =>
     `<w:r><w:rPr>${runProperties}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
@@ -53,7 +53,7 @@ test('words with a line through them are marked, wherever the line comes from', 
       '~~作废~~有效',
     ],
     [`<w:pPr><w:rPr><w:strike/></w:rPr></w:pPr>${run('', '有效')}`, '有效'],
-    // Blanks and the ends of lines stand outside, and what people write themselves stays.
+    // Spaces and line breaks stay outside the marks. Marks that the author has typed are kept.
     [run('', '在') + struck(' 三日') + struck(' ') + struck('内 ') + run('', '付'), '在 ~~三日 内~~ 付'],
     [`${run('', '甲')}<w:r><w:rPr><w:strike/></w:rPr><w:tab/></w:r>${run('', '乙')}`, '甲\t乙'],
     [
@@ -84,7 +84,7 @@ test('words with a line through them are marked, wherever the line comes from', 
   );
 });
 
-test('a box to tick is read where a symbol font makes it of a letter', async (t) => {
+test('checkboxes that are letters in a symbol font are read as ☑ and □', async (t) => {
   const { extract } = createTestExtraction(t);
   const inFont = (font: string, text: string, more = '') =>
     `<w:r><w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/>${more}</w:rPr><w:t>${text}</w:t></w:r>`;
@@ -105,7 +105,7 @@ test('a box to tick is read where a symbol font makes it of a letter', async (t)
   );
 });
 
-test('a text that lies in a Word file as a web page is told of', async (t) => {
+test('text that is embedded in a Word file as a web page is reported as unread', async (t) => {
   const { extract } = createTestExtraction(t);
   const page = { xml: '<w:altChunk r:id="page"><w:altChunkPr/></w:altChunk>' };
   assert.deepEqual(await extract('docx', docx([page])), { ok: false, reason: 'embedded-text' });
@@ -113,7 +113,7 @@ test('a text that lies in a Word file as a web page is told of', async (t) => {
   assert.match(read.ok ? read.text : '', /^合同\s+［此处嵌入的内容未读取/);
 });
 
-test('tracked changes and comments are told, but not what is left of them', async (t) => {
+test('tracked changes and comments are reported, but not comments without a place in the text', async (t) => {
   const { extract } = createTestExtraction(t);
   const run = '<w:r><w:t>甲方</w:t></w:r>';
   const change = 'w:id="1" w:author="乙方"';

@@ -1,4 +1,4 @@
-// The text of a Word file: its body with its notes, without headers and footers.
+// Extracts the text of a Word file: its body with footnotes and endnotes, but without headers and footers.
 import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { REVIEWED_NOTICE, toExtractionResult } from '../extractedText.ts';
@@ -11,10 +11,13 @@ import { insertNumbers } from './docxNumbering.ts';
 import { replaceSymbolFontText } from './docxSigns.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
-/** Most of a long file tells how its texts look. Of what is left, the process bears about a quarter of this. */
+/**
+ * The maximum size of all unpacked parts together. Most of a long file is formatting, which is removed. Of the rest,
+ * the process can handle about a quarter of this size.
+ */
 const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 
-/** The name of a part's outermost element. Where the parts lie is for the converter to find out. */
+/** Recognises a part by its outermost element. The converter finds out where in the file the parts are. */
 const PART_KIND = /<w:(numbering|styles|footnotes|endnotes|document)[\s>]/;
 type PartKind = 'numbering' | 'styles' | 'footnotes' | 'endnotes' | 'document';
 
@@ -27,13 +30,14 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
       const xml = await zip.readZipEntryText(name);
       const kind = PART_KIND.exec(xml?.slice(0, 1000) ?? '')?.[1] as PartKind | undefined;
       if (kind) parts[kind] = xml ?? '';
-      // The numbers are counted here, and the converter fails at a list whose style is missing.
+      // The converter gets no lists, because `insertNumbers` adds the numbers. With lists, the converter would throw if
+      // the style of a list is missing.
       if (kind === 'numbering') return '<numbering/>';
-      // It asks for all other parts first.
+      // The converter reads the document last, so the other parts are complete now.
       return kind === 'document' ? prepareDocument(parts) : xml;
     },
   };
-  // The converter also takes an opened archive, which its types don't tell.
+  // The converter also accepts an opened archive, but its types don't say so.
   const { value } = await extractRawText({ file: archive } as unknown as Parameters<
     typeof extractRawText
   >[0]);
@@ -50,7 +54,9 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
   return toExtractionResult({ text, ...counts, ...(isReviewed && { preface: `${REVIEWED_NOTICE}\n` }) });
 }
 
-/** The document's XML with all that the converter would leave out, and without what Word doesn't show. */
+/**
+ * Returns the document's XML without hidden text. Adds what the converter would leave out, such as notes and numbers.
+ */
 function prepareDocument(parts: Readonly<Record<PartKind, string>>): string {
   const applyFontsAndEffects = (part: string) =>
     replaceSymbolFontText(markHiddenAndStruckText(part, parts.styles));

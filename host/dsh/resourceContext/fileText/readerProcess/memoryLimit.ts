@@ -1,8 +1,8 @@
-// Ends the process when it takes too much memory. Node's own limit leaves out what lies in buffers, where a PDF file of a
-// few KB unpacks to gigabytes.
+// Kills this process if it uses too much memory. Node's own limit doesn't include buffers, but a PDF file of a few KB
+// can unpack to gigabytes in buffers.
 import { Worker } from 'node:worker_threads';
 
-/** Looks from a thread of its own, because the other one is busy unpacking. */
+/** Runs in a separate thread, because the main thread may be busy with unpacking. */
 const MEMORY_WATCHER_SCRIPT = `
   const { workerData: maxBytes } = require('node:worker_threads');
   setInterval(() => {

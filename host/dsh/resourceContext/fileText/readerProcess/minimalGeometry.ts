@@ -1,11 +1,14 @@
-// The two geometry classes that the PDF engine expects of its surroundings, for computers on which the native canvas, which
-// brings better ones, doesn't load. They are enough to read text, not to draw.
+// Simple versions of the browser classes DOMMatrix and Path2D, which the PDF engine needs. They are used if the native
+// canvas, which has complete versions, can't be loaded. They are enough to read text, but not to draw.
 
 type MatrixFields = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
 
 const IDENTITY: MatrixFields = [1, 0, 0, 1, 0, 0];
 
-/** Numbers of a list or a text; anything else has none. */
+/**
+ * Returns the numbers in an array or in a string such as "matrix(1, 0, 0, 1, 5, 5)". Returns an empty array for other
+ * values.
+ */
 export function parseMatrixInit(value: unknown): number[] {
   if (Array.isArray(value)) return value.map((entry) => (Number.isFinite(entry) ? entry : 0));
   if (typeof value !== 'string') return [];
@@ -142,7 +145,7 @@ export class MinimalDOMMatrix {
   }
 }
 
-/** Takes every operation on a path and keeps its name only. */
+/** Records the names of the drawing operations, but not their arguments. */
 export class MinimalPath2D {
   readonly operations: string[] = [];
   addPath = () => this.#record('addPath');

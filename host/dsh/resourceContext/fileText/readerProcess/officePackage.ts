@@ -1,5 +1,5 @@
-// Word, Excel and PowerPoint files are ZIP archives of XML parts. Reads the parts, within a limit because a small file can
-// unpack to gigabytes.
+// Reads the parts of Word, Excel and PowerPoint files, which are ZIP archives of XML files. The size is limited,
+// because a small file can unpack to gigabytes.
 import { text as readWhole } from 'node:stream/consumers';
 import { type Entry, fromBufferPromise } from 'yauzl';
 import { cutText, toOneLine } from '../../../../../src/services/dsh/text.ts';
@@ -10,9 +10,9 @@ const MAX_PART_BYTES = 128 * 1024 * 1024;
 
 export interface OfficeDocument {
   readonly bytes: Uint8Array;
-  /** In UTF-8. Word files have no use for either limit. */
+  /** Reading stops when the text has this many bytes in UTF-8. Word files ignore this limit and `maxPages`. */
   readonly byteBudget: number;
-  /** Sheets or slides. */
+  /** At most this many sheets or slides are read. */
   readonly maxPages: number;
   readonly shouldKeepColumns?: boolean;
 }
@@ -20,11 +20,11 @@ export interface OfficeDocument {
 export interface OfficePackage {
   readonly partNames: readonly string[];
   has(name: string): boolean;
-  /** Null for a part that the package doesn't hold. Fails when it is broken or too large. */
+  /** Returns null if the part doesn't exist. Throws if the part is damaged or too large. */
   readZipEntryText(name: string): Promise<string | null>;
 }
 
-/** `maxBytes` holds for all parts together that are read. */
+/** `maxBytes` limits the total unpacked size of the parts that are read. */
 export async function loadOoxmlZip(
   bytes: Uint8Array,
   maxBytes = Number.POSITIVE_INFINITY,
@@ -39,7 +39,7 @@ export async function loadOoxmlZip(
     async readZipEntryText(name) {
       const entry = entries.get(name);
       if (!entry) return null;
-      // The reader stops a part that unpacks to more than it claims here.
+      // This is the size that the file claims. If the part unpacks to more, the ZIP library throws.
       bytesLeft -= entry.uncompressedSize;
       if (entry.uncompressedSize > MAX_PART_BYTES || bytesLeft < 0) throw new Error(UNPACKS_TO_TOO_MUCH);
       return readWhole(await zip.openReadStreamPromise(entry));
@@ -50,7 +50,10 @@ export async function loadOoxmlZip(
 const END_RECORD = 'PK\x05\x06';
 const END_RECORD_LENGTH = 22;
 
-/** Some servers add a line break to what they send. The reader takes no byte after the end, other programs do. */
+/**
+ * Removes any bytes after the end of the archive: some servers add a line break. The ZIP library would reject such a
+ * file, but other programs open it.
+ */
 function cutAfterArchiveEnd(bytes: Uint8Array): Buffer {
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const record = file.lastIndexOf(END_RECORD, undefined, 'latin1');
@@ -63,7 +66,7 @@ export async function ooxmlContentTypeMatches(zip: OfficePackage, marker: string
   return (await zip.readZipEntryText('[Content_Types].xml'))?.includes(marker) ?? false;
 }
 
-/** A name for a heading: on one line, and short. */
+/** Shortens a name for a heading, and puts it on one line. */
 export const sanitizeOoxmlLabel = (label: string) => cutText(toOneLine(label), 64);
 
 export function normalizeOoxmlPartPath(target: string, baseFolder: string): string {
@@ -71,13 +74,13 @@ export function normalizeOoxmlPartPath(target: string, baseFolder: string): stri
   try {
     name = decodeURIComponent(name);
   } catch {
-    // It was no encoded name.
+    // The name isn't URL-encoded, so it is used as it is.
   }
   if (name.startsWith('/')) return name.slice(1);
   return name.startsWith(`${baseFolder}/`) ? name : `${baseFolder}/${name}`;
 }
 
-/** The number at the end of a part's name. Names without one come last. */
+/** Returns the number at the end of a part's name, such as 2 for "sheet2.xml". Names without a number come last. */
 export function sheetEntryOrdinal(name: string): number {
   const [, digits] = /(\d+)\.xml$/.exec(name) ?? [];
   return digits === undefined ? Number.MAX_SAFE_INTEGER : Number(digits);
@@ -85,11 +88,11 @@ export function sheetEntryOrdinal(name: string): number {
 
 export interface ListedPart {
   readonly name: string;
-  /** The start tag of the element that lists it; empty where the part was found by its name alone. */
+  /** The start tag of the element that lists this part. Empty if the part was found by its name. */
   readonly tag: string;
 }
 
-/** The sheets of a workbook or the slides of a presentation, in their order. */
+/** Returns the sheets of a workbook or the slides of a presentation, in the right order. */
 export async function resolveListedParts(
   zip: OfficePackage,
   {
@@ -99,10 +102,10 @@ export async function resolveListedParts(
     numberedPartName,
   }: {
     readonly folder: string;
-    /** The part that lists them, with its name in the folder. */
+    /** The part that lists the sheets or slides. Its name doesn't include the folder. */
     readonly listPart: string;
     readonly elementName: string;
-    /** What they are called where no list leads to them. */
+    /** Matches the names of the sheets or slides. Used if the list is missing or doesn't lead to any part. */
     readonly numberedPartName: RegExp;
   },
 ): Promise<ListedPart[]> {

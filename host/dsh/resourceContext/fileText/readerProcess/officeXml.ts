@@ -1,17 +1,17 @@
-// Finds the few elements of an office file's XML that hold text. No element tree is built: that takes many times the memory
-// of the text. Works without Node, because the page's view of Word files needs it too.
+// Finds elements in the XML of Office files. Doesn't build an element tree, which would need many times the memory of
+// the text. Works without Node, because the page also uses this code to show Word files.
 
 export interface XmlElement {
-  /** What stands in the start tag after the name. */
+  /** The rest of the start tag after the name, with the attributes. */
   readonly tag: string;
-  /** Up to the next end tag of that name; empty for an element that closes itself. */
+  /** The XML up to the next end tag with this name. Empty if the element closes itself. */
   readonly content: string;
   /** Where the element begins and ends. */
   readonly start: number;
   readonly end: number;
 }
 
-/** Every element of exactly this name, one after the other. Goes through the text once, even where end tags are missing. */
+/** Finds the elements with this name, in order. Takes only linear time, even if end tags are missing. */
 export function* xmlElements(xml: string, name: string): Generator<XmlElement> {
   const startTag = `<${name}`;
   const endTag = `</${name}>`;
@@ -38,14 +38,14 @@ export function* xmlElements(xml: string, name: string): Generator<XmlElement> {
   }
 }
 
-/** The text of all elements of this name, joined. */
+/** Returns the joined text of all elements with this name. */
 export function xmlText(xml: string, name: string): string {
   let text = '';
   for (const { content } of xmlElements(xml, name)) text += decodeXmlEntities(content);
   return text;
 }
 
-/** Undefined where the tag has no such attribute. */
+/** Returns undefined if the tag has no such attribute. */
 export function xmlAttrValue(tag: string, name: string): string | undefined {
   const value = new RegExp(`(?:^|\\s)${name}=(["'])(.*?)\\1`, 's').exec(tag)?.[2];
   return value === undefined ? undefined : decodeXmlEntities(value);

@@ -6,7 +6,7 @@ import { temporaryFolder } from '../../../../common/testFolder.ts';
 import { MinimalDOMMatrix, MinimalPath2D } from './minimalGeometry.ts';
 import { createPdfEngine } from './pdfEngine.ts';
 
-test('without the native canvas the engine gets plain geometry, and only the data that is there', async (t) => {
+test('without the native canvas, the engine gets simple geometry classes and the data folders that exist', async (t) => {
   const appPath = temporaryFolder(t);
   mkdirSync(path.join(appPath, 'public/cmaps'), { recursive: true });
   const engine = createPdfEngine(() => appPath);
@@ -24,7 +24,7 @@ test('without the native canvas the engine gets plain geometry, and only the dat
   assert.deepEqual(await engineWithoutFolder.resolvePdfResourcePaths(), {});
 });
 
-test('a matrix is made from lists and texts, and moves, turns and inverts', () => {
+test('a matrix can be created from arrays and strings, and be moved, scaled, rotated and inverted', () => {
   const matrix = (value?: unknown) => new MinimalDOMMatrix(value);
   const doublingMatrix = matrix([2, 0, 0, 2, 10, 20]);
   const matrixCases: [MinimalDOMMatrix, string][] = [

@@ -1,6 +1,5 @@
-// Gives the PDF engine what it needs outside a web page: geometry classes, its worker half in the same process, a canvas,
-// and the places of its data. Engine and canvas load with the first document, because most runs of the application start
-// without one.
+// Prepares the PDF engine to run outside a web page. It needs geometry classes, a canvas, its data files, and its
+// worker code in the same process. The engine is loaded with the first PDF file, because other documents don't need it.
 import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -23,7 +22,7 @@ const RESOURCE_FOLDERS = {
   wasmUrl: 'wasm',
 } satisfies Record<keyof PdfResourcePaths, string>;
 
-/** Where the engine looks for what it would find in a page. */
+/** The global variables in which the engine looks for classes and for its worker code. */
 const engineGlobals = globalThis as {
   DOMMatrix?: unknown;
   Path2D?: unknown;
@@ -37,7 +36,10 @@ export function createPdfEngine(appPath: () => string) {
   let canvasFactory: ReturnType<typeof createCanvasFactory> | null | undefined;
   let resourcePaths: PdfResourcePaths | undefined;
 
-  /** Null on a computer without it: pages then give their text, but can't be drawn. */
+  /**
+   * Returns null if the native canvas can't be loaded. The text of PDF pages can be read without it, but the pages
+   * can't be drawn.
+   */
   function loadNativeCanvas(): NativeCanvas | null {
     try {
       return createRequire(path.join(appPath(), 'package.json'))('@napi-rs/canvas') ?? null;
@@ -53,7 +55,9 @@ export function createPdfEngine(appPath: () => string) {
     engineGlobals.Path2D ??= canvas?.Path2D ?? MinimalPath2D;
   }
 
-  /** False where the engine has to find its worker half itself. */
+  /**
+   * Loads the engine's worker code into this process. If this returns false, the engine tries to find the code itself.
+   */
   async function ensurePdfEngineInProcessWorker(): Promise<boolean> {
     if (engineGlobals.pdfjsWorker?.WorkerMessageHandler) return true;
     try {
@@ -86,7 +90,7 @@ export function createPdfEngine(appPath: () => string) {
     ensurePdfEngineInProcessWorker,
     getPdfEngineCanvasFactory,
     resolvePdfResourcePaths,
-    /** The engine with the options that every document is opened with. */
+    /** Loads the engine. Returns its function for opening documents, and the options to use for every document. */
     async load(ownPaths?: PdfResourcePaths) {
       ensurePdfEngineGlobals();
       await ensurePdfEngineInProcessWorker();

@@ -1,43 +1,46 @@
-// What was typed, ticked or chosen in the fields of a PDF form, or typed onto one that has no fields. It is no part of the
-// text on its pages.
+// Reads what was entered in the fields of a PDF form, and text that was typed onto a page without fields. The normal
+// text of a page includes neither.
 import { decodeText } from '../extractedText.ts';
 import type { PdfDocument } from './pdfPages.ts';
 
-/** What the engine tells of a field. Its types leave that open. */
+/** A field or other annotation on a page, as the PDF engine returns it. The engine's types don't describe it. */
 interface FormField {
   readonly id: string;
-  /** "FreeText" is one that was typed onto the page. */
+  /** "FreeText" means text that was typed onto the page, not into a field. */
   readonly subtype: string;
   readonly annotationFlags: number;
   readonly contentsObj: { readonly str: string };
-  /** This and the name are absent for what else lies on a page, such as links and notes. */
+  /** `fieldType` and `fieldName` are missing for annotations that aren't fields, such as links and notes. */
   readonly fieldType?: 'Tx' | 'Btn' | 'Ch' | 'Sig' | null;
   readonly fieldName?: string;
   /** The name that the form shows to people; often empty. */
   readonly alternativeText: string;
   readonly fieldValue?: string | readonly string[] | null;
-  /** Of a radio button: the value that its group has when this one is chosen. */
+  /** For a radio button: the value of its group if this button is chosen. */
   readonly buttonValue?: string | null;
   readonly options?: readonly { readonly exportValue: string; readonly displayValue: string }[];
-  /** Told of fields only. */
+  /** `hidden` and `password` are missing for annotations that aren't fields. */
   readonly hidden?: boolean;
   readonly password?: boolean;
-  /** Whether the file holds a picture of the field, or asks its readers to draw one. */
+  /** True if the file contains a picture of the field, or asks the program that shows the page to draw one. */
   readonly hasAppearance: boolean;
-  /** What the picture in the file says; only of texts. */
+  /** The text in the picture that the file contains. Set only for text fields and typed text. */
   readonly textContent?: readonly string[];
 }
 
 const HIDDEN_FLAG = 2;
 
-/** A line for each, with its name where it has one. */
+/** The filled fields of a page as text, each with its name if it has one. */
 export interface PageFields {
   readonly filledText: string;
-  /** Those among them that a drawn page doesn't show. */
+  /** Only the fields that aren't visible when the page is drawn. */
   readonly undrawnText: string;
 }
 
-/** Page by page. Stops at `byteBudget`, maybe before the last page: many fields can share one long value. */
+/**
+ * Returns the filled fields of each page. Stops when their text has `byteBudget` bytes, so the last pages may be
+ * missing. This limit is needed because many fields can share one long value.
+ */
 export async function readFilledFields(
   document: PdfDocument,
   { pageCount, byteBudget }: { readonly pageCount: number; readonly byteBudget: number },
@@ -46,7 +49,8 @@ export async function readFilledFields(
   let size = -1;
   while (pages.length < pageCount && size < byteBudget) {
     const page = await document.getPage(pages.length + 1);
-    // By name, because a field can stand on a page twice, while two fields may be shown under one name.
+    // The same field can be on a page twice, but is listed once. The key contains its internal name, because different
+    // fields can have the same visible name.
     const filledFields = new Map<string, { readonly line: string; readonly isDrawn: boolean }>();
     for (const field of (await page.getAnnotations()) as FormField[]) {
       const { id, fieldName = '', alternativeText } = field;
@@ -83,7 +87,8 @@ function readFilledValue(field: FormField): string {
   const { fieldType, fieldValue, buttonValue, options = [] } = field;
   if (!fieldType) return '';
   if (typeof fieldValue === 'string') {
-    // The engine doesn't read a long text, which the file holds as a stream.
+    // The file stores a long text as a stream, which the engine doesn't read. The text in the field's picture is used
+    // instead.
     if (fieldType !== 'Btn') return normalizeLineBreaks(fieldValue || drawnText);
     const isChosen = fieldValue !== 'Off' && (buttonValue ?? fieldValue) === fieldValue;
     return isChosen ? decodeState(fieldValue) : '';
@@ -100,11 +105,14 @@ const decodeFieldName = (name: string) =>
     decodeText(Buffer.from(codes.replaceAll('#', ''), 'hex')),
   );
 
-/** What the engine itself has to draw lacks the Chinese characters, so a text counts only where the file holds its picture. */
+/**
+ * Returns whether the field is visible when the page is drawn. A text field counts only if the file contains a picture
+ * of the field. Without a picture, the engine draws the text itself, but leaves out Chinese characters.
+ */
 const isDrawn = ({ fieldType, hasAppearance, textContent }: FormField): boolean =>
   fieldType === 'Tx' ? textContent !== undefined : hasAppearance;
 
-/** The states of boxes and buttons are bytes to the engine, and "是" is a common one. */
+/** Decodes the value of a checkbox or radio button. The engine returns Chinese values, such as 是, as single bytes. */
 function decodeState(state: string): string {
   const isBytes = /[\x80-\xff]/.test(state) && !/[^\x00-\xff]/.test(state);
   return isBytes ? decodeText(Buffer.from(state, 'latin1')) : state;

@@ -6,7 +6,10 @@ import { createTestExtraction } from '../testExtraction.ts';
 const SECOND_FONT =
   '/F2<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UTF16-H/DescendantFonts[4 0 R]>>';
 
-/** Each line tells its texts of 10 points as drawn, with their places; "~" slants one. Each stroke changes the font. */
+/**
+ * Creates a PDF from lines such as "0:甲方 40:男 / 30:玥". They contain the texts in the order in which they are drawn,
+ * each with its x position. "/" changes the font. "~" instead of ":" slants the text.
+ */
 function createDrawnPdf(lines: readonly string[]): Buffer {
   const texts = lines.flatMap((line, index) =>
     line.split(' / ').flatMap((drawn, run) =>
@@ -33,26 +36,26 @@ function createPdfWith(texts: readonly string[], firstFont = 'UniGB-UCS2-H'): Bu
   return Buffer.from(file);
 }
 
-/** Each text with its size and place. */
+/** Builds the PDF commands that draw each text with this size at this position. */
 const placeTexts = (...texts: readonly (readonly [size: number, x: number, y: number, text: string])[]) =>
   texts.map(
     ([size, x, y, text]) => `/F1 ${size} Tf 1 0 0 1 ${x} ${y} Tm ${pdfText(text).replace('feff', '')} Tj`,
   );
 
-test('a sign that was drawn after its line stands in the blank that was left for it', async (t) => {
+test('a character that was drawn after its line is moved into the gap that was left for it', async (t) => {
   const cases = [
     ['0:原告陶 40:、王 70:，男 / 30:玥 60:堃', '原告陶玥、王堃，男'],
     ['0:是 30:否 / 10:甲 40:乙 / 60:完', '是甲 否乙 完'],
-    // A narrow blank is a part of the text.
+    // The engine returns a narrow gap as a space inside a text, not as a separate text.
     ['0:买买提 35:吐尔逊 / 30:-', '买买提-吐尔逊'],
     ['10:，女 / 0:玥', '玥，女'],
     // Browsers print the cells of some tables from right to left.
     ['200:序 100:2024 / 120:年 / 130:5 / 135:月', '序2024年5月'],
-    // The engine takes it for a new line.
+    // The engine wrongly reports a line break in slanted text.
     ['0~原告陶 40~，男 / 30~玥', '原告陶玥，男'],
-    // What recognition puts behind a scan overlaps.
+    // The recognised words of a scan can overlap.
     ['0:向 18:原告 50:元 36:借款', '向 原告 元借款'],
-    // Drawn twice to look bold.
+    // The last word is drawn twice to look bold.
     ['0:甲方 40:乙方 40.2:乙方', '甲方 乙方乙方'],
   ] as const;
   const read = await createTestExtraction(t).extract('pdf', createDrawnPdf(cases.map(([drawn]) => drawn)));
@@ -62,7 +65,7 @@ test('a sign that was drawn after its line stands in the blank that was left for
   );
 });
 
-test('small signs stay in their line, small texts below a heading and columns written downwards apart', async (t) => {
+test('raised characters stay in their line, but text below a heading and vertical columns don’t join it', async (t) => {
   const { extract } = createTestExtraction(t);
   const textOf = async (file: Buffer) => {
     const read = await extract('pdf', file);

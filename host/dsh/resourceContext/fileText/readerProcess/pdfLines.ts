@@ -1,8 +1,10 @@
-// Puts together the lines of a PDF's page, and the texts of each in their order. LibreOffice draws a sign that the
-// text's font lacks, such as a rare character of a name or a ticked box, after the rest of the line, and leaves a blank
-// where it belongs.
+// Joins the texts on a PDF page into lines, and puts the texts of each line in the right order. LibreOffice draws a
+// character that the font lacks, such as a rare character in a name or a ticked box, after the rest of the line. In the
+// right place, it leaves a gap.
 
-/** What the engine tells of a text on a page. A single blank stands for a gap between two texts. */
+/**
+ * A text on a page, as the PDF engine returns it. If the text is a single space, it stands for a gap between two texts.
+ */
 interface DrawnText {
   readonly str: string;
   readonly dir: string;
@@ -13,26 +15,35 @@ interface DrawnText {
   readonly hasEOL: boolean;
 }
 
-/** A word, or a blank between two. */
+/** A word, or a space between two words. */
 interface Piece {
   readonly text: string;
   readonly start: number;
   readonly end: number;
   readonly baseline: number;
   readonly font: string;
-  /** The width of a Chinese character. Recognised words behind a scan are drawn wider or narrower than high. */
+  /**
+   * The width of a Chinese character. It can differ from the height: the recognised words of a scan are stretched to
+   * fit the picture.
+   */
   readonly size: number;
   readonly height: number;
 }
 
-/** A longer one stays as it was drawn: for each sign all words of its line are looked at. */
+/**
+ * Lines with more pieces aren't put in order. That would take too long, because each late character is compared with
+ * all pieces.
+ */
 const MAX_LINE_PIECES = 500;
-/** In parts of the size: what is narrower is no gap. */
+/** The width of the narrowest gap, as a share of the character size. */
 const MIN_GAP = 0.1;
-/** By so much a sign may stand in the text before its blank, since the other font is a little wider. */
+/**
+ * How far a late character may overlap the word before its gap, as a share of the character size. It comes from another
+ * font, which may be a little wider.
+ */
 const MAX_OVERLAP = 0.25;
 
-/** Gives the text of the lines that are complete; `finishLine` gives what is left of the last one. */
+/** `read` returns the lines that are complete. At the end, call `finishLine` for the last line. */
 export function createLineReader() {
   let line: Piece[] = [];
   let isLineEnded = false;
@@ -46,14 +57,18 @@ export function createLineReader() {
     return text + end;
   }
 
-  /** Gives the line so far where the piece doesn't stand on it. */
+  /**
+   * Returns the current line if the piece begins a new one. Returns an empty string if the piece belongs to the current
+   * line.
+   */
   function finishLineBefore(piece: Piece | undefined): string {
     const last = line.at(-1);
     if (!piece || !last) return isLineEnded ? finishLine() : '';
     const lower = piece.baseline < last.baseline ? piece : last;
     const distance = Math.abs(piece.baseline - last.baseline) / lower.height;
-    // The engine errs about the lines of slanted text and of words on a scan that lies a little askew. It measures by the
-    // height of the last text, so it also errs behind a small raised sign, and about a small text below a heading.
+    // The engine often reports wrong line breaks in slanted text and in scans that aren't quite straight. It measures
+    // with the height of the last text, so it is also wrong after a small raised character and before small text below
+    // a heading.
     const isLineEndCertain = isLineEnded && last.height > piece.height / 2;
     if (distance < (isLineEndCertain ? MIN_GAP : 0.5) && line.length <= MAX_LINE_PIECES) return '';
     const isBelowHeading = lower === piece && piece.height < last.height / 2;
@@ -78,13 +93,16 @@ export function createLineReader() {
 
 const WIDE_LETTERS = /[\u2e80-\uff60]/g;
 
-/** Chinese fonts have two widths of letters. Text that runs downwards or to the left lies nowhere, so it isn't moved. */
+/**
+ * Splits a text into words and spaces, and estimates where each begins and ends. Chinese fonts have two character
+ * widths. Text that runs downwards or to the left gets NaN as its position, so that it isn't moved.
+ */
 function splitIntoPieces({ str, dir, transform, width, height, fontName }: DrawnText): Piece[] {
   if (str === '') return [];
   const [across = 0, up = 0, slant = 0, upright = 0, x = 0, y = 0] = transform;
   const size = Math.hypot(across, up);
   const textStart = (across * x + up * y) / size;
-  // The engine calls the blanks in a column "ltr".
+  // In vertical text, the engine wrongly returns the direction "ltr" for spaces.
   const isDownwards = dir === 'ttb' || (str === ' ' && height > width);
   const baseline = isDownwards ? textStart : (across * y - up * x) / size;
   const countWide = (text: string) => text.match(WIDE_LETTERS)?.length ?? 0;
@@ -107,7 +125,7 @@ function orderPieces(line: readonly Piece[]): readonly Piece[] {
   let isMoved = false;
   for (const piece of line) {
     const isBlank = piece.text === ' ';
-    // It only leads to where the next sign belongs.
+    // After a moved piece, a space is only the gap before the next piece, and isn't part of the text.
     if (isMoved && isBlank) continue;
     isMoved =
       !isBlank &&
@@ -124,14 +142,15 @@ function orderPieces(line: readonly Piece[]): readonly Piece[] {
 
 const isGap = (start: number, end: number, { size }: Piece) => end - start > MIN_GAP * size;
 
-/** False where no blank was left for the sign. */
+/** Moves a late piece into the gap that was left for it. Returns false if there is no such gap. */
 function putIntoBlank(orderedPieces: Piece[], latePiece: Piece): boolean {
   const blankIndex = orderedPieces.findIndex(({ text }, index) => {
     const before = orderedPieces[index - 1];
     const after = orderedPieces[index + 1];
     const isBehind = before && latePiece.start - before.end > -MAX_OVERLAP * latePiece.size;
     const isInBlank = text === ' ' && isBehind && after && isGap(latePiece.start, after.start, latePiece);
-    // Recognised words behind a scan, which overlap, share a font.
+    // A late piece has another font than the text before or after the gap. The recognised words of a scan can overlap
+    // too, but all have the same font.
     return isInBlank && (before.font !== latePiece.font || after.font !== latePiece.font);
   });
   const [before, blank, after] = blankIndex === -1 ? [] : orderedPieces.slice(blankIndex - 1, blankIndex + 2);
@@ -147,7 +166,10 @@ function putIntoBlank(orderedPieces: Piece[], latePiece: Piece): boolean {
   return true;
 }
 
-/** At the beginning no blank shows, and another font has to tell such a sign from a text of its own. */
+/**
+ * Moves a late piece to the beginning of the line. There is no gap that shows its place, so it must be close to the
+ * first word and have another font.
+ */
 function putBeforeLine(orderedPieces: Piece[], latePiece: Piece): boolean {
   const [first] = orderedPieces;
   const isBeside =

@@ -1,4 +1,5 @@
-// The pages of a PDF file: what they say, and how they look. The file that was read last stays open for its pictures.
+// Reads the text and form fields of PDF pages, and draws pages. The last file stays open, so that its fields can be
+// read and its pages drawn later.
 import { replaceRadicals } from '../../../../../src/services/dsh/radicals.ts';
 import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
 import type { PdfEngine } from './pdfEngine.ts';
@@ -9,16 +10,19 @@ type LoadingTask = ReturnType<Awaited<ReturnType<PdfEngine['load']>>['getDocumen
 export type PdfDocument = Awaited<LoadingTask['promise']>;
 type PdfPage = Awaited<ReturnType<PdfDocument['getPage']>>;
 
-/** Then the pages that were read have to do. The rest of the time limit is for one that takes long by itself. */
+/**
+ * After this time, no further page is read. This is less than the time limit of the process, so that a slow page can
+ * still be finished.
+ */
 const MAX_TEXT_READING_MS = 30_000;
 
 const OCR_RENDER_SCALE = 2;
-/** In pixels. */
+/** The longer side of a drawn page has at most this many pixels. */
 const OCR_RENDER_MAX_DIMENSION = 2200;
 
 export interface PdfToRead {
   readonly bytes: Uint8Array;
-  /** In UTF-8. The page that reaches it is the last. */
+  /** Reading stops after the page with which the text reaches this many bytes in UTF-8. */
   readonly byteBudget: number;
   readonly maxPages: number;
   readonly pdfResourcePaths?: PdfResourcePaths;
@@ -27,7 +31,7 @@ export interface PdfToRead {
 export type PdfReadResult =
   | {
       readonly ok: true;
-      /** Of the pages that were read, from the first. */
+      /** The text of each page that was read, beginning with the first page. */
       readonly texts: readonly string[];
       readonly pageCount: number;
       readonly canBeDrawn: boolean;
@@ -51,12 +55,15 @@ export function createPdfPages(engine: PdfEngine) {
         return { ok: false, reason: isPdfPasswordError(error) ? 'encrypted' : 'corrupt' };
       }
     },
-    /** Of the pages of the file that was read last. A task of its own, so that a crafted form doesn't cost their text. */
+    /**
+     * Reads the form fields of the last file. This is a separate task: if a harmful form ends the process, the text of
+     * the pages isn't lost.
+     */
     async readPdfFields(limits: Parameters<typeof readFilledFields>[1]): Promise<PageFields[]> {
       const document = await loadingTask?.promise;
       return document ? readFilledFields(document, limits) : [];
     },
-    /** Gives a PNG. */
+    /** Draws a page of the last file. Returns a PNG. */
     async drawPdfPage(pageNumber: number): Promise<Uint8Array> {
       const document = await loadingTask?.promise;
       if (!document) throw new Error('no document');
@@ -91,7 +98,7 @@ async function readPageTexts(
 
 type TextLayer = Awaited<ReturnType<PdfPage['getTextContent']>>;
 
-/** Piece by piece: a small file can hold a page of so many texts that all at once take more memory than there is. */
+/** Reads the page in pieces, because even a small file can contain a page with more text than fits into memory. */
 async function textLayerToString(layer: AsyncIterable<TextLayer>): Promise<string> {
   const lines = createLineReader();
   let text = '';
@@ -117,7 +124,7 @@ async function renderPdfPageToPng(page: PdfPage, engine: PdfEngine): Promise<Uin
   if (!context) throw new Error('ocr canvas 2d context unavailable');
   context.fillStyle = '#ffffff';
   context.fillRect(0, 0, canvas.width, canvas.height);
-  // The native canvas does all that the engine asks of one in a page.
+  // The engine's types require a canvas of a web page, but the native canvas works too.
   const target = { canvas: null, canvasContext: context } as unknown as Pick<RenderParameters, 'canvas'>;
   await page.render({ ...target, viewport, background: '#ffffff' }).promise;
   return canvas.encode('png');

@@ -1,4 +1,5 @@
-// The text of a PowerPoint file: a heading for each slide and a line for each paragraph on it, tables and text boxes included.
+// Extracts the text of a PowerPoint file: a heading for each slide, then its paragraphs, including those in tables and
+// text boxes.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections } from '../extractedText.ts';
 import {
@@ -28,7 +29,7 @@ export async function extractPptxText({ bytes, ...limits }: OfficeDocument): Pro
   );
 }
 
-/** As a text of their own, so that the last word of a line doesn't join the first of the next. */
+/** Matches line breaks. They are added to the text, so that the words before and after them aren't joined. */
 const LINE_BREAK_TAG = /<a:br(?=[\s/>])/g;
 
 function* parsePptxSlideParagraphs(xml: string): Generator<string> {

@@ -1,23 +1,29 @@
-// Excel keeps a date as a number of days, 2024-01-02 as 45293, and only the format of its cell tells that it is one.
+// Formats dates and times from Excel files. Excel stores a date as a number of days, such as 45293 for 2024-01-02. Only
+// the format of the cell says that the number is a date.
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
-/** Dates and times without a code of their own in the file. */
+/** The ids of Excel's built-in formats for dates and times. The file doesn't describe these formats. */
 const BUILT_IN_DATE_FORMATS = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
-/** Hours that go on past a day, such as those that somebody worked in a month. */
+/** Matches formats for durations, which can have more than 24 hours, such as the hours worked in a month. */
 const DURATION_FORMAT = /\[h+\]/i;
-/** Texts and signs that are shown as they are, and conditions, colours and languages. */
+/**
+ * Matches the parts of a format that don't stand for a date or number: fixed text, conditions, colours and languages.
+ */
 const LITERAL_PARTS = /"[^"]*"|\[[^[\]]*\]|[\\_*]./g;
 
 const DAY_ZERO = Date.UTC(1899, 11, 30);
-/** Days; in files from old Macs the count begins so much later. */
+/** Files from old Macs count the days from 1904 instead of 1900. This is the difference in days. */
 const OFFSET_OF_1904_DATES = 1462;
-/** Excel has a 29 February 1900, so the days before it would be wrong. */
+/** 1 March 1900. Excel wrongly has a 29 February 1900, so earlier dates would be wrong. */
 const FIRST_RELIABLE_DAY = 61;
 const LAST_DAY = 2_958_465;
 
 type NumberKind = 'date' | 'duration' | 'plain';
 
-/** Gives what a cell with this start tag shows of its number: a date, a time or a duration, or the number as it is stored. */
+/**
+ * Returns a function that formats the number in a cell. Depending on the cell's format, the result is a date, a time, a
+ * duration, or the number as it is stored.
+ */
 export function createNumberFormatter({
   styles,
   workbook,
@@ -59,7 +65,7 @@ function kindOfFormat(format: string): NumberKind {
   return /[ymdhs]/i.test(format.replace(LITERAL_PARTS, '')) ? 'date' : 'plain';
 }
 
-/** Hours, minutes, and seconds where there are any. */
+/** Returns hours and minutes, such as 1687:30. Adds the seconds if they aren't 0. */
 function formatDuration(days: number): string {
   const seconds = Math.round(days * 86_400);
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];

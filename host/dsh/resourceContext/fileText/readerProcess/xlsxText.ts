@@ -1,4 +1,4 @@
-// The text of an Excel file: a heading for each sheet and a line for each row that holds anything.
+// Extracts the text of an Excel file: a heading for each sheet, and a line for each row that isn't empty.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import {
@@ -43,7 +43,10 @@ export async function extractXlsxText({
 const SPREADSHEET_PREFIXES =
   /\sxmlns:([\w-]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006|purl\.oclc\.org\/ooxml\/spreadsheetml)\/main["']/g;
 
-/** Report programs write <x:row> for <row>. Other prefixes stay: those are elements of other programs. */
+/**
+ * Some report programs write <x:row> instead of <row>. Removes only prefixes that stand for Excel's own elements:
+ * elements of other programs keep theirs.
+ */
 function removeSpreadsheetPrefixes(zip: OfficePackage): OfficePackage {
   return {
     ...zip,
@@ -57,7 +60,7 @@ function removeSpreadsheetPrefixes(zip: OfficePackage): OfficePackage {
   };
 }
 
-/** Piece by piece: to replace all prefixes of a large part at once takes ten times its memory. */
+/** Works in pieces, because replacing all prefixes of a large part at once would take ten times its memory. */
 function removePrefixes(xml: string, prefixes: readonly string[]): string {
   const prefixInTag = new RegExp(`(?<=</?)(?:${prefixes.join('|')}):`, 'g');
   const pieces: string[] = [];
@@ -80,31 +83,34 @@ async function resolveXlsxSheets(zip: OfficePackage) {
   return parts.map(({ name, tag }) => ({ name, label: sanitizeOoxmlLabel(xmlAttrValue(tag, 'name') ?? '') }));
 }
 
-/** Cells refer to these by their place, so an empty one counts. */
+/** Returns all strings in order, including empty ones, because cells refer to them by their index. */
 function parseSharedStrings(xml: string): string[] {
   return Array.from(xmlElements(xml, 'si'), ({ content }) => {
-    // How the text is pronounced follows it.
+    // Leaves out the pronunciation, which follows the text.
     const [text] = content.split('<rPh', 1);
     return decodeCharacterCodes(xmlText(text, 't'));
   });
 }
 
-/** Excel writes some signs by their codes, such as _x000D_ in line breaks that came from elsewhere. */
+/** Decodes characters that Excel writes as codes, such as _x000D_ for a carriage return. */
 function decodeCharacterCodes(text: string): string {
   return text
     .replace(/_x(000[9AD]|005F)_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
     .replace(/\r\n?/g, '\n');
 }
 
-/** What cells refer to. */
+/** Data of the whole workbook that is needed to read a cell. */
 interface SharedCellData {
   readonly sharedStrings: readonly string[];
   readonly formatNumber: ReturnType<typeof createNumberFormatter>;
-  /** What stands for the result of a formula that the writing program has left to Excel. */
+  /** If a cell with a formula has one of these values, the program that wrote the file hasn't computed the result. */
   readonly uncomputedTexts: readonly string[];
 }
 
-/** Fails for a row of endless length: a few bytes for each cell are enough to repeat a long shared string. */
+/**
+ * Returns the text of each row that isn't empty. Throws if a row gets too long: even in a small file, many cells can
+ * refer to the same long string.
+ */
 function* parseXlsxSheetRows(
   xml: string,
   shared: SharedCellData,

@@ -1,51 +1,51 @@
-// The numbered lists that a Word file defines, and the counting in them.
+// Reads the numbered lists that a Word file defines, and counts their paragraphs.
 import { elementValue, isSwitchedOn, parseWholeNumber } from '../docxElements.ts';
 import { xmlAttrValue, xmlElements } from '../officeXml.ts';
 import { writeListNumber } from './numberFormats.ts';
 
 export interface List {
-  /** By depth, the outermost first; a broken file may lack some. */
+  /** The levels of the list, the outermost first. In a broken file, some may be missing. */
   readonly levels: readonly (ListLevel | undefined)[];
   readonly definitionId: string;
   /**
-   * Lists of one definition share this: they count on from each other. Those of its copies, which merged documents have, may
-   * do so.
+   * Lists with the same definition share this object, because each continues the count of the others. Copies of a
+   * definition, as in merged documents, share it too, but it isn't certain whether their lists continue the count.
    */
   readonly progress: Progress;
-  /** By depth. With these numbers the first paragraph of this list starts anew. */
+  /** New start numbers by depth. They apply only to the first paragraph of this list. */
   readonly newStartByDepth: Map<number, number>;
 }
 
 interface Definition extends Pick<List, 'levels' | 'progress'> {
-  /** The definition of this list style holds in place of this one, which is empty. */
+  /** If set, this definition is empty. The definition that belongs to this list style is used instead. */
   readonly listStyle: string | undefined;
 }
 
 interface Progress {
-  /** By depth; empty before the first paragraph. */
+  /** One count for each level, the outermost first. Empty before the first paragraph. */
   counts: readonly Count[];
-  /** Of the list that counted last. */
+  /** The definition of the list whose paragraph was counted last. */
   definitionId?: string;
 }
 
-/** NaN where it isn't certain what Word counts. */
+/** The count of one level. NaN means that it isn't certain which number Word uses. */
 interface Count {
-  /** What deeper levels show of this one. */
+  /** The current number of this level. Labels of deeper levels can include it, such as the 2 in 2.1. */
   readonly shownNumber: number;
-  /** What the next paragraph on this level gets. */
+  /** The number of the next paragraph on this level. */
   readonly nextNumber: number;
 }
 
 interface ListLevel {
   readonly start: number;
   readonly format: string;
-  /** With %1 to %9 for the numbers of the levels, such as "第%1条" or "%1.%2 ". */
+  /** The label, such as "第%1条" or "%1.%2 ". %1 to %9 stand for the numbers of the levels. */
   readonly text: string;
-  /** "2.1" below "第二条". */
+  /** True if the label shows the numbers of all levels as digits, such as "2.1" below "第二条". */
   readonly hasArabicNumerals: boolean;
-  /** Begins anew after a paragraph of any level before this one. */
+  /** The level restarts after a paragraph on a level whose depth is less than this number. */
   readonly restartLevel: number;
-  /** Paragraphs of this style stand on this level. */
+  /** Paragraphs with this style belong to this level. */
   readonly styleId: string | undefined;
 }
 
@@ -53,7 +53,7 @@ const LEVEL_COUNT = 9;
 const MAX_TEXT_LENGTH = 100;
 const UNCERTAIN_COUNT: Count = { shownNumber: Number.NaN, nextNumber: Number.NaN };
 
-/** By the id that paragraphs and styles name. */
+/** Returns the lists by the id with which paragraphs and styles refer to them. */
 export function readLists(numbering: string): ReadonlyMap<string, List> {
   const definitionById = new Map<string, Definition>();
   const definitionByListStyle = new Map<string | undefined, Definition>();
@@ -87,7 +87,7 @@ export function readLists(numbering: string): ReadonlyMap<string, List> {
       if (newStart === undefined || !level) continue;
       const start = parseWholeNumber(newStart);
       newStartByDepth.set(depth, start);
-      // Which of two numbers the level begins with later on isn't certain.
+      // If the level restarts later, it isn't certain which of the two start numbers Word uses.
       if (start !== level.start) levels[depth] = { ...level, start: Number.NaN };
     }
     lists.set(id, { definitionId, levels, progress: definition.progress, newStartByDepth });
@@ -95,7 +95,7 @@ export function readLists(numbering: string): ReadonlyMap<string, List> {
   return lists;
 }
 
-/** With gaps where a level isn't defined. */
+/** Returns the levels by depth. The array has gaps for levels that aren't defined. */
 function readLevels(xml: string): ListLevel[] {
   const levels: ListLevel[] = [];
   for (const { tag, content } of xmlElements(xml, 'w:lvl')) {
@@ -118,11 +118,15 @@ function createInitialCount(level: ListLevel | undefined): Count {
   return { shownNumber: Number.NaN, nextNumber: level?.start ?? Number.NaN };
 }
 
-/** Word may leave a hidden paragraph out of the count. */
+/**
+ * Updates the counts for a paragraph of the list. If the paragraph may be hidden, the counts become uncertain, because
+ * Word may not count it.
+ */
 export function countParagraph(list: List, depth: number, isPossiblyHidden: boolean): void {
   const { definitionId, levels, progress, newStartByDepth } = list;
   const isFirst = progress.definitionId === undefined;
-  // Whether Word counts on from another definition with the same list style or origin isn't certain.
+  // True if the last counted paragraph had another definition with the same list style or origin. It isn't certain
+  // whether Word continues that count.
   const isOtherDefinition = !isFirst && progress.definitionId !== definitionId;
   let counts = isFirst ? levels.map(createInitialCount) : progress.counts;
   if (isOtherDefinition) counts = levels.map(() => UNCERTAIN_COUNT);
@@ -130,7 +134,8 @@ export function countParagraph(list: List, depth: number, isPossiblyHidden: bool
   progress.counts = counts.map((count, level) => {
     const newStart = newStartByDepth.get(level);
     if (level < depth) {
-      // After an "8." typed by hand, the list begins with 8.1 on its second level, and starts at 8 on its first.
+      // The list begins on an inner level, because the outer number was typed by hand. The label then shows the start
+      // number of the outer level, such as the 8 in 8.1.
       if (isFirst) return { shownNumber: newStart ?? count.nextNumber, nextNumber: Number.NaN };
       const wasLeftOut = Number.isNaN(count.shownNumber);
       return wasLeftOut || newStart !== undefined ? UNCERTAIN_COUNT : count;
@@ -147,11 +152,11 @@ export function countParagraph(list: List, depth: number, isPossiblyHidden: bool
   newStartByDepth.clear();
 }
 
-/** What stands in front of the paragraph that was just counted; empty where nothing does, or it isn't certain what. */
+/** Returns the label of the paragraph that was just counted. Empty if there is no label, or if it isn't certain. */
 export function currentLabel({ levels, progress }: List, depth: number): string {
   const level = levels[depth];
   if (!level || level.text.trim() === '' || level.text.length > MAX_TEXT_LENGTH) return '';
-  // The sign itself is often one that only its font has.
+  // The bullet in the file often exists only in a special font, so a common one replaces it.
   if (level.format === 'bullet') return '• ';
   let isCertain = true;
   const label = level.text.replace(/%([1-9])/g, (_, digit: string) => {

@@ -1,10 +1,10 @@
 // How Word writes the number of a list item: 3, 三, 叁, 丙, c, iii, ③.
 
-/** Undefined for a number that can't be told or written so, and for a format that isn't known here. */
+/** Returns undefined if the number is NaN or can't be written in this format, or if the format isn't supported. */
 export function writeListNumber(value: number, format: string): string | undefined {
   if (Number.isNaN(value)) return undefined;
   const write = WRITER_BY_FORMAT.get(format);
-  // Only figures have a zero.
+  // 0 is written only in the decimal formats.
   return value === 0 && !format.startsWith('decimal') ? undefined : write?.(value);
 }
 
@@ -12,9 +12,9 @@ type NumberWriter = (value: number) => string | undefined;
 
 const writeChinese: NumberWriter = (value) =>
   createUnitWriter('零一二三四五六七八九', '十百千')(value)?.replace(/^一十/, '十');
-/** The formats for small numbers write a hundred in ways of their own. */
+/** For formats that have another way to write numbers from 100 on. That way isn't supported. */
 const writeChineseBelowHundred: NumberWriter = (value) => (value < 100 ? writeChinese(value) : undefined);
-/** After the last sign of this kind plain figures follow. */
+/** The last circled number is ⑳. Larger numbers are written as plain digits. */
 const writeCircled: NumberWriter = (value) =>
   value >= 1 && value <= 20 ? String.fromCodePoint(0x245f + value) : `${value}`;
 
@@ -43,7 +43,7 @@ function createDigitWriter(digitCharacters: string): NumberWriter {
   return (value) => String(value).replace(/\d/g, (digit) => digitCharacters.charAt(Number(digit)));
 }
 
-/** 一千零一: each digit has its unit, and a gap of any length one zero. */
+/** Writes each digit with its unit. Several zeros in a row become one 零, as in 一千零一. */
 function createUnitWriter(digitCharacters: string, units: string): NumberWriter {
   return (value) => {
     if (value > 9999) return undefined;
@@ -56,13 +56,13 @@ function createUnitWriter(digitCharacters: string, units: string): NumberWriter 
   };
 }
 
-/** z, aa, bb: no list goes on for long after that. */
+/** Writes 26 as z, 27 as aa and 28 as bb. Returns undefined after zz: hardly any list is longer. */
 function writeLetters(value: number): string | undefined {
   if (value > 52) return undefined;
   return String.fromCharCode(97 + ((value - 1) % 26)).repeat(value > 26 ? 2 : 1);
 }
 
-/** Without the signs for fifty and more, which no list needs. */
+/** Returns undefined from 40 on, where more letters would be needed: hardly any list is that long. */
 function writeRoman(value: number): string | undefined {
   if (value >= 40) return undefined;
   const ones = ['', 'I', 'II', 'III', 'IV', 'V', 'VI', 'VII', 'VIII', 'IX'];

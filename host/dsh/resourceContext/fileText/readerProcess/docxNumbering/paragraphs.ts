@@ -1,26 +1,30 @@
-// The paragraphs of a Word file that may have an automatic number, found in its XML.
+// Finds the paragraphs of a Word file that may have an automatic number.
 import { findContentEnd, isSwitchedOn } from '../docxElements.ts';
 import { xmlAttrValue, xmlElements } from '../officeXml.ts';
 
 interface DocxParagraph {
   readonly properties: string;
-  /** Where its number belongs. */
+  /** The position in the XML at which the number is inserted. */
   readonly textStart: number;
-  /** Word may leave it out of the count, because it isn't seen. */
+  /** True if the paragraph may be invisible. It isn't certain whether Word counts it. */
   readonly isPossiblyHidden: boolean;
 }
 
 /**
- * Nothing in the last two counts: text boxes have their own lists, and a choice is followed by the same content in a plainer
- * form.
+ * The content of the last two elements is skipped. Text boxes have their own lists. After `mc:Choice`, the same content
+ * follows in a simpler version.
  */
 const RELEVANT_TAGS = /<(w:p|w:pPr|w:tcPr|w:trPr|w:txbxContent|mc:Choice)(?=[\s/>])[^<>]*>/g;
 
-/** In their order, as the document stands once its tracked changes are accepted. Only those with properties have numbers. */
+/**
+ * Returns the paragraphs in order, as if all tracked changes were accepted. Paragraphs without properties are left out,
+ * because they have no number.
+ */
 export function* paragraphsWithProperties(document: string): Generator<DocxParagraph> {
   const tagPattern = new RegExp(RELEVANT_TAGS);
   let coveredCellEnd = 0;
-  // Where the end of a paragraph was deleted, its text begins the next one.
+  // If the end of a paragraph was deleted, its text belongs to the next paragraph. These are the positions at which
+  // such joined paragraphs begin.
   let joinedStart: number | undefined;
   let nextJoinedStart: number | undefined;
 
@@ -36,7 +40,7 @@ export function* paragraphsWithProperties(document: string): Generator<DocxParag
     const end = findContentEnd(document, name, contentStart);
     tagPattern.lastIndex = end;
     if (!name.endsWith('Pr')) continue;
-    // What follows there is from before a tracked change.
+    // Leaves out the properties from before a tracked change.
     const [properties] = document.slice(contentStart, end).split(`<${name}Change`, 1);
     const isDeleted = /<w:del[\s/>]/.test(properties);
     if (name === 'w:trPr') {
@@ -58,13 +62,16 @@ export function* paragraphsWithProperties(document: string): Generator<DocxParag
   }
 }
 
-/** By the cell above, with which it was merged. */
+/** Returns true if the cell was merged with the cell above, which covers it. */
 function isCoveredCell(cellProperties: string): boolean {
   const [merged] = xmlElements(cellProperties, 'w:vMerge');
   return merged !== undefined && xmlAttrValue(merged.tag, 'w:val') !== 'restart';
 }
 
-/** Not one that only lets the next paragraph go on in the same line. */
+/**
+ * Returns whether the end of the paragraph is hidden. With `specVanish`, the next paragraph only continues in the same
+ * line, so that doesn't count.
+ */
 function hasHiddenEnd(properties: string): boolean {
   return isSwitchedOn(properties, 'w:vanish') && !isSwitchedOn(properties, 'w:specVanish');
 }
