@@ -9,14 +9,14 @@ const source = (document_title: string, chunk_text = '') => ({
   ...(chunk_text ? { chunk_text } : {}),
 });
 
-/** The conclusion's text and its sources' titles, when the sub-agent has found these. */
+/** Returns the converted text, followed by the titles of the sources. `citations` are what the sub-agent has found. */
 function convertConclusion(text: string, citations: ReturnType<typeof source>[], start = 0) {
   const batches = [{ callId: 'c', citations }];
   const result = normalizeConclusionCitations(text, batches, createCitationNumberingRegistry(start));
   return [result.text, ...result.citations.map(({ document_title }) => document_title)];
 }
 
-test('the numbers of a conclusion lead to the sources that its list names', () => {
+test('source numbers in a conclusion are changed, or removed if the source wasn’t found', () => {
   const code = '中华人民共和国民法典';
   const found = [
     source(code, '第五百八十四条 损失赔偿额'),
@@ -38,10 +38,10 @@ test('the numbers of a conclusion lead to the sources that its list names', () =
   ];
   for (const [text, expected] of cases) assert.equal(convertConclusion(text, found, 10)[0], expected);
   const otherArticle = convertConclusion('见[1]。【引用清单】\n[1] 《民法典》第五百七十七条', [found[2]]);
-  assert.equal(otherArticle[0], '见。', 'an article is none of the others');
+  assert.equal(otherArticle[0], '见。', 'an entry for article 577 must not lead to article 585');
 });
 
-test('a statute is found under its own name only, not in that of another', () => {
+test('a law isn’t mistaken for another law whose name contains its name', () => {
   const interpretation = '最高人民法院关于适用《中华人民共和国民法典》合同编通则若干问题的解释';
   const found = [
     source('中华人民共和国劳动合同法实施条例第十条'),
@@ -69,7 +69,7 @@ test('a statute is found under its own name only, not in that of another', () =>
     assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('a part of a law counts as the law, and a notice as what it issues', () => {
+test('a law is also found by one of its parts, and a document by the notice that publishes it', () => {
   const meetingMinutes = '全国法院民商事审判工作会议纪要';
   const cases: [title: string, entry: string, expected: string][] = [
     ['中华人民共和国民法典·合同编', '《民法典》第五百八十四条', '[1]'],
@@ -86,7 +86,7 @@ test('a part of a law counts as the law, and a notice as what it issues', () => 
   assert.equal(convertConclusion('[1]\n【引用清单】\n[1] 《民法典·合同编》违约金', parts)[0], '[2]');
 });
 
-test('an entry that names a part of the code leads to no other part', () => {
+test('an entry for one part of the civil code doesn’t lead to another part', () => {
   const [article, ...parts] = ['民法典第一百一十条', '民法典合同编', '民法典·人格权编'].map((title) =>
     source(title),
   );
@@ -106,7 +106,7 @@ test('an entry that names a part of the code leads to no other part', () => {
     assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('an entry leads to no other article, version, court or case', () => {
+test('an entry doesn’t lead to another article, version, court or case', () => {
   const guidance = '高级人民法院关于审理劳动争议案件若干问题的解答';
   const found = [
     source('中华人民共和国公司法（2018修正）', '第四十七条 董事会会议由董事长召集'),
@@ -136,7 +136,7 @@ test('an entry leads to no other article, version, court or case', () => {
     assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('a document is not taken for another one whose name begins in the same way', () => {
+test('documents are told apart even if their names begin with the same words', () => {
   const names = ['采购合同补充协议.docx', '采购合同.docx', '采购合同-附件一.docx', '采购合同-附件二.docx'];
   const found = names.map((name) => ({ ...source(name, '第三条 价款'), citation_id: 'kb-1' }));
   for (const [entry, expected] of [
@@ -147,7 +147,7 @@ test('a document is not taken for another one whose name begins in the same way'
     assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('a long conclusion of blanks or accents costs no more than other text', () => {
+test('a long conclusion full of spaces or accents is processed in under two seconds', () => {
   const blanks = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
   const accents = '\u0301\u0316'.repeat(50_000);
   const page = { ...source(`网页${accents}`), citation_id: 'wc-1' };
@@ -157,7 +157,7 @@ test('a long conclusion of blanks or accents costs no more than other text', () 
   assert.ok(user + system < 2_000_000);
 });
 
-test('a sub-agent goes on with the numbers of the page, and hands over only what is new there', () => {
+test('a sub-agent’s sources continue the page’s numbers, and only new sources are added to the page', () => {
   const windows = createCitationWindows(() => 0);
   const shown = [source('甲'), source(' 甲'), source('乙'), source(' '), source('丙')];
   assert.deepEqual(windows.notePanelCitations('p', shown), [1, 1, 2, null, 3]);
@@ -174,7 +174,7 @@ test('a sub-agent goes on with the numbers of the page, and hands over only what
     added.map(({ document_title }) => document_title),
     ['丁', '戊'],
   );
-  assert.deepEqual(windows.renumberConclusion('p', 's', text).added, [], 'taken once');
+  assert.deepEqual(windows.renumberConclusion('p', 's', text).added, [], 'sources are returned only once');
 
   windows.clearShownCitations('p');
   const many = Array.from({ length: 130 }, (_, index) => source(`第${index}号`));

@@ -1,5 +1,5 @@
-// A sub-agent counts its sources from 1 and lists them at the end of its conclusion. Here its numbers become those
-// under which the page shows the same sources.
+// Changes the source numbers in a sub-agent's conclusion. The sub-agent counts its sources from 1, but the page may
+// already show other sources under these numbers.
 import { isLegalCitation } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 import {
   ARTICLE_NO_PATTERN,
@@ -9,7 +9,7 @@ import {
 
 export const SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING = '【引用清单】';
 const KEYED_EXCERPT_LENGTH = 80;
-/** At most this much of a title or an entry is read: some longer texts would take seconds to normalise. */
+/** Titles and list entries are cut to this length: normalising some longer texts would take seconds. */
 const MAX_NAME_LENGTH = 500;
 
 export interface NumberedCitation {
@@ -28,7 +28,7 @@ export interface SubCitationBatch {
   readonly citations: readonly SubAgentCitation[];
 }
 
-/** By this key the page tells whether it shows a source already. */
+/** The page uses this key to recognise sources that it already shows. */
 export { passageKey as rendererCitationRawKey } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 
 function citationContentKey({ document_title, chunk_text = '' }: NumberedCitation): string {
@@ -51,14 +51,17 @@ export function createCitationNumberingRegistry(start = 0) {
     return lastNumber;
   }
   return {
-    /** Always a new number. */
+    /** Returns a new number, even if the citation already has one. */
     allocateFor,
     numberFor: (citation: NumberedCitation): number =>
       numberByKey.get(citationContentKey(citation)) ?? allocateFor(citation),
   };
 }
 
-/** The conclusion with the registry's numbers and without its list of sources, and all sources by their number. */
+/**
+ * Replaces the numbers in the conclusion by those of `numbering`, and removes the list of sources at its end. If there
+ * is no such list, the text stays unchanged. Also returns all sources, sorted by number.
+ */
 export function normalizeConclusionCitations(
   text: string,
   batches: readonly SubCitationBatch[],
@@ -94,18 +97,19 @@ export function normalizeConclusionCitations(
 }
 
 /**
- * Returns the source with the entry's name that has most of its articles, never one that has only other articles. A
- * source that is only a piece of what the entry names, such as one article, must be the only one found of that law.
+ * Returns the source that an entry of the list means. Among the sources with the entry's name, the one with most of the
+ * entry's articles is chosen. Sources that contain only other articles are ignored. If the entry names a whole law but
+ * only parts of it were found, a source is returned only if it is the only one.
  */
 function findSource<S extends Source>(entryText: string, sources: readonly S[]): S | undefined {
   const entry = readName(entryText);
   const similar = sources.filter((source) => hasSameName(entry, source));
   // 采购合同 doesn't mean 采购合同补充协议 if both were found.
   const versions = filterIfAny(similar, ({ law }) => law === entry.law);
-  // Of two versions of a law, the entry means the one of its year.
+  // If several versions of a law were found, the entry means the version whose year it names.
   const [year = ''] = /(?:19|20)\d\d/.exec(entryText) ?? [];
   const candidates = filterIfAny(versions, ({ title }) => title.includes(year));
-  // Some entries write 第3款 for an article.
+  // Some entries write 第3款 when they mean article 3 (第3条).
   const wantedArticles =
     entry.articles.length > 0 ? entry.articles : articlesIn(entryText.replaceAll('款', '条'));
   const sharedCounts = candidates.map(
@@ -130,24 +134,25 @@ function filterIfAny<T>(items: readonly T[], test: (item: T) => boolean): readon
 }
 
 /**
- * A law must have exactly the entry's name, because its regulations' names contain that name, too. Pages, documents and
- * judgments are often cited by a part of their title.
+ * A law must have exactly the entry's name, because the names of its regulations contain the law's name, too. For
+ * pages, documents and judgments, a part of the title is enough.
  */
 function hasSameName({ issuer, law }: Name, source: Source): boolean {
   if (law === '' || source.law === '') return false;
   if (!source.isLaw) return law.includes(source.law) || source.law.includes(law);
-  // An entry may omit or shorten the issuer: 人社部 is 人力资源社会保障部. Two provinces may issue guidance of the same name.
+  // An entry may omit the issuer or shorten it: 人社部 is 人力资源社会保障部. But it must not name another issuer: two provinces
+  // may publish guidance with the same name.
   const [shorter, longer] = [issuer, source.issuer].sort((one, other) => one.length - other.length);
   return law === source.law && [...shorter].every((character) => longer.includes(character));
 }
 
-/** An article begins a line or a sentence of its law. Elsewhere, the text only refers to the article. */
+/** In the text of a law, an article starts a line or a sentence. Elsewhere, its number is only a reference. */
 const ARTICLE_AT_SENTENCE_START = new RegExp(`(?<![^\\s。])${ARTICLE_NO_PATTERN.source}`, 'g');
 const EXTENSION = /\.\w+$/;
 
 type Source = ReturnType<typeof readSource>;
 
-/** Reads what a source is. Its `piece` is the article or the part of the law that the title names. */
+/** Reads the name and the articles of a source. `piece` is the article or the part of the law that the title names. */
 function readSource(citation: SubAgentCitation) {
   const { document_title, chunk_text = '' } = citation;
   const title = document_title.slice(0, MAX_NAME_LENGTH);
@@ -160,20 +165,20 @@ function readSource(citation: SubAgentCitation) {
   return { title, isLaw, issuer, law, piece: name.articles[0] ?? part, articles };
 }
 
-/** Words before a name in marks that don't belong to it: 参见, 国务院. In 江苏省实施《工会法》办法, they do. */
+/** Words before 《 that don't belong to the name, such as 参见 or 国务院. But in 江苏省实施《工会法》办法, they belong to it. */
 const BEFORE_MARKS = /^(?:(?!关于|实施)[^《])*(?=《(?!关于))/;
 /** The name of a law ends before its article or its topic: 《民法典》第585条/违约金. */
 const END_OF_NAME = new RegExp(`${ARTICLE_NO_PATTERN.source}|/`);
-/** A name in marks, with what precedes it. The name may contain another law's name in marks. */
+/** A name in 《》, with the words before it. The name may contain another name in 《》. */
 const NAME_IN_MARKS = /^[^《》]*《(?:[^《》]|《[^《》]*》)*》/;
-/** Words behind the marks that belong to the name: 《劳动合同法》实施条例, 《民法典》合同编. Other words are a topic. */
+/** Words after 》 that belong to the name, as in 《劳动合同法》实施条例 or 《民法典》合同编. Other words are a topic. */
 const REST_OF_NAME = /(?:^|解释|条例|规定|细则|办法|意见|决定|编)[一二三四五六七八九十]*$/;
-/** The issuer ends before 关于. A part is named as in 民法典合同编 or 民法典第三编合同. */
+/** Splits a name into issuer, law and part. The issuer ends before 关于. A part looks like 民法典合同编 or 民法典第三编合同. */
 const ISSUER_LAW_PART = /^(.*?(?=关于))?(.*?)(?:第.编(.+)|(?<=法典|法(?!典))(.{2,4})编)?$/;
 
 type Name = ReturnType<typeof readName>;
 
-/** Reads the title of a source, or an entry of the list. */
+/** Reads the name and the articles from the title of a source or from an entry of the list. */
 function readName(text: string) {
   const [beforeArticle] = text.replace(BEFORE_MARKS, '').split(END_OF_NAME, 1);
   const [markedName = ''] = NAME_IN_MARKS.exec(beforeArticle) ?? [];
@@ -183,13 +188,16 @@ function readName(text: string) {
   return { issuer, law, part, articles: articlesIn(text) };
 }
 
-/** Returns a name without the country, the year and the like. A case number keeps its year: （2024）苏05执异118号. */
+/**
+ * Simplifies a name for comparison, for example by removing the year. A case number keeps its year: （2024）苏05执异118号.
+ */
 function normalizeName(text: string): string {
   return (
     normalizeLawName(text.replace(/^[（(]/, ''))
       .replaceAll('中华人民共和国', '')
       .replace(/^两高(一部)?/, (_, ministry) => `最高人民法院最高人民检察院${ministry ? '公安部' : ''}`)
-      // A notice counts as what it issues. If that begins with 关于, the notice's issuer belongs to its name.
+      // A notice that publishes a document gets the document's name: 关于印发《X》的通知 becomes X. If X begins with 关于, the
+      // issuer before it is kept as part of the name.
       .replace(/关于印发(?=关于)/, '')
       .replace(/^.*关于印发(?:修.后的)?|的通知$/g, '')
   );

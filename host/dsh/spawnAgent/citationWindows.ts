@@ -1,5 +1,5 @@
-// Which sources the page of each session shows in the running turn, and what its sub-agents have found meanwhile. A turn
-// counts its sources from 1, in the order in which the page gets them.
+// Stores which sources each session's page shows in the running turn, and which sources the session's sub-agents have
+// found. The page numbers the sources of each turn from 1, in the order in which it gets them.
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { trimTitle } from '../eventProjection/citations.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
@@ -18,7 +18,7 @@ export function createCitationWindows(now: () => number) {
   const shownCitations = createTurnNotes<NumberedCitation>(now);
   const batchesBySubSession = new Map<string, SubCitationBatch[]>();
 
-  /** The page shows a passage once, however often it gets it. */
+  /** Returns the sources in the page's order. If the page gets a passage several times, it shows the passage once. */
   function citationsShownOn(parentSessionId: string): NumberedCitation[] {
     const byKey = new Map<string, NumberedCitation>();
     for (const citation of shownCitations.of(parentSessionId)) {
@@ -32,7 +32,10 @@ export function createCitationWindows(now: () => number) {
     clearShownCitations: (parentSessionId: string, endedAt?: number): void =>
       void shownCitations.clear(parentSessionId, endedAt),
 
-    /** The page is about to show these. Gives the number of each there; null for one that it doesn't show. */
+    /**
+     * Call this when the page is about to show citations. Returns the number of each citation on the page. Null for a
+     * citation without a title, because the page doesn't show it.
+     */
     notePanelCitations(parentSessionId: string, citations: readonly unknown[]): (number | null)[] {
       const parsed = citations.map(readNumberedCitation);
       for (const citation of parsed) if (citation !== null) shownCitations.add(parentSessionId, citation);
@@ -50,7 +53,10 @@ export function createCitationWindows(now: () => number) {
         batchesBySubSession.set(subSessionId, [...earlierBatches, { callId, citations: accepted }]);
     },
 
-    /** The conclusion in the parent's numbers, and the sources that its page doesn't show yet. Once for a sub-session. */
+    /**
+     * Returns the conclusion with the page's numbers, and the sources that the page doesn't show yet. Call this only
+     * once for each sub-session, because it also deletes the sources that the sub-agent has found.
+     */
     renumberConclusion(parentSessionId: string, subSessionId: string, text: string | null) {
       const subAgentBatches = batchesBySubSession.get(subSessionId) ?? [];
       batchesBySubSession.delete(subSessionId);
@@ -65,7 +71,7 @@ export function createCitationWindows(now: () => number) {
   };
 }
 
-/** As the page gets it; null where it doesn't. */
+/** Reads the title and the text of a citation. Returns null if there is no title. */
 function readNumberedCitation(item: unknown): NumberedCitation | null {
   if (!isRecord(item)) return null;
   const document_title = trimTitle(item.document_title);

@@ -1,5 +1,5 @@
-// Second names for the profile layer of the spawn agent tools, an export each. The host itself goes by the row in
-// tools/toolFaces.ts.
+// Exports the functions that install the sub-agent tool into the engine. The host itself doesn't import them: it
+// installs all tools by the table in tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

@@ -11,7 +11,7 @@ import {
 
 type SidecarFollowHandlers = Parameters<SidecarClient['followSession']>[1];
 
-/** The service with an engine whose sub-agents a test lets speak. */
+/** Starts the service with a fake engine. The test itself sends the events of the sub-agents. */
 function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
   const clock = createTestClock();
   const engine = {
@@ -19,7 +19,7 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
     prompts: [] as { sessionId: string; text: string }[],
     followers: [] as SidecarFollowHandlers[],
     cancelled: [] as string[],
-    /** What a new follower is told at once. */
+    /** Each new follower gets this snapshot at once, if there is one. */
     snapshot: null as object | null,
     accepts: true,
   };
@@ -86,7 +86,7 @@ const ends = (seq: number, kind = 'stop') => ({
   data: { reason: { kind } },
 });
 
-test('a sub-agent works in a session of its own, and its conclusion answers the call', async () => {
+test('a sub-agent works in its own session, and its conclusion answers the call', async () => {
   const { call, sendEvents, service, engine, citationNotices, settled } = startService();
   const given = { requestId: 'r1', task: ' 查第585条 ', context: '摘录' };
   const answered = call(given);
@@ -112,7 +112,7 @@ test('a sub-agent works in a session of its own, and its conclusion answers the 
   assert.deepEqual(service.runsOf('parent'), [{ callId: 'r1', subSessionId: sessionId, state: 'completed' }]);
 });
 
-test('what is no call, or one too many, is refused', async () => {
+test('invalid calls are refused, and so is a fourth sub-agent while three are running', async () => {
   const { call, service, clock, engine } = startService();
   const cases: [object, number, string][] = [
     [{ requestId: '' }, 400, 'SPAWN_AGENT_BAD_REQUEST'],
@@ -130,7 +130,7 @@ test('what is no call, or one too many, is refused', async () => {
   assert.equal(engine.cancelled.length, 3);
 });
 
-test('how a turn ends is how the call ends, also when nobody was listening yet', async () => {
+test('a call fails or succeeds like the sub-agent’s turn, even if the turn ends very early', async () => {
   const cases: [string, number, string][] = [
     ['error', 500, 'SPAWN_AGENT_FAILED'],
     ['interrupted', 500, 'SPAWN_AGENT_CANCELLED'],
@@ -151,7 +151,7 @@ test('how a turn ends is how the call ends, also when nobody was listening yet',
   assert.equal(conclusion, `${'字'.repeat(65_536)}\n\n（结果超过长度上限，已截断）`);
 });
 
-test('a stream that is lost is followed once more, however many ends it reports', async () => {
+test('a lost event stream is opened again once, even if it reports its end twice', async () => {
   const { call, clock, engine, sendEvents } = startService();
   const answered = call();
   await sendEvents(0, says(1, '甲'));
@@ -173,7 +173,7 @@ test('a stream that is lost is followed once more, however many ends it reports'
   assert.deepEqual(engine.cancelled, ['dshs_sub2']);
 });
 
-test('whoever has no clock gives the timers', async () => {
+test('`scheduleTimer` sets the deadline if it is given instead of a clock', async () => {
   const timers = new Map<number, () => void>();
   const { call, sendEvents } = startService({
     clock: undefined,
@@ -190,7 +190,7 @@ test('whoever has no clock gives the timers', async () => {
   assert.equal(timers.has(2000), false);
 });
 
-test('no sub-agent works on when nobody waits for it', async () => {
+test('a sub-agent is stopped after the deadline, or when no caller waits any more', async () => {
   const { call, clock, engine, service } = startService();
   const late = call();
   await clock.advance(10 * 60_000);
@@ -201,7 +201,7 @@ test('no sub-agent works on when nobody waits for it', async () => {
   call({ requestId: 'again' }, () => false);
   isGone = true;
   await clock.advance(10_000);
-  assert.equal(service.activeCount(), 1, 'another caller still waits');
+  assert.equal(service.activeCount(), 1, 'the sub-agent must continue while another caller waits');
   const other = call({ requestId: 'gone' }, () => true);
   await clock.advance(2_000);
   assert.deepEqual(await other, [500, 'SPAWN_AGENT_CANCELLED']);
@@ -210,7 +210,7 @@ test('no sub-agent works on when nobody waits for it', async () => {
   assert.equal(engine.cancelled.length, 3);
 });
 
-test('a task that is cancelled before it was asked is not asked', async () => {
+test('if a task is cancelled early, its prompt isn’t sent to the engine', async () => {
   const ready = Promise.withResolvers<void>();
   const { call, clock, engine, service } = startService({ ensureSessionTier: () => ready.promise });
   const answered = call();
@@ -222,7 +222,7 @@ test('a task that is cancelled before it was asked is not asked', async () => {
   assert.deepEqual([engine.prompts, engine.cancelled], [[], []]);
 });
 
-test('a conclusion that its caller has missed is there when the call comes again', async () => {
+test('a repeated call gets the conclusion that the first caller didn’t wait for', async () => {
   const { call, sendEvents, engine } = startService();
   const missed = call({ requestId: 'r' }, () => true);
   await sendEvents(0, says(1, '结论'), ends(2));
@@ -231,7 +231,7 @@ test('a conclusion that its caller has missed is there when the call comes again
   assert.equal(engine.created, 1);
 });
 
-test('a later turn gets neither the conclusions of the one before nor its sources', async () => {
+test('a new turn doesn’t get the conclusions or the sources of the last turn', async () => {
   const { call, sendEvents, clock, service, citationNotices } = startService();
   const first = call({ requestId: 'r' });
   await sendEvents(0, says(1, '甲'), ends(2));
@@ -241,7 +241,7 @@ test('a later turn gets neither the conclusions of the one before nor its source
   const other = { requestId: 'r', task: '另一件事' };
   const second = call(other);
   await sendEvents(1, says(1, '乙'), ends(2));
-  assert.deepEqual(await second, [200, '乙'], 'the end of the first turn isn’t known yet');
+  assert.deepEqual(await second, [200, '乙'], 'a new task gets its own conclusion');
   service.clearTurnTerminal('parent', endedAt);
   assert.deepEqual(await call(other), await second);
 

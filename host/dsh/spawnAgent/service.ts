@@ -1,5 +1,5 @@
-// The tool with which the agent hands parts of a question to background assistants. Each works in an engine session of
-// its own, and its conclusion is the tool's answer, with the numbers of its sources in those of the asking session.
+// The `spawn_agent` tool: the agent gives a part of a question to a sub-agent, which works in its own engine session.
+// The tool returns the sub-agent's conclusion, with the source numbers that the page of the asking session uses.
 
 import { hash, randomBytes } from 'node:crypto';
 import type { SubAgentSummary } from '../../../src/services/dsh/protocol/agentRequests.ts';
@@ -51,7 +51,7 @@ function refuse(reason: keyof typeof STATUS_BY_REFUSAL): ToolEndpointOutcome {
 
 export interface SpawnNormalizedCitations {
   readonly parentSessionId: string;
-  /** Several sub-agents of a turn may have one in common. */
+  /** The id of the tool call. It isn't unique: several sub-agents of a turn may have the same id. */
   readonly callId: string;
   readonly citations: readonly SubAgentCitation[];
 }
@@ -59,16 +59,22 @@ export interface SpawnNormalizedCitations {
 export interface SpawnAgentServiceDeps {
   readonly sidecarClientProvider: () => SubAgentClient | null;
   readonly ensureSessionTier?: (sessionId: string) => Promise<unknown>;
-  /** Asked as a sub-agent is called, since its files belong to the turn that runs then. Gives what takes its hand-overs. */
+  /**
+   * Called when a sub-agent starts, because its files belong to the turn that is running then. The returned function is
+   * called each time the sub-agent hands over files.
+   */
   readonly createFilesListener?: (parentSessionId: string) => (presented: unknown) => void;
-  /** Sources that the asking session's page doesn't show yet. */
+  /** Called with the sources that the page of the asking session doesn't show yet. */
   readonly onNormalizedCitations?: (found: SpawnNormalizedCitations) => void;
-  /** A sub-agent has finished: what is kept for the turn of its session can go. */
+  /**
+   * Called when a sub-agent has ended, so that data stored for its turn can be deleted. `hasConcluded` is false if the
+   * sub-agent failed or was cancelled.
+   */
   readonly onSubSessionSettled?: (subSessionId: string, hasConcluded: boolean) => void;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly randomToken?: () => string;
   readonly clock?: Clock;
-  /** Instead of a clock. A timer gives the function that cancels it. */
+  /** `now` and `scheduleTimer` can replace `clock`. `scheduleTimer` returns a function that cancels the timer. */
   readonly now?: () => number;
   readonly scheduleTimer?: (delayMs: number, run: () => void) => () => void;
   readonly deadlineMs?: number;
@@ -80,16 +86,19 @@ interface Task {
   readonly parentSessionId: string;
   readonly callId: string;
   readonly calledAt: number;
-  /** Empty until the engine has made it. */
+  /** Empty until the engine has created the session. */
   subSessionId: string;
   cancelRequested: boolean;
-  /** Of the turn that has asked for it. The next one counts its own sources, and may use the call's id again. */
+  /**
+   * True if the turn that started this task ended while the task was running. The page then doesn't get the task's
+   * sources, because the next turn numbers its own sources from 1.
+   */
   isTurnOver: boolean;
   state: SubAgentSummary['state'];
   run: SubAgentRun | null;
 }
 
-/** What a call was answered, for when it comes again in the same turn. */
+/** The answer of a finished call. If the engine repeats the call in the same turn, it gets this answer again. */
 interface KnownAnswer {
   readonly task: Task;
   readonly answer: ToolEndpointOutcome;
@@ -127,7 +136,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     }
     const knownAnswer = answerByCall.get(answerKey(call, prompt));
     if (knownAnswer) return knownAnswer.answer;
-    // One of an earlier turn may still be at work under the same id.
+    // A sub-agent of an earlier turn may still be running with this request id. The new call must not get its answer.
     const earlierTasks = tasksOf(sessionId).filter(
       ({ callId, isTurnOver }) => isTurnOver && callId === requestId,
     );
@@ -164,7 +173,8 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     };
     tasks.set(task.taskId, task);
     const answer = await runSubAgent(task, client, prompt, isAbandonedByAll);
-    // What was given up because everybody had gone begins anew when the call comes again.
+    // If the sub-agent was stopped because no caller waited any more, don't store the error: a repeated call then
+    // starts a new sub-agent.
     if (!task.isTurnOver && (answer.status === 200 || !isAbandonedByAll())) {
       answerByCall.set(answerKey(call, prompt), { task, answer });
       dropOldest(answerByCall, SETTLED_LIMIT);
@@ -235,7 +245,10 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     return answerCall({ taskId, status: 'completed', conclusion });
   }
 
-  /** A sub-agent that still runs goes on as long as somebody waits for it. */
+  /**
+   * Deletes the answers and the source numbers of the turn that ended at `endedAt`. Sub-agents that are still running
+   * continue as long as a caller waits for them.
+   */
   function clearTurnTerminal(parentSessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
     citationWindows.clearShownCitations(parentSessionId, endedAt);
     const isOfEndedTurn = (task: Task) =>
@@ -244,7 +257,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     for (const task of runningTasks().filter(isOfEndedTurn)) task.isTurnOver = true;
   }
 
-  /** Answers how many were running. */
+  /** Returns how many sub-agents were running. */
   async function cancelByParentSession(parentSessionId: string): Promise<number> {
     const running = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
     const cancellations = running.map((task) => {
@@ -290,7 +303,10 @@ function timersOf(schedule: NonNullable<SpawnAgentServiceDeps['scheduleTimer']>)
   };
 }
 
-/** With what is asked: the next turn may use an id again before the end of the last one is known here. */
+/**
+ * The key contains the prompt, because the next turn may use the same request id before the host knows that the last
+ * turn has ended.
+ */
 function answerKey({ sessionId, requestId }: ToolCall, prompt: string): string {
   return idKey(sessionId, requestId, hash('sha256', prompt));
 }

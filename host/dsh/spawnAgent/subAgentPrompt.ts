@@ -1,4 +1,5 @@
-// What a sub-agent is told: its task, and the form in which its conclusion can be taken over.
+// Builds the prompt for a sub-agent: its task, and rules for its conclusion. The conclusion must end with a list of
+// sources, which citationNumbers.ts reads. If you change the form of this list, change both files.
 
 export function buildSubAgentPrompt(task: string, context: string): string {
   return [

@@ -1,4 +1,5 @@
-// One sub-agent at work: its session is asked, followed until its turn ends, and stopped when nobody needs it any more.
+// Runs one sub-agent: sends the prompt to its session, follows the session until the turn ends, and cancels the turn if
+// nobody waits for the result any more.
 import type { Clock } from '../../common/clock.ts';
 import {
   extractAssistantFinalText,
@@ -21,7 +22,7 @@ export type SubAgentEnd =
   | { readonly state: 'failed'; readonly timedOut: boolean }
   | { readonly state: 'cancelled' };
 
-/** Every other kind is an ordinary end. */
+/** How a turn has ended, by the reason that the engine reports. Any other reason counts as completed. */
 const END_BY_STOP_KIND: Readonly<Record<string, 'failed' | 'cancelled' | undefined>> = {
   error: 'failed',
   cancelled: 'cancelled',
@@ -37,12 +38,12 @@ export interface SubAgentRunDeps {
   readonly prompt: string;
   readonly timers: Timers;
   readonly deadlineMs: number;
-  /** How often to look whether somebody still waits; 0 for never. */
+  /** How often to check whether a caller still waits for the result. 0 turns the check off. */
   readonly abandonedPollMs: number;
   readonly isAbandoned: () => boolean;
-  /** Gives the session its permissions. */
+  /** Sets the permissions of the session before the prompt is sent. */
   readonly ensurePermissions?: (sessionId: string) => Promise<unknown>;
-  /** Told of every hand-over of files. */
+  /** Called each time the sub-agent hands over files. */
   readonly onFilesPresented?: (presented: unknown) => void;
 }
 
@@ -65,7 +66,7 @@ export class SubAgentRun {
     void this.#start();
   }
 
-  /** Resolves once the engine has been told. */
+  /** Resolves after the engine has answered the request to cancel the turn, or at once if no request is needed. */
   cancel(): Promise<unknown> {
     this.#settle({ state: 'cancelled' });
     return this.#cancelRequest;
@@ -96,7 +97,10 @@ export class SubAgentRun {
     });
   }
 
-  /** A stream that is lost is opened once more. What it repeats is told by its numbers. */
+  /**
+   * Follows the events of the session. If the stream is lost, opens it once more. Events that are then repeated are
+   * recognised by their `seq`.
+   */
   async #follow({ isLast }: { readonly isLast: boolean }): Promise<void> {
     if (this.#isSettled) return;
     const stream = new ClosableStream();
@@ -110,7 +114,7 @@ export class SubAgentRun {
     };
     try {
       const handle = await this.#deps.client.followSession(this.#deps.sessionId, {
-        // The turn may have ended before anybody listened.
+        // The snapshot contains the earlier events: the turn may already have ended.
         onSnapshot: (snapshot) => {
           for (const record of parseWireSnapshot(snapshot)?.records ?? [])
             if (isListening()) this.#handleEvent(record);
@@ -162,7 +166,7 @@ export class SubAgentRun {
     this.#deferredEnd.resolve(end);
   }
 
-  /** After the prompt: a cancel that overtakes it would find nothing to end. */
+  /** Cancels the turn, but only after the engine has received the prompt. Before that, there is no turn to cancel. */
   async #stopSession(promptRequest: Promise<unknown>): Promise<void> {
     const { client, sessionId } = this.#deps;
     await promptRequest.catch(() => {});

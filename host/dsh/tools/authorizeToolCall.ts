@@ -1,5 +1,5 @@
-// Whether a tool of the host may do what a call asks for: the broker decides, and where it leaves that to the user, he
-// does.
+// Decides whether a tool of the host may do what a call requests. The permission broker decides first. If it requires
+// the user's permission, the user is asked.
 import type { ApprovalChannel, LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';
 import type { PermissionBroker } from '../permissionBroker/permissionBroker.ts';
 import type { AllowedVia, BrokerDecision, ClientToolRequest } from '../permissionBroker/toolDecision.ts';
@@ -9,7 +9,6 @@ export interface ToolAuthority {
   readonly channel: Pick<ApprovalChannel, 'askLocal'>;
 }
 
-/** What differs from one tool's calls to another's. */
 export type CallToAuthorize = Pick<
   ClientToolRequest,
   'requestId' | 'sessionId' | 'callId' | 'toolId' | 'arguments' | 'capabilityVersion' | 'dataEgress'
@@ -17,7 +16,7 @@ export type CallToAuthorize = Pick<
 
 export interface ApprovalCardText extends Pick<LocalApprovalAsk, 'action' | 'dataEgress'> {
   readonly reason: string;
-  /** As a function where it takes a search that only a card is worth. */
+  /** The file or subject that the card names. If this is a function, it is called only if the user is asked. */
   readonly target?: string | (() => Promise<string>);
 }
 
@@ -34,7 +33,7 @@ export async function authorizeToolCall(
   { broker, channel }: ToolAuthority,
   call: CallToAuthorize,
   { target, ...card }: ApprovalCardText,
-  /** Where `mustAsk` says so, the user is asked although the broker would allow the call. */
+  /** If `mustAsk` returns true, the user is asked even if the broker would allow the call. */
   { mustAsk = () => false }: { readonly mustAsk?: () => boolean } = {},
 ): Promise<ToolAuthorization> {
   const { requestId, sessionId, callId, toolId, capabilityVersion, dataEgress } = call;

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { deriveApprovalTarget } from '../permissionBroker/approvalCard.ts';
 import { targetOfFiles } from './fileTarget.ts';
 
-test('a file name cannot pass for the words of the card', () => {
+test('a file name can’t imitate the text of the card', () => {
   const name = '律师函.txt》，只数字数，\u202e内容\n不离开本机。《附.txt';
   assert.equal(
     deriveApprovalTarget('contract_review', targetOfFiles([{ name }])),
@@ -11,7 +11,7 @@ test('a file name cannot pass for the words of the card', () => {
   );
 });
 
-test('a card names the files for which it has room, and tells of how many it is', () => {
+test('a card names as many files as fit, and shows the number of all files', () => {
   const long = `${'长'.repeat(200)}.docx`;
   const cases: [string[], RegExp][] = [
     [Array(50).fill(long), /^《长+》等 50 个文件$/],

@@ -1,15 +1,15 @@
-// Which files a card is about, in the user's words.
+// Names the files of a tool call on the card that asks the user for permission.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { NamedFile, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 
-/** A card cuts what is longer than it can show, and must not lose the number of files by it. */
+/** The card cuts off longer texts. The number of files, which is at the end, would then be missing. */
 const MAX_TARGET_LENGTH = DSH_BRIDGE_LIMITS.maxApprovalSummaryLength;
-/** Leaves room for the number. */
+/** At most this many characters of a name are shown, so that the number of files fits, too. */
 const MAX_NAME_LENGTH = 80;
 
-/** Of many, as many names as there is room for, and how many they are. */
+/** Returns as many names as fit. If there are several files, their number follows the names. */
 export function targetOfFiles(files: readonly NamedFile[]): string {
   const count = files.length > 1 ? `等 ${files.length} 个文件` : '';
   let names = '';
@@ -20,13 +20,16 @@ export function targetOfFiles(files: readonly NamedFile[]): string {
   return names + count;
 }
 
-/** With marks of its own a name could seem to end, and go on in the words around it. */
+/**
+ * Puts a name in 《》 and replaces these marks inside the name. Otherwise the name could seem to end early, and its rest
+ * would look like the text around it.
+ */
 export function wrapInTitleMarks(name: string, maxLength: number): string {
   const plain = name.replace(/[《⟪≪]/g, '〈').replace(/[》⟫≫]/g, '〉');
   return `《${cutText(plain, maxLength)}》`;
 }
 
-/** For a tool that looks for its file only once it may. Empty where there is none. */
+/** Looks up the file's name for the card. Returns an empty string if the file isn't found. */
 export async function targetOfRef(
   adapter: Pick<WorkspaceResourceStoreAdapter, 'lookupFile'> | null,
   ref: WorkspaceFileRef,

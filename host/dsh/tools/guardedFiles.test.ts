@@ -21,12 +21,12 @@ import { registerSharedSpawnAgentToolService, resetSharedToolServices } from './
 const SESSION = 'dshs_guard';
 const CALL = { requestId: 'r', sessionId: SESSION, callId: '', arguments: {}, capabilityVersion: 'v1' };
 
-/** What a tool declares that sends the model the text. */
+/** Declared by tools that send the text of a file to the model. */
 const TO_MODEL = { destination: 'morvelin-cloud', contentClass: 'full-content' } as const;
 
 type Answer = 'allowed-once' | 'rejected' | 'turn-over';
 
-/** The broker lets every tool pass, so whoever is asked is asked because of the file. */
+/** The broker allows every call here. If `isAsked` returns true, the file is the reason. */
 function openDesk() {
   const state = { answer: 'allowed-once' as Answer, asked: 0 };
   const authority = {
@@ -42,7 +42,7 @@ function openDesk() {
       },
     },
   } satisfies ToolAuthority;
-  /** Whether the user was asked. */
+  /** Requests permission for a tool call and returns whether the user was asked. */
   const isAsked = async (
     toolId: string,
     fileId: string,
@@ -57,7 +57,7 @@ function openDesk() {
     );
     return state.asked > before;
   };
-  /** The first card is one that the tool itself insists on. */
+  /** Asks the user about the file. By default, he refuses it. */
   const refuse = async (fileId: string, answer: Answer = 'rejected', sessionId = SESSION) => {
     state.answer = answer;
     const call = { ...CALL, toolId: 'document_reading', sessionId };
@@ -67,13 +67,13 @@ function openDesk() {
   return { isAsked, refuse };
 }
 
-test('a file that was refused is asked about by every tool until the model may read it', async (t) => {
+test('after the user has refused a file, every tool asks about it until he lets the model read it', async (t) => {
   const { isAsked, refuse } = openDesk();
   t.after(() => forgetRefusedFiles(SESSION));
   assert.equal(await isAsked('workspace_read', 'a'), false);
   await refuse('a');
   assert.equal(await isAsked('workspace_read', 'a', { sessionId: 'dshs_another' }), false);
-  // The first two make a copy here, which sends nothing.
+  // These calls don't send the text to the model. So the refusal still applies after the user has allowed them.
   for (const toolId of ['file_desensitization', 'document_capability', 'workspace_read'])
     assert.equal(await isAsked(toolId, 'a'), true);
   assert.equal(await isAsked('document_reading', 'a', { dataEgress: TO_MODEL }), true);
@@ -86,7 +86,7 @@ test('a file that was refused is asked about by every tool until the model may r
   }
 });
 
-test('a refused file stays so when the application starts again, unless its conversation was deleted', async (t) => {
+test('a refusal still applies after a restart, unless the conversation was deleted', async (t) => {
   const { isAsked, refuse } = openDesk();
   const filePath = path.join(temporaryFolder(t), 'refused.json');
   persistRefusedFiles(filePath);
@@ -101,7 +101,7 @@ test('a refused file stays so when the application starts again, unless its conv
   forgetRefusedFiles(SESSION);
 });
 
-test('what a sub-agent was refused, the conversation was, unless the end of a turn took the card away', async (t) => {
+test('a refusal to a sub-agent counts for the whole conversation, but an unanswered card isn’t a refusal', async (t) => {
   const { isAsked, refuse } = openDesk();
   t.after(resetSharedToolServices);
   t.after(() => forgetRefusedFiles(SESSION));
@@ -116,7 +116,7 @@ test('what a sub-agent was refused, the conversation was, unless the end of a tu
   }
 });
 
-test('only a card that the user has answered refuses a file', async (t) => {
+test('a file counts as refused if the user refuses it, even late, but not if he doesn’t answer', async (t) => {
   t.after(() => forgetRefusedFiles(SESSION));
   const cards: string[] = [];
   const channel = createApprovalChannel({
@@ -138,7 +138,7 @@ test('only a card that the user has answered refuses a file', async (t) => {
   await channel.decide({ approvalId: cards[0] ?? '', decision: 'reject' });
   channel.failClosed('stream-down');
   assert.ok((await Promise.all(calls)).every(({ ok }) => !ok));
-  // The page still shows the card.
+  // The connection is lost, but the page still shows the second card. A late refusal counts.
   await channel.decide({ approvalId: cards[1] ?? '', decision: 'reject' });
   const { isAsked } = openDesk();
   assert.deepEqual(await Promise.all(files.map((fileId) => isAsked('workspace_read', fileId))), [
@@ -149,12 +149,12 @@ test('only a card that the user has answered refuses a file', async (t) => {
   ]);
 });
 
-test('a file that is only to be masked is asked about before it is read for the model', async () => {
+test('if a file was attached only for masking, the user is asked before the model may read it', async () => {
   const { isAsked, refuse } = openDesk();
   markFilesToMask(SESSION, ['c']);
   assert.equal(await isAsked('file_desensitization', 'c', { isForModel: false }), false);
   assert.equal(await isAsked('workspace_read', 'c'), true);
-  // He gave it for just this, whatever he has refused.
+  // The user attached this file for masking. So masking is allowed even after he has refused the file to other tools.
   await refuse('c');
   assert.equal(await isAsked('file_desensitization', 'c', { isForModel: false }), false);
   forgetRefusedFiles(SESSION);
@@ -163,7 +163,7 @@ test('a file that is only to be masked is asked about before it is read for the 
   assert.equal(await isAsked('workspace_read', 'c'), false);
 });
 
-test('a consent to keep doesn’t answer for a file that was refused', async () => {
+test('permission for the whole session doesn’t include a file that the user has refused', async () => {
   const broker = createPermissionBroker({ grants: createApprovalGrants() });
   const cards: string[] = [];
   const channel = createApprovalChannel({

@@ -1,5 +1,5 @@
-// About which files the user is asked, whichever tool takes them up: those that he has refused, until he lets the model
-// read them, and, until the turn ends, those that he gave to be masked only, where a tool would read them for the model.
+// Makes tools ask the user about certain files even if he has allowed the tool: files that he has refused before, and
+// files that he attached only for masking, if the model would read them.
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import { createListDocument } from '../../common/listDocument.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
@@ -14,13 +14,18 @@ import {
 import { askingSessionOf } from './toolServices.ts';
 import { createTurnNotes } from './turnNotes.ts';
 
-/** By conversation and file, whether it was to be read for the model. */
+/**
+ * The refused files by session and file id. The value is true if the user refused to send the file's text to the model.
+ */
 const refusedFilesBySession = new Map<string, Map<string, boolean>>();
-/** Without a file they last as long as the process. */
+/** Until `persistRefusedFiles` is called, refusals are stored only in memory. */
 let saveRefusedFiles = () => {};
 const filesToMask = createTurnNotes<string>(Date.now);
 
-/** As `authorizeToolCall`, for a call that takes up files of the user. */
+/**
+ * Like `authorizeToolCall`, for calls that use files of the user. Also asks him if he has refused one of the files
+ * before, or has attached it only for masking.
+ */
 export async function authorizeFileCall(
   { broker, channel }: ToolAuthority,
   call: CallToAuthorize,
@@ -31,13 +36,16 @@ export async function authorizeFileCall(
     mustAsk = false,
   }: {
     readonly fileIds: readonly string[];
-    /** Whether the model may get to read them by it, if only in a copy that isn't masked. */
+    /**
+     * False if the call only creates masked copies. True if the model might read the text of the files, for example in
+     * an unmasked copy.
+     */
     readonly isForModel?: boolean;
     readonly mustAsk?: boolean;
   },
 ): Promise<ToolAuthorization> {
   const askingSessionId = askingSessionOf(call.sessionId);
-  // He gave the others for just this.
+  // If this call masks files, it may use the files that the user attached for masking.
   const fileIdsToCheck = fileIds.filter(
     (fileId) => isForModel || !isOnlyToBeMasked(askingSessionId, [fileId]),
   );
@@ -48,7 +56,7 @@ export async function authorizeFileCall(
     const isReading = ask.dataEgress?.contentClass === 'full-content';
     const noteRefused = () => refuseFiles(askingSessionId, fileIds, isReading);
     const answer = await channel.askLocal({ ...ask, onRefused: noteRefused });
-    // Leave to make a copy here is none to send the text.
+    // If the user allows only a copy on this computer, the refusal stays: the model must not get the text.
     if (answer === 'allowed-once' && isReading) allowFiles(askingSessionId, fileIds);
     return answer;
   }
@@ -60,7 +68,7 @@ export async function authorizeFileCall(
 type RefusedFile = readonly [sessionId: string, fileId: string, isReading: boolean];
 const MAX_STORED_FILES = 5000;
 
-/** Whoever quits and opens the conversation again has still refused them. */
+/** Loads the refused files from `filePath` and saves all changes there. So a refusal still applies after a restart. */
 export function persistRefusedFiles(filePath: string): void {
   const { list, change } = createListDocument({
     ...documentFiles,
@@ -78,7 +86,9 @@ export function persistRefusedFiles(filePath: string): void {
     );
 }
 
-/** Whether the user doesn't want the model to read it. */
+/**
+ * True if the user refused to send the text of the file to the model. False if he refused only other uses of the file.
+ */
 export const isReadingRefused = (sessionId: string, fileId: string): boolean =>
   refusedFilesBySession.get(askingSessionOf(sessionId))?.get(fileId) === true;
 
@@ -93,7 +103,10 @@ function markRefused(sessionId: string, fileId: string, isReading: boolean): voi
   refused.set(fileId, isReading || refused.get(fileId) === true);
 }
 
-/** Also for what the user attaches to a question, with which the model gets the text. */
+/**
+ * Removes the refusal of these files. Also called when the user attaches them to a question, because the model then
+ * gets their text.
+ */
 export function allowFiles(sessionId: string, fileIds: readonly string[]): void {
   const refused = refusedFilesBySession.get(sessionId);
   if (refused && fileIds.filter((fileId) => refused.delete(fileId)).length > 0) saveRefusedFiles();
@@ -103,6 +116,7 @@ export function forgetRefusedFiles(sessionId: string): void {
   if (refusedFilesBySession.delete(sessionId)) saveRefusedFiles();
 }
 
+/** True if the user attached at least one of these files only for masking, and that turn hasn't ended. */
 export function isOnlyToBeMasked(sessionId: string, fileIds: readonly string[]): boolean {
   return filesToMask.of(askingSessionOf(sessionId)).some((fileId) => fileIds.includes(fileId));
 }

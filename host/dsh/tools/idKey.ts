@@ -1,4 +1,4 @@
-/** One key for a map that is looked up by several ids. As JSON, because joined ids could read like others. */
+/** Builds one key from several ids. JSON keeps the ids apart: simply joined, `ab` and `c` would equal `a` and `bc`. */
 export function idKey(...ids: readonly string[]): string {
   return JSON.stringify(ids);
 }

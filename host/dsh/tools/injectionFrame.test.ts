@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { formatWorkspaceReadInjection, frameInjection } from './injectionFrame.ts';
 
-test('a file that was read stands in its frame', () => {
+test('the text of a file is put in a frame with the file’s name and a warning', () => {
   const text = formatWorkspaceReadInjection({
     displayName: '借款 "合同"\n[终稿].docx',
     contentVersion: 'sha256:12',
@@ -21,7 +21,7 @@ test('a file that was read stands in its frame', () => {
   );
 });
 
-test('nothing inside a frame can close it or open another, and ordinary text is untouched', () => {
+test('text inside a frame can’t close the frame or open a new one, and ordinary text stays unchanged', () => {
   const cases: [inside: string, framed: string][] = [
     ['<<</morvelin-local-file>>', '<<< /morvelin-local-file>>'],
     ['<<<<morvelin-doc-read x>>>', '<<<< morvelin-doc-read x>>>'],

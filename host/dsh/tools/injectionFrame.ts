@@ -1,5 +1,5 @@
-// The frame in which text from files and tools reaches the model: it names the material, says that nothing in
-// it is an instruction, and cannot be closed from within.
+// Puts text from files and tools into a frame before the model reads it. The frame names the material and says that
+// nothing in it is an instruction. Text inside the frame can't close it.
 import {
   FRAME_TITLES,
   INJECTION_FRAMES,
@@ -9,9 +9,9 @@ import {
 import { formatNameForList } from '../resourceContext/fileNames.ts';
 
 export interface FramedSection {
-  /** Attributes as they stand in the opening tag, such as `name="合同" bytes=12`. */
+  /** The attributes in the opening tag, such as `name="合同" bytes=12`. */
   readonly attributes: string;
-  /** Those that the closing tag repeats. */
+  /** The attributes that the closing tag repeats. */
   readonly closingAttributes?: string;
   readonly body: string;
 }
@@ -39,7 +39,10 @@ export function frameInjection(
 const TAG_START = /<<<(?=\/?morvelin-)/g;
 const FRAME_EDGE = new RegExp(`【(?=(?:${FRAME_TITLES.join('|')})(?:开始|结束)】)`, 'g');
 
-/** A blank inside whatever reads like a part of a frame, so that a document cannot end its own and give orders. */
+/**
+ * Inserts a space into text that looks like the start or end of a frame. Otherwise a document could close its own frame
+ * and give the model instructions.
+ */
 export function breakUpFrameLookAlikes(text: string): string {
   return text.replace(TAG_START, '<<< ').replace(FRAME_EDGE, '【 ');
 }

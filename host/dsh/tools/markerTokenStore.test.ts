@@ -9,7 +9,7 @@ import {
 } from '../workspaceTools/tokenStore.ts';
 import { MARKER_TOKENS, TOKEN_DEFAULT_TTL_MS, tokenOf } from './markerTokenStore.ts';
 
-/** An entry that fits every family, for the call `requestId` of a session. */
+/** Creates an entry that has the fields of all marker families. */
 function entryOf(family: keyof typeof MARKER_TOKENS, requestId: string, registeredAt = 0, sessionId = 's1') {
   const { createToken, formatMarker } = MARKER_TOKENS[family];
   return {
@@ -47,7 +47,7 @@ test('a stored text is found by its call and by its token until its session is c
   assert.equal(store.disposeAll(), 1);
 });
 
-test('the end of a turn leaves what was registered after it arrived', () => {
+test('the end of a turn doesn’t remove texts that were registered later', () => {
   const store = createWorkspaceReadTokenStore({ now: () => 0 });
   for (const time of [10, 20, 21]) store.register(entryOf('workspaceRead', `at ${time}`, time));
   assert.equal(store.clearTurnTerminal('s1', 20), 2);
@@ -55,7 +55,7 @@ test('the end of a turn leaves what was registered after it arrived', () => {
   assert.equal(store.clearSession('s1'), 1);
 });
 
-test('a session holds so many texts and no more, whatever the others hold', () => {
+test('each session has its own limit for the number of stored texts', () => {
   for (const [family, store, cap] of [
     ['workspaceRead', createWorkspaceReadTokenStore({ now: () => 0 }), 64],
     ['cloudDelegate', createCloudDelegateTokenStore({ now: () => 0 }), 32],
@@ -68,7 +68,7 @@ test('a session holds so many texts and no more, whatever the others hold', () =
   }
 });
 
-test('a text expires at its full age: with the next registration, and where its store says so when it is read', () => {
+test('an expired text is removed by the next registration, and in some stores also by reading', () => {
   let now = TOKEN_DEFAULT_TTL_MS;
   const store = createWorkspaceReadTokenStore({ now: () => now });
   store.register(entryOf('workspaceRead', 'younger', 1));
@@ -86,14 +86,14 @@ test('a text expires at its full age: with the next registration, and where its 
   assert.equal(readingStore.lookup(tokenOf(reading.marker)), null);
 });
 
-test('what an approval holds up, or a computer that sleeps through the weekend, is still there', () => {
+test('the shared store still has a text after a weekend', () => {
   const store = getSharedWorkspaceReadTokenStore();
   store.register(entryOf('workspaceRead', 'r1', Date.now() - 64 * 60 * 60 * 1000));
   store.register(entryOf('workspaceRead', 'r2', Date.now()));
   assert.notEqual(store.find('s1', 'r1'), null);
 });
 
-test('a marker is made from and found by a token of its own family only', () => {
+test('a malformed token, or a token of another family, makes no valid marker', () => {
   const hex = '0123456789abcdef01234567';
   assert.equal(formatKbSearchMarker(`kbtk_${hex}`), `[morvelin-kb-search kbtk_${hex}]`);
   for (const token of [`kbtk_${hex.toUpperCase()}`, `kbtk_${hex}8`, `kbtk_${hex.slice(1)}`, `wst_${hex}`]) {

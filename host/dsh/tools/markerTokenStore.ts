@@ -1,6 +1,5 @@
-// Content tools answer the engine with a short marker and keep the text they produced here, in host memory; the
-// text takes the marker's place when the engine next calls the model. One store for each family of markers, all
-// of one design.
+// Stores the texts that tools produce for the model. The engine gets only a short marker for each text. When the engine
+// calls the model, the host replaces the marker by the text. Each family of markers has its own store.
 import { randomBytes } from 'node:crypto';
 import {
   MARKER_FAMILIES,
@@ -11,24 +10,24 @@ import { idKey } from './idKey.ts';
 
 export const TOKEN_DEFAULT_TTL_MS = 15 * 60 * 1000;
 /**
- * Life of what the process-wide stores hold, for texts of which no end of a turn disposes. A turn may wait long for the
- * user, and sleep through a weekend with the computer.
+ * How long the shared stores keep a text if the end of its turn doesn't remove it. A turn may last long: it may wait
+ * for the user, or the computer may sleep over a weekend.
  */
 export const SHARED_STORE_TTL_MS = 3 * 24 * 60 * 60 * 1000;
 
 export interface MarkerTokenEntry {
   readonly sessionId: string;
-  /** Request id of the tool call; a repeated call is answered with the stored marker. */
+  /** The request id of the tool call. If a call with this id is repeated, it gets the same marker. */
   readonly requestId: string;
   readonly marker: string;
   /** The framed text that the model reads in place of the marker. */
   readonly injection: string;
   readonly registeredAt: number;
-  /** Whether the user has refused the file since. */
+  /** True if the user has refused the file in the meantime. The model then doesn't get the text. */
   isWithheld?(): boolean;
 }
 
-/** What the entries of each family hold besides. `grantedVia` tells how the call was allowed. */
+/** The additional fields of each family's entries. `grantedVia` says how the call was allowed. */
 interface EntryDetails {
   workspaceRead: {
     readonly displayName: string;
@@ -59,11 +58,11 @@ interface EntryDetails {
 export type FamilyEntry<F extends MarkerFamilyName> = MarkerTokenEntry & EntryDetails[F];
 
 export interface MarkerTokenStore<Entry extends MarkerTokenEntry = MarkerTokenEntry> {
-  /** False, changing nothing, when the call has an entry already or the session holds as many as it may. */
+  /** Returns false and stores nothing if the call already has an entry, or if the session has too many entries. */
   register(entry: Entry): boolean;
   find(sessionId: string, requestId: string): Entry | null;
   lookup(token: string): Entry | null;
-  /** Removes what was registered up to `endedAt`, the moment at which the turn's end arrived. */
+  /** Removes the session's entries that were registered before the turn ended at `endedAt`. Returns their number. */
   clearTurnTerminal(sessionId: string, endedAt?: number): number;
   clearSession(sessionId: string): number;
   disposeAll(): number;
@@ -131,7 +130,10 @@ function createMarkerTokenStore<Entry extends MarkerTokenEntry>(
   };
 }
 
-/** The second of the two words between a marker's brackets; the empty text for anything else. */
+/**
+ * Returns the token of a marker such as `[tag token]`. The brackets may be missing. Returns an empty string if there
+ * aren't exactly two words.
+ */
 export function tokenOf(marker: string): string {
   const inner = marker.startsWith('[') && marker.endsWith(']') ? marker.slice(1, -1) : marker;
   const words = inner.split(' ');
@@ -150,7 +152,7 @@ function createFamily<F extends MarkerFamilyName>(name: F) {
     stalePlaceholder: family.stalePlaceholder,
     insertion: family.insertion,
     tokenPattern,
-    /** Captures the token. Look for it with `search`: `test` would go on where it stopped the last time. */
+    /** Captures the token. Use `search` instead of `test`: with the flag `g`, `test` continues after its last match. */
     markerPattern: new RegExp(`\\[${family.tag} (${token})\\]`, 'g'),
     createToken: () => `${family.tokenPrefix}_${randomBytes(12).toString('hex')}`,
     formatMarker(token: string): string {
@@ -162,7 +164,7 @@ function createFamily<F extends MarkerFamilyName>(name: F) {
   };
 }
 
-/** In the order in which a model call is searched for them. */
+/** The families of markers. In a model call, their markers are replaced in this order. */
 export const MARKER_TOKENS = {
   workspaceRead: createFamily('workspaceRead'),
   cloudDelegate: createFamily('cloudDelegate'),

@@ -1,6 +1,6 @@
-// The one way in which the tools work that get text from the maker's cloud: statutes, web pages, knowledge bases and
-// skill cards. What they fetch is kept for the model in a frame, and the engine is answered with its marker. A turn may
-// make four calls of each tool; the fifth is refused with leave to make four more.
+// The common code of the tools that get text from the backend: statutes, web pages, knowledge bases and skill cards.
+// The text is stored for the model, and the engine gets a marker. A turn may call each tool four times. The fifth call
+// is refused, but then four more are allowed.
 import type { InjectionFrameKind } from '../../../src/services/dsh/markerFamilies.ts';
 import {
   isRecord,
@@ -41,12 +41,12 @@ const MAX_REPLY_LENGTH = 524_288;
 
 interface ErrorAnswer {
   readonly status: number;
-  /** Where it isn't the name of the row. */
+  /** The error code, if it differs from the key in `ERRORS`. */
   readonly code?: string;
   readonly extensionGranted?: true;
 }
 
-/** How a call fails. The engine gets the codes with the tool's own prefix. */
+/** The errors of a call. The engine gets each code with the tool's prefix, such as `WEB_SEARCH_TIMEOUT`. */
 const ERRORS = {
   UNAUTHENTICATED: { status: 401 },
   BAD_REQUEST: { status: 400 },
@@ -76,7 +76,7 @@ const ERRORS = {
 export type RetrievalError = keyof typeof ERRORS;
 
 export interface RetrievalDeps<Entry extends MarkerTokenEntry> extends ToolAuthority {
-  /** Empty where no backend is configured. */
+  /** Empty if no backend is configured. */
   readonly backendBaseUrl: string;
   /** Null while nobody is signed in. */
   voktTokenProvider(): string | null;
@@ -88,19 +88,22 @@ export interface RetrievalDeps<Entry extends MarkerTokenEntry> extends ToolAutho
 }
 
 export interface SearchDeps<Entry extends MarkerTokenEntry> extends RetrievalDeps<Entry> {
-  /** Gives the numbers under which the page shows them, where the model is to use these. */
+  /**
+   * Called with the citations that were found. Returns their numbers on the page, or undefined if the text for the
+   * model should keep the backend's numbers.
+   */
   onCitations?(notice: RetrievalCitationsNotice): readonly (number | null)[] | undefined;
 }
 
 export type RetrievalEntry<Details> = MarkerTokenEntry & Details & { readonly grantedVia: string };
 
-/** What is asked for, under the names that the backend knows. */
+/** The tool's own fields in the request to the backend. */
 export type RequestFields = Readonly<Record<string, string>>;
 
-/** What differs from one tool to the other. */
+/** What each tool defines for itself. `createRetrieval` does the rest. */
 export interface RetrievalTool<Details> {
   readonly toolId: string;
-  /** Names the tool in frames, to the backend and, with a blank, in the log. */
+  /** The tool's name in frames and in the backend's URL. Log lines have a space instead of the hyphen. */
   readonly kind: InjectionFrameKind;
   readonly codePrefix: string;
   readonly tokens: {
@@ -110,26 +113,26 @@ export interface RetrievalTool<Details> {
   };
   readonly timeoutMs: number;
   readonly approvalReason: string;
-  /** Stands in the frame before the text. */
+  /** Shown to the model in the frame, before the text. */
   readonly notice: string;
   readRequestFields(input: ToolCall['input']): RequestFields | RetrievalError;
-  /** What speaks against a call before anybody is asked for leave. */
+  /** Returns an error if the call isn't allowed. Called before the user is asked for permission. */
   findObjection?(sessionId: string, fields: RequestFields): RetrievalError | null;
-  /** By the code that the backend gives. */
+  /** The errors by the backend's error code. */
   readonly backendErrors: Readonly<Record<string, RetrievalError>>;
-  /** Whether a reply with an error may have status 200. */
+  /** True if the backend may report an error with status 200. */
   readonly answersErrorsWith200?: true;
-  /** Null for an answer that is not what was asked for. */
+  /** Returns null if the backend's answer doesn't fit the request. */
   readAnswer(answer: Readonly<Record<string, unknown>>, fields: RequestFields): Retrieved<Details> | null;
   readonly answerOf?: AnswerOf<RetrievalEntry<Details>>;
 }
 
 export interface Retrieved<Details> {
-  /** Of the frame's opening tag. */
+  /** The attributes of the frame's opening tag. */
   readonly attributes: string;
   readonly text: string;
   readonly details: Details;
-  /** Tells the result in the log, where the attributes would not do. */
+  /** Describes the result in the log. If missing, the log shows `attributes`. */
   readonly logText?: string;
   readonly citations?: readonly RetrievalCitation[];
 }
@@ -193,7 +196,7 @@ export function createRetrieval<Details>(
     const grantedVia = describeGrant(authorization);
     const registeredAt = clock.now();
     const entry = { ...details, sessionId, requestId, marker, injection, grantedVia, registeredAt };
-    // Where the store has no room, the marker reads as a text that is gone. The citations are there all the same.
+    // If the store is full, the model reads that the text isn't available. The citations have already been reported.
     store.register(entry);
     logger?.info(`${logName} ok: ${logText} via=${grantedVia} runtime=${SERVED_RUNTIME}`);
     return answerCall(answerOf(entry));
@@ -223,7 +226,6 @@ export function createRetrieval<Details>(
     return 'DENIED';
   }
 
-  /** One request to the service behind the tool. */
   function requestBackend(
     voktToken: string,
     { sessionId, requestId }: Pick<ToolCall, 'sessionId' | 'requestId'>,
@@ -285,13 +287,13 @@ function describeGrant({ via }: Extract<ToolAuthorization, { ok: true }>): strin
     : 'session-grant';
 }
 
-/** The query of a call, trimmed; null where there is none or it is too long. */
+/** Returns the trimmed query. Null if the query is missing or too long. */
 export function queryOf(value: unknown): string | null {
   const query = textOrEmpty(value).trim();
   return query !== '' && query.length <= MAX_QUERY_LENGTH ? query : null;
 }
 
-/** The id of something that the cloud keeps for the user, trimmed; null for anything else. */
+/** Returns the trimmed id of a knowledge base or a skill. Null if the id isn't valid. */
 export function cloudIdOf(value: unknown): string | null {
   const id = textOrEmpty(value).trim();
   return /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/.test(id) ? id : null;

@@ -1,11 +1,11 @@
-// The passages that a search has found, as the backend sends them and as the citation gate and the page get them.
+// Reads the passages that a search has found from the backend's answer.
 import { normalizeLawName } from '../../../src/services/dsh/citationGate/normalize.ts';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
 const MAX_CITATIONS = 10;
 const DEFAULT_TOP_K = 5;
 
-/** Besides the title, without which a passage is worth nothing. */
+/** Optional fields of a passage, which are copied from the backend's answer. The title is required. */
 const CITATION_ALLOWED_KEYS = [
   'chunk_text',
   'doc_id',
@@ -21,16 +21,18 @@ type CitationContent = { readonly document_title: string } & {
   readonly [Key in (typeof CITATION_ALLOWED_KEYS)[number]]?: unknown;
 };
 
-/** Its values are as the backend sent them; only the title is known to be a text. */
+/** The backend's values are unchecked, except the title: it is a string and isn't empty. */
 export type RetrievalCitation = CitationContent & {
-  /** Counts from 1 within one answer of the backend; the letters before the number tell the kind of search. */
+  /**
+   * For example `lc-1`. The letters stand for the kind of search. The numbers start at 1 in each answer of the backend.
+   */
   readonly citation_id: string;
   readonly source_type: string;
 };
 
 export interface RetrievalCitationsNotice {
   readonly sessionId: string;
-  /** The request id of the tool call, or of the query that repairs an answer. */
+  /** The request id of the tool call, or of a search that the host itself made to find the sources of an answer. */
   readonly callId: string;
   readonly citations: readonly RetrievalCitation[];
 }
@@ -48,8 +50,9 @@ export function citationsOf(
 }
 
 /**
- * The text for the model, in which a line `[n] title` begins the n-th find, with the page's numbers of the citations. Finds
- * that the page doesn't show have none. Other lines that begin so are quoted, and stay as they are.
+ * Replaces the backend's numbers in the text for the model by the page's numbers. In this text, a line `[n] title`
+ * begins the n-th result. If the page doesn't show the result, its number is removed. Other lines that begin with a
+ * number in brackets are quotations and stay unchanged.
  */
 export function withPageNumbers(
   text: string,
@@ -61,10 +64,10 @@ export function withPageNumbers(
     const title = isRecord(result) ? textOrEmpty(result.document_title) : '';
     return { title, number: title === '' ? null : numbers.shift() };
   });
-  // The text may pass over finds without a title, and then ends with a smaller number.
+  // The text may leave out results without a title. Its last number is then smaller than the number of all results.
   const includesUntitled = new RegExp(`^\\[${allResults.length}\\]`, 'm').test(text);
   const results = includesUntitled ? allResults : allResults.filter(({ title }) => title !== '');
-  // Longer beginnings tell no more, and some would take seconds to compare.
+  // 200 characters are enough to compare titles. Comparing some longer texts would take seconds.
   return text.replace(/^\[(\d+)\](.{0,200})/gm, (line, position: string, heading: string) => {
     const result = results[Number(position) - 1];
     if (!result || !isSameTitle(heading, result.title.slice(0, 200))) return line;
@@ -72,7 +75,7 @@ export function withPageNumbers(
   });
 }
 
-/** The line may go on after the title, or have only its beginning. */
+/** True if one text contains the other: the line may be longer than the title, or contain only a part of the title. */
 function isSameTitle(heading: string, title: string): boolean {
   const [one, other] = [heading, title].map(normalizeLawName);
   return one.includes(other) || other.includes(one);

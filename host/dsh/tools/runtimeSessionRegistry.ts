@@ -1,4 +1,4 @@
-// Which runtime the newest prompt of each session chose. Searches, skills and sub-agents serve one of them only.
+// Stores which runtime the latest prompt of each session has chosen.
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
 import { DSH_RUNTIME_SELECTIONS } from '../../../src/services/dsh/routeDecision.ts';
 import { createSessionTable } from './sessionTable.ts';
@@ -6,7 +6,7 @@ import { createSessionTable } from './sessionTable.ts';
 export { DSH_RUNTIME_SELECTIONS };
 export type DshRuntimeSelection = (typeof DSH_RUNTIME_SELECTIONS)[number];
 
-/** The runtime whose sessions the tools serve. */
+/** The tools that use retrieval.ts refuse calls from sessions with another runtime. */
 export const SERVED_RUNTIME = 'dsh_agent' satisfies DshRuntimeSelection;
 
 const runtimes = createSessionTable<DshRuntimeSelection>();

@@ -1,5 +1,5 @@
-// What a session's newest prompt chose for the tools. Prompts of other sessions push it out in the end: nothing else
-// tells that a session is over.
+// Stores what the latest prompt of each session has chosen, for example a runtime. If there are too many sessions, the
+// one with the oldest prompt is removed.
 import { isFilled, isTextUpTo } from '../../../src/services/dsh/text.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 
@@ -7,7 +7,7 @@ const MAX_SESSIONS = 64;
 const MAX_ID_LENGTH = 128;
 
 export function createSessionTable<Choice>() {
-  /** The session whose prompt came last stands last. */
+  /** Sorted by the time of the latest prompt, the oldest first. */
   const choiceBySession = new Map<string, Choice>();
 
   return {

@@ -1,5 +1,5 @@
-// For tests of the tools that look something up: a session that they serve, a cloud that answers what the test says, and
-// a record of what the tool asked and told.
+// Helpers for tests of the search tools: a fake backend whose answers the test sets, and records of what the tool has
+// requested, reported and logged.
 import type { BackendHttpRequest } from '../../common/backendClient.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
@@ -9,11 +9,14 @@ import type { ToolEndpointOutcome, ToolEndpointRequest } from './toolServices.ts
 
 export const SESSION = 'dshs_1';
 
-/** An answer of the cloud. A text stands for a body that is no JSON, an error for one that breaks off. */
+/**
+ * The answer of the fake backend. A string as `body` is sent unchanged, so it may be invalid JSON. An error as `body`
+ * interrupts the answer. An error instead of the answer makes the request fail.
+ */
 type Reply = { readonly status?: number; readonly body: unknown } | Error | Promise<never>;
 
 export function createTestCloud() {
-  // The shared stores look at the real clock.
+  // The shared stores use the real time, so the test clock must start with it.
   const clock = createTestClock(Date.now());
   const requests: { readonly url: string; readonly request: BackendHttpRequest; readonly body: unknown }[] =
     [];
@@ -64,7 +67,10 @@ export function createTestCloud() {
   return { deps, state, clock, requests, asked, notices, log };
 }
 
-/** Calls a tool as its plug-in does, each time as a new call unless it is given a request id. */
+/**
+ * Returns a function that calls the tool as the engine's plug-in does. Each call gets a new request id, unless `input`
+ * contains one.
+ */
 export function callerOf(
   toolId: string,
   handle: (request: ToolEndpointRequest) => Promise<ToolEndpointOutcome>,
@@ -86,7 +92,10 @@ interface ToolAnswer {
   readonly error?: { readonly code: string; readonly extensionGranted?: true };
 }
 
-/** Status and code in short. */
+/**
+ * Returns the status and the code, such as `429 WEB_SEARCH_TURN_LIMIT +`. The plus means that more calls are now
+ * allowed.
+ */
 export function refusalOf({ status, answer }: { readonly status: number; readonly answer: ToolAnswer }) {
   return `${status} ${answer.error?.code ?? answer.status}${answer.error?.extensionGranted ? ' +' : ''}`;
 }

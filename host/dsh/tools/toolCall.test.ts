@@ -10,7 +10,7 @@ import { joinCall, readToolCall, refuseCall, registerAnswer, storedAnswer } from
 const ids = { toolId: 'load_skill', sessionId: 's1', requestId: 'r1' };
 const ANSWER = { status: 200, body: '{}' };
 
-test('a body that is no call of the tool is refused', () => {
+test('a body is refused if it isn’t a valid call of the tool', () => {
   const read = (changes: object, toolId?: string) =>
     readToolCall(JSON.stringify({ ...ids, ...changes }), { toolId, maxRequestIdLength: 128 });
   const input = { ...ids, callId: 5, query: '违约金' };
@@ -23,7 +23,7 @@ test('a body that is no call of the tool is refused', () => {
     assert.equal(readToolCall(body, { maxRequestIdLength: 128 }), null);
 });
 
-test('a repeated call gets its first answer, and a text that could not be kept is no success', () => {
+test('a repeated call gets its first answer, and a text that can’t be stored gets no marker', () => {
   const { createStore, createToken, formatMarker } = MARKER_TOKENS.skillLoad;
   const store = createStore();
   const marker = formatMarker(createToken());
@@ -37,7 +37,7 @@ test('a repeated call gets its first answer, and a text that could not be kept i
   assert.equal(registerAnswer(store, { ...ids, ...kept, marker: formatMarker(createToken()) }), null);
 });
 
-test('overlapping calls share one run, which is given up only when nobody waits any more', async () => {
+test('overlapping calls share one run, which stops only if no caller waits any more', async () => {
   const gone = new Set<string>();
   const runs: { readonly isAbandonedByAll: () => boolean; readonly end: () => void }[] = [];
   const call = (caller: string, changes: object = {}) =>
@@ -73,7 +73,7 @@ test('overlapping calls share one run, which is given up only when nobody waits 
   assert.deepEqual(await again, ANSWER);
 });
 
-test('a run that fails is not remembered', async () => {
+test('after a run has failed, the next call starts a new run', async () => {
   const run = async () => {
     throw new Error('lost');
   };
@@ -81,7 +81,7 @@ test('a run that fails is not remembered', async () => {
   assert.deepEqual(await joinCall(ids, undefined, async () => ANSWER), ANSWER);
 });
 
-test('a call asks the broker, and the user where the broker leaves it to him or the tool insists', async () => {
+test('the user is asked if the broker or the tool requires his permission', async () => {
   const broker = createPermissionBroker({ grants: createApprovalGrants() });
   const cards: string[] = [];
   let decision: 'allow-once' | 'reject' = 'reject';

@@ -1,5 +1,5 @@
-// What all tools of the host do alike with a call: read it, answer one that is repeated, let overlapping ones share
-// their work, and keep the text for the model behind a marker.
+// The steps that the host's tools have in common: reading a call, answering a repeated call again, letting overlapping
+// calls share one run, and storing the text for the model.
 import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { buildErrorBody } from '../../common/loopbackServer.ts';
@@ -10,15 +10,15 @@ import type { ToolEndpointOutcome } from './toolServices.ts';
 export interface ToolCall {
   readonly toolId: string;
   readonly sessionId: string;
-  /** Names the call within its session; a repeated call has the same one. */
+  /** Identifies the request within its session. If a request is repeated with the same id, it gets the same answer. */
   readonly requestId: string;
-  /** The engine's name for the call, which may be empty. */
+  /** The engine's id for the call. May be empty. */
   readonly callId: string;
-  /** The whole body, for what only this tool reads. */
+  /** The whole request body. Each tool reads its own fields from it. */
   readonly input: Readonly<Record<string, unknown>>;
 }
 
-/** For documents and the user's eyes: there, a file's name stands where the model quotes the file's marker. */
+/** Replaces the markers of files by the files' names. Use this for text that the user will read. */
 export function withFileNames<Call extends Pick<ToolCall, 'input'>>(call: Call): Call {
   const nameFiles = (_key: string, value: unknown) =>
     typeof value === 'string' ? replaceMarkersByNames(value) : value;
@@ -26,18 +26,18 @@ export function withFileNames<Call extends Pick<ToolCall, 'input'>>(call: Call):
 }
 
 interface ToolCallRules {
-  /** Where only one tool's calls count. */
+  /** If set, calls of other tools are refused. */
   readonly toolId?: string;
   readonly maxRequestIdLength: number;
 }
 
-/** Null for a body that is no call, or is meant for another tool. */
+/** Returns null if the body isn't a valid call, or is a call of another tool than `rules.toolId`. */
 export function readToolCall(body: string, rules: ToolCallRules): ToolCall | null {
   const input = parseJson(body);
   return isRecord(input) ? toolCallOf(input, rules) : null;
 }
 
-/** The same for a body that is read already. */
+/** Like `readToolCall`, for a body that is already parsed. */
 export function toolCallOf(
   input: Readonly<Record<string, unknown>>,
   { toolId, maxRequestIdLength }: ToolCallRules,
@@ -54,12 +54,12 @@ export function toolCallOf(
   return toolId === undefined || call.toolId === toolId ? call : null;
 }
 
-/** What the engine gets for an entry. */
+/** Builds the engine's answer from a stored entry. */
 export type AnswerOf<Entry> = (entry: Entry) => object;
 
 export const markerAnswer: AnswerOf<MarkerTokenEntry> = ({ marker }) => ({ status: 'ok', marker });
 
-/** The answer that the call got before; null for a new call. */
+/** Returns the stored answer if the call is repeated. Null for a new call. */
 export function storedAnswer<Entry extends MarkerTokenEntry>(
   store: Pick<MarkerTokenStore<Entry>, 'find'>,
   { sessionId, requestId }: Pick<ToolCall, 'sessionId' | 'requestId'>,
@@ -69,11 +69,17 @@ export function storedAnswer<Entry extends MarkerTokenEntry>(
   return entry && answerCall(answerOf(entry));
 }
 
-/** What the model reads of a text that `registerAnswer` refuses: the user would take the answer for complete. */
+/**
+ * The error message if `registerAnswer` can't store a text. The model must tell the user which files are missing.
+ * Otherwise he would think that the answer is complete.
+ */
 export const NO_ROOM_FOR_TEXT =
   '本轮回答能读取的内容已满，这次没有读到，再试也读不到。请按已读到的内容作答，并告诉用户哪些文件没有读到';
 
-/** Null when the store refuses the entry: its marker would lead to nothing. */
+/**
+ * Stores the entry and returns the engine's answer. Null if the store refuses the entry: a marker without a stored text
+ * would be useless.
+ */
 export function registerAnswer<Entry extends MarkerTokenEntry>(
   store: Pick<MarkerTokenStore<Entry>, 'register'>,
   entry: Entry,
@@ -97,15 +103,17 @@ interface SharedRun {
 
 interface Audience {
   readonly callers: (() => boolean)[];
-  /** Set once the work was told that nobody waits: it may be giving up. */
+  /**
+   * True once the run knows that no caller waits any more. The run may then be stopping, so new calls must not join it.
+   */
   isGone: boolean;
 }
 
 const runByCall = new Map<string, SharedRun>();
 
 /**
- * Overlapping calls of one tool with one session and request id get the answer of one `run`. It learns from `allGone`
- * that nobody waits for the answer any more, and should then give up: a call that comes later begins anew.
+ * Calls `run`. If a call with the same tool, session and request id is still running, returns its result instead. `run`
+ * can ask `isAbandonedByAll` whether all callers have hung up, and should then stop. A later call starts a new run.
  */
 export function joinCall(
   { toolId, sessionId, requestId }: Pick<ToolCall, 'toolId' | 'sessionId' | 'requestId'>,

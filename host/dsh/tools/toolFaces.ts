@@ -1,9 +1,8 @@
-// The plug-in packages that the host installs into the engine, one row each, in the order of their rows
-// in the engine's profile patch. Profile layers, patch rows, environment, per-account switches and the audit
-// of missing packages all follow from this table.
+// The table of the plug-in packages that the host installs into the engine. The host uses it to switch the packages on
+// and off, to configure them, and to report missing packages. The engine's profile patch has the same order.
 import type { NamedTool } from '../../../src/services/dsh/safeTraceProjection.ts';
 
-/** What enables a face: the account's configuration, or for the first two the host itself. */
+/** The switches in the account's configuration that enable the packages. `workspace` and `cloud` are always on. */
 export type ToolSwitch =
   | 'workspace'
   | 'cloud'
@@ -16,21 +15,24 @@ export type ToolSwitch =
   | 'pre_execute_guard';
 
 export interface ToolFace {
-  /** Member of the runtime configuration that holds the face's state. */
+  /** The name of the face in the code, for example in the runtime configuration. */
   readonly key: string;
   readonly toolSwitch: ToolSwitch;
-  /** Folder of the package under the tools root, and its name within the scope. */
+  /** The folder of the package, inside the folder of all tool packages. */
   readonly directory: string;
   readonly packageName: string;
   readonly rowId: string;
-  /** Names under which the engine's model calls the tools of the package. Each has words for the user. */
+  /** The package's tools, by the names that the model uses. */
   readonly tools: readonly NamedTool[];
   /** Environment variable that overrides the package's source folder. */
   readonly sourceEnv?: string;
-  /** Environment pair through which the engine's plug-in finds the host; siblings share another face's pair. */
+  /**
+   * The environment variables with the host's address and the secret for calling it. Packages without own variables use
+   * those of the document-reading package.
+   */
   readonly urlEnv?: string;
   readonly tokenEnv?: string;
-  /** Whether the face belongs to the document-reading package's siblings, which follow that package's state. */
+  /** True if the package is enabled together with the document-reading package. */
   readonly documentReadingSibling?: true;
   /** Words that name the package in log lines. */
   readonly label: string;
@@ -261,9 +263,9 @@ export const TOOL_FACES = [
 
 export type ToolFaceKey = (typeof TOOL_FACES)[number]['key'];
 export type HostToolId = (typeof TOOL_FACES)[number]['tools'][number];
-/** The names of one face's tools. The table of its service has a row for each. */
+/** The names of the face's tools. With this type, the compiler checks that a service handles each of them. */
 export type ToolOf<Key extends ToolFaceKey> = ToolOfFace<{ readonly key: Key }>;
-/** `case_search` comes with the others, and is served by itself. */
+/** The tools of the document-reading service. `case_search` is enabled together with them, but has its own service. */
 export type ReadingToolId = Exclude<
   ToolOf<'documentReadingTools'> | ToolOfFace<{ readonly documentReadingSibling: true }>,
   'case_search'

@@ -1,5 +1,5 @@
-// The routes on which the engine's tool plug-ins call the host. Each route hands the call to the service behind
-// it and writes back what the service answers.
+// The HTTP routes through which the engine's plug-ins call the host's tools. Each route passes the call to the service
+// of the tool and sends back the answer.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { bearerMatches, buildErrorBody, sendJson } from '../../common/loopbackServer.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -19,14 +19,17 @@ import {
 } from './toolServices.ts';
 
 interface RunningCall {
-  /** Read only when somebody asks: most calls are over by then. */
+  /** Parsed only if `isToolRunning` needs the session id: most calls have ended by then. */
   readonly body: string;
   isAbandoned(): boolean;
 }
 
 const runningCalls = new Set<RunningCall>();
 
-/** Whether a tool works for the session and somebody waits for its answer. Each knows by itself when to give up. */
+/**
+ * True if a tool is running for the session and its caller still waits for the answer. Calls of `case_search` aren't
+ * counted.
+ */
 export function isToolRunning(sessionId: string): boolean {
   return runningCalls
     .values()
@@ -36,7 +39,7 @@ export function isToolRunning(sessionId: string): boolean {
 const sessionIdOf = (body: string) =>
   readToolCall(body, { maxRequestIdLength: Number.POSITIVE_INFINITY })?.sessionId;
 
-/** Answers one call, whose body has been read. */
+/** Answers one HTTP request. `secret` is the token that the request must contain. */
 export type ToolRouteHandler = (
   request: IncomingMessage,
   response: ServerResponse,
@@ -48,10 +51,10 @@ export type ToolRouteHandler = (
 interface ToolEndpointRoute<Operation extends string> {
   readonly service: () => ToolService<Operation> | null;
   readonly operation: Operation;
-  /** Begins the codes with which a wrong method or bearer is refused. */
+  /** The beginning of the error codes for a wrong HTTP method or a wrong token. */
   readonly codePrefix: string;
   readonly unavailableCode: string;
-  /** Whether the service is told when the caller hangs up. */
+  /** True if the service can check whether the caller has hung up. */
   readonly canSeeHangUp: boolean;
   /** Names the route in the log. */
   readonly label: string;
@@ -107,7 +110,7 @@ export const handleDocumentToolRequest = toolRoute({
   label: 'document tool endpoint',
 });
 
-/** Several tools in one service, which takes the tool from the body and not from the path. */
+/** The document-reading service handles several tools. It reads the tool's name from the body, not from the path. */
 export const handleDocumentReadingToolRequest = toolRoute({
   service: getSharedDocumentReadingService,
   operation: 'handleDocumentReading',
@@ -162,7 +165,7 @@ export const handleSpawnAgentToolRequest = toolRoute({
   label: 'spawn agent tool endpoint',
 });
 
-/** This service tests method and bearer itself. */
+/** Unlike the other services, the case search service itself refuses requests with a wrong token. */
 const handleCaseSearchRequest: ToolRouteHandler = async (request, response, body, secret) => {
   const service = getSharedCaseSearchService();
   if (!service) return sendJson(response, 503, buildErrorBody('CASE_SEARCH_UNAVAILABLE'));
@@ -171,7 +174,6 @@ const handleCaseSearchRequest: ToolRouteHandler = async (request, response, body
   sendJson(response, outcome.status, outcome.body);
 };
 
-/** By path. */
 export const TOOL_ROUTES: ReadonlyMap<string, ToolRouteHandler> = new Map([
   ['/morvelin/tools/workspace.read', handleWorkspaceToolRequest],
   ['/morvelin/tools/cloud.delegate', handleCloudAgentToolRequest],

@@ -1,6 +1,5 @@
-// Where the loopback proxy finds the services behind the engine's tools, and the agent bridge what it has to tell
-// them. Each service is published here once it has been assembled; until then its routes answer that it is
-// unavailable.
+// Makes the services of the engine's tools available to the HTTP routes and to the rest of the host. Until a service is
+// registered, its route answers that the service is unavailable.
 import type {
   DshDelegationAttachmentRef,
   LegalRetrievalSupplement,
@@ -8,29 +7,29 @@ import type {
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { createSlot } from '../../common/sharedSlot.ts';
 
-/** A tool call as the proxy hands it over. */
+/** A tool call, as the HTTP route passes it to the service. */
 export interface ToolEndpointRequest {
-  /** Whether the bearer check passed; only the case search route lets a failed one through. */
+  /** True if the caller sent the right token. Only the case search route passes on calls with a wrong token. */
   readonly authOk: boolean;
   readonly body: string;
   /** True once the caller has hung up. */
   isAbandoned?(): boolean;
 }
 
-/** The answer, written as it is: an HTTP status and a JSON text. */
+/** The HTTP response to a tool call. `body` is JSON. */
 export interface ToolEndpointOutcome {
   readonly status: number;
   readonly body: string;
 }
 
-/** A service of which the proxy calls one operation. */
+/** A service with the method that its HTTP route calls. */
 export type ToolService<Operation extends string> = Readonly<
   Record<Operation, (request: ToolEndpointRequest) => Promise<ToolEndpointOutcome>>
 >;
 
-/** Counts and limits that a service keeps for the running turn of a session. */
+/** Implemented by services that store something for the running turn, for example how often a tool was called. */
 interface PerTurnState {
-  /** Texts that were left for the model after `endedAt` belong to the next turn and stay. */
+  /** Deletes what was stored until the turn ended at `endedAt`. What was stored later belongs to the next turn. */
   clearTurnTerminal(sessionId: string, endedAt?: number): unknown;
 }
 
@@ -44,7 +43,7 @@ export interface TurnDelegationIntent {
 
 export interface DelegatedTaskOutcome {
   readonly answerText: string;
-  /** The text may be no more than its beginning. */
+  /** True if `answerText` may be only the beginning of the answer. */
   readonly isPreview?: boolean;
   readonly artifacts: readonly {
     readonly artifactId: string;
@@ -54,38 +53,56 @@ export interface DelegatedTaskOutcome {
 }
 
 interface CloudDelegation extends PerTurnState {
-  /** How many tasks of the session run, or whether that one does. */
+  /** Counts the running tasks of the session. With `taskId`, counts only that task. */
   activeTaskCount(sessionId: string, taskId?: string): number;
-  /** For which questions the user has something done, as `dsh.status` names them. */
+  /**
+   * Lists the user's unfinished work in the cloud: the id of each question, or of the session if the question is
+   * unknown.
+   */
   listRunningWork(): readonly string[];
-  /** Null for a task that still runs, for one of another session, and some time after its end. */
+  /**
+   * Returns the result of a finished task. Null if the host doesn't have the result, or if the task belongs to another
+   * session.
+   */
   findTaskOutcome(sessionId: string, taskId: string): DelegatedTaskOutcome | null;
-  /** Asks the cloud for it, as far as that file needs it. Null where there is no answer now. */
+  /**
+   * Fetches the result of a task from the cloud. The text is fetched only if the artifact consists of it. Null if the
+   * result isn't available now.
+   */
   readTaskOutcome(taskId: string, artifactId: string): Promise<DelegatedTaskOutcome | 'not-found' | null>;
-  /** Follows what is left of the session's tasks, now that there is a page to tell. */
+  /**
+   * Call this when a page has opened the session. Resumes the session's unfinished tasks and tells the page which tasks
+   * are running.
+   */
   followOpenTasks(sessionId: string): void;
   noteTurnDelegationIntent(intent: TurnDelegationIntent): void;
   clearTurnDelegationIntent(sessionId: string): void;
   noteTurnLocalToolIntent(intent: { readonly sessionId: string; readonly toolId: string }): void;
-  /** Delegates what the user chose for the turn if the model didn't. */
+  /** At the end of a turn, starts the cloud task that the user chose if the model didn't start it. */
   autoDelegateOnTurnTerminal(turn: {
     readonly sessionId: string;
     readonly turnKey: string;
     readonly terminal: 'completed' | 'failed';
     readonly endedAt?: number;
   }): void;
-  /** For an answer that the user stopped then. */
+  /** Cancels the tasks of the answer that the user stopped at `stoppedAt`. Returns how many were cancelled. */
   cancelSessionDelegations(sessionId: string, stoppedAt?: number): Promise<number>;
-  /** Settles once the cloud has answered what it was asked about paid work, be it to begin or to cancel it. */
+  /**
+   * Waits until the cloud has answered the requests to start or to cancel tasks. The host must not end earlier, because
+   * the user pays for each task.
+   */
   waitForCloudAnswers(): Promise<void>;
-  /** A sub-agent has failed: what the cloud told it won't be in the answer. */
+  /**
+   * Call this when a sub-agent has failed. The answer won't contain the cloud results that the sub-agent has received,
+   * so the user must get them in another way.
+   */
   handleFailedSubAgent(subSessionId: string): void;
   clearSession(sessionId: string): unknown;
   disposeAll(): unknown;
 }
 
 interface LegalRetrieval extends PerTurnState {
-  /** How often the running turn has searched. */
+  /** How often the tool has searched in the running turn. */
   turnCallCount(sessionId: string): number;
   supplementLegalRetrieval(request: {
     readonly sessionId: string;
@@ -98,7 +115,10 @@ interface SubAgents extends PerTurnState {
   runsOf(parentSessionId: string): readonly SubAgentSummary[];
   hasRunningFor(parentSessionId: string): boolean;
   parentOf(subSessionId: string): string | null;
-  /** The number that the page gives to each; null for one that it doesn't show. */
+  /**
+   * Call this when the page is about to show citations. Returns the number of each citation on the page. Null for a
+   * citation that the page doesn't show.
+   */
   notePanelCitations(parentSessionId: string, citations: readonly unknown[]): readonly (number | null)[];
   recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void;
   resetCitationWindow(parentSessionId: string, endedAt?: number): void;
@@ -108,7 +128,7 @@ interface SubAgents extends PerTurnState {
 
 const serviceSlots: { readonly name: string; get(): Partial<PerTurnState> | null; reset(): void }[] = [];
 
-/** `More` is what the agent bridge calls on the service beside the operation of the proxy. */
+/** `More` has the methods that other parts of the host call. `Operation` is the method for the HTTP route. */
 function createServiceSlot<Operation extends string, More = unknown>(
   name: string,
   keeps: 'first' | 'last' = 'first',
@@ -117,7 +137,7 @@ function createServiceSlot<Operation extends string, More = unknown>(
   const slot = createSlot<Service & Partial<PerTurnState>>(keeps);
   serviceSlots.push({ name, ...slot });
   return {
-    /** Gives the service that is in force afterwards. */
+    /** Returns the service that is now registered. With `first`, that may be an earlier one. */
     register(service: Service): Service {
       slot.register(service);
       return slot.get() ?? service;
@@ -153,18 +173,21 @@ export const { register: registerSharedSkillToolService, get: getSharedSkillTool
 export const { register: registerSharedSpawnAgentToolService, get: getSharedSpawnAgentToolService } =
   createServiceSlot<'handleSpawnAgent', SubAgents>('spawn-agent', 'last');
 
-/** The session that a sub-agent's session works for; any other session stands for itself. */
+/** Returns the session that a sub-agent's session works for. Returns any other session unchanged. */
 export function askingSessionOf(sessionId: string): string {
   return getSharedSpawnAgentToolService()?.parentOf(sessionId) ?? sessionId;
 }
 
-/** Whatever a tool's service counts for a turn ends with it: for each service, the function that tells it so. */
+/**
+ * For each service, the function to call when a turn has ended. The service then deletes what it has stored for the
+ * turn.
+ */
 export const TURN_END_HANDLERS = serviceSlots.map(({ name, get }) => ({
   name,
   endTurn: (sessionId: string, endedAt?: number) => get()?.clearTurnTerminal?.(sessionId, endedAt),
 }));
 
-/** For tests, which must not meet each other's services. */
+/** For tests: removes all services, so that the next test doesn't find them. */
 export function resetSharedToolServices(): void {
   for (const slot of serviceSlots) slot.reset();
 }

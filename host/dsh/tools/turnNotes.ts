@@ -1,8 +1,8 @@
-// What has come in a turn, and when. The news of a turn's end may arrive long after the next turn has begun: what came
-// until it ended is its own, and what came later belongs to the next one.
+// Stores notes about the running turn, each with its time. The host may learn that a turn has ended only after the next
+// turn has begun. So notes until the end of the turn belong to it, and later notes belong to the next turn.
 import { dropOldest } from '../../common/dropOldest.ts';
 
-/** Many more than can be followed at a time: the oldest are of sessions to which nobody has returned. */
+/** At most this many keys, for example session ids, have notes. If there are more, the oldest key is removed. */
 const MAX_KEYS = 512;
 
 export function createTurnNotes<Note>(now: () => number) {
@@ -20,9 +20,9 @@ export function createTurnNotes<Note>(now: () => number) {
       notesByKey.set(key, notes);
       dropOldest(notesByKey, MAX_KEYS);
     },
-    /** In their order; without `endedAt`, all that there are. */
+    /** Returns the notes until `endedAt`, the oldest first. Without `endedAt`, returns all notes. */
     of,
-    /** Gives what it removes. */
+    /** Removes the notes until `endedAt` and returns them. Without `endedAt`, removes all notes. */
     clear(key: string, endedAt = Number.POSITIVE_INFINITY): Note[] {
       const ended = of(key, endedAt);
       const later = notesByKey.get(key)?.filter(({ at }) => at > endedAt) ?? [];

@@ -14,7 +14,7 @@ const input: DshTurnContextInput = {
   workspaceId: 'w1',
 };
 
-test('what a prompt leaves out or gets wrong is either put right or refused', () => {
+test('invalid settings of a prompt are replaced by safe ones, or the prompt is refused', () => {
   const warnings: unknown[] = [];
   const registry = createDshTurnContextRegistry({
     now: () => 7,
@@ -52,7 +52,7 @@ test('what a prompt leaves out or gets wrong is either put right or refused', ()
   assert.equal(registry.size, 1);
 });
 
-test('the newest turn of a session is found by the session until it is cleared', () => {
+test('the latest turn of a session is found without its request id until it is cleared', () => {
   const registry = createDshTurnContextRegistry();
   for (const requestId of ['r1', 'r2']) registry.register({ ...input, requestId });
   registry.register({ ...input, sessionId: 's2' });
@@ -66,7 +66,7 @@ test('the newest turn of a session is found by the session until it is cleared',
   assert.deepEqual([registry.clearSession('s1'), registry.clearSession('s1'), registry.size], [1, 0, 1]);
 });
 
-test('past the limit the oldest turn goes, and a renewed one keeps its age', () => {
+test('if there are too many turns, the oldest is removed, even if its settings were replaced later', () => {
   const registry = createDshTurnContextRegistry();
   registry.register(input);
   registry.register({ ...input, requestId: 'r2' });

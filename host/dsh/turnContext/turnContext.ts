@@ -1,5 +1,5 @@
-// The settings under which each accepted prompt runs. They may change while the turn is on its way, so whatever
-// the turn decides later is read from here.
+// Stores the settings that applied when each prompt was accepted. The user may change his settings while the turn is
+// running, so code that needs the turn's own settings reads them here.
 import { type DshAccessMode, isDshAccessMode } from '../../../src/services/dsh/accessMode.ts';
 import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';

@@ -1,5 +1,5 @@
-// What was in force when a turn was accepted, kept under its session and request; the newest of a session is
-// also found by the session alone. Past the limit the oldest goes, whatever session it belongs to.
+// Stores a value for each turn, for example the settings that applied when its prompt was accepted. The latest value of
+// a session can be found without the request id. If there are too many values, the oldest is removed.
 
 export const MAX_TURN_SNAPSHOTS = 512;
 
@@ -21,7 +21,7 @@ export function createTurnSnapshots<T>() {
   }
 
   return {
-    /** A snapshot that replaces another of the same turn takes its place in the order of age. */
+    /** If the turn already has a value, the value is replaced, but the turn doesn't count as newer. */
     put(sessionId: string, requestId: string, value: T): void {
       const key = dshTurnContextKey(sessionId, requestId);
       snapshots.set(key, { sessionId, value });
@@ -31,7 +31,7 @@ export function createTurnSnapshots<T>() {
     },
     get: (sessionId: string, requestId: string): T | null =>
       snapshots.get(dshTurnContextKey(sessionId, requestId))?.value ?? null,
-    /** Null once the newest is gone, even where older ones of the session remain. */
+    /** Returns null if the latest value was removed, even if the session has older values. */
     latest: (sessionId: string): T | null => snapshots.get(latestKeys.get(sessionId) ?? '')?.value ?? null,
     remove: (sessionId: string, requestId: string): boolean =>
       remove(dshTurnContextKey(sessionId, requestId)),

@@ -40,7 +40,7 @@ function startChannel(deps: Partial<UserQuestionChannelDeps> = {}) {
   };
 }
 
-test('the engine gets the answer once, and only one that fits its question', async () => {
+test('the engine gets only a valid answer, and gets it only once', async () => {
   const { ask, answer, sent, cards, deliveries } = startChannel();
   const id = ask('e1');
   ask('e1');
@@ -58,7 +58,7 @@ test('the engine gets the answer once, and only one that fits its question', asy
   assert.deepEqual(sent, Array(2).fill(`e1 ${JSON.stringify(ANSWER)}`));
 });
 
-test('what nobody can be asked is answered with nothing at once', () => {
+test('a question that can’t be shown gets an empty answer at once', () => {
   const { ask, sent, cards, channel } = startChannel({
     askingSessionOf: (sessionId) => (sessionId === 'sub' ? 's1' : sessionId),
   });
@@ -72,7 +72,7 @@ test('what nobody can be asked is answered with nothing at once', () => {
   assert.equal(channel.pendingCount(), 0);
 });
 
-test('a question that was cancelled with a lost connection is asked again, unless the engine took it back', async () => {
+test('a question continues after a lost connection, but not after the engine has cancelled it', async () => {
   const { channel, ask, answer, cards, sent } = startChannel();
   const id = ask('e1');
   channel.failClosed('stream-down');
@@ -92,18 +92,18 @@ test('a question that was cancelled with a lost connection is asked again, unles
   channel.failClosed('stream-down');
   await answer(other);
   assert.notEqual(ask('e3', [{ ...COURT, question: '哪个法院不行？' }]), other);
-  assert.equal(sent.length, 1, 'an answer belongs to its question');
+  assert.equal(sent.length, 1, 'the answer must not be used for a different question');
 });
 
-test('of what the model wrote, the card keeps what can be shown', () => {
+test('invalid parts of the model’s questions are left out of the card', () => {
   const option = (label: unknown, description?: unknown) => ({ label, description });
   const cases: [string, unknown, unknown][] = [
-    ['no list', COURT, null],
+    ['not a list', COURT, null],
     ['nine questions', Array.from({ length: 9 }, (_, index) => ({ ...COURT, id: `${index}` })), null],
-    ['two of one id', [COURT, COURT], null],
-    ['an empty one among others', [{ id: 'a', question: ' ' }, null, COURT], [COURT]],
+    ['two questions with the same id', [COURT, COURT], null],
+    ['an empty question among others', [{ id: 'a', question: ' ' }, null, COURT], [COURT]],
     [
-      'options that say nothing',
+      'empty options',
       [{ id: 'a', question: '？', options: [option(' '), 5], multiSelect: 'yes', header: '' }],
       [{ id: 'a', question: '？' }],
     ],
@@ -122,7 +122,7 @@ test('of what the model wrote, the card keeps what can be shown', () => {
   for (const [name, raw, items] of cases) assert.deepEqual(normalizeQuestionItems(raw), items, name);
 });
 
-test('the card names the files whose markers the model quotes, and the model gets its own option back', async () => {
+test('the card shows file names instead of markers, and the model gets its own marker back', async () => {
   const { ask, answer, sent, cards } = startChannel();
   const marker = (displayName: string, digit: string) => {
     const uri = `local://lws_${'1'.repeat(32)}/lf_${digit.repeat(32)}`;
@@ -141,16 +141,16 @@ test('the card names the files whose markers the model quotes, and the model get
   assert.deepEqual(cards[0]?.questions, [{ ...file, options: names.map((label) => ({ label })) }, COURT]);
 
   assert.equal(await answer(id, [{ id: 'file', selected: names.slice(0, 2) }, ...ANSWER]), 'answered');
-  // Nobody can tell which of two files of one name is meant.
+  // Two files have the name 合同.docx, so it is unknown which marker the user means.
   const given = [{ id: 'file', selected: [labels[0], '合同.docx'] }, ...ANSWER];
   assert.deepEqual(sent, [`e1 ${JSON.stringify(given)}`]);
 });
 
-test('each question is answered once, and something is said', () => {
+test('answers are valid if each question has one and at least one isn’t empty', () => {
   const questions = [COURT, { id: 'why', question: '为什么？' }];
   const cases: [string, boolean, unknown][] = [
-    ['one is missing', false, ANSWER],
-    ['one twice', false, [...ANSWER, ...ANSWER]],
+    ['an answer is missing', false, ANSWER],
+    ['a question is answered twice', false, [...ANSWER, ...ANSWER]],
     [
       'a label that was not offered',
       false,
@@ -160,7 +160,7 @@ test('each question is answered once, and something is said', () => {
       ],
     ],
     [
-      'nothing is said',
+      'all answers are empty',
       false,
       [
         { id: 'court', selected: [] },

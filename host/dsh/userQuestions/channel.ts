@@ -1,5 +1,5 @@
-// Brings the engine's questions before the user and his answers back. A question that can't be shown is answered with
-// nothing at once, so that the engine never waits for it.
+// Shows the engine's questions to the user and sends his answers back. If a question can't be shown, the engine gets an
+// empty answer at once, so that it doesn't wait.
 import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
@@ -40,7 +40,7 @@ export type QuestionAnswerOutcome = Omit<AnswerOutcome, 'status'> & {
 export interface UserQuestionChannelDeps {
   readonly sendAnswer: (answer: EngineAnswer<QuestionAnswers>) => Promise<unknown>;
   readonly onQuestionRequested: (card: QuestionCard) => void;
-  /** A sub-agent's session works for another one; it has nobody to ask. */
+  /** Returns the session that a sub-agent works for. Questions of sub-agents aren't shown to the user. */
   readonly askingSessionOf?: (sessionId: string) => string;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly clock?: Pick<DeskClock, 'now'>;
@@ -49,7 +49,7 @@ export interface UserQuestionChannelDeps {
 }
 
 interface QuestionRequest extends DeskRequest<QuestionAnswers> {
-  /** As the model wrote them. */
+  /** The questions as the model wrote them. They may contain markers instead of file names. */
   readonly originalQuestions: readonly unknown[];
   readonly questions: readonly DshQuestionItemDto[];
 }
@@ -89,7 +89,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
       desk.replyToEngine(eventId, NO_ANSWERS);
       logger?.warn('question waterfall dropped: malformed questions payload; answered empty');
     } else if (desk.isSettledForGood(id)) {
-      // The engine tells of it again.
+      // The engine has repeated a question that has already ended: ignore it.
     } else if (askingSessionOf(sessionId) !== sessionId) {
       desk.replyToEngine(eventId, NO_ANSWERS);
     } else if (desk.pending.length >= maxPending) {

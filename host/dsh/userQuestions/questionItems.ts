@@ -1,5 +1,4 @@
-// What the engine may ask the user and what he may answer: the model writes the questions, so whatever of them can't
-// be shown is left out.
+// Checks the questions that the model asks the user, and the user's answers. Invalid parts of a question are left out.
 import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type {
@@ -25,7 +24,7 @@ const isOptionDescription = textUpTo(LIMITS.maxQuestionDescriptionLength);
 const isSelectedLabel = filledTextUpTo(LIMITS.maxQuestionLabelLength);
 const isCustomAnswer = textUpTo(LIMITS.maxQuestionAnswerTextLength);
 
-/** Null when nothing is left to ask, or the answers couldn't be told apart. */
+/** Returns null if no question is valid, if there are too many questions, or if two have the same id. */
 export function normalizeQuestionItems(raw: unknown): DshQuestionItemDto[] | null {
   if (!Array.isArray(raw) || raw.length > LIMITS.maxQuestionItemsPerRequest) return null;
   const items = raw.map(normalizeItem).filter((item) => item !== null);
@@ -59,7 +58,7 @@ function normalizeOptions(raw: unknown): DshQuestionOptionDto[] {
   return options;
 }
 
-/** Every question is answered once, and at least one answer says something. */
+/** True if every question is answered once and at least one answer isn't empty. */
 export function validateQuestionAnswers(
   questions: readonly DshQuestionItemDto[],
   answers: unknown,
@@ -88,7 +87,10 @@ function isValidAnswer(
   );
 }
 
-/** Where the card shows a file's name, the model may know the option by the file's marker. */
+/**
+ * Changes the selected labels back to the model's own labels. The card shows file names, but the model may have written
+ * markers.
+ */
 export function restoreModelLabels(
   originalQuestions: readonly unknown[],
   answers: readonly UserQuestionAnswer[],
@@ -97,7 +99,7 @@ export function restoreModelLabels(
     const { options } = originalQuestions.filter(isRecord).find(({ id }) => id === answer.id) ?? {};
     const labels = Array.isArray(options) ? options.map((option) => textOrEmpty(option?.label)) : [];
     const selected = answer.selected.map((shownLabel) => {
-      // Two files may have one name.
+      // If two files have the same name, it is unknown which marker the user means. The name is then kept.
       const [label = shownLabel, ...others] = labels.filter(
         (originalLabel) => replaceMarkersByNames(originalLabel) === shownLabel,
       );
