@@ -1,5 +1,5 @@
-// The UI is laid out for a window of 1024 by 720. In a smaller one the page is zoomed out, as far as it stays
-// legible.
+// Zooms the page out in small windows: the UI is designed for at least 1024 × 720 pixels. The zoom never goes below
+// 0.7, so that text stays legible.
 
 const DESIGN_VIEWPORT_WIDTH = 1024;
 const DESIGN_VIEWPORT_HEIGHT = 720;
@@ -15,7 +15,9 @@ export function resolveAdaptiveZoom(contentWidth: number, contentHeight: number)
   return Math.max(MIN_ADAPTIVE_ZOOM, fittingZoom);
 }
 
-/** Setting the zoom lays the page out anew, so a difference that nobody sees is left alone. */
+/**
+ * Returns false if nobody would see the difference: each change of the zoom makes the browser lay out the page again.
+ */
 export function shouldApplyAdaptiveZoom(current: number, wanted: number): boolean {
   return Math.abs(current - wanted) >= ADAPTIVE_ZOOM_EPSILON;
 }

@@ -1,5 +1,5 @@
-// The menu bar, which only macOS has, and the about panel. Elsewhere the edit actions are in the page's context
-// menu.
+// The menu bar and the about panel. Only macOS gets a menu bar. On other systems, the edit commands are in the page's
+// context menu.
 import type { MenuItemConstructorOptions } from 'electron';
 import { APP_DISPLAY_NAME, resolveRunMode } from './common/application.ts';
 import type { HostPlatform } from './common/platform.ts';

@@ -24,7 +24,7 @@ function sendRequest(url: string, init?: RequestInit, rules: readonly ProxyRule[
   return handleAppProtocolRequest(new Request(`tqxapp://bundle${url}`, init), staticDir, rules);
 }
 
-/** An upstream that answers with the listener, and the rule that forwards "/up" to it. */
+/** Starts a server that answers with `listener`, and returns the rule that forwards "/up" to this server. */
 async function startUpstream(listener: RequestListener, timeoutMs = 60_000) {
   const server = createServer(listener);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -39,7 +39,7 @@ async function startUpstream(listener: RequestListener, timeoutMs = 60_000) {
   };
 }
 
-test('paths give files, client-side routes the index page, and nothing outside the folder is served', async (t) => {
+test('the page gets its files, its routes get the index page, and no other files are served', async (t) => {
   t.mock.method(console, 'error', () => {});
   const index = [200, 'text/html; charset=utf-8', 'no-cache', '<title>首页</title>'];
   const notFound = [404, 'text/plain; charset=utf-8', null, 'Not found'];
@@ -72,7 +72,7 @@ async function readAnswer(response: Response) {
   return { status: response.status, headers: response.headers, body: await response.text() };
 }
 
-test('each prefix goes to its own upstream path', () => {
+test('requests are forwarded to the address that belongs to their path', () => {
   const rules = resolveProxyRules({
     MORVELIN_PROXY_BIZ: 'https://biz.example:8443/gw',
     MORVELIN_PROXY_MORVELIN: 'https://web.example/gw/',
@@ -95,7 +95,7 @@ test('each prefix goes to its own upstream path', () => {
   assert.equal(resolveTargetUrl(rulesWithoutPath[2], '/datacenter/cases', '').path, '/datacenter/cases');
 });
 
-test('a request goes up whole with the web front as its origin, and all headers of the answer come back', async () => {
+test('a request is forwarded completely, with a new origin, and the response comes back with its headers', async () => {
   let received: Record<string, unknown> = {};
   using upstream = await startUpstream(async (request, response) => {
     const { method, url, headers } = request;
@@ -138,7 +138,7 @@ test('a request goes up whole with the web front as its origin, and all headers 
   assert.equal(await answer.text(), '完成');
 });
 
-test('a streamed answer arrives chunk by chunk, and breaking it off ends the upstream request', async (t) => {
+test('a streamed response arrives chunk by chunk, and cancelling it ends the request to the backend', async (t) => {
   const log = t.mock.method(console, 'error', () => {});
   const chunks = ['data: 一\n\n', 'data: 二\n\n'];
   const secondChunkAllowed = Promise.withResolvers<void>();
@@ -159,7 +159,7 @@ test('a streamed answer arrives chunk by chunk, and breaking it off ends the ups
   assert.deepEqual(log.mock.calls.at(-1)?.arguments, ['[desktop-proxy] aborted']);
 });
 
-test('an upstream that fails answers 502, or breaks the answer off once it has begun', async (t) => {
+test('if the backend fails, the page gets status 502, or an error while it reads the body', async (t) => {
   const log = t.mock.method(console, 'error', () => {});
   using silentUpstream = await startUpstream(() => {}, 30);
   using breakingUpstream = await startUpstream((_request, response) => {
@@ -186,7 +186,7 @@ test('an upstream that fails answers 502, or breaks the answer off once it has b
   assert.equal(misconfigured.status, 500);
 });
 
-test('a signed-in page gets a file from another server once, and its token stays with the backend', async (t) => {
+test("the host follows one redirect to another server, without sending the user's token there", async (t) => {
   t.mock.method(console, 'error', () => {});
   let location = '';
   const received: [method?: string, url?: string, headers?: object][] = [];
@@ -229,7 +229,7 @@ test('a signed-in page gets a file from another server once, and its token stays
   ]);
 });
 
-test('answers that have no body pass without one', async () => {
+test('a response with status 304 is passed on without a body', async () => {
   using upstream = await startUpstream((_request, response) => {
     response.writeHead(304, { etag: '"7"' }).end();
   });

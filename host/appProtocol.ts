@@ -1,5 +1,5 @@
-// The URL scheme from which the main window loads the web UI. Requests under the backend's prefixes are forwarded,
-// all others are answered with the page's files.
+// The URL scheme from which the main window loads the web UI. Requests for the backend are forwarded. All other
+// requests are answered with the page's files.
 import type { Protocol } from 'electron';
 import { errorText } from './common/errorText.ts';
 import { createTextAnswer, forwardFetchRequest } from './forward.ts';
@@ -11,7 +11,10 @@ const APP_PROTOCOL_HOST = 'bundle';
 export const APP_PROTOCOL_ORIGIN = `${APP_PROTOCOL}://${APP_PROTOCOL_HOST}`;
 export const APP_START_URL = `${APP_PROTOCOL_ORIGIN}/index.html`;
 
-/** Makes the scheme's pages ordinary, secure web pages. Only possible before the platform is ready. */
+/**
+ * Lets the scheme's pages do what secure web pages can do, such as `fetch`. Electron allows this only before it is
+ * ready.
+ */
 export function registerPrivilegedAppScheme(protocol: Protocol): void {
   const privileges = {
     standard: true,
@@ -23,7 +26,9 @@ export function registerPrivilegedAppScheme(protocol: Protocol): void {
   protocol.registerSchemesAsPrivileged([{ scheme: APP_PROTOCOL, privileges }]);
 }
 
-/** Serves the scheme from the folder; once installed, the handler and its forwarding rules stay. */
+/**
+ * Answers all requests to the scheme. A second call changes nothing: the first folder and forwarding rules stay in use.
+ */
 export function registerAppProtocolHandler(
   protocol: Protocol,
   staticDir: string,

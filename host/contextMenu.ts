@@ -1,4 +1,4 @@
-// The menu under the right mouse button, for text that can be edited or copied.
+// The context menu for text that can be edited or copied.
 import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from 'electron';
 import type { Shell } from './common/platform.ts';
 
@@ -31,7 +31,7 @@ export function createEditContextMenuTemplate(
 export function attachEditContextMenu(window: BrowserWindow, Menu: Shell['Menu'], isMac: boolean): void {
   window.webContents.on('context-menu', (_event, target) => {
     if (!shouldShowEditContextMenu(target)) return;
-    // Opened with the keyboard it belongs to the text, wherever the mouse pointer is.
+    // With the source type, a menu opened from the keyboard appears at the text and not at the mouse pointer.
     const { x, y, menuSourceType: sourceType } = target;
     Menu.buildFromTemplate(createEditContextMenuTemplate(target, isMac)).popup({ window, x, y, sourceType });
   });

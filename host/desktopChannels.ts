@@ -1,5 +1,5 @@
-// The request channels of the desktop itself: window chrome, close behaviour, version and external links. Each
-// one serves the main window's page only.
+// Answers the page's requests about the window's frame, the close button, the version and external links. Only the main
+// window's page may send these requests.
 import { SHELL_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import type { ShellAnswer, ShellMethod } from '../src/services/dsh/shellRequests.ts';
 import { handleForMainPage } from './common/mainPageChannel.ts';
@@ -45,7 +45,9 @@ export function registerIpc(host: DesktopHost): void {
   });
 }
 
-/** True for what may be handed to the system's browser. */
+/**
+ * Returns true for web addresses. Other links must not be opened outside the application: they could start programs.
+ */
 export function isSafeExternalUrl(url: string): boolean {
   return URL.canParse(url) && ['http:', 'https:'].includes(new URL(url).protocol);
 }

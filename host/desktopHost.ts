@@ -1,5 +1,5 @@
-// What every part of the desktop shell is handed: the platform it runs on, the shared state and the rest of the
-// host. Made once, while the host's script loads.
+// The object that is passed to the parts of the desktop shell. It contains Electron, the process, the shared state and
+// the host's other services. It is created once, when the host starts.
 import type { BrowserWindow } from 'electron';
 import type { RunMode } from './common/application.ts';
 import type { HostPlatform } from './common/platform.ts';
@@ -10,8 +10,11 @@ export interface DesktopHost extends HostPlatform {
   readonly runMode: RunMode;
   readonly state: ShellState;
   readonly subsystems: Subsystems;
-  /** Lets the sidebar browser's pages into the given window. */
+  /** Lets the window embed pages of the sidebar browser. */
   readonly bindBrowserGuests: (window: BrowserWindow) => void;
-  /** Records and shows what keeps the application from working. Settles once the user has read it; never fails. */
+  /**
+   * Reports a failure. The first one is logged and shown to the user, later ones are only printed on the console.
+   * Resolves once the user has closed the message. Never rejects.
+   */
   readonly reportStartupFailure: (failure: unknown) => Promise<void>;
 }

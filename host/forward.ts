@@ -1,5 +1,5 @@
-// Forwards one request of the page to the backend: the request's body goes up whole, the answer comes back chunk by
-// chunk as it arrives, so that streamed answers stay streams.
+// Forwards a request of the page to the backend. The request's body is sent as a whole. The response is passed on as it
+// arrives, so that the page can show streamed answers at once.
 import {
   type ClientRequest,
   request as httpRequest,
@@ -53,8 +53,8 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
 }
 
 /**
- * The backend leaves files to other servers. The page would go there with all its headers, and so take the user's token
- * along; the host goes with none.
+ * Follows a redirect to another server, without sending the page's headers. If the page followed the redirect itself,
+ * it would send its headers to that server, and the user's token with them.
  */
 function followRedirect(redirectUrl: URL, options: RequestOptions, signal: AbortSignal): Promise<Response> {
   const upstream = startRequest(redirectUrl, options, signal);
@@ -73,14 +73,18 @@ function startRequest(server: URL, options: RequestOptions, signal: AbortSignal)
   const upstream = isSecure ? httpsRequest(server, options) : httpRequest(server, options);
   upstream.setNoDelay(true);
   upstream.on('timeout', () => {
-    // Without a file's own path, by which anybody could get the file.
+    // For a redirect, `options.path` is missing on purpose: anybody who reads a file's path in the log could load the
+    // file.
     upstream.destroy(new Error(`proxy timeout ${server.origin}${options.path ?? ''}`));
   });
   destroyOnAbort(upstream, signal);
   return upstream;
 }
 
-/** The page's own headers, except that the upstream is to see the web front as their origin. */
+/**
+ * Copies the page's headers, but replaces host, origin and referer, so that the request seems to come from the maker's
+ * own web site.
+ */
 export function copyFetchHeaders(request: Request, targetHost: string, origin: string): OutgoingHttpHeaders {
   const forwardedHeaders = [...request.headers].filter(([name]) => !HOP_BY_HOP.has(name.toLowerCase()));
   return { ...Object.fromEntries(forwardedHeaders), host: targetHost, origin, referer: `${origin}/` };
@@ -95,16 +99,20 @@ function destroyOnAbort(upstream: ClientRequest, signal: AbortSignal): void {
   upstream.on('close', () => signal.removeEventListener('abort', abort));
 }
 
-/** Throws where the answer leads to no address. */
+/**
+ * Returns the address to which the response redirects, or null if it doesn't redirect. Throws if the address is
+ * invalid.
+ */
 function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, server: URL): URL | null {
   if (!REDIRECT_STATUSES.has(statusCode) || location === undefined) return null;
-  // Each byte comes as a letter, also those of a file's Chinese name.
+  // Node reads headers as Latin-1, but a Chinese file name in the address is UTF-8.
   return new URL(Buffer.from(location, 'latin1').toString(), server);
 }
 
 /**
- * Resolves when the upstream answers or fails; a failure after that breaks off the answer's body. What `replace` gives
- * takes the answer's place; where it throws, the answer counts as a failure.
+ * Resolves when the response begins, or with status 502 if the request fails. If the connection fails later, reading
+ * the body throws. `findReplacement` can return another response to use instead. If it throws, the page gets status
+ * 502.
  */
 function receiveAnswer(
   upstream: ClientRequest,
@@ -114,7 +122,7 @@ function receiveAnswer(
     let failure: unknown = null;
     let breakOffBody: ((error: unknown) => void) | null = null;
 
-    // One broken connection is reported by the request and again by its answer.
+    // A broken connection may be reported twice: by the request and by its response.
     function fail(error: unknown): void {
       if (failure !== null) return;
       failure = error;
@@ -146,7 +154,7 @@ function receiveAnswer(
   });
 }
 
-/** The upstream's answer as the page gets it: each chunk as soon as it arrives. */
+/** Creates the page's response. Each chunk is passed on as soon as it arrives. */
 function streamAnswer(answer: IncomingMessage, onCancel: () => void) {
   const status = answer.statusCode ?? 502;
   const headers = copyAnswerHeaders(answer);

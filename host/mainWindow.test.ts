@@ -16,7 +16,7 @@ beforeEach((t) => {
   mock.timers.enable({ apis: ['setTimeout'] });
 });
 
-/** A host whose window has been made, with nothing noted since. */
+/** Starts the host, waits for its window and clears the list of recorded calls. */
 async function startWithWindow(run: RecordedRun = {}) {
   const host = startRecorded(run);
   await host.becomeReady();
@@ -24,7 +24,7 @@ async function startWithWindow(run: RecordedRun = {}) {
   return Object.assign(host, { window: host.windows[0] });
 }
 
-test('links and navigations stay in the UI or go to the system browser', async () => {
+test('addresses of the UI stay in the application, other web addresses open in the system browser', async () => {
   using host = await startWithWindow();
   const { webContents } = host.window;
   const callsByUrl: [string, string[]][] = [
@@ -53,7 +53,7 @@ test('links and navigations stay in the UI or go to the system browser', async (
   assert.equal(webContents.userAgent, 'Mozilla/5.0 Chrome/150.0 Safari/537.36');
 });
 
-test('the window is shown when its page is ready, and after 2.5 seconds in any case', async (t) => {
+test('the window is shown when its page is ready, or after 2.5 seconds at the latest', async (t) => {
   using host = await startWithWindow({ loadURL: () => new Promise(() => {}) });
   t.mock.timers.tick(2499);
   assert.deepEqual(host.calls, []);
@@ -63,7 +63,7 @@ test('the window is shown when its page is ready, and after 2.5 seconds in any c
   assert.deepEqual(host.calls.slice(2), ['show', 'focus']);
 });
 
-test('a maximised window comes back so, and not before its page is ready', async () => {
+test('a maximised window is maximised again after a restart, but only once its page is ready', async () => {
   const stateFileIn = (folder: string) => path.join(folder, 'window-state.json');
   using host = startRecorded({
     prepare(folder) {
@@ -81,7 +81,7 @@ test('a maximised window comes back so, and not before its page is ready', async
   assert.deepEqual(revealCalls(), ['maximize', 'focus']);
 });
 
-test('a page that cannot be loaded is reported, one that was left on purpose is not', async () => {
+test('a page that fails to load is reported, unless the load was cancelled or the window closed', async () => {
   const abortedError = Object.assign(new Error('ERR_ABORTED'), { errno: -3 });
   const refusedError = Object.assign(new Error('ERR_CONNECTION_REFUSED'), { errno: -102, stack: '' });
   const boxCallsIn = (calls: string[]) => calls.filter((call) => call.startsWith('box'));
@@ -115,14 +115,14 @@ test('a page that cannot be loaded is reported, one that was left on purpose is 
   ]);
 });
 
-test('without an index page the window is not even made', async () => {
+test('if the index page is missing, the user gets an error message and no window opens', async () => {
   using host = startRecorded({ env: { MORVELIN_RENDERER_URL: '', MORVELIN_ELECTRON_DEV: '1' } });
   await host.becomeReady();
   assert.equal(host.windows.length, 0);
   assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动 找不到桌面页面文件: .*index\.html$/);
 });
 
-test('the desktop channels serve the page and refuse everybody else and bad values', async () => {
+test('desktop requests from the page are answered; other senders and invalid values are refused', async () => {
   using host = await startWithWindow({ platform: 'win32' });
   const { webContents } = host.window;
   const fromPage = { sender: webContents, senderFrame: webContents.mainFrame };
@@ -160,7 +160,7 @@ test('the desktop channels serve the page and refuse everybody else and bad valu
   await settled();
 });
 
-test('a page whose process dies is loaded again, though not for ever', async () => {
+test('a crashed page is reloaded, but at most 3 times a minute', async () => {
   const clock = createTestClock();
   using host = await startWithWindow({ clock });
   const countReloadsAfterCrashes = (count: number): number => {

@@ -1,5 +1,5 @@
-// The one main window: it is made hidden, shows the web UI and nothing else, and is revealed once there is
-// something to see. Links that lead elsewhere go to the system's browser.
+// Creates the main window, which shows the web UI. The window stays hidden until its page is ready. Links to other web
+// sites open in the system's browser.
 
 import path from 'node:path';
 import type { BrowserWindow } from 'electron';
@@ -23,11 +23,11 @@ import {
   writeWindowStateFromFile,
 } from './windowState.ts';
 
-/** A page that never says it is ready is shown after this time all the same. */
+/** After this time, the window is shown even if its page isn't ready. */
 const REVEAL_AFTER_MS = 2500;
-/** The platform's code for a load that something newer replaced. */
+/** Electron's error code for a page load that was cancelled, for example because another one began. */
 const LOAD_ABORTED = -3;
-/** A page that dies more often than this in a minute would only die again. */
+/** A page that crashes more often than this in a minute isn't reloaded again. */
 const MAX_RELOADS_A_MINUTE = 3;
 
 export async function createMainWindow(host: DesktopHost): Promise<void> {
@@ -47,7 +47,7 @@ export function resolveRendererOrigin(host: DesktopHost): string {
   return host.runMode.devRendererUrl?.replace(/\/$/, '') ?? startPackagedRendererOrigin(host);
 }
 
-/** Serves the page's files on the app scheme, once it is sure that they are there. */
+/** Serves the page's files on the app's own URL scheme, and returns its origin. Throws if the index page is missing. */
 function startPackagedRendererOrigin(host: DesktopHost): string {
   const staticDir = resolveRendererDistDir(host.scriptDir, host.process.resourcesPath);
   const indexPath = path.join(staticDir, 'index.html');
@@ -72,11 +72,11 @@ function openHiddenWindow({ shell, state, process, scriptDir }: DesktopHost): Br
       preload: path.join(scriptDir, 'preload.cjs'),
       contextIsolation: true,
       nodeIntegration: false,
-      // On Windows a sandboxed page can reach neither the app scheme nor loopback addresses.
+      // On Windows, a sandboxed page can't reach the app's own URL scheme or loopback addresses.
       sandbox: false,
       spellcheck: false,
       webviewTag: true,
-      // Answers go on being written while the window is hidden.
+      // The page must keep up with running answers while the window is hidden.
       backgroundThrottling: false,
     },
   });
@@ -94,7 +94,7 @@ function attachCloseHandlers({ shell, state, subsystems }: DesktopHost, window: 
   window.on('session-end', () => {
     state.markQuitting();
     shell.app.quit();
-    // When the computer shuts down, Windows ends the process with this handler: nothing is waited for.
+    // Windows ends the process when this handler returns, so the engine must be stopped here without waiting.
     subsystems.endDshSidecarAtOnce();
   });
   window.on('closed', () => state.setMainWindow(null));
@@ -123,19 +123,19 @@ async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<
   try {
     await window.loadURL(url);
   } catch (error) {
-    // A window closed while it loads, or a page that moves on at once, is no failure. The page of a closed window goes
-    // before the window does.
+    // It is no failure if the page has already gone on to another address, or if the window was closed while loading.
+    // Check the page, not the window: the page is destroyed first.
     const wasAborted = (error as { errno?: number }).errno === LOAD_ABORTED;
     if (!wasAborted && !page.isDestroyed()) throw new StartupError(`${stackOrMessage(error)}\n地址: ${url}`);
   }
   isFirstLoadCompleted = true;
 }
 
-/** Keeps the window's page on the UI and its zoom and chrome in step with the window's size. */
+/** Keeps other web sites out of the window, and adapts the page's zoom to the window's size. */
 export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): void {
   const { shell, state, process } = host;
   const page = window.webContents;
-  // Some web services turn the shell's own product token away.
+  // Some web services refuse browsers with "Electron" in their user agent.
   page.setUserAgent(page.getUserAgent().replaceAll(/ Electron\/\S+/g, ''));
   keepNativeWindowTitleBlank(window);
 

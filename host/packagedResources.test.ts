@@ -18,7 +18,7 @@ import {
 const installedPaths = resolvePackagedResourcePaths('/res', 'linux');
 const developmentPaths = resolvePackagedResourcePaths('');
 
-test('paths follow the platform, and a development run has none', () => {
+test('the paths of packaged files depend on the platform, and are null in a development run', () => {
   assert.equal(installedPaths.pythonBin, join('/res/python/bin/python3'));
   assert.equal(resolvePackagedResourcePaths('/res', 'win32').pythonBin, join('/res/python/python.exe'));
   assert.deepEqual(resolvePackagedWorkerLaunch(installedPaths), {
@@ -31,7 +31,7 @@ test('paths follow the platform, and a development run has none', () => {
   assert.equal(packagedPathPrefix(developmentPaths), null);
 });
 
-test('a plug-in package comes from its variable, the installed build or the development tree', () => {
+test('a plug-in is taken from the folder in its environment variable, or else from the application', () => {
   const sourceOf = (envValue: string | undefined, paths: typeof installedPaths) =>
     resolveToolsSourceDir('web-search', { envValue, paths, devAppRoot: '/app' });
   assert.equal(sourceOf(' /mine ', installedPaths), '/mine');
@@ -39,7 +39,7 @@ test('a plug-in package comes from its variable, the installed build or the deve
   assert.equal(sourceOf(undefined, developmentPaths), join('/app/dsh-tools/web-search'));
 });
 
-test('a manifest takes what checksum tools write and refuses anything else', () => {
+test('a manifest can be read as checksum tools write it, and an invalid line is an error', () => {
   const digest = 'a1'.repeat(32);
   assert.deepEqual(parseResourceManifest(`# files\r\n\r\n${digest}  *dsh/a b.js\r\n${digest}\tc`), [
     { sha256: digest, relativePath: 'dsh/a b.js' },
@@ -51,7 +51,7 @@ test('a manifest takes what checksum tools write and refuses anything else', () 
   }
 });
 
-test('every listed file is verified and each bad one reported', (t) => {
+test('missing, unreadable and changed files are all reported', (t) => {
   const resources = temporaryFolder(t);
   const digest = createHash('sha256').update('content').digest('hex');
   mkdirSync(join(resources, 'folder'));

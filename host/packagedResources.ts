@@ -1,5 +1,5 @@
-// What an installed build carries in its resources directory: where each runtime and package lies, and the check
-// of the files' digests against the manifest. A development run has no such directory and gets null paths.
+// Finds the files that come with the installed application, such as Python, Node and the engine, and compares them with
+// the manifest's checksums. In a development run, their paths are null.
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -23,7 +23,7 @@ const WINDOWS_LAYOUT = {
 
 const DSH_RUNTIME_EXE_BASENAME = 'dsh-runtime';
 
-/** File name of the engine where it is packaged as a single program. */
+/** The engine's file name if it is packaged as a single program. */
 export function dshRuntimeExeFilename(platform: NodeJS.Platform = process.platform): string {
   return platform === 'win32' ? `${DSH_RUNTIME_EXE_BASENAME}.exe` : DSH_RUNTIME_EXE_BASENAME;
 }
@@ -57,7 +57,7 @@ export function resolvePackagedResourcePaths(
   };
 }
 
-/** The directories that go ahead of the search path, whether they exist or not. */
+/** Returns the folders to put first in the search path (PATH), even if they don't exist. Null in a development run. */
 export function packagedPathPrefix(paths: PackagedResourcePaths): string[] | null {
   const { resourcesPath } = paths;
   if (resourcesPath === null) return null;
@@ -67,7 +67,7 @@ export function packagedPathPrefix(paths: PackagedResourcePaths): string[] | nul
 }
 
 export interface ToolsSourceInput {
-  /** Value of the environment variable that names the directory of this one package. */
+  /** The value of the environment variable that can set the package's folder. */
   readonly envValue?: string | undefined;
   readonly paths: PackagedResourcePaths;
   readonly devAppRoot: string;

@@ -1,5 +1,5 @@
-// The page bridge script: runs beside the main window's page, in a context of its own, and gives the page its three
-// objects. They are the page's only way into the host, which checks every caller itself.
+// Electron runs this script before the scripts of the main window's page, in a separate context. It gives the page
+// three objects for sending requests to the host. The host itself checks who sends a request.
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { DSH_BRIDGE_EVENT_CHANNEL } from '../src/services/dsh/protocol/bridgeTables.ts';
 import { errorText } from './common/errorText.ts';
@@ -20,7 +20,7 @@ const transport: PageTransport = {
   removeListener: (channel, listener) => void ipcRenderer.off(channel, listener),
 };
 
-/** The platform wraps the host's error text in words of its own; the page is to see the text alone. */
+/** Returns the host's error text without the words that Electron adds to it. */
 function unwrapHostError(channel: string, error: unknown): string {
   const message = errorText(error);
   const prefix = `Error invoking remote method '${channel}': `;

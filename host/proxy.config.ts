@@ -1,20 +1,20 @@
-// Which of the page's requests go to the maker's backend, and where. The page calls its backend on its own
-// origin, so it never meets cross-origin rules.
+// Says which requests of the page are forwarded to the maker's backend, and to which address. The page sends them to
+// its own origin, so the browser's cross-origin rules don't apply.
 import { backendOrigins } from './common/backendOrigins.ts';
 
 export interface ProxyRule {
-  /** Path that selects the rule, alone or with more path behind it. */
+  /** The rule applies to this path and to all paths below it. */
   readonly prefix: string;
   /** Absolute URL of the upstream, possibly with a base path. */
   readonly target: string;
-  /** What the upstream sees as the origin of the page. */
+  /** Sent to the upstream as the request's origin, instead of the page's own origin. */
   readonly origin: string;
   readonly rewrite?: (path: string) => string;
   /** How long the upstream may stay silent. */
   readonly timeoutMs: number;
 }
 
-/** The rules in the order in which they are tried. A variable that is set is taken exactly as it is. */
+/** Returns the rules in the order in which they are tried. Environment variables can replace the targets. */
 export function resolveProxyRules(env: NodeJS.ProcessEnv): readonly ProxyRule[] {
   const { web, businessApi } = backendOrigins(env);
   const datacenter = env['MORVELIN_PROXY_DATACENTER'] || web;
@@ -35,7 +35,8 @@ export function resolveProxyRules(env: NodeJS.ProcessEnv): readonly ProxyRule[] 
       prefix: '/datacenter',
       target: datacenter,
       origin: web,
-      // The host's own calls read the same variable and expect the prefix in it.
+      // For the host's own requests, this variable must end with `/datacenter`. The page's path begins with the same
+      // prefix, so it is removed there: otherwise, it would be sent twice.
       rewrite: hasPath(datacenter, /\/datacenter\/?$/) ? createPrefixRemover('/datacenter') : undefined,
       timeoutMs: 120_000,
     },

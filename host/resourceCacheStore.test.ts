@@ -35,7 +35,7 @@ function openCache(t: TestContext, options: Partial<ResourceCacheOptions> = {}) 
   };
 }
 
-test('an entry comes back after a restart, and the disk holds neither its bytes nor its key as a name', (t) => {
+test('an entry is found after a restart, and its file is encrypted and not named after its key', (t) => {
   const { cache, reopen, ownerDir } = openCache(t);
   const bytes = Buffer.from('起诉状');
   const entry = { ownerScope, key: '__proto__', bytes, mime: 'm'.repeat(200), version: ' ' };
@@ -58,13 +58,13 @@ test('an entry comes back after a restart, and the disk holds neither its bytes 
   assert.deepEqual(modes, [0o700, 0o600, 0o600]);
 });
 
-test('what is too old, damaged or gone reads as missing and is forgotten', (t) => {
+test('entries that are too old, damaged or deleted are not returned, and disappear from the cache', (t) => {
   const { cache, clock, ownerDir, read, write } = openCache(t);
   const entryFile = (key: string) => path.join(ownerDir, `${hashIdentity(key)}.enc`);
   for (const key of ['old', 'damaged', 'gone']) write(key, key);
 
   clock.now += 24 * HOUR_MS;
-  assert.equal(read('old', 0), 'old', 'exactly as old as it may be');
+  assert.equal(read('old', 0), 'old', 'an entry of exactly the maximum age is still valid');
   writeFileSync(entryFile('damaged'), 'QKR1');
   rmSync(entryFile('gone'));
   assert.deepEqual([read('damaged'), read('gone')], [undefined, undefined]);
@@ -74,7 +74,7 @@ test('what is too old, damaged or gone reads as missing and is forgotten', (t) =
   assert.deepEqual(cache.stats({ ownerScope }), { entryCount: 0, totalBytes: 0 });
 });
 
-test('an entry can be read while nothing can be written', (t) => {
+test('entries can be read even if the index cannot be written', (t) => {
   const { ownerDir, read, write } = openCache(t);
   write('a', 'one');
   mkdirSync(path.join(ownerDir, 'index.json.tmp'));
@@ -84,7 +84,7 @@ test('an entry can be read while nothing can be written', (t) => {
   assert.throws(() => write('b', 'two'));
 });
 
-test('a full cache gives up what was not read for longest, and never what is being written', (t) => {
+test('a full cache removes the least recently used entries, but never the one that is being written', (t) => {
   const { cache, clock, read, write } = openCache(t, { maxTotalBytes: 30, maxEntryBytes: 20 });
   for (const key of ['a', 'b', 'c']) {
     write(key, key.repeat(10));
@@ -94,13 +94,13 @@ test('a full cache gives up what was not read for longest, and never what is bei
   assert.deepEqual(write('d', 'd'), { size: 1 });
   assert.deepEqual([read('a'), read('b')], ['a'.repeat(10), undefined]);
   assert.deepEqual(write('a', 'a'.repeat(21)), { size: 0 });
-  assert.equal(read('a'), 'a'.repeat(10), 'what is too large replaces nothing');
+  assert.equal(read('a'), 'a'.repeat(10), 'an entry that is too large does not replace the old one');
   write('a', 'x'.repeat(15));
   assert.deepEqual([read('c'), read('d')], [undefined, 'd']);
   assert.deepEqual(cache.stats({ ownerScope }), { entryCount: 2, totalBytes: 16 });
 });
 
-test('a damaged index loses the entries, and an index never names the file that is read', (t) => {
+test('the cache ignores file names in the index, damaged entries and an index of another version', (t) => {
   const { cache, ownerDir, reopen, write } = openCache(t);
   write('a', 'one');
   const indexFile = path.join(ownerDir, 'index.json');
@@ -119,7 +119,7 @@ test('a damaged index loses the entries, and an index never names the file that 
   assert.equal(cache.stats({ ownerScope }).entryCount, 0);
 });
 
-test('all entries of one resource go together', (t) => {
+test('removePrefix removes all entries of a resource and no others', (t) => {
   const { cache, write, read } = openCache(t);
   for (const key of ['file:1:raw', 'file:1:text', 'file:2:raw']) write(key, key);
   const removePrefix = (prefix: string) => cache.removePrefix({ ownerScope, prefix });
@@ -127,7 +127,7 @@ test('all entries of one resource go together', (t) => {
   assert.equal(read('file:2:raw'), 'file:2:raw');
 });
 
-test('malformed requests fail, and so does a cache without its key', (t) => {
+test('invalid keys and owners are refused, and the cache cannot be used without encryption', (t) => {
   const { cache, read, write } = openCache(t);
   write('k'.repeat(200), 'longest');
   for (const key of ['', 'k'.repeat(201), 'a/b', 'a.b', 'a b', 'a\n']) {

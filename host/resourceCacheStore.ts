@@ -1,5 +1,6 @@
-// The encrypted disk cache of what the page has fetched from the cloud. Each owner has a folder with an index and a
-// budget of its own. A lost entry is fetched again, so nothing here is flushed to the disk or repaired.
+// A cache on the disk for data that the page has loaded from the cloud. The data is encrypted, the index isn't. Each
+// user has his own folder, index and size limit. Lost entries are simply loaded again, so nothing here is flushed to
+// the disk or repaired.
 import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, isBlank, isRecord } from '../src/services/dsh/text.ts';
@@ -24,16 +25,16 @@ export interface ResourceCacheOptions {
   readonly baseDir: string;
   readonly keyProtector: KeyProtector | null;
   readonly maxEntryBytes?: number;
-  /** For each owner. */
+  /** The limit for all entries of one user together. */
   readonly maxTotalBytes?: number;
   /** Milliseconds since the epoch. */
   readonly now?: () => number;
 }
 
 interface ResourceCacheEntry {
-  /** For whoever looks into the folder: the name is always made from the key again. */
+  /** Only for people who read the index. The code derives the file name from the key each time. */
   readonly file: string;
-  /** Of the bytes before they were sealed. */
+  /** The number of bytes before encryption. */
   readonly size: number;
   readonly savedAt: string;
   readonly lastAccess: number;
@@ -49,7 +50,7 @@ interface EntryRequest extends OwnerRequest {
   readonly key: string;
 }
 
-/** One owner's part of the cache. The page chooses the keys, so they never name a file or a member. */
+/** One user's part of the cache. The page chooses the keys, so a key must never be used as a file name. */
 interface OwnerCache {
   readonly folder: string;
   readonly entries: Map<string, ResourceCacheEntry>;
@@ -83,14 +84,18 @@ export class ResourceCacheStore {
     try {
       saveIndex(owner);
     } catch {
-      // A full disk must not keep the page from what is there: the index is written with the next change.
+      // If the index can't be written, for example on a full disk, the page still gets its entry. The next change
+      // writes the index again.
     }
     if (bytes === null) return null;
     const { size, savedAt, mime, version } = entry;
     return { bytes, size, savedAt, mime, version };
   }
 
-  /** What is too large is not kept, and leaves an earlier entry as it was. */
+  /**
+   * Saves an entry and returns its size. An entry that is too large isn't saved: the returned size is 0, and an earlier
+   * entry stays.
+   */
   write({
     ownerScope,
     key,
@@ -131,7 +136,7 @@ export class ResourceCacheStore {
     saveIndex(owner);
   }
 
-  /** Removes all entries of one resource, whatever their kind. Gives their number. */
+  /** Removes all entries whose keys begin with the prefix, and returns their number. */
   removePrefix({ ownerScope, prefix }: OwnerRequest & { readonly prefix: string }): number {
     const owner = this.#ownerCacheOf(ownerScope);
     if (prefix === '' || prefix.length > MAX_PREFIX_LENGTH) throw new Error('resource cache prefix invalid');
@@ -189,7 +194,7 @@ function entryPath({ folder }: OwnerCache, key: string): string {
   return path.join(folder, entryFileName(key));
 }
 
-/** Null where the file is missing, damaged or sealed with another key. */
+/** Returns null if the file is missing, damaged or encrypted with another key. */
 function readEntry(dataKey: Buffer, filePath: string): Buffer | null {
   try {
     return decryptBuffer(dataKey, readFileSync(filePath));
@@ -209,7 +214,10 @@ function totalBytes({ entries }: OwnerCache): number {
   return entries.values().reduce((total, { size }) => total + size, 0);
 }
 
-/** The keys of the least recently used entries that together free the excess. The written key is never among them. */
+/**
+ * Returns the keys of the entries to remove, least recently used first, until enough space is free. The entry that is
+ * being written is never removed.
+ */
 function planEviction({ entries }: OwnerCache, writtenKey: string, excessBytes: number): string[] {
   if (excessBytes <= 0) return [];
   const candidates = [...entries]
@@ -227,7 +235,7 @@ function indexPath(folder: string): string {
   return path.join(folder, 'index.json');
 }
 
-/** Empty where the index is missing, damaged or of another version. */
+/** Returns no entries if the index is missing, damaged or of another version. */
 function readIndex(folder: string): OwnerCache['entries'] {
   const index = readJsonDocument(indexPath(folder));
   const isReadable = isRecord(index) && index['version'] === INDEX_VERSION && isRecord(index['entries']);

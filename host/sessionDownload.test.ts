@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { BrowserWindow, DownloadItem, SaveDialogOptions, Session } from 'electron';
 import { registerSessionDownloadHandler } from './sessionDownload.ts';
 
-test('the user is asked where a download goes, and the page hears how it ended', () => {
+test('the user chooses where to save a download, and the page learns whether that worked', () => {
   const session = new EventEmitter();
   const pushes: unknown[] = [];
   const window = {

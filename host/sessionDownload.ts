@@ -1,4 +1,5 @@
-// Downloads of the UI: the user says where each one goes, and the page hears how it ended.
+// Downloads from the UI. The user chooses where to save each file. The page then learns whether that worked, unless the
+// user has cancelled.
 
 import path from 'node:path';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';
@@ -22,7 +23,7 @@ export function attachSaveFlow(
   getWindow: () => BrowserWindow | null,
   downloadsFolder: string,
 ): void {
-  // Without a path set, the shell asks the user itself.
+  // Electron shows the save dialog itself, because no path has been set with `setSavePath`.
   const suggestedPath = resolveSuggestedDownloadPath(downloadsFolder, item.getFilename());
   item.setSaveDialogOptions(createSaveDialogOptions(DOWNLOAD_SAVE_DIALOG_TITLE, suggestedPath));
   item.once('done', (_event, state) => {

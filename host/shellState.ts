@@ -1,5 +1,5 @@
-// What the desktop shell's parts know in common while the process runs. Each member has one named setter, so
-// that everyone who changes it can be found.
+// The state that the parts of the desktop shell share. Each value has its own function for changing it, so a search
+// finds all places that change the value.
 import type { BrowserWindow } from 'electron';
 import { livePageOf } from './common/callerCheck.ts';
 import type { MainWindowSource } from './common/platform.ts';
@@ -7,13 +7,16 @@ import type { TrayLifecycle } from './trayLifecycle.ts';
 import { showWindow } from './windowState.ts';
 
 export interface ShellState {
-  /** From the moment the window object exists until it has closed. */
+  /** Null before the window is created and after it has closed. */
   readonly mainWindow: BrowserWindow | null;
-  /** Empty until the first window is being made; no caller is trusted before. */
+  /** The origin of the UI. Empty until the first window is created: until then, all requests from pages are refused. */
   readonly currentRendererOrigin: string;
-  /** Once set, closing the window is never turned into hiding it. */
+  /** Once this is true, closing the window really closes it instead of hiding it in the tray. */
   readonly isQuittingApplication: boolean;
-  /** The program to run once this process has ended, because the user started the application meanwhile. */
+  /**
+   * The program to start when this process ends. Null unless the user has started the application while it was
+   * quitting.
+   */
   readonly nextProgramPath: string | null;
   readonly trayLifecycle: TrayLifecycle | null;
   readonly mainProcessStartMs: number;
@@ -72,12 +75,15 @@ export function mainWindowSource(state: ShellState): MainWindowSource {
   };
 }
 
-/** The page of the living main window, or null. */
+/** Returns the main window's page, or null if the window isn't open. */
 export function mainPage(state: ShellState): Electron.WebContents | null {
   return livePageOf(state.mainWindow);
 }
 
-/** Brings the main window to the user, wherever it was. Tells whether there is one that stays. */
+/**
+ * Shows the main window in front, even if it was hidden or minimised. Returns false if there is no window or the
+ * application is quitting.
+ */
 export function revealMainWindow(state: ShellState): boolean {
   const window = state.mainWindow;
   if (window === null || window.isDestroyed() || state.isQuittingApplication) return false;

@@ -1,5 +1,5 @@
-// Answers requests for the page's own files. Paths that name no file belong to the page's client-side routes and
-// get the index page.
+// Answers requests for the page's files. If there is no such file and the path has no extension, the path is a route of
+// the page, and the response is the index page.
 import { readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 
@@ -26,7 +26,10 @@ export const RENDERER_MIME_TYPES: Readonly<Record<string, string>> = {
 
 const TEXT_MIME = /^(text\/|application\/javascript|application\/json|image\/svg\+xml)/;
 
-/** The file-system path of a request path, or null when it would leave the folder. Throws on a bad escape. */
+/**
+ * Returns the file path for a request's path, or null if it is outside the folder. Throws if the request's path has an
+ * invalid escape such as `%E0`.
+ */
 export function safeStaticPath(staticDir: string, requestPath: string): string | null {
   const decoded = decodeURIComponent(withoutQuery(requestPath) || '/');
   const root = path.normalize(staticDir);
@@ -49,7 +52,7 @@ export function serveRendererFile(filePath: string, method = 'GET'): Response {
   const contentType = RENDERER_MIME_TYPES[extension] ?? 'application/octet-stream';
   const headers = {
     'Content-Type': contentType,
-    // Assets carry a hash in their names; the page that names them must always be fresh.
+    // Assets have a hash of their content in their names, so they can be cached for ever. HTML pages can't.
     'Cache-Control': extension === '.html' ? 'no-cache' : 'public, max-age=31536000, immutable',
   };
   if (method === 'HEAD') return new Response(null, { headers });

@@ -1,5 +1,5 @@
-// The host's long-lived parts, each made once a run: start-up makes them in the order in which they rely on each other,
-// and quitting ends them.
+// The functions with which the desktop shell starts, uses and stops the host's services. The code in `startup/` starts
+// and stops the services in the right order.
 import path from 'node:path';
 import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
 import { resolveRunMode } from './common/application.ts';

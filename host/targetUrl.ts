@@ -1,7 +1,7 @@
-// Where a forwarded request goes: the rule's target joined with the path and query that the page asked for.
+// Builds the address of a forwarded request from the rule's target and the path and query of the page's request.
 import type { ProxyRule } from './proxy.config.ts';
 
-/** The incoming path behind the target's own path; each is used alone where the other says nothing. */
+/** Appends the request's path to the path of the target, with one slash between them. */
 export function joinProxyPath(targetPath: string, incomingPath: string): string {
   const incoming = incomingPath.startsWith('/') ? incomingPath : `/${incomingPath}`;
   return targetPath === '' || targetPath === '/' ? incoming : targetPath.replace(/\/$/, '') + incoming;
@@ -10,11 +10,11 @@ export function joinProxyPath(targetPath: string, incomingPath: string): string 
 export interface UpstreamAddress {
   /** Scheme, host and port. */
   readonly server: URL;
-  /** Path and query, kept as text: parsing them once more would rewrite what the page signed or encoded. */
+  /** Path and query, unchanged. Parsing them as a URL could change their encoding, which may be part of a signature. */
   readonly path: string;
 }
 
-/** `query` comes with its "?". Throws when the rule's target is no URL. */
+/** `query` begins with "?" unless it is empty. Throws if the rule's target isn't a valid URL. */
 export function resolveTargetUrl(rule: ProxyRule, requestPath: string, query: string): UpstreamAddress {
   const target = new URL(rule.target);
   const path = joinProxyPath(target.pathname, rule.rewrite?.(requestPath) ?? requestPath);

@@ -13,7 +13,7 @@ beforeEach((t) => {
   mock.method(console, 'warn', () => {});
 });
 
-/** A host on Windows with its window, and what closing that leads to. */
+/** Starts the host on Windows. `close` closes the window and returns the calls that follow. */
 async function startOnWindows(run: RecordedRun = {}) {
   const host = startRecorded({
     platform: 'win32',
@@ -35,7 +35,7 @@ async function startOnWindows(run: RecordedRun = {}) {
   });
 }
 
-test('closing hides the window and explains it once; the tray brings it back and quits', async () => {
+test('closing hides the window and explains this once; the tray menu shows the window again or quits', async () => {
   using host = await startOnWindows();
   assert.deepEqual(host.close(), ['held back', 'notice Hollarvine 已最小化到系统托盘', 'hide']);
   const preferences = readFileSync(host.pathInUserData('tray-preferences.json'), 'utf8');
@@ -47,10 +47,10 @@ test('closing hides the window and explains it once; the tray brings it back and
   assert.deepEqual(host.calls, ['show', 'focus']);
   host.chooseInTray('退出 Hollarvine');
   assert.ok(host.calls.includes('quit'));
-  assert.deepEqual(host.close(), [], 'quitting');
+  assert.deepEqual(host.close(), [], 'the window closes while the application quits');
 });
 
-test('the tray makes a new window where there is none', async () => {
+test('the tray opens a new window if the old one is gone', async () => {
   using host = await startOnWindows();
   host.window.isGone = true;
   host.window.emit('closed');
@@ -59,13 +59,13 @@ test('the tray makes a new window where there is none', async () => {
   assert.equal(host.calls[0], 'window');
 });
 
-test('the end of the user session is never turned into hiding', async () => {
+test('the window closes instead of hiding when the user logs off from Windows', async () => {
   using host = await startOnWindows();
   host.window.emit('session-end');
   assert.deepEqual(host.close(), []);
 });
 
-test('the choice to quit instead outlives the run', async () => {
+test("the user's choice to quit instead of hiding the window is still valid after a restart", async () => {
   using host = await startOnWindows({
     prepare(folder) {
       mkdirSync(path.join(folder, 'Hollarvine-Dev'));
@@ -86,7 +86,7 @@ test('the choice to quit instead outlives the run', async () => {
   }
 });
 
-test('without any icon there is no tray, and closing closes', async () => {
+test('if no tray icon can be loaded, closing the window does not hide it', async () => {
   for (const [icon, line, callCount] of [
     ['executable', 'tray created (icon source: exe-embedded)', 3],
     [
@@ -102,7 +102,7 @@ test('without any icon there is no tray, and closing closes', async () => {
   }
 });
 
-test('behind a hidden window each kind of waiting action is announced, at most every 30 seconds', async () => {
+test('while the window is hidden, the user is notified if the agent needs him, but not too often', async () => {
   const clock = createTestClock(0);
   let reportPendingAction: ShellBridgeDeps['onPendingUserAction'] = () => {};
   using host = await startOnWindows({
@@ -115,7 +115,7 @@ test('behind a hidden window each kind of waiting action is announced, at most e
   });
   const countNotices = () => host.calls.filter((call) => call.startsWith('notice')).length;
   reportPendingAction('approval');
-  assert.equal(countNotices(), 0, 'the user sees the window');
+  assert.equal(countNotices(), 0, 'no notification while the window is visible');
 
   host.window.minimized = true;
   for (const [afterMs, kind, expected] of [
@@ -131,5 +131,5 @@ test('behind a hidden window each kind of waiting action is announced, at most e
 
   clock.jump(-8 * 3_600_000);
   reportPendingAction('approval');
-  assert.equal(countNotices(), 4, 'a clock set back keeps nothing from the user');
+  assert.equal(countNotices(), 4, 'notifications still appear after the clock was set back');
 });

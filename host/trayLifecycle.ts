@@ -1,5 +1,5 @@
-// On Windows the application goes on in the notification area when its window is closed. This keeps the icon
-// there, turns closing into hiding, and tells the user when the agent waits for them behind a hidden window.
+// On Windows, closing the window normally only hides it: the application keeps running, with an icon in the system
+// tray. If the agent needs the user while the window is hidden, a notification appears.
 import path from 'node:path';
 import type { BrowserWindow, NativeImage, Notification, Tray } from 'electron';
 import { APP_DISPLAY_NAME } from './common/application.ts';
@@ -39,7 +39,7 @@ export interface TrayCallbacks {
 export interface TrayLifecycle {
   isAlive(): boolean;
   isSupported(): boolean;
-  /** True when the close was cancelled and the window is to be hidden instead. */
+  /** Returns true if the close was cancelled: the caller must then hide the window. */
   handleWindowClose(event: { preventDefault(): void }, isQuitting: boolean): boolean;
   getPreferences(): TrayPreferences;
   setCloseBehavior(behavior: CloseBehavior): TrayPreferences;
@@ -51,7 +51,7 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
   const isSupported = process.platform === 'win32';
   const store = createTrayPreferencesStore(path.join(shell.app.getPath('userData'), 'tray-preferences.json'));
   let preferences = isSupported ? store.load() : PREFERENCES_WITHOUT_TRAY;
-  // The shell takes the icon away with an object that nobody holds any more.
+  // Keep this reference: Electron removes the icon when its object is garbage-collected.
   let tray: Tray | null = null;
   const openNotices = new Set<Notification>();
   const lastNoticeAt: Record<PendingUserActionKind, number> = {
@@ -80,8 +80,8 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
     try {
       if (!shell.Notification.isSupported()) return;
       const notification = new shell.Notification(notice);
-      // Held until it goes, or a click on it might find nobody listening. After its time on the screen it goes on in
-      // the notification centre.
+      // Keep a reference as long as the user can click the notification: once it is garbage-collected, a click does
+      // nothing. After `timedOut`, the notification is still in the notification centre.
       openNotices.add(notification);
       notification.on('close', ({ reason }) => {
         if (reason !== 'timedOut') openNotices.delete(notification);
@@ -117,7 +117,7 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
     },
     notePendingUserAction(kind) {
       const now = clock.now();
-      // A time that lies ahead is from before the clock was set back.
+      // If the clock was set back, the last time may be in the future.
       const wasJustShown = Math.abs(now - lastNoticeAt[kind]) < PENDING_ACTION_PAUSE_MS;
       if (!isAlive() || wasJustShown) return;
       lastNoticeAt[kind] = now;
@@ -135,13 +135,13 @@ export function shouldHideWindowToTray(
   return platform === 'win32' && closeBehavior === 'tray' && !isQuitting && isTrayAlive;
 }
 
-/** The platform makes no tray icons before it is ready. */
+/** Tray icons can be created only after Electron is ready. */
 function scheduleTrayCreation(app: HostPlatform['shell']['app'], start: () => void): void {
   if (app.isReady()) start();
   else app.whenReady().then(start, () => {});
 }
 
-/** The first icon that is there, and where it comes from. */
+/** Returns the first icon that can be loaded, and where it was found. Throws if there is none. */
 async function findTrayIcon({
   shell,
   process,
@@ -182,7 +182,7 @@ export function isWindowInvisibleToUser(window: BrowserWindow | null): boolean {
   return window !== null && !window.isDestroyed() && (!window.isVisible() || window.isMinimized());
 }
 
-/** Tray messages go to the console and to the engine's log file, where support looks for them. */
+/** Returns a function that writes messages to the console and to the engine's log file. */
 export function createTrayLogger(getLogFilePath: () => string): (message: string) => void {
   const sink = openFileSink(getLogFilePath);
   return (message) => {

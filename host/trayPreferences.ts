@@ -1,4 +1,5 @@
-// What closing the window means to the user, and whether the notice that explains it has been shown.
+// Saves whether closing the window hides it or quits the application, and whether the user has seen the notice that
+// explains this.
 import { existsSync, readFileSync } from 'node:fs';
 import type { CloseBehavior } from '../src/services/dsh/shellRequests.ts';
 import { isRecord, parseJson } from '../src/services/dsh/text.ts';
@@ -15,7 +16,7 @@ export const DEFAULT_TRAY_PREFERENCES: TrayPreferences = { closeBehavior: 'tray'
 
 export interface TrayPreferencesStore {
   load(): TrayPreferences;
-  /** Applies to this run even where the file can't be written. */
+  /** Doesn't throw if the file can't be written. */
   save(preferences: TrayPreferences): void;
 }
 

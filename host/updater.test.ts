@@ -13,7 +13,7 @@ import type { DesktopUpdaterState } from './updaterCore.ts';
 
 const FEED = 'https://updates.example.com/stable';
 
-/** An update client whose jobs a test lets go on as it likes. */
+/** An update client whose results and events are controlled by the test. */
 class ScriptedClient extends EventEmitter {
   checkCount = 0;
   feed: unknown = null;
@@ -38,7 +38,7 @@ interface Run {
   description?: string;
 }
 
-/** Starts the updater of an application of version 1.0.0 that has its window open. */
+/** Starts the updater for version 1.0.0 of the application, with an open window. */
 async function startUpdater(run: Run) {
   const folder = mkdtempSync(path.join(tmpdir(), 'updater-'));
   const client = new ScriptedClient();
@@ -83,7 +83,7 @@ async function startUpdater(run: Run) {
 const refusalTextOf = ({ ok, ...answer }: UpdaterCommandResult) =>
   ok ? null : (answer as { error: string }).error;
 
-test('an update is found, downloaded on request and installed, and the page follows it', async () => {
+test('an update can be found, downloaded and installed, and the page gets each new state', async () => {
   using updater = await startUpdater({ env: { MORVELIN_UPDATE_FEED: ` ${FEED} ` } });
   const { client, clock, sendCommand, pushedStates } = updater;
   assert.equal(refusalTextOf(await sendCommand('download')), '尚未检测到新版本');
@@ -107,12 +107,12 @@ test('an update is found, downloaded on request and installed, and the page foll
   assert.equal((await download).state.status, 'downloaded');
 
   assert.deepEqual(await sendCommand('check'), { ok: true, state: pushedStates.at(-1) });
-  assert.equal(client.checkCount, 1, 'an update that downloads or lies ready is left alone');
+  assert.equal(client.checkCount, 1, 'no new check while an update is being downloaded or is ready');
   assert.equal(refusalTextOf(await sendCommand('download')), '更新已下载完成，请点击「安装更新」');
   assert.equal(refusalTextOf(await sendCommand('install')), null);
   assert.equal(refusalTextOf(await sendCommand('install')), '正在退出并打开安装向导，请稍候');
 
-  // The client says itself that it checks.
+  // `checking` appears twice: the controller sets it, and the client then reports it.
   const states = ['checking', 'checking', 'available', 'downloading', 'downloading', 'downloaded'];
   assert.deepEqual(
     pushedStates.map(({ status }) => status),
@@ -151,7 +151,7 @@ test('after each failure the user can try again', async () => {
   client.emit('update-downloaded', { version: '2.0.0' });
   client.emit('download-progress', { percent: 100 });
 
-  // The client tells of an installer that doesn't start by an event, at once or later.
+  // If the installer doesn't start, the client emits `error`, at once or later.
   client.quitAndInstall = () => client.emit('error', new Error('spawn EACCES'));
   assert.equal(refusalTextOf(await sendCommand('install')), 'spawn EACCES');
   client.emit('update-downloaded', { version: '2.0.0' });
@@ -163,7 +163,7 @@ test('after each failure the user can try again', async () => {
   assert.equal(refusalTextOf(await sendCommand('install')), null);
 });
 
-test('a feed is trusted as far as nobody else can put an installer on it', async () => {
+test('the installed application ignores feeds without HTTPS, and on Windows requires signed updates', async () => {
   const httpEnv = { MORVELIN_UPDATE_FEED: 'http://127.0.0.1:8080/' };
   const httpsEnv = { MORVELIN_UPDATE_FEED: FEED };
   const signedDescription = 'provider: generic\npublisherName:\n  - CN=Hollarvine\n';
@@ -192,7 +192,7 @@ test('a feed is trusted as far as nobody else can put an installer on it', async
   }
 });
 
-test('the background check runs once and by itself', async () => {
+test('one check for updates runs in the background after the start', async () => {
   using updater = await startUpdater({ env: { MORVELIN_UPDATE_FEED: FEED } });
   await updater.clock.advance(29_999);
   assert.equal(updater.client.checkCount, 0);
@@ -201,7 +201,7 @@ test('the background check runs once and by itself', async () => {
   assert.equal(updater.pushedStates.at(-1)?.status, 'available');
 });
 
-test('a long message takes one line of the log, without what logs must not hold', (t) => {
+test('a log message is shortened to one line and contains no passwords', (t) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'updater-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const file = path.join(folder, 'updates.log');

@@ -1,5 +1,5 @@
-// Updates of the application: sets the update client up, lets the page follow and command it, and keeps a log of it
-// in the user's data folder.
+// Updates of the application: sets up the update client, connects it with the page, and writes a log to the user's data
+// folder.
 
 import { appendFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -17,18 +17,18 @@ import {
 } from './updaterController.ts';
 import type { UpdaterEvent } from './updaterCore.ts';
 
-/** The start has better things to do than to look for updates. */
+/** The automatic check for updates waits this long, so that it doesn't slow down the start. */
 const BACKGROUND_CHECK_DELAY_MS = 30_000;
 const MAX_LOG_MESSAGE_LENGTH = 800;
 
 type Log = (message: string) => void;
 
-/** The library creates its client for the running system when it is asked for it. */
+/** Reading `autoUpdater` creates the update client for the current operating system. */
 async function loadAutoUpdater(): Promise<AppUpdater> {
   return (await import('electron-updater')).default.autoUpdater;
 }
 
-/** Gives the operation that starts the updater, which works once. */
+/** Returns the function that starts the updater. That function throws if it is called again. */
 export function createUpdaterStart(platform: HostPlatform, loadUpdater = loadAutoUpdater) {
   let isStarted = false;
 
@@ -71,7 +71,10 @@ export function createUpdaterStart(platform: HostPlatform, loadUpdater = loadAut
   };
 }
 
-/** An installed application takes no installer from a feed that anybody on the way could have changed. */
+/**
+ * Returns the address for updates from the environment variable, or null. The installed application accepts only HTTPS:
+ * otherwise, others on the network could replace the installer.
+ */
 function readFeedOverride({ shell, process }: HostPlatform, log: Log): string | null {
   const url = process.env['MORVELIN_UPDATE_FEED']?.trim() || null;
   if (url === null || !shell.app.isPackaged || (URL.canParse(url) && new URL(url).protocol === 'https:'))
@@ -98,9 +101,9 @@ function configureUpdater(
   autoUpdater.autoDownload = false;
   autoUpdater.autoInstallOnAppQuit = false;
   autoUpdater.autoRunAppAfterInstall = !isWindows;
-  // What such an installer fetches later carries no signature.
+  // A web installer would later download more files, and these aren't signed.
   autoUpdater.disableWebInstaller = true;
-  // Unless forced, the client lets every check of an unpackaged run end without a word.
+  // Without this, the client skips every check in a development run.
   autoUpdater.forceDevUpdateConfig = !shell.app.isPackaged;
   if (feedUrl !== null) {
     autoUpdater.setFeedURL({ provider: 'generic', url: feedUrl });
@@ -108,7 +111,7 @@ function configureUpdater(
   }
 }
 
-/** The client checks an installer's signature only where the packaged feed description says whose it has to be. */
+/** Throws if `app-update.yml` names no publisher: the update client would then not check the installer's signature. */
 function requirePublisher(resourcesPath: string): void {
   const description = readFileSync(path.join(resourcesPath, 'app-update.yml'), 'utf8');
   if (!/^publisherName:/m.test(description)) throw new Error('app-update.yml names no publisher');
@@ -117,7 +120,7 @@ function requirePublisher(resourcesPath: string): void {
 function createUpdateClient(autoUpdater: AppUpdater): UpdateClient {
   return {
     async check() {
-      // It answers null, and raises no event, where this kind of installation can't be updated.
+      // The client returns null, and emits no event, if this kind of installation can't be updated.
       if ((await autoUpdater.checkForUpdates()) === null) throw new Error('当前环境未启用自动更新');
     },
     download: () => autoUpdater.downloadUpdate(),

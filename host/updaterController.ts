@@ -1,5 +1,5 @@
-// Between the user and the update client: keeps the update state, and lets through only those commands of the user
-// that make sense in it.
+// Handles the user's commands to check for, download and install updates. Refuses commands that don't fit the update's
+// current state.
 import type { UpdaterCommandResult } from '../src/services/dsh/shellRequests.ts';
 import { type Clock, realClock, type TimerHandle } from './common/clock.ts';
 import { errorText } from './common/errorText.ts';
@@ -19,7 +19,7 @@ const REFUSAL_TEXTS = {
   installing: '正在退出并打开安装向导，请稍候',
 };
 
-/** Finds, downloads and installs updates, and tells of it through the controller's `handleEvent`. */
+/** Finds, downloads and installs updates. Its events must be passed to the controller's `handleEvent`. */
 export interface UpdateClient {
   check(): Promise<unknown>;
   download(): Promise<unknown>;
@@ -40,7 +40,7 @@ export interface DesktopUpdaterController {
 }
 
 export interface DesktopUpdaterControllerDeps {
-  /** Without one, or when not enabled, every command is refused. */
+  /** If this is null or `isEnabled` is false, all commands are refused. */
   readonly client: UpdateClient | null;
   readonly currentVersion: string;
   readonly isEnabled: boolean;
@@ -59,12 +59,12 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
 
   function handleEvent(event: UpdaterEvent): void {
     if (isDisposed) return;
-    // A late word about a download that has ended would make it seem to go on for good.
+    // Ignore progress that arrives after the download has ended: the page would show "downloading" for ever.
     if (event.type === 'progress' && (state.status === 'downloaded' || state.status === 'error')) return;
     const next = reduceUpdaterEvent(state, event, clock.now);
     if (next === state) return;
     state = next;
-    // The client also reports an installer that failed to start, possibly long after it was asked for it.
+    // The error may mean that the installer didn't start. The user can then try again.
     if (event.type === 'error') isInstalling = false;
     log(event.type === 'error' ? `error: ${state.error}` : event.type);
     broadcast(state);
@@ -79,7 +79,7 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
     return refuse(state.error ?? message);
   }
 
-  /** Runs one of the client's longer jobs; the events that it raises on the way change the state. */
+  /** Runs a check or a download, and returns the result. Meanwhile, the client's events update the state. */
   async function runJob(
     startEvent: UpdaterEvent,
     job: () => Promise<unknown>,
@@ -102,7 +102,7 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
     async check() {
       if (!client) return refuse(REFUSAL_TEXTS.disabled);
       if (isBusy()) return refuse(REFUSAL_TEXTS.busy);
-      // A new check would make the update that lies ready impossible to install.
+      // A new check would change the state, and the downloaded update could no longer be installed.
       if (state.status === 'downloaded') return succeed();
       return runJob({ type: 'checking' }, () => client.check());
     },

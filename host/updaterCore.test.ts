@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { initialUpdaterState, reduceUpdaterEvent, type UpdaterEvent } from './updaterCore.ts';
 
-test('what feeds and clients say wrongly still gives a state that the page can show', () => {
+test('wrong data from the feed or the update client still leads to a valid state', () => {
   const previousState = { ...initialUpdaterState('1.0.0', true), availableVersion: '1.5.0', error: 'before' };
   const checkedAt = '1970-01-01T00:00:00.000Z';
   const nothingNew = { ...previousState, status: 'not-available', availableVersion: null, checkedAt };

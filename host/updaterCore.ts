@@ -1,10 +1,10 @@
-// The update state that the UI shows, and how each thing that happens to an update changes it.
+// The state of an update, as the UI shows it, and how each event changes it.
 
 import type { DesktopUpdaterState, DownloadProgress } from '../src/services/dsh/shellRequests.ts';
 
 export type { DesktopUpdaterState };
 
-/** What the feed and the update client say is not to be relied on, hence the unknowns. */
+/** The fields are `unknown` because the feed and the update client may send wrong values. */
 export type UpdaterEvent =
   | { readonly type: 'checking' | 'download-started' | 'not-available' }
   | { readonly type: 'available' | 'downloaded'; readonly version?: unknown; readonly notes?: unknown }
@@ -25,7 +25,7 @@ export function initialUpdaterState(currentVersion: string, isEnabled: boolean):
   };
 }
 
-/** Answers the previous state itself for an event of an unknown type. */
+/** Returns the new state. For an unknown event, returns the `previous` object itself. */
 export function reduceUpdaterEvent(
   previous: DesktopUpdaterState,
   event: UpdaterEvent,

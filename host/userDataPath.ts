@@ -1,4 +1,4 @@
-// Chooses the directory that holds the user's data, and keeps development runs out of the official one.
+// Chooses the folder for the user's data. Development runs must not use the folder of the installed application.
 import { join, resolve } from 'node:path';
 
 export interface UserDataPathInput {

@@ -28,7 +28,7 @@ function createChrome(platform: NodeJS.Platform, zoom = 1) {
   return { calls, window, caller, handlers };
 }
 
-test('the page chooses the colours of the caption buttons and learns how much they cover', () => {
+test('the page can set the colours of the window buttons, and gets their height', () => {
   const { calls, caller, handlers } = createChrome('win32', 0.8);
   assert.deepEqual(handlers.getWindowChrome(caller), { titleBarHeight: 40 });
   assert.deepEqual(handlers.setWindowAppearance(caller, APPEARANCE), { titleBarHeight: 40 });
@@ -39,7 +39,7 @@ test('the page chooses the colours of the caption buttons and learns how much th
   assert.deepEqual(mac.calls, ['#1F1F1F']);
 });
 
-test('a malformed appearance changes nothing', () => {
+test('invalid colours are refused and change nothing', () => {
   const { calls, caller, handlers } = createChrome('win32');
   const malformed = [
     { ...APPEARANCE, fontColor: '#ffffff' },
@@ -57,7 +57,7 @@ test('a malformed appearance changes nothing', () => {
   assert.deepEqual(calls, []);
 });
 
-test('an overlay that the shell refuses or applies otherwise is logged', (t) => {
+test('if Electron refuses the colours or applies others, this is logged', (t) => {
   const errorLog = t.mock.method(console, 'error', () => {});
   const { window, caller, handlers } = createChrome('win32');
   const applied = { color: '#1F1F1F', symbolColor: '#000000', width: 138 };
@@ -80,7 +80,7 @@ test('an overlay that the shell refuses or applies otherwise is logged', (t) => 
   );
 });
 
-test('a small window zooms its page out, down to what is legible', () => {
+test('the page is zoomed out in a small window, but never below 70 %', () => {
   for (const [width, height, zoom] of [
     [1440, 900, 1],
     [960, 640, 640 / 720],
@@ -91,7 +91,7 @@ test('a small window zooms its page out, down to what is legible', () => {
   assert.deepEqual([shouldApplyAdaptiveZoom(0.995, 1), shouldApplyAdaptiveZoom(0.99, 1)], [false, true]);
 });
 
-test('the right mouse button offers what can be done with the text under it', () => {
+test('the context menu contains only the commands that fit the text', () => {
   const target = {
     isEditable: false,
     selectionText: '',
@@ -106,7 +106,7 @@ test('the right mouse button offers what can be done with the text under it', ()
   assert.deepEqual([labelsOf(true, false).length, labelsOf(true, true).length], [9, 10]);
 });
 
-test('the edit menu appears where the page asks for it', () => {
+test('the context menu opens at the position of the click, and knows if it was opened from the keyboard', () => {
   const popup = mock.fn();
   const window = { webContents: new EventEmitter() } as unknown as BrowserWindow;
   attachEditContextMenu(window, { buildFromTemplate: () => ({ popup }) } as never, false);

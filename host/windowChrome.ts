@@ -1,5 +1,5 @@
-// The window's frame. The UI draws its own top bar up to the window's edge; the shell adds only the caption
-// buttons, in colours that the UI may choose, and tells the UI how much of its bar they cover.
+// The window's frame. The UI draws the title bar itself. Electron adds only the buttons to minimise, maximise and close
+// the window. The UI can set their colours, and is told how high they are, so that it leaves room for them.
 
 import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
 import type { WindowAppearance, WindowChromeState } from '../src/services/dsh/shellRequests.ts';
@@ -111,7 +111,10 @@ interface AppliedOverlay {
   readonly width: number;
 }
 
-/** The overlay as the shell says it has applied it; null where it says nothing, as Electron still does. */
+/**
+ * Returns the button colours that are really in use, or null if the window doesn't report them. Electron's windows
+ * don't report them yet.
+ */
 export function readTitleBarOverlay(window: object): AppliedOverlay | null {
   const overlay = 'titleBarOverlay' in window ? window.titleBarOverlay : null;
   if (!isRecord(overlay)) return null;

@@ -11,7 +11,7 @@ import {
   writeWindowStateFromFile,
 } from './windowState.ts';
 
-test('a window comes back where it was, as far as the screen of today allows', () => {
+test('the window opens with its last position and size, fitted to the current screen', () => {
   const large = { x: 0, y: 25, width: 1920, height: 1055 };
   const small = { x: 0, y: 0, width: 800, height: 600 };
   const stored = { x: 100, y: 60, width: 1200, height: 700, maximized: false };
@@ -33,7 +33,7 @@ test('a window comes back where it was, as far as the screen of today allows', (
   assert.deepEqual(loadWindowBounds(app, screen), { bounds: small, minimumSize, maximized: false });
 });
 
-test('the kept state is what the window had, and anything else in its place counts as absent', (t) => {
+test("the window's position and size are saved, and a damaged file is ignored", (t) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'window-state-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const file = path.join(folder, 'window-state.json');

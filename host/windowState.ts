@@ -1,4 +1,4 @@
-// Where the main window was and how large: kept across restarts, and fitted to the screen that is there now.
+// Saves the position and size of the main window. After a restart, they are fitted to the current screen.
 import path from 'node:path';
 import type { App, BrowserWindow, Rectangle, Screen, Size } from 'electron';
 import { isRecord } from '../src/services/dsh/text.ts';
@@ -8,7 +8,7 @@ const WINDOW_MIN_WIDTH = 960;
 const WINDOW_MIN_HEIGHT = 640;
 const WINDOW_DEFAULT_WIDTH = 1440;
 const WINDOW_DEFAULT_HEIGHT = 900;
-/** This much of the window stays on the screen, so that the user can get hold of it. */
+/** At least this many pixels of the window stay on the screen, so that the user can drag it. */
 const VISIBLE_MARGIN = 80;
 
 export interface PersistedWindowState {
@@ -30,7 +30,7 @@ export function windowStateFilePath(app: App): string {
   return path.join(app.getPath('userData'), 'window-state.json');
 }
 
-/** For the next main window, on the primary display. */
+/** Returns position and size for a new main window on the primary display. */
 export function loadWindowBounds(app: App, screen: Screen): WindowPlacement {
   const state = readPersistedWindowState(windowStateFilePath(app)) ?? { maximized: false };
   const { workArea } = screen.getPrimaryDisplay();
@@ -79,10 +79,9 @@ function clamp(value: number, lowest: number, highest: number): number {
   return Math.min(highest, Math.max(lowest, Math.round(value)));
 }
 
-/** Windows that will be maximised once they are shown. */
 const windowsToMaximize = new WeakSet<BrowserWindow>();
 
-/** Maximising shows a window, so a hidden one has to wait. */
+/** Maximises the window when it is shown. `maximize` can't be called earlier: it would show the hidden window. */
 export function maximizeWhenShown(window: BrowserWindow): void {
   windowsToMaximize.add(window);
 }
@@ -92,7 +91,7 @@ export function showWindow(window: BrowserWindow): void {
   else window.show();
 }
 
-/** A state that can't be kept is no reason to hold up the closing window. */
+/** Saves the window's position and size. Errors are ignored, so that the window can always close. */
 export function writeWindowStateFromFile(window: BrowserWindow, filePath: string): void {
   if (window.isDestroyed()) return;
   try {

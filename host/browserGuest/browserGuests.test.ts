@@ -29,7 +29,7 @@ class Page extends EventEmitter {
   };
 }
 
-/** Emits an event that can be held back, and tells whether it was. */
+/** Emits an event. Returns true if a listener has called `preventDefault`. */
 function emitAndCheckPrevented(
   source: EventEmitter,
   name: string,
@@ -44,7 +44,7 @@ function emitAndCheckPrevented(
   return isPrevented;
 }
 
-/** What a partition has been told to answer. */
+/** Stands in for an Electron session, and records the handlers that are set on it. */
 class Partition extends EventEmitter {
   readonly handlers: Record<string, (...args: never[]) => unknown> = {};
   setPermissionRequestHandler = this.#createSetter('permission request');
@@ -88,7 +88,7 @@ function openWindowWithGuests() {
     const event = { sender, senderFrame: sender.mainFrame };
     return requests.get(`morvelin:browser-guest-${name}`)!(event, payload) as BrowserGuestLease;
   }
-  /** The page embeds a guest; answers the settings that it gets, or null where it is turned away. */
+  /** Embeds a guest page, as the UI does. Returns the guest's settings, or null if the guest was refused. */
   function embedGuest(src: string, partition: string): Record<string, unknown> | null {
     const settings = {
       nodeIntegration: true,
@@ -110,7 +110,7 @@ function openWindowWithGuests() {
   return { owner, partitions, user, sendRequest, embedGuest, loadGuest };
 }
 
-test('a lease lets one guest in, with none of the settings that the page asked for', async () => {
+test('a lease admits a single guest, which gets none of the settings that the page requested', async () => {
   const { sendRequest, embedGuest, loadGuest } = openWindowWithGuests();
   const { lease, partition } = await sendRequest('acquire', 'case-7');
   const other = await sendRequest('acquire', 'case-8');
@@ -128,14 +128,14 @@ test('a lease lets one guest in, with none of the settings that the page asked f
     { nodeIntegration, sandbox, devTools, disablePopups, partition: settings['partition'] },
     { nodeIntegration: false, sandbox: true, devTools: false, disablePopups: false, partition },
   );
-  assert.equal(embedGuest(`about:blank#${lease}`, partition), null, 'used');
+  assert.equal(embedGuest(`about:blank#${lease}`, partition), null, 'a lease cannot be used twice');
 
   assert.equal(loadGuest(lease).isGone, false);
-  assert.equal(loadGuest(lease).isGone, true, 'a second guest');
+  assert.equal(loadGuest(lease).isGone, true, 'a second guest is closed');
   assert.equal(loadGuest('unknown').isGone, true);
 });
 
-test("whoever signs in next is signed in to none of the former user's web sites", async () => {
+test("a new user doesn't get the cookies of the previous user's web sites", async () => {
   const { sendRequest, user } = openWindowWithGuests();
   const partitions = new Set<string>();
   for (const signIn of [1, null, 2, null]) {
@@ -145,7 +145,7 @@ test("whoever signs in next is signed in to none of the former user's web sites"
   assert.equal(partitions.size, 4);
 });
 
-test('a guest opens no window, gets no permission and stays on the web', async () => {
+test('a guest cannot open windows, get permissions or leave the web', async () => {
   const { owner, partitions, sendRequest, loadGuest } = openWindowWithGuests();
   const { lease, partition } = await sendRequest('acquire', 'case-7');
   const guest = loadGuest(lease);
@@ -184,7 +184,7 @@ test('a guest opens no window, gets no permission and stays on the web', async (
   assert.equal(emitAndCheckPrevented(session, 'will-download'), true);
 });
 
-test('a lease ends with its guest, on release, and when its page leaves or breaks down', async () => {
+test('a lease ends when its guest closes, when it is released, and when the UI reloads or crashes', async () => {
   const { owner, sendRequest, embedGuest, loadGuest } = openWindowWithGuests();
   for (const [emitter, event] of [
     ['guest', 'destroyed'],
@@ -212,7 +212,7 @@ test('a lease ends with its guest, on release, and when its page leaves or break
   assert.equal(isDestroyed, true);
 });
 
-test('only the main window may ask, and only with sense', async () => {
+test('requests from other senders and invalid requests are refused', async () => {
   const { sendRequest } = openWindowWithGuests();
   const destroyedPage = new Page();
   destroyedPage.isGone = true;

@@ -1,6 +1,6 @@
-// The pages of the sidebar browser. The UI acquires a lease for each one and embeds a page with it; a page without
-// a lease of its own is not let in. Pages of one workspace share cookies and storage, which live in memory only and are
-// left behind with each sign-in and sign-out.
+// The pages of the sidebar browser, called guests. For each guest, the UI first requests a lease: without one, a guest
+// can't be embedded. Guests of the same workspace share cookies and storage. These are held only in memory, and guests
+// opened after a sign-out start without them.
 
 import { randomUUID } from 'node:crypto';
 import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
@@ -13,21 +13,21 @@ import { type ApplicationOriginSource, guardGuest, hardenSession } from './guard
 import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';
 
 const MAX_WORKSPACE_KEY_LENGTH = 4096;
-/** Without the prefix that would have the shell keep it on disk. */
+/** Doesn't begin with `persist:`, so Electron holds cookies and storage only in memory. */
 const PARTITION_PREFIX = 'morvelin-sidebar-browser-';
 
 export type { BrowserGuestLease };
 
 interface BrowserGuestLeaseRecord {
-  /** The page that acquired it. */
+  /** The page that requested the lease. */
   readonly owner: WebContents;
   readonly partition: string;
-  /** Once a guest has been let in with it. */
+  /** True once a guest has used the lease. No other guest can use it then. */
   attached: boolean;
   guest: WebContents | null;
 }
 
-/** Gives the function that lets guests into a window. The service and its channels begin with the first one. */
+/** Returns a function that lets a window embed guests. The first call also registers the request channels. */
 export function createBrowserGuestHost(
   shell: Shell,
   getApplicationOrigin: ApplicationOriginSource,
@@ -48,7 +48,7 @@ export class BrowserGuests {
   readonly #getApplicationOrigin: ApplicationOriginSource;
   readonly #leases = new Map<string, BrowserGuestLeaseRecord>();
   readonly #currentSignIn: () => number | null;
-  /** By their workspaces, for the sign-in of `#signIn`. */
+  /** Partition names by workspace key. They are valid only for the sign-in `#signIn`. */
   readonly #partitions = new Map<string, string>();
   #signIn: number | null = null;
   #window: BrowserWindow | null = null;
@@ -108,7 +108,7 @@ export class BrowserGuests {
     hardenSession(session, this.#getApplicationOrigin);
   }
 
-  /** Settles when the lease's guest is gone. */
+  /** Ends the lease and closes its guest. Resolves when the guest is closed. */
   async release(owner: WebContents, lease: unknown): Promise<void> {
     if (typeof lease !== 'string') throw new Error('browser guest: invalid lease');
     const record = this.#leases.get(lease);
@@ -132,13 +132,17 @@ export class BrowserGuests {
     owner.on('did-attach-webview', (_event, guest) => this.#watchGuest(owner, guest));
 
     const releaseAll = () => this.#releaseLeasesOf(owner);
-    // Not when a navigation starts: it may turn out to be a download or a link for the system's browser.
+    // Don't release the leases as soon as a navigation starts: the navigation may turn out to be a download or a link
+    // for the system's browser. The page then stays open.
     owner.on('did-navigate', releaseAll);
     owner.on('render-process-gone', releaseAll);
     owner.once('destroyed', releaseAll);
   }
 
-  /** Lets a guest in with a free lease of its owner, and replaces what the page asked for by what guests get. */
+  /**
+   * Returns true if the guest may be embedded: it needs an unused lease of this page. Replaces the settings that the
+   * page requested with the fixed settings for guests.
+   */
   #admit(owner: WebContents, webPreferences: WebPreferences, attributes: Record<string, string>): boolean {
     const record = this.#leases.get(parseGuestBootstrapSrc(attributes['src'] ?? '') ?? '');
     if (record?.owner !== owner || record.attached || attributes['partition'] !== record.partition)
@@ -155,7 +159,10 @@ export class BrowserGuests {
     return true;
   }
 
-  /** Watches the guest from the start; which lease it belongs to shows once its first document is there. */
+  /**
+   * Restricts a new guest at once. Its lease is known only after `dom-ready`: the address of its first document
+   * contains the lease.
+   */
   #watchGuest(owner: WebContents, guest: WebContents): void {
     let lease: string | null = null;
 

@@ -1,5 +1,5 @@
-// Puts the rules for guests into force: on the network session that the guests of a workspace share, and on each
-// guest page.
+// Applies the rules for pages of the sidebar browser (guests): to each page, and to the Electron session that the
+// guests of a workspace share.
 import type { Session, WebContents } from 'electron';
 import { isAllowedGuestNavigation, shouldCancelSessionRequest } from './policy.ts';
 
@@ -9,7 +9,7 @@ export function hardenSession(session: Session, getApplicationOrigin: Applicatio
   session.setPermissionRequestHandler((_page, _permission, decide) => decide(false));
   session.setPermissionCheckHandler(() => false);
   session.setDevicePermissionHandler(() => false);
-  // Only null is a refusal; an answer that merely lacks a source makes the shell throw.
+  // Null refuses the request. An object without a video source would make Electron throw.
   session.setDisplayMediaRequestHandler((_request, answer) => answer(null));
   session.on('will-download', (event) => event.preventDefault());
   session.webRequest.onBeforeRequest(({ url }, answer) =>
@@ -17,7 +17,10 @@ export function hardenSession(session: Session, getApplicationOrigin: Applicatio
   );
 }
 
-/** `onOpenRequested` hears of each acceptable address that the guest wanted to open in a window of its own. */
+/**
+ * Restricts a guest to allowed addresses, and blocks new windows. If a blocked window has an allowed address and sends
+ * no form data, `onOpenRequested` gets the address.
+ */
 export function guardGuest(
   guest: WebContents,
   getApplicationOrigin: ApplicationOriginSource,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isAllowedGuestNavigation, shouldCancelSessionRequest } from './policy.ts';
 
-test('a guest reaches the web, but neither the application nor anything with credentials in its address', () => {
+test('a guest can reach the web, but not the application, and no address that contains credentials', () => {
   const installedOrigin = 'tqxapp://bundle';
   const developmentOrigin = 'http://localhost:5173';
   const cases: [url: string, origin: string | null, mayGoThere: boolean, mayRequest: boolean][] = [

@@ -1,5 +1,5 @@
-// Where the sidebar browser may go, and what its pages are allowed. They show the open web and are trusted with
-// nothing: neither the application's own pages nor any of its services.
+// The rules for pages of the sidebar browser (guests). Guests may open web sites, but no local files and not the
+// application's own page or server.
 import type { WebPreferences } from 'electron';
 
 /** A guest is created at this address, followed by the id of its lease. */
@@ -13,7 +13,7 @@ export function parseGuestBootstrapSrc(address: string): string | null {
   return address.slice(BROWSER_GUEST_BOOTSTRAP_PREFIX.length) || null;
 }
 
-/** True for the UI's own host and for every name of this machine, on the UI's port. */
+/** Returns true if the URL has the UI's port, and its host is either the UI's host or this computer. */
 export function isApplicationHost(url: string, applicationOrigin: string | null): boolean {
   if (!applicationOrigin || !URL.canParse(url) || !URL.canParse(applicationOrigin)) return false;
   const target = new URL(url);

@@ -1,4 +1,4 @@
-// `desktop`: what the page may ask of the application's window, version and updates.
+// The page's `desktop` object: requests about the application's window, version and updates.
 import type { DesktopUpdaterState } from '../../src/services/dsh/shellRequests.ts';
 import { isFilled } from '../../src/services/dsh/text.ts';
 import { createShellCalls } from './shellCalls.ts';

@@ -1,6 +1,6 @@
-// `dshBridge`: the page's way to the local agent. Its methods never reject: a request that does not get through
-// gives a failure like any other. Projected events arrive on one channel for all subscriptions and are told apart
-// here.
+// The page's `dshBridge` object: requests to the local agent, and the agent's events. Its methods never reject: if a
+// request can't be sent, they return an error result. The events of all subscriptions arrive on one channel, so each
+// subscription picks its own.
 import type { AgentRequest, AgentResult } from '../../src/services/dsh/protocol/agentRequests.ts';
 import {
   DSH_BRIDGE_ERROR_CODES,
@@ -28,7 +28,7 @@ const bridgeTransportError: DshBridgeError = Object.freeze({
 
 const TRANSPORT_FAILURE = Object.freeze({ ok: false, error: bridgeTransportError } as const);
 
-/** Every method but `status` and `subscribe`, each sending the payload that the page built. */
+/** The channels of the methods that only pass on the page's payload. `status` and `subscribe` do more. */
 const METHOD_CHANNELS = {
   createSession: 'dsh.createSession',
   prompt: 'dsh.prompt',
@@ -84,7 +84,7 @@ export function createDshRendererSurface(transport: DshRendererTransport) {
       try {
         onEvent(envelope['event']);
       } catch {
-        // What the page does with one event must not keep the next ones from it.
+        // An error in the page's callback must not stop the delivery of events.
       }
     };
     transport.addEventListener(listener);

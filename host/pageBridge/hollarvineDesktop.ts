@@ -1,4 +1,4 @@
-// `hollarvineDesktop`: the user's workspaces of case files, the host's caches and the sidebar browser.
+// The page's `hollarvineDesktop` object: requests about workspaces, caches and the sidebar browser.
 import {
   LOCAL_WORKSPACE_CHANNELS,
   type LocalWorkspaceMethod,
@@ -26,7 +26,7 @@ const METHODS_WITHOUT_ARGUMENT: ReadonlySet<WorkspaceMethod> = new Set<Workspace
 
 export interface PagePlatform {
   readonly name: string;
-  /** The local path behind a file object that the user dropped or picked. */
+  /** Returns the path of a file that the user has chosen or dropped on the page. */
   getPathForFile(file: unknown): string;
 }
 

@@ -43,7 +43,7 @@ const TRANSPORT_FAILURE = {
   error: { code: 'internal-error', message: 'dsh bridge transport failure', retryable: true },
 };
 
-test('each workspace method reaches its channel with its own payload', async () => {
+test('each workspace method sends the right payload on its own channel', async () => {
   const { transport, sent } = createRecordingTransport();
   const { localWorkspace } = createHollarvineDesktopObject(transport, {
     name: 'win32',
@@ -71,7 +71,7 @@ test('each workspace method reaches its channel with its own payload', async () 
   }
 });
 
-test('every channel of the shell and of the workspaces has its method on the page', () => {
+test('the page has a method for every shell and workspace channel', () => {
   const { transport, sent, listeners } = createRecordingTransport();
   const callAll = (methods: object): void => {
     for (const member of Object.values(methods))
@@ -88,7 +88,7 @@ test('every channel of the shell and of the workspaces has its method on the pag
   );
 });
 
-test('only a file object has a local path', () => {
+test('getPathForFile returns a path only for file objects', () => {
   const { transport } = createRecordingTransport();
   const getPathForFile = (file: unknown) => {
     if (file instanceof File) return '/home/li/判决书.pdf';
@@ -105,7 +105,7 @@ test('only a file object has a local path', () => {
   assert.deepEqual(candidates.map(localWorkspace.getPathForFile), ['/home/li/判决书.pdf', '', '', '', '']);
 });
 
-test('a push hook passes payloads on until it is removed', () => {
+test("the page's callback gets the host's events until it is removed", () => {
   const { transport, push, listeners } = createRecordingTransport();
   const desktop = createDesktopObject(transport);
   const seen: unknown[] = [];
@@ -120,7 +120,7 @@ test('a push hook passes payloads on until it is removed', () => {
   assert.deepEqual(seen, [{ titleBarHeight: 40 }, 'tqxapp://bundle/cases']);
 });
 
-test('the agent methods cover the contract and never reject', async () => {
+test('there is a method for every agent channel, and no method rejects', async () => {
   const { bridge, sent } = createBridge(() => {
     throw new Error('No handler registered');
   });
@@ -133,7 +133,7 @@ test('the agent methods cover the contract and never reject', async () => {
   assert.deepEqual(sent[0], ['dsh.status', { protocolVersion: 0 }]);
 });
 
-test('a subscription hears its own events until it is ended', async () => {
+test('a subscription gets only its own events, and none after it has ended', async () => {
   const { bridge, sent, push, listeners } = createBridge(() => ({
     ok: true,
     value: { subscriptionId: 's1' },
@@ -159,7 +159,7 @@ test('a subscription hears its own events until it is ended', async () => {
   ]);
 });
 
-test('a refused subscription gives the reason and listens to nothing', async () => {
+test('a refused subscription returns the error and leaves no listener behind', async () => {
   const error = { code: 'runtime-unavailable', message: 'not ready', retryable: true };
   const cases: [unknown, unknown][] = [
     [

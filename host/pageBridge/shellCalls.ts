@@ -1,4 +1,4 @@
-// The page's methods for the shell's channels, each with the types of what it sends and hears.
+// Creates the page's methods for requests to the desktop shell and for its events, with the right types.
 import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
 import type {
   ShellAnswer,

@@ -1,5 +1,4 @@
-// How the page's objects reach the host: one request with one answer, or a listener on a channel that the host
-// pushes to.
+// How the page's objects talk to the host: by requests, each with one response, and by events of the host.
 
 export interface PageTransport {
   invoke(channel: string, ...payload: unknown[]): Promise<unknown>;
@@ -9,7 +8,7 @@ export interface PageTransport {
 
 export type PushListener = (event: unknown, payload: unknown) => void;
 
-/** A method that sends its one argument on the channel. */
+/** Creates a method that sends its argument on the channel. */
 export function createMethodWithInput(
   transport: PageTransport,
   channel: string,
@@ -17,12 +16,15 @@ export function createMethodWithInput(
   return (payload) => transport.invoke(channel, payload);
 }
 
-/** A method that sends nothing, whatever the page passes. */
+/** Creates a method that sends a request without a payload, even if the page passes arguments. */
 export function createMethod(transport: PageTransport, channel: string): () => Promise<unknown> {
   return () => transport.invoke(channel);
 }
 
-/** A method that hands each pushed payload to the page's callback and gives the function that ends it. */
+/**
+ * Creates a method that calls the page's callback for each event on the channel. The method returns a function that
+ * removes the callback.
+ */
 export function createPushHook<Payload = unknown>(
   transport: PageTransport,
   channel: string,

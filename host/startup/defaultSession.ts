@@ -1,13 +1,13 @@
-// The network session of the main window's page: how it connects, and what the page may ask of the machine.
+// Sets up the Electron session of the main window's page: its proxy settings, and the permissions that the page gets.
 import type { Session } from 'electron';
 import { hasOrigin } from '../common/callerCheck.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { mainPage } from '../shellState.ts';
 
-/** Addresses of this machine that no proxy may see, whatever the system's settings say. */
+/** No proxy is used for these: this computer's own addresses, and host names without a dot. */
 export const LOOPBACK_PROXY_BYPASS = '<local>;<-loopback>;127.0.0.1;localhost;[::1]';
 
-/** Copying answers, notices of finished work, and reading a document over the whole screen. */
+/** The UI needs these to copy answers, to notify the user of finished work and to show documents in full screen. */
 const PERMISSIONS_OF_THE_UI = new Set(['clipboard-sanitized-write', 'notifications', 'fullscreen']);
 
 export async function configureSession(host: DesktopHost, session: Session): Promise<void> {
@@ -27,8 +27,8 @@ export async function configureSession(host: DesktopHost, session: Session): Pro
   session.setPermissionRequestHandler((page, permission, decide, details) =>
     decide(isGranted(page, permission, details.requestingUrl)),
   );
-  // Without an answer of its own, the check that precedes a request would grant everything. The platform names no page
-  // when it checks for notifications; the origin then tells whether the UI asks.
+  // Electron checks a permission before it is requested, and grants everything if this handler is missing. When it
+  // checks notifications, `page` is null, so only the origin is compared.
   session.setPermissionCheckHandler((page, permission, origin) =>
     isGranted(page ?? mainPage(state), permission, origin),
   );

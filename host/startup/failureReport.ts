@@ -1,6 +1,5 @@
-// What happens when something goes wrong that nobody caught. The first failure of the process's life is recorded
-// and shown to the user; every later one leaves a line on the console, so that a broken state neither floods the
-// user with boxes nor stays silent.
+// Reports uncaught errors and failures of the start. The first one is logged and shown to the user. Later ones are only
+// printed on the console: otherwise, one fault could open many message boxes.
 import { appendFileSync } from 'node:fs';
 import path from 'node:path';
 import type { MessageBoxOptions } from 'electron';
@@ -12,12 +11,15 @@ import type { ShellState } from '../shellState.ts';
 
 export interface FailureReportDeps {
   userDataDir(): string;
-  /** Settles once the user has read it. */
+  /** Resolves when the user has closed the message. */
   showFailure(title: string, content: string): Promise<void>;
   now?(): number;
 }
 
-/** The error box holds up the whole host until somebody clicks, so it is for the time before there is any other. */
+/**
+ * Shows a failure to the user. `showErrorBox` blocks the whole host until the user clicks. So it is used only before
+ * Electron is ready, when no other message box works yet.
+ */
 export async function showFailure(
   { app, dialog }: Pick<Shell, 'app' | 'dialog'>,
   { mainWindow }: Pick<ShellState, 'mainWindow'>,
@@ -33,12 +35,12 @@ export async function showFailure(
     detail: content,
     buttons: ['确定'],
   };
-  // On macOS only a box that belongs to a window lets the host go on.
+  // On macOS, a message box without a parent window blocks the host until the user clicks.
   if (mainWindow?.isVisible()) await dialog.showMessageBox(mainWindow, options);
   else await dialog.showMessageBox(options);
 }
 
-/** A failure whose message is all that the user should read, without the stack. */
+/** An error that is shown to the user without a stack trace. */
 export class StartupError extends Error {
   constructor(message: string) {
     super(message);
@@ -52,7 +54,7 @@ export function createFailureReporter(deps: FailureReportDeps): (failure: unknow
   return async function reportStartupFailure(failure) {
     const isFirst = !startupFailureReported;
     startupFailureReported = true;
-    // Whatever goes wrong here would come back as the next uncaught failure.
+    // Don't let errors escape: they would be uncaught, and this function would be called again to report them.
     try {
       const text = sanitizeLogText(stackOrMessage(failure)) ?? '';
       if (isFirst) {

@@ -1,5 +1,5 @@
-// An installed application brings its own runtimes. They go ahead of whatever the machine has, and every key file
-// must be the one that was packed.
+// The installed application brings its own Python and Node. This file puts them first in the search path (PATH), and
+// checks whether installed files have changed.
 import path from 'node:path';
 import {
   type PackagedResourcePaths,
@@ -10,7 +10,9 @@ import {
 } from '../packagedResources.ts';
 import { StartupError } from './failureReport.ts';
 
-/** The search path with the packaged runtimes ahead of it, those left out that it already names. */
+/**
+ * Returns the search path with the folders of the packaged runtimes in front, except those that it already contains.
+ */
 export function extendSearchPath(
   searchPath: string,
   resources: PackagedResourcePaths,
@@ -24,7 +26,7 @@ export function extendSearchPath(
   return missingFolders.map((directory) => directory + delimiter).join('') + searchPath;
 }
 
-/** Throws when the manifest is damaged or a file differs from it. */
+/** Throws if the manifest can't be read, or if a file in it is missing or has changed. */
 export function checkPackagedResources(resources: PackagedResourcePaths): void {
   const manifest = readPackagedManifestFile(resources.manifestPath as string);
   const { ok, failures } = verifyPackagedResources(resources, manifest, realResourceVerifyDeps);

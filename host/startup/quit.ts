@@ -1,6 +1,6 @@
-// Every quit is held back until the host has put its things in order; the exit coordinator then ends the process. To
-// the user the application is gone at once, so it may be started again meanwhile: the new process finds this one in
-// its place and leaves, and this one makes up for it at its end.
+// Quits the application. The window disappears at once, but the process first stops its services. If the user starts
+// the application again meanwhile, the new process finds this one still running and ends. So when this process ends, it
+// starts the application again.
 import type { HostPlatform, HostProcess } from '../common/platform.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import type { ExitCoordinator, ExitTask } from '../dsh/exitCoordinator.ts';
@@ -18,7 +18,7 @@ export function handleBeforeQuit(
   event.preventDefault();
   if (coordinator.coordinated) return;
   if (state.mainWindow) {
-    // The process will end without closing the window, which would have saved its place.
+    // The process ends without closing the window. Closing would have saved the window's position and size.
     writeWindowStateFromFile(state.mainWindow, windowStateFilePath(shell.app));
     state.mainWindow.hide();
   }
@@ -39,15 +39,18 @@ export function handleBeforeQuit(
   void coordinator.coordinate(tasks);
 }
 
-/** What a process that leaves hands to the one in its place. */
+/** If the user starts a second process, that process sends this to the running one and then ends. */
 export interface SecondStart {
   readonly programPath: string;
 }
 
-/** The file that starts the application. An AppImage runs from a folder that goes with the process. */
+/**
+ * Returns the file that starts the application. On Linux, an AppImage runs from a temporary folder that disappears with
+ * the process, so `execPath` can't be started again.
+ */
 export function programPathOf({ env, execPath }: Pick<HostProcess, 'env' | 'execPath'>): string {
   const { APPIMAGE, APPDIR } = env;
-  // Another application's AppImage may have started this one, and left its own names there.
+  // These variables may come from another application's AppImage that has started this application.
   return APPIMAGE && APPDIR && execPath.startsWith(APPDIR) ? APPIMAGE : execPath;
 }
 

@@ -10,7 +10,7 @@ import type { TrayLifecycle } from '../trayLifecycle.ts';
 import { dshSidecarLogFilePath } from './readyWiring.ts';
 import { startRecorded } from './testShell.ts';
 
-test('the agent bridge reads the state of the shell and of the signed-in user at every use', async (t) => {
+test('the agent bridge sees later changes of the window, the user and his settings', async (t) => {
   t.mock.method(console, 'log', () => {});
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let deps!: ShellBridgeDeps;
@@ -59,10 +59,10 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
   const { voktTokenProvider } = deps.cloudAgentConfig;
   assert.equal(voktTokenProvider(), 'token');
   host.app.quit();
-  assert.equal(voktTokenProvider(), null, 'a result that comes now would be lost');
+  assert.equal(voktTokenProvider(), null, 'no token while the application quits');
 });
 
-test('no other account can read the logs, also where their folder was open', (t) => {
+test('other accounts cannot open the log folder, even if they could before', (t) => {
   const folder = temporaryFolder(t);
   for (const isReadableByOthers of [true, false]) {
     const userDataDir = path.join(folder, String(isReadableByOthers));

@@ -1,5 +1,5 @@
-// What happens once the platform is ready: the host's long-lived services are made and connected, in an order on
-// which they rely, and the main window is opened. Only the session's settings are waited for.
+// Runs when Electron is ready: starts the host's services, connects them and opens the main window. The order matters,
+// because some services need others.
 import path from 'node:path';
 import { installAppMenu } from '../appMenu.ts';
 import { makePrivateFolder } from '../common/privateFolder.ts';
@@ -15,7 +15,7 @@ import { isWindowInvisibleToUser } from '../trayLifecycle.ts';
 import { configureSession } from './defaultSession.ts';
 import type { WindowStarter } from './windowStarter.ts';
 
-/** A cold start of the engine takes minutes on a slow disk; the user's first question waits it out. */
+/** How long a request waits for the engine to start. On a slow disk, the first start can take minutes. */
 const ENGINE_START_WAIT_MS = 120_000;
 const ENGINE_START_POLL_MS = 400;
 
@@ -53,7 +53,10 @@ export async function runReadyStep(
   windowStarter.startWindow();
 }
 
-/** The file that the engine host and the tray log to. Makes its private folder, and throws where that fails. */
+/**
+ * Returns the path of the log file for the engine and the tray. Creates its folder, which only the current user can
+ * open. Throws if that fails.
+ */
 export function dshSidecarLogFilePath(userDataDir: string): string {
   const folder = path.join(userDataDir, 'logs');
   makePrivateFolder(folder);
@@ -101,7 +104,8 @@ function createAgentBridgeDeps(
     cloudAgentConfig: {
       baseUrl: subsystems.resolveDshBackendBaseUrl(),
       datacenterBaseUrl: subsystems.resolveDatacenterBaseUrl(),
-      // A page can keep nothing while the application ends: results that come then are told in the next run.
+      // While the application quits, the page can't save results from the cloud. Without a token, they are fetched in
+      // the next run instead.
       voktTokenProvider: () =>
         state.isQuittingApplication
           ? null

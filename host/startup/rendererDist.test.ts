@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../common/testFolder.ts';
 import { resolveRendererDistDir } from './rendererDist.ts';
 
-test('the page is found wherever the packaging put it, unpacked files first', (t) => {
+test("the page's folder is found in each place where packaging may put it, unpacked files first", (t) => {
   const folder = temporaryFolder(t);
   const resources = path.join(folder, 'resources');
   const archivedScriptDir = path.join(resources, 'app.asar/build/host');

@@ -1,12 +1,15 @@
-// Finds the folder with the page's files. Where it lies depends on how the application was packed: files may stay
-// inside the archive, be unpacked beside it, or lie in the development tree.
+// Finds the folder with the page's files. It may be inside the application's archive, unpacked next to the archive, or
+// in the development tree.
 import path from 'node:path';
 import { isFile } from '../staticPath.ts';
 
 const ARCHIVE = 'app.asar';
 const UNPACKED_ARCHIVE = 'app.asar.unpacked';
 
-/** The first of the usual places that holds an index page, else the first of them. */
+/**
+ * Returns the first of the possible folders that contains an index page. If none does, returns the first possible
+ * folder.
+ */
 export function resolveRendererDistDir(scriptDir: string, resourcesPath: string): string {
   const developmentDist = path.join(scriptDir, '..', '..', 'dist');
   const inResources = (...segments: string[]) =>
@@ -21,7 +24,7 @@ export function resolveRendererDistDir(scriptDir: string, resourcesPath: string)
   return candidates.find((candidate) => isFile(path.join(candidate, 'index.html'))) ?? candidates[0];
 }
 
-/** Where a path inside the archive lies when the packaging left it outside; null for any other path. */
+/** Returns where a file of the archive is if it was unpacked. Null if the path isn't inside the archive. */
 function unpackedPathOf(filePath: string): string | null {
   const segments = filePath.split(path.sep);
   const archiveIndex = segments.lastIndexOf(ARCHIVE);

@@ -11,7 +11,7 @@ beforeEach((t) => {
   mock.timers.enable({ apis: ['setTimeout'] });
 });
 
-test('services are made in the order in which they rely on each other', async () => {
+test('services are created after the services that they need', async () => {
   using host = startRecorded();
   const callsOnLoad = host.calls.filter((call) => !call.startsWith('switch'));
   assert.deepEqual(callsOnLoad, [
@@ -39,7 +39,7 @@ test('services are made in the order in which they rely on each other', async ()
   ]);
 });
 
-test('only Windows gives up hardware acceleration, proxies and, off the system drive, the sandbox', () => {
+test('hardware acceleration, proxies and the sandbox can be disabled only on Windows', () => {
   const ownPageEnv: NodeJS.ProcessEnv = { MORVELIN_RENDERER_URL: '', MORVELIN_ELECTRON_DEV: '1' };
   const windowsRun = {
     platform: 'win32',
@@ -72,7 +72,7 @@ test('only Windows gives up hardware acceleration, proxies and, off the system d
   }
 });
 
-test('a development run keeps away from the data of the installed application', (t) => {
+test('a development run never uses the data folder of the installed application', (t) => {
   const errorLog = t.mock.method(console, 'error', () => {});
   using developmentHost = startRecorded();
   assert.equal(developmentHost.userData(), path.join(developmentHost.folder, 'Hollarvine-Dev'));
@@ -89,13 +89,13 @@ test('a development run keeps away from the data of the installed application', 
   );
 });
 
-test('a second instance quits at once and hooks up nothing', () => {
+test('a second instance quits at once and registers no handlers', () => {
   using host = startRecorded({ hasLock: false });
   assert.deepEqual(host.calls.slice(-2), ['lock', 'quit']);
   assert.deepEqual([host.requests.size, host.app.eventNames(), host.process.eventNames()], [0, [], []]);
 });
 
-test('a packaged run puts its runtimes on the search path and refuses damaged files', () => {
+test('the installed application adds its runtimes to PATH, and does not start if its files are damaged', () => {
   const goodDigest = '9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08'; // of "test"
   function startPackaged(content: string) {
     return startRecorded({
@@ -132,7 +132,7 @@ test('a packaged run puts its runtimes on the search path and refuses damaged fi
   assert.equal(record.join('\n'), `${message}\n\n`);
 });
 
-test('the first failure is recorded and shown, each later one leaves a line on the console', (t) => {
+test('the first failure is logged and shown, later ones are only printed on the console', (t) => {
   const errorLog = t.mock.method(console, 'error', () => {});
   using host = startRecorded();
   host.process.emit('uncaughtException', new Error('first'));
@@ -149,7 +149,7 @@ test('the first failure is recorded and shown, each later one leaves a line on t
   );
 });
 
-test('another start brings the window back, or ends a process that cannot show one', async (t) => {
+test('starting the application again shows its window, or ends the process if no window can be opened', async (t) => {
   t.mock.method(console, 'error', () => {});
   let isPageLoadable = true;
   const loadURL = () =>
@@ -162,7 +162,7 @@ test('another start brings the window back, or ends a process that cannot show o
     return host.calls.filter((call) => /^(window|restore|show|focus|quit)$/.test(call));
   }
 
-  assert.deepEqual(await startAgain(), [], 'not ready yet');
+  assert.deepEqual(await startAgain(), [], 'nothing happens before Electron is ready');
   await host.becomeReady();
   host.windows[0].minimized = true;
   assert.deepEqual(await startAgain(), ['restore', 'show', 'focus']);
@@ -172,10 +172,10 @@ test('another start brings the window back, or ends a process that cannot show o
   isPageLoadable = false;
   assert.deepEqual(await startAgain(), ['window', 'quit']);
   host.windows[2].close();
-  assert.deepEqual(await startAgain(), [], 'quitting');
+  assert.deepEqual(await startAgain(), [], 'nothing happens while the application quits');
 });
 
-test('a process that cannot show its window again ends once the user has read why', async () => {
+test('if the window cannot be opened again, the process ends after the user has closed the error message', async () => {
   const box = Promise.withResolvers<void>();
   let isPageLoadable = true;
   const loadURL = () =>
@@ -192,7 +192,7 @@ test('a process that cannot show its window again ends once the user has read wh
   assert.ok(host.calls.includes('quit'));
 });
 
-test('a start while the application quits is made up for once it has ended', async () => {
+test('if the user starts the application while it quits, it starts again afterwards', async () => {
   using host = startRecorded();
   await host.becomeReady();
   host.calls.length = 0;
@@ -203,14 +203,14 @@ test('a start while the application quits is made up for once it has ended', asy
   assert.deepEqual(seen, ['hide', 'relaunch /apps/new.AppImage', 'exit 0']);
 });
 
-test('an AppImage names itself, not the folder that goes with its process', () => {
+test('an AppImage is started again from its own file, not from its temporary folder', () => {
   const env = { APPIMAGE: '/apps/new.AppImage', APPDIR: '/tmp/.mount_new' };
   assert.equal(programPathOf({ env, execPath: '/tmp/.mount_new/hollarvine' }), '/apps/new.AppImage');
   assert.equal(programPathOf({ env, execPath: '/usr/bin/hollarvine' }), '/usr/bin/hollarvine');
 });
 
-test('a ready step that failed is reported, and the next start ends the process', async () => {
-  // On macOS the system starts no second process, but wakes the one that runs.
+test('if a service fails to start, the user is told, and starting the application again ends the process', async () => {
+  // On macOS, starting a running application creates no second process. The running one gets `activate` instead.
   for (const startAgain of ['second-instance', 'activate']) {
     using host = startRecorded({
       subsystems: {
@@ -227,12 +227,12 @@ test('a ready step that failed is reported, and the next start ends the process'
   }
 });
 
-test('however often a quit is asked for, it is held back and the process ends once', async () => {
+test('the process ends only once, and after its services, even if it is told to quit twice', async () => {
   using host = startRecorded();
   await host.becomeReady();
   host.calls.length = 0;
   host.windows[0].close();
-  assert.ok(existsSync(path.join(host.userData(), 'window-state.json')), 'the window keeps its place');
+  assert.ok(existsSync(path.join(host.userData(), 'window-state.json')), "the window's position is saved");
   host.app.emit('window-all-closed');
   host.app.quit();
   await settled();

@@ -1,6 +1,6 @@
-// The first thing the host does, all of it while its script loads and before the platform is ready: settle where
-// data lies, set the platform's switches, make sure that this is the only instance and that its files are sound,
-// and hook up what happens from then on. The order matters throughout.
+// The first steps of the host, before Electron is ready: it chooses the data folder, sets Electron's switches, quits if
+// another instance is running, checks the installed files and registers handlers for later events. The order of these
+// steps matters.
 import { mkdirSync } from 'node:fs';
 import { registerPrivilegedAppScheme } from '../appProtocol.ts';
 import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, type RunMode, resolveRunMode } from '../common/application.ts';
@@ -23,7 +23,7 @@ import { endProcess, handleBeforeQuit, programPathOf, type SecondStart } from '.
 import { dshSidecarLogFilePath, runReadyStep } from './readyWiring.ts';
 import { createWindowStarter, type WindowStarter } from './windowStarter.ts';
 
-/** Checks of private networks and a sandbox that keep a page from reaching services on this machine. */
+/** Chromium features that would keep the page from reaching services on this computer. */
 const DISABLED_FEATURES = [
   'LocalNetworkAccessChecks',
   'LocalNetworkAccessChecksForNavigations',
@@ -98,7 +98,10 @@ export function startApplication(
   });
 }
 
-/** Chooses the per-user data folder. False when the run would touch the data of the installed application. */
+/**
+ * Sets the folder for the user's data. Returns false if a development run would use the folder of the installed
+ * application.
+ */
 function chooseUserDataFolder({ shell, process }: HostPlatform, { isDev }: RunMode): boolean {
   const { app } = shell;
   const configured = process.env['MORVELIN_USER_DATA_DIR'];
@@ -113,7 +116,7 @@ function chooseUserDataFolder({ shell, process }: HostPlatform, { isDev }: RunMo
     console.error(`[startup] ${reason}\n  configured: ${configured}\n  resolved: ${userData.path}`);
     return false;
   }
-  // An installed application's own folder is the official one already.
+  // The installed application needs no change here: Electron uses the official folder by default.
   if (userData.source !== 'official') {
     mkdirSync(userData.path, { recursive: true });
     app.setPath('userData', userData.path);
@@ -152,7 +155,7 @@ function createDesktopHost(platform: HostPlatform, runMode: RunMode, subsystems:
   };
 }
 
-/** False when the installed files are not the ones that were packed. */
+/** Returns false if installed files are missing or have changed. */
 function preparePackagedResources(host: DesktopHost, resources: PackagedResourcePaths): boolean {
   const { process } = host;
   if (resources.resourcesPath === null) return true;
@@ -181,11 +184,11 @@ async function runWhenReady(
   }
 }
 
-/** An uncaught failure never ends the process. */
+/** Reports uncaught errors instead of ending the process. */
 function reportUncaughtFailures({ process, reportStartupFailure }: DesktopHost): void {
   process.on('uncaughtException', reportStartupFailure);
   process.on('unhandledRejection', reportStartupFailure);
-  // A terminal that went away fails every console line; reporting that would write the next one.
+  // After the terminal is closed, printing to the console fails. Reporting this failure would print again.
   process.stdout.on('error', () => {});
   process.stderr.on('error', () => {});
 }

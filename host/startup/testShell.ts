@@ -1,4 +1,4 @@
-// A desktop platform for tests: it writes down what the host asks of it and lets a test raise the platform's events.
+// A stand-in for Electron in tests. It records the host's calls, and tests can emit Electron's events.
 import { EventEmitter } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -16,25 +16,25 @@ export interface RecordedRun {
   isPackaged?: boolean;
   hasLock?: boolean;
   clock?: Clock;
-  /** Where an icon is to be found, if anywhere. */
+  /** Where the host finds an icon for the tray. */
   icon?: 'file' | 'executable' | 'none';
   /** Runs before the host starts; `folder` will hold the application's data and packaged resources. */
   prepare?: (folder: string, env: NodeJS.ProcessEnv) => void;
-  /** Answers each load of the main window's page. */
+  /** Replaces the main window's `loadURL`, for example to make it fail. */
   loadURL?: () => Promise<void>;
-  /** Settles when the user closes the box that tells of a failure; without it that is at once. */
+  /** Resolves when the user closes the error message. Without this, the message is closed at once. */
   boxClosed?: Promise<void>;
   subsystems?: Partial<Subsystems>;
 }
 
-/** The services behind the shell have tests of their own, and would outlive the host that a test starts. */
+/** These services aren't started: they would keep running after the test, and have tests of their own. */
 const NO_SERVICES = {
   initLocalWorkspace: () => {},
   initDshSidecar: () => null as never,
   startGrayscalePolicySync: () => {},
 } satisfies Partial<Subsystems>;
 
-/** Starts the host on a platform of its own. */
+/** Starts the host with a stand-in for Electron that records its calls. */
 export function startRecorded(run: RecordedRun = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'host-start-'));
   const calls: string[] = [];
@@ -180,7 +180,7 @@ export function startRecorded(run: RecordedRun = {}) {
     permission,
     userData: () => pathsByName['userData'] as string,
     chooseInTray: (label: string) => trayMenu.find((entry) => entry.label === label)?.click?.(),
-    /** Lets the platform become ready and the ready step run to its end. */
+    /** Tells the host that Electron is ready, and waits until the host has started its services. */
     async becomeReady() {
       isReady = true;
       ready.resolve();
@@ -204,7 +204,7 @@ function createIcon(isFound: boolean) {
   return icon;
 }
 
-/** Until everything that needs no outside event has happened. */
+/** Waits until all pending promise callbacks have run. */
 export function settled(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }
@@ -260,7 +260,7 @@ class RecordedWindow extends EventEmitter {
   getBounds = () => ({ x: 240, y: 70, width: 1440, height: 900 });
   getContentSize = () => [1440, 900];
   setTitle = () => {};
-  /** The user closes the window and nothing holds that back. */
+  /** Closes the window as the user would. `preventDefault` has no effect here. */
   close() {
     this.emit('close', { preventDefault() {} });
     this.isGone = true;

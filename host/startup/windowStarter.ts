@@ -1,16 +1,22 @@
-// Starts the main window, and brings it back when the user starts the application again. A start that failed must
-// not leave a process behind that shows nothing and that no second start can wake or end.
+// Opens the main window, and shows it when the user starts the application again. If no window can be opened then, the
+// process quits: otherwise it would go on unseen, and every new process would end because of it.
 import type { DesktopHost } from '../desktopHost.ts';
 import { createMainWindow } from '../mainWindow.ts';
 import { revealMainWindow } from '../shellState.ts';
 import { programPathOf } from './quit.ts';
 
 export interface WindowStarter {
-  /** Starts the window without waiting for it; a failure is reported. */
+  /** Opens the window, but doesn't wait for it. A failure is reported to the user. */
   startWindow(): void;
-  /** The user asked for the application while it runs; a second start says by which program. */
+  /**
+   * Shows the window, or opens a new one if it was closed. Called when the user starts the application again or uses
+   * its tray icon. `programPath` is the program that he has started.
+   */
   bringBackWindow(programPath?: string): void;
-  /** Says how the ready step ended: only then is there something to show in a new window. */
+  /**
+   * Called when the host's services have started, or have failed to. Before that, `bringBackWindow` opens no new
+   * window.
+   */
   markReadyStepEnded(succeeded: boolean): void;
 }
 
@@ -27,7 +33,7 @@ export function createWindowStarter(host: DesktopHost): WindowStarter {
       });
       return true;
     } catch (error) {
-      // The process may end next, and would take the words along.
+      // Wait for this: the process may end next, and the message would disappear with it.
       await reportStartupFailure(error);
       return false;
     }
