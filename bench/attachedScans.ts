@@ -1,5 +1,5 @@
-// How long everything else waits at a time while a question takes large scans along that were saved since the last scan of
-// their case.
+// Measures how long the host's event loop is blocked at a time while it reads large scanned PDFs that are attached to a
+// question. The PDFs were changed after the workspace was last indexed.
 import { hash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

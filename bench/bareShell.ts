@@ -1,5 +1,5 @@
-// The least that a desktop shell does to show the application's page: what the start of the real host is measured
-// beside.
+// The smallest Electron program that shows the application's page. bench/startup.ts compares the start of the real host
+// with it.
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { app, BrowserWindow, protocol } from 'electron';

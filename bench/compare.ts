@@ -1,14 +1,18 @@
-// What every measurement here prints: how many times as long some work takes as what it is measured beside.
+// Helpers for the measurements in this folder. Each measurement prints how many times as long its work takes as some
+// reference work.
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 
-/** Short work gets many rounds, so that even a busy machine leaves some of them undisturbed. */
+/**
+ * A measurement runs for at least this many rounds and at least this long. Even on a busy machine, some rounds are then
+ * undisturbed.
+ */
 const MIN_ROUNDS = 5;
 const MIN_DURATION_MS = 10_000;
 
 export interface Comparison {
   readonly work: string;
   readonly reference: string;
-  /** The run fails where the work takes more times as long than this. */
+  /** The measurement fails if the work takes more than this many times as long as the reference. */
   readonly limit: number;
 }
 
@@ -24,7 +28,7 @@ export async function compare(
   report(comparison, time, referenceTime);
 }
 
-/** A measurement that gives the milliseconds of the whole work. */
+/** Returns a function that measures how many milliseconds the work takes. */
 export function timeMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     const start = performance.now();
@@ -33,7 +37,7 @@ export function timeMeasurement(work: () => unknown): () => Promise<number> {
   };
 }
 
-/** A measurement that gives the milliseconds for which everything else waits at a time. */
+/** Returns a function that measures for how many milliseconds the work blocks the event loop at a time. */
 export function standstillMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     let isDone = false;
@@ -55,7 +59,10 @@ async function measureLongestLoopTurn(isDone: () => boolean): Promise<number> {
   return longest;
 }
 
-/** The fastest round of each measurement. They take turns, so that all of them meet the same machine. */
+/**
+ * Returns the shortest time of each measurement. The measurements alternate, so that a busy machine slows down all of
+ * them.
+ */
 export async function measureFastestRounds(
   ...measurements: readonly (() => Promise<number>)[]
 ): Promise<number[]> {

@@ -1,5 +1,5 @@
-// What it costs to show a conversation: opening a long one and streaming an answer, from the engine's message to what
-// the page is sent, and reading the thinking of finished turns again, each against parsing the same JSON.
+// Measures the host's work for showing a conversation: opening a long one, streaming an answer, and restoring the
+// thinking of old turns. The reference is parsing the same JSON.
 import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
 import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
 import { openSessionStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
@@ -19,7 +19,7 @@ await measureShowing(
 );
 await measureThinking();
 
-/** The messages arrive at the host as texts, one after the other. */
+/** Compares the time in which the host shows these engine messages with the time for parsing their JSON. */
 async function measureShowing(comparison: Comparison, messages: readonly object[]): Promise<void> {
   const texts = messages.map((message) => JSON.stringify(message));
   const parse = timeMeasurement(() => texts.map((text) => JSON.parse(text)));
@@ -27,7 +27,10 @@ async function measureShowing(comparison: Comparison, messages: readonly object[
   report(comparison, time, parsingTime);
 }
 
-/** Everything from a message to the page happens in the call that takes it. */
+/**
+ * Returns how many milliseconds the host needs to pass all messages on to the page. `receiveText` returns only after
+ * the page has been informed.
+ */
 async function measureTimeToPage(texts: readonly string[]): Promise<number> {
   const streamOpened = Promise.withResolvers<string>();
   let receiveText = (_text: string) => {};
@@ -92,7 +95,10 @@ function createStreamedAnswer(): object[] {
   ];
 }
 
-/** What the engine keeps of turns in six steps that think, answer and search. */
+/**
+ * Creates the events that the engine saves for turns of six steps. In each step, the model thinks, answers and
+ * searches.
+ */
 function createRecordedTurns(count: number): object[] {
   const events: object[] = [];
   const addEvent = (type: string, data: object) => {

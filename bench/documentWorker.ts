@@ -1,5 +1,5 @@
-// How much longer a large document takes to the document worker and back than it takes to write and read the JSON and
-// base64 of both ways.
+// Measures how long it takes to send a large document to the document worker and back. The reference is encoding and
+// decoding the same data as JSON and base64, once for each direction.
 import { hash, randomBytes } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -18,7 +18,7 @@ const manager = createDocumentWorkerManager({
 });
 const callWorker = await manager.ensure();
 
-/** A PDF is converted by handing it back. */
+/** Asks the worker to convert a PDF to PDF: it returns the same file. */
 async function sendAndReceive(): Promise<void> {
   await callWorker('register_workspace_file', { ...file, content_b64: document.toString('base64') });
   const { pdf_b64 } = await callWorker('invoke', {

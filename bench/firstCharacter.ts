@@ -1,5 +1,5 @@
-// The wait for the first character of an answer: how much longer it is for the page than for a client that asks the
-// engine directly. The host adds to it with the question, the model call through its proxy, and the stream.
+// Measures how much longer the page waits for the first character of an answer than a client that asks the engine
+// directly. The host adds time when it handles the question, the model call and the stream.
 import { randomUUID } from 'node:crypto';
 import { openBridge } from '../dev/bridgeHarness.ts';
 import { engineHome, startEngine } from '../dev/engine/harness.ts';
@@ -11,7 +11,7 @@ const QUESTION = '违约金过高怎么办？';
 await using cleanups = new AsyncDisposableStack();
 const cleanup = {
   after(clean: () => unknown): void {
-    // What asks for it while the rest is being cleaned up is the last.
+    // The stack accepts no more callbacks once its cleanup has begun. Then clean up at once.
     if (cleanups.disposed) clean();
     else
       cleanups.defer(async () => {
@@ -36,7 +36,10 @@ report(
   MAX_ADDED_MS,
 );
 
-/** Both ask a question and give the milliseconds until the first character, once the answer is complete. */
+/**
+ * Returns a function that asks a question and waits for the whole answer. That function returns the milliseconds until
+ * the first character.
+ */
 async function measurementWithHost(): Promise<() => Promise<number>> {
   const { ask, subscribe, page, hasEndedTurns, endsOf } = host;
   const sessionId = (await ask('dsh.createSession'))?.sessionId;

@@ -1,5 +1,5 @@
-// A case of 8,000 files beside one of 2,000, in the built application: how long the question box takes after signing in,
-// and how long the host answers nobody at a time while the case is scanned again.
+// Compares a case of 8,000 files with one of 2,000 in the built application: how long it takes from signing in to the
+// question box. Also measures how long the host is blocked at a time while it scans each case again.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { ClickedPage } from '../dev/clickedPage.ts';
@@ -35,7 +35,7 @@ for (const [index, size] of FILE_COUNTS.entries())
     MAX_STANDSTILL_MS,
   );
 
-/** Signed in, with the whole case in the index. */
+/** Signs in, opens a new case with `size` files, and waits until the page shows their number. */
 async function openCase(size: number): Promise<ClickedPage> {
   const lawyer = await ClickedPage.open(USER);
   const folder = path.join(lawyer.folder, 'case');
@@ -60,7 +60,7 @@ async function measureTimeToQuestionBox(lawyer: ClickedPage): Promise<number> {
   return performance.now() - start;
 }
 
-/** The host counts the turns of its loop while the page has the case scanned. */
+/** Returns the longest time for which the host's event loop is blocked while it scans the case again. */
 async function measureLongestStandstill({ application, page }: ClickedPage): Promise<number> {
   const measured = application.run(async () => {
     const shared = globalThis as { isScanned?: boolean };

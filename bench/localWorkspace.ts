@@ -1,6 +1,6 @@
-// What the encrypted store costs: the first scan against reading the same files, scanning again against the first
-// time, searching against a bare query, sealing against the raw cipher, and its longest call against what an answer on
-// the screen can wait.
+// Measures the encrypted store of the workspace. The first scan is compared with only reading the files, the second
+// scan with the first, a search with a bare database query, and encryption with the raw cipher. The longest call is
+// compared with a fixed limit.
 import { createCipheriv, randomBytes } from 'node:crypto';
 import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -18,7 +18,7 @@ import { compare, measureFastestRounds, report, timeMeasurement } from './compar
 
 const MAX_CALL_MS = 50;
 const ownerScope = 'bench';
-/** The least that a search for one word asks of the database, however the store asks. */
+/** The reference for a search: the simplest query that finds the files with a word. */
 const BARE_SEARCH = `
 SELECT file.* FROM linked_index_tokens AS hit JOIN linked_files AS file ON file.id = hit.file_id
 WHERE hit.token = ? AND file.workspace_id = ? ORDER BY hit.weight DESC LIMIT 20`;
@@ -33,7 +33,7 @@ try {
   rmSync(folder, { recursive: true, force: true });
 }
 
-/** A folder full of short texts; every tenth holds the word "违约金". */
+/** Creates a folder of short texts. Every tenth text contains the word "违约金". */
 function writeFiles(fileCount: number): string {
   const rootPath = path.join(folder, `${fileCount} files`);
   for (let index = 0; index < fileCount; index += 1) {
@@ -46,7 +46,7 @@ function writeFiles(fileCount: number): string {
   return rootPath;
 }
 
-/** A new store, whose one workspace is the folder. */
+/** Creates a store whose only workspace is this folder. */
 function openStore(rootPath: string) {
   const baseDir = mkdtempSync(path.join(folder, 'store-'));
   const store = new LinkedWorkspaceStore({ baseDir, keyProtector: testKeyProtector });
@@ -131,7 +131,7 @@ async function measureCalls(): Promise<void> {
     import: () =>
       store.importFileFromBytes({ ...workspace, fileName: 'a.txt', bytes, conflictAction: 'rename' }),
     attach: () => store.importSessionAttachment({ ...session, fileName: 'a.txt', bytes }),
-    // Only so many restored files of one name can stand side by side.
+    // The restored file is deleted again, because the number of restored files with the same name is limited.
     'restore and delete': async () => {
       const backupId = store.listDocumentBackups(file)[0].id;
       const restored = await store.restoreDocumentBackup({ ...file, backupId, conflict: 'auto_rename' });

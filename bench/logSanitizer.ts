@@ -1,4 +1,4 @@
-// How the log sanitizer's time grows with the text: each ratio compares a text with its half, so about 2 is right.
+// Checks that the log sanitizer's time grows only linearly: a text should take about twice as long as half of it.
 import { sanitizeLogText } from '../host/dsh/logSanitizer.ts';
 import { compare } from './compare.ts';
 

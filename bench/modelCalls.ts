@@ -1,5 +1,5 @@
-// What the host adds to the engine's model calls: rewriting a long conversation against parsing it and writing what goes
-// out, and streaming an answer through the proxy against reading it from the gateway.
+// Measures what the host adds to the engine's model calls. Rewriting a long conversation is compared with parsing and
+// writing its JSON. Streaming an answer through the proxy is compared with reading it directly from the gateway.
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
@@ -21,7 +21,8 @@ const CHUNK_COUNT = 500;
 const body = createLongConversation();
 const contextStore = createResourceContextStore();
 const rewrite = () => mutateChatCompletionsBody(body, contextStore);
-// With the files' texts in place of their markers it is longer, and most of the time goes into writing it.
+// The rewritten body is longer, because it contains the files' texts in place of their markers. The reference writes
+// this longer body, too.
 const rewritten = JSON.parse(String(rewrite()));
 await compare(
   {
@@ -34,7 +35,7 @@ await compare(
 );
 await measureStreaming();
 
-/** Fifty turns, each with a question, a file that was read behind its marker, and a long answer. */
+/** Creates a conversation of 50 turns. Each has a question, the marker of a file that was read, and a long answer. */
 function createLongConversation(): Buffer {
   registerSharedWorkspaceAiReadSource({ aiReadFor: () => true });
   const clause = '乙方应当在收到通知之日起十五日内付清全部价款。\n';
@@ -63,7 +64,7 @@ function createLongConversation(): Buffer {
   return Buffer.from(JSON.stringify({ model: 'm', messages }));
 }
 
-/** An answer of one chunk a millisecond, read from the gateway itself and through the proxy. */
+/** Reads an answer through the proxy and directly from the gateway. The gateway sends one chunk per millisecond. */
 async function measureStreaming(): Promise<void> {
   const gateway = createServer((_, response) => {
     let sentCount = 0;
@@ -103,7 +104,7 @@ async function measureStreaming(): Promise<void> {
   gateway.close();
 }
 
-/** Milliseconds until the first chunk and until the end. */
+/** Returns the milliseconds until the first chunk and until the end of the answer. */
 async function measureAnswer(
   baseUrl: string,
 ): Promise<{ readonly firstChunkTime: number; readonly totalTime: number }> {

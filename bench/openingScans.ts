@@ -1,4 +1,4 @@
-// How long somebody waits for the first page of a large scan that he opens.
+// Measures how long the user waits for the first page of a large scanned PDF, compared with a small one.
 import { ClickedPage } from '../dev/clickedPage.ts';
 import { measureFastestRounds, report, timeMeasurement } from './compare.ts';
 import { createScan } from './scan.ts';

@@ -1,4 +1,5 @@
-// What the host adds to the engine's reading of a long PDF, and how long it keeps everything else waiting meanwhile.
+// Compares reading the text of a long PDF through the host with using only the PDF engine. Also measures how long the
+// host's event loop is blocked at a time.
 import path from 'node:path';
 import { pdf } from '../host/common/testDocuments.ts';
 import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';

@@ -1,13 +1,13 @@
-// `npm run bench`: runs every measurement here, one after another so that none disturbs the next. Each prints how many
-// times as long the work takes as what it is measured beside, and fails where that is too much. `npm run bench -- startup`
-// runs only that one.
+// `npm run bench`: runs the measurements in this folder, one after another so that none slows down the next. A
+// measurement prints how many times as long its work takes as some reference work, and fails if that is too much. It
+// then gets a second try. `npm run bench -- startup` runs only startup.ts.
 import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
 
-/** What the measurements share, and this file. */
+/** The files in this folder that aren't measurements. */
 const HELPER_FILES = ['run.ts', 'compare.ts', 'scan.ts', 'bareShell.ts'];
 
 provideBrowser();

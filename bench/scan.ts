@@ -1,4 +1,5 @@
-// A scan of any size: its pictures stand behind the page, which has the text that a scanner recognised.
+// Creates a PDF that stands in for a scanned document. It has one page with text. Zero bytes make the file as large as
+// the pictures of a scan would.
 import { pdf } from '../host/common/testDocuments.ts';
 
 const page = pdf(['甲方应当在验收合格后三十日内向乙方付清全部货款。']);

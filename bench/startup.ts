@@ -1,4 +1,5 @@
-// From the start of the process to a visible window, beside a bare shell that opens the same page.
+// Measures the time from starting the process to a visible window. The reference is a bare shell that opens the same
+// page.
 import path from 'node:path';
 import { launchHost, type StartOptions } from '../dev/application.ts';
 import type { Shell } from '../dev/shell/remote.ts';

@@ -1,17 +1,17 @@
-// The agent asks before it acts, clicked through in the page. Needs `npm run build` first.
+// Tests how the agent asks the user for permission and for answers. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { ClickedPage } from './clickedPage.ts';
 
-describe('the agent asks', () => {
+describe('permission requests and questions of the agent', () => {
   let lawyer: ClickedPage;
   const ask = (question: string) => lawyer.ask(question);
   const button = (name: string | RegExp) => lawyer.button(name);
   const waitForAnswer = (question: string, answer: string) =>
     lawyer.turn(question).getByText(answer).waitFor();
   const approvalCard = () => lawyer.page.getByRole('region', { name: '需要您同意' });
-  /** How often the engine has told the host what it waits for. */
+  /** Returns a number that grows each time the host logs a permission request of the engine. */
   const countApprovalRequests = () =>
     lawyer.application.output().split('approval requested projected').length;
 
@@ -20,7 +20,7 @@ describe('the agent asks', () => {
   });
   after(() => lawyer.close());
 
-  test('it writes only once the user allows it, and reads without asking twice', async () => {
+  test('the agent writes a file only if the user allows it, and asks only once for reading', async () => {
     await ask('起草催款函');
     await approvalCard().getByText('涉及《草稿.md》').waitFor();
     assert.equal(await button('本次对话都允许').count(), 0);
@@ -38,7 +38,7 @@ describe('the agent asks', () => {
     await waitForAnswer('草稿写了什么', '请于收到本函后');
   });
 
-  test('it gets answers by option and in own words', async () => {
+  test('the user answers the agent’s questions by choosing an option and by typing', async () => {
     await ask('先问我再答');
     const questionForm = lawyer.page.getByRole('form', { name: '助手想问您' });
     assert.ok(await questionForm.getByRole('button', { name: '回答' }).isDisabled());
@@ -49,7 +49,7 @@ describe('the agent asks', () => {
     await lawyer.page.getByText('每个回答最多 2000 字，这里有 2001 字').waitFor();
     assert.equal((await answerField.inputValue()).length, 2001);
     await answerField.fill('尽快收到货款');
-    // Enter does nothing before the page has drawn that there is an answer.
+    // Enter sends the answers only after the page has enabled the button. This line waits for that.
     await questionForm.getByRole('button', { name: '回答' }).click({ trial: true });
     await answerField.focus();
     await lawyer.page.keyboard.press('Enter');
@@ -57,7 +57,7 @@ describe('the agent asks', () => {
     assert.equal(await questionForm.count(), 0);
   });
 
-  test('what is written on a card comes to the question box when its turn ends first', async () => {
+  test('text typed on a question card moves to the question box if the user stops the answer', async () => {
     await ask('再次先问我');
     await lawyer.page.getByLabel('您最看重什么结果？').fill('保住长期合作');
     await button('停止').click();
@@ -66,7 +66,7 @@ describe('the agent asks', () => {
     await lawyer.page.getByLabel('问题').fill('');
   });
 
-  test('a card outlasts a look elsewhere, a new page and a lost connection, but not its turn', async () => {
+  test('a permission card returns after a reload or a lost connection, and disappears when its turn ends', async () => {
     await ask('第三次起草');
     await approvalCard().waitFor();
     await button('新对话').click();
@@ -94,7 +94,7 @@ describe('the agent asks', () => {
     await approvalCard().waitFor({ state: 'detached' });
   });
 
-  test('what waits in another case is told of there, with the way to it', async () => {
+  test('a button announces a permission request in another case, and opens it', async () => {
     await ask('又一次起草');
     await approvalCard().waitFor();
     await lawyer.openFolder('李四案', { '借条.txt': '' });
@@ -102,7 +102,10 @@ describe('the agent asks', () => {
     const otherCaseButton = button('别的工作空间有事等您处理');
     const buttonBox = await otherCaseButton.boundingBox();
     const listBox = await lawyer.page.getByRole('navigation', { name: '对话列表' }).boundingBox();
-    assert.ok(buttonBox!.y > listBox!.y, 'it pushes nothing down under the mouse');
+    assert.ok(
+      buttonBox!.y > listBox!.y,
+      'the button is below the list, so that the list doesn’t move under the mouse',
+    );
     await lawyer.page.reload();
     await otherCaseButton.click();
     await approvalCard().getByText('涉及《草稿.md》').waitFor();
@@ -110,7 +113,7 @@ describe('the agent asks', () => {
     await button('拒绝').click();
   });
 
-  test('where the agent may change the workspace, it writes without a card', async () => {
+  test('if the agent may change the workspace, it writes without asking', async () => {
     await lawyer.page.getByLabel('权限').selectOption('workspace-write');
     await ask('第六次起草');
     await waitForAnswer('第六次起草', '草稿已写好');

@@ -1,5 +1,4 @@
-// Files that the agent makes, and a conversation that is deleted for good, clicked through on the page with the whole road
-// behind it. Needs `npm run build` first.
+// Tests the files that the agent creates, and the deletion of conversations. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -20,7 +19,7 @@ describe('files of the agent', () => {
   const turn = (question: string) => lawyer.turn(question);
   const ask = (question: string) => lawyer.ask(question);
 
-  test('a file stands under its answer and in the list, and opens', async () => {
+  test('a file of the agent appears under its answer and in the file list, and can be opened', async () => {
     await ask('把催款要点整理成文件');
     await turn('把催款要点').getByRole('button', { name: '催款要点.md' }).click();
     await lawyer.page.getByLabel('催款要点.md').waitFor();
@@ -29,7 +28,7 @@ describe('files of the agent', () => {
     await lawyer.page.getByRole('complementary', { name: '文件' }).getByText('催款要点.md').waitFor();
   });
 
-  test('of five files three are saved, and the user decides about the others', async () => {
+  test('three of five files are saved immediately, and the user decides about the others', async () => {
     await ask('把材料整理成5份文件');
     const answer = turn('把材料整理成5份文件');
     const waitingFile = (name: string) => answer.getByRole('listitem').filter({ hasText: name });
@@ -43,7 +42,7 @@ describe('files of the agent', () => {
     await ask('再整理成5份文件');
     const repeatedFile = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '诉讼请求' });
     await turn('再整理成5份文件').getByRole('button', { name: /md$/ }).nth(2).waitFor();
-    // What comes below the answer last is in view, too.
+    // The page scrolls down by itself to show the files below the answer.
     await repeatedFile.getByRole('button', { name: '保存' }).waitFor();
     await lawyer.page.waitForFunction(`{
       const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
@@ -58,7 +57,7 @@ describe('files of the agent', () => {
     await repeatedFile.getByRole('button', { name: '保存' }).click();
     await repeatedFile.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();
 
-    // One that was renamed to be kept isn't replaced, and another program writes a new one.
+    // The user renames the file to keep it. Then another program creates a new file with the old name.
     const files = lawyer.page.getByRole('complementary', { name: '文件' });
     await files.getByRole('button', { name: '诉讼请求.md' }).click();
     await files.getByRole('button', { name: '更多' }).click();
@@ -78,7 +77,7 @@ describe('files of the agent', () => {
     assert.deepEqual(texts, [kept, kept]);
   });
 
-  test('a draft is handed over as its own case left it, whatever another case writes meanwhile', async () => {
+  test('a draft stays unchanged even if the agent writes a draft with the same name in another case', async () => {
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const draft = { path: '答辩状.md' };
@@ -97,7 +96,7 @@ describe('files of the agent', () => {
     await button('把催款要点整理成文件').waitFor();
   });
 
-  test('a question that another case overtakes is not asked there', async () => {
+  test('a question isn’t sent if the user switches to another case first', async () => {
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const folder = await lawyer.openFolder('另案', { '另案.md': '别人的材料' });
@@ -117,13 +116,13 @@ describe('files of the agent', () => {
     assert.deepEqual(readdirSync(folder), ['另案.md']);
   });
 
-  test('a file that is saved while another case opens gets into its own', async () => {
+  test('a file that is saved while another case opens is saved in its own case', async () => {
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const file = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '下一步安排.md' });
     await lawyer.answerLate({ 'local-workspace:set-active-workspace': 1500 });
     await cases.selectOption({ label: '另案' });
-    // The host may still open the other one before it is back.
+    // The user returns to his case while the host may still be opening the other one.
     await cases.selectOption(own);
     await file.getByRole('button', { name: '保存' }).click();
     await file.getByRole('button', { name: '下一步安排.md' }).waitFor();
@@ -131,14 +130,14 @@ describe('files of the agent', () => {
     assert.deepEqual(readdirSync(path.join(lawyer.folder, '另案')), ['另案.md']);
   });
 
-  test('a conversation is exported as a document', async () => {
+  test('a conversation is exported as a Word file, and another case doesn’t show the file’s name', async () => {
     const filePath = path.join(lawyer.folder, '对话.docx');
     await lawyer.answerDialog({ canceled: false, filePath });
     await lawyer.chooseFor('把催款要点整理成文件', '导出为 Word');
     await lawyer.page.getByText('《对话.docx》已存好').waitFor();
     assert.equal(readFileSync(filePath).toString('latin1', 0, 2), 'PK');
 
-    // Another client may sit beside the user by then.
+    // If the user has switched to another case, the notice doesn't name the file: another client may see the screen.
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     await lawyer.answerLate({ 'dsh.exportConversation': 1500 });
@@ -150,7 +149,7 @@ describe('files of the agent', () => {
     await cases.selectOption(own);
   });
 
-  test('after a restart each file stands under its own answer, and what still waited is named there', async () => {
+  test('after a restart, saved files appear under their answers, and files that were never saved are named there', async () => {
     await button('把催款要点整理成文件').click();
     await ask('最后整理成5份文件');
     await turn('最后整理').getByRole('button', { name: '保存' }).nth(1).waitFor();
@@ -165,7 +164,7 @@ describe('files of the agent', () => {
     assert.deepEqual(await Promise.all(counts), [1, 4, 5]);
   });
 
-  test('a question that is on its way when its conversation is deleted is not asked', async () => {
+  test('a question isn’t sent if its conversation is deleted first', async () => {
     const before = lawyer.sessionFolders();
     await button('新对话').click();
     await ask('这事问过就删');
@@ -179,7 +178,7 @@ describe('files of the agent', () => {
     assert.deepEqual(lawyer.sessionFolders(), before);
   });
 
-  test('a conversation deleted during its first answer leaves nothing behind', async () => {
+  test('a conversation that is deleted during its first answer leaves no files or cached texts', async () => {
     const before = lawyer.sessionFolders();
     await button('新对话').click();
     lawyer.backend.models.hold();
@@ -203,7 +202,7 @@ describe('files of the agent', () => {
   });
 });
 
-describe('files of a model that doesn’t do as it says', () => {
+describe('files of a model that makes mistakes', () => {
   const writeCall = (file: string, content: string) => ['write', { path: file, content }] as const;
   const presentCall = (...files: string[]) =>
     ['present', { files: files.map((file) => ({ path: file })) }] as const;
@@ -246,7 +245,7 @@ describe('files of a model that doesn’t do as it says', () => {
     model.close();
   });
 
-  test('what sub-agents hand over, the second over the first one’s name, stands under the answer, once each', async () => {
+  test('if two sub-agents create files with the same name, both files are saved and appear once under the answer', async () => {
     const answer = lawyer.turn('各写一份');
     const saved = answer.getByRole('list', { name: '助手生成的文件' }).getByRole('listitem');
     await lawyer.ask('各写一份');
@@ -263,7 +262,7 @@ describe('files of a model that doesn’t do as it says', () => {
     assert.deepEqual(texts.sort(), ['乙方', '甲方']);
   });
 
-  test('a pleading is written once the model has read that a value wasn’t taken', async () => {
+  test('a pleading is created even after one of its values was refused', async () => {
     await lawyer.ask('改金额');
     await lawyer.turn('改金额').getByText('金额没有改').waitFor();
     const [workspace = ''] = readdirSync(path.join(lawyer.folder, 'user/workspaces'));
@@ -271,7 +270,7 @@ describe('files of a model that doesn’t do as it says', () => {
     assert.equal(names.filter((name) => name.endsWith('.docx')).length, 1);
   });
 
-  test('a file that has waited too long stays until the user decides, and he is told', async () => {
+  test('a file that has waited for more than 30 minutes can’t be saved, and the user is told when he tries', async () => {
     const answer = lawyer.turn('写五份');
     const row = (party: string) => answer.getByRole('listitem').filter({ hasText: `律师函${party}` });
     await lawyer.ask('写五份');

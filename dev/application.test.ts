@@ -1,4 +1,4 @@
-// The built application as a user meets it, from its start to its end. Needs `npm run build` first.
+// Tests the built application from its start to its end. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -24,7 +24,10 @@ describe('a running application', () => {
     stream = response.writeHead(200, { 'content-type': 'text/event-stream' });
     stream.write('data: 一\n\n');
   }
-  /** The page asks for the second event once it has the first, so a host that gathers them up never gets on. */
+  /**
+   * Sends the second event when the page asks for it. The page does this after it has received the first event. If the
+   * host held back the first event, the test would hang.
+   */
   function sendSecondEvent(response: ServerResponse) {
     stream.end('data: 二\n\n');
     response.end();
@@ -45,7 +48,7 @@ describe('a running application', () => {
     await application.page.getByRole('definition').filter({ hasText: version }).waitFor();
   });
 
-  test('answers the page, and refuses a frame inside it', async () => {
+  test('answers requests of the page, but refuses those of a frame inside the page', async () => {
     const { page } = application;
     const call = 'shellSide.invoke("desktop:getVersion")';
     assert.equal(await page.evaluate(call), await page.evaluate('desktop.getVersion()'));
@@ -58,12 +61,12 @@ describe('a running application', () => {
     await assert.rejects(innerFrame!.evaluate(call), /Untrusted window chrome caller/);
   });
 
-  test('gives the page answers and pushes in the order in which the host sent them', async () => {
+  test('delivers responses and events to the page in the order in which the host sent them', async () => {
     const channel = 'local-workspace:artifacts-written';
     await application.run(({ ipcMain }, channel) => {
       ipcMain.handle('test:order', ({ sender }) => {
         sender.send(channel, 'before');
-        // Sent while the answer is on its way.
+        // This message is sent after the handler has returned its answer.
         setImmediate(() => sender.send(channel, 'after'));
         return 'answer';
       });
@@ -79,7 +82,7 @@ describe('a running application', () => {
     assert.deepEqual(order, ['before', 'answer', 'after']);
   });
 
-  test('gives the page bytes in their turn, and what comes with them also where they get lost', async () => {
+  test('delivers binary data to the page in order, and delivers other messages even if binary data is lost', async () => {
     const channel = 'local-workspace:artifacts-written';
     await application.run(({ ipcMain }, channel) => {
       ipcMain.handle('test:bytes', ({ sender }, given: { buffer: ArrayBuffer }) => {
@@ -108,7 +111,7 @@ describe('a running application', () => {
     ]);
   });
 
-  test("answers the page's own routes with the page", async () => {
+  test("returns the page for the page's own routes, and 404 for missing files", async () => {
     const { page } = application;
     const read = (url: string) =>
       page.evaluate(`fetch('${url}').then(async (r) => [r.status, await r.text()])`);
@@ -116,7 +119,7 @@ describe('a running application', () => {
     assert.deepEqual(await read('/assets/missing.png'), [404, 'Not found']);
   });
 
-  test('hands on an event stream of the backend as it comes', async () => {
+  test('passes on each event of a backend stream immediately', async () => {
     const events = await application.page.evaluate(`(async () => {
       const response = await fetch('/morvelin/events');
       const events = [];
@@ -130,7 +133,7 @@ describe('a running application', () => {
   });
 });
 
-test('starts after a power cut on a computer that has another name since, and ends once, however often it is asked to', async (t) => {
+test('the application starts despite an old browser lock of another computer name, and quits only once', async (t) => {
   const userDataDir = temporaryFolder(t);
   mkdirSync(path.join(userDataDir, 'shell-browser'));
   symlinkSync('earlier-name-4242', path.join(userDataDir, 'shell-browser/SingletonLock'));
@@ -144,7 +147,7 @@ test('starts after a power cut on a computer that has another name since, and en
   assert.equal(application.output().split('the end').length - 1, 1, application.output());
 });
 
-test('a start waits for a run that is ending', async (t) => {
+test('a new start waits until the previous run has ended', async (t) => {
   const file = path.join(temporaryFolder(t), 'start.sqlite');
   const ending = takeRunLock(file);
   const next = awaitRunLock(file);
@@ -154,7 +157,7 @@ test('a start waits for a run that is ending', async (t) => {
   lock.close();
 });
 
-test('an installed application with a damaged file says which, and ends', async (t) => {
+test('an installed application with a damaged file names this file and ends', async (t) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const digest = createHash('sha256').update('as packed').digest('hex');
@@ -162,7 +165,7 @@ test('an installed application with a damaged file says which, and ends', async 
   writeFileSync(path.join(folder, 'dsh/engine.js'), 'damaged');
   writeFileSync(path.join(folder, 'manifest.sha256'), `${digest}  dsh/engine.js\n`);
 
-  // An installed application keeps its data in the system's place for it.
+  // On Linux, an installed application saves its data in the folder XDG_CONFIG_HOME.
   const env = { MORVELIN_ELECTRON_DEV: '', SHELL_RESOURCES: folder, XDG_CONFIG_HOME: folder };
   await using host = launchHost({ env });
   assert.equal(await host.exited, 1);

@@ -1,5 +1,5 @@
-// Runs the built application for a test: as a process of its own on the stand-in shell, without a screen, with fresh
-// user data. The test sees the window's page, and can look into the shell.
+// Starts the built application for a test: on the stand-in shell, without a screen, and with new user data. The test
+// can use the page in the window and run functions in the application's process.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,13 +10,16 @@ import { withTimeLimit } from '../host/common/clock.ts';
 import { standInCommand } from './hostCommand.ts';
 import type { RemoteAnswer, Shell } from './shell/remote.ts';
 
-/** Much longer than anything takes, even on a machine that runs several of these tests at once. */
+/** How long a test waits for the application or the page. This is enough even if several tests run at once. */
 const WAITING_LIMIT_MS = 120_000;
-/** On a page on which a test has failed: those behind it may wait for what can't come any more. */
+/**
+ * A shorter timeout that applies after a test has failed. The next tests on the same page may wait for something that
+ * can't happen any more.
+ */
 const LIMIT_AFTER_FAILURE_MS = 5000;
 
 const openedPages: Page[] = [];
-// Measurements open pages, too, and with a hook Node would report them as tests.
+// The measurements in bench/ also use this file. With a hook, Node would report them as tests.
 if (process.env.NODE_TEST_CONTEXT)
   afterEach((context) => {
     if (!(context as SuiteContext).passed)
@@ -28,29 +31,29 @@ export interface Application {
   page: Page;
   userDataDir: string;
   /**
-   * Runs a function in the application's process. It can't see the test's variables; hand it what it needs. Fails with
-   * what the application wrote when that ends or keeps silent.
+   * Runs a function in the application's process. The function can't use the test's variables: pass what it needs as
+   * `argument`. If the application ends or doesn't answer, this throws an error that contains the application's output.
    */
   run<Result, Argument = undefined>(
     action: (shell: Shell, argument: Argument) => Result,
     argument?: Argument,
   ): Promise<Awaited<Result>>;
-  /** Settles with the exit code. */
+  /** Resolves with the exit code when the application ends. */
   exited: Promise<number | null>;
-  /** What it has written so far. */
+  /** Returns everything that the application has printed so far. */
   output(): string;
-  /** Ends it, whatever state it is in. */
+  /** Ends the application, even if it hangs. */
   [Symbol.asyncDispose](): Promise<void>;
 }
 
 export interface StartOptions {
   env?: Record<string, string>;
-  /** To start again with what an earlier run has left. It stays then. */
+  /** The folder with the user data of an earlier run. This folder isn't deleted when the application ends. */
   userDataDir?: string;
   mainScript?: string;
 }
 
-/** Settles when the window shows its page. */
+/** Starts the application and waits until its window has loaded the page. */
 export async function launchApplication(options: StartOptions = {}): Promise<Application> {
   const host = launchHost(options);
   try {
@@ -73,7 +76,7 @@ export async function launchApplication(options: StartOptions = {}): Promise<App
   }
 }
 
-/** Starts the process without waiting for a window, for starts that are meant to fail. */
+/** Starts the application without waiting for its window, for example if the start is expected to fail. */
 export function launchHost({
   env = {},
   userDataDir,
@@ -138,7 +141,7 @@ function createRemoteRunner(child: ChildProcess) {
     const id = ++lastId;
     const call = Promise.withResolvers<unknown>();
     pendingCalls.set(id, call);
-    // One that is gone hears nothing; its end is told elsewhere.
+    // Ignores errors: if the process has ended, the caller already learns this from `rejectedOnExit`.
     child.send({ id, source: action.toString(), argument }, () => {});
     return call.promise;
   };

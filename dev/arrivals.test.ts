@@ -1,5 +1,5 @@
-// Something arrives while the user is in the middle of something else, and takes nothing out of his hands. Needs
-// `npm run build` first.
+// Tests that new content on the page doesn't disturb the user: he doesn't lose his place in the text, his words or the
+// focus. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
@@ -9,7 +9,7 @@ import { ROWS } from './cloud/model/rows.ts';
 
 const SEARCH_CALL = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
 
-describe('what arrives', () => {
+describe('new content on the page', () => {
   let lawyer: ClickedPage;
   before(async () => {
     (ROWS as Row[]).unshift({
@@ -23,20 +23,23 @@ describe('what arrives', () => {
   after(() => lawyer.close());
 
   const questionBox = () => lawyer.page.getByLabel('问题');
-  /** What has changed is drawn by then. */
+  /** Waits for two frames. After that, the page has drawn all changes. */
   const waitForDrawing = () =>
     lawyer.page.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
   const waitForSources = (question: string) => lawyer.turn(question).getByText('条来源').waitFor();
-  /** The last words and the sources come once the model is let go. */
+  /**
+   * Asks a question and stops the answer just before its end. The rest and the sources arrive when the model is
+   * released with `letGo`.
+   */
   async function askAndHold(question: string): Promise<void> {
     lawyer.backend.models.hold();
     await lawyer.ask(question);
     await lawyer.turn(question).getByText('以损失为准。').waitFor();
   }
 
-  test('the text stays where it is read, held or selected, and follows its end otherwise', async () => {
+  test('the page follows a growing answer, but not while the user scrolls back, holds the mouse button or selects text', async () => {
     const { page, backend } = lawyer;
-    /** How far the text moves after something was done in the middle of an answer. */
+    /** Calls `act` in the middle of an answer. Returns how far the text scrolls when the rest of the answer arrives. */
     const measureMove = async (question: string, act: () => Promise<unknown>) => {
       await askAndHold(question);
       await waitForDistanceToEnd(0);
@@ -59,13 +62,14 @@ describe('what arrives', () => {
     const scrollBack = async () => {
       await page.mouse.wheel(0, -3);
       await waitForDistanceToEnd(3);
-      // What stands above grows, and the browser may move the text for it.
+      // Makes the content above the text higher. If the browser scrolled because of this, the page would believe that
+      // the user has returned to the end.
       await page.evaluate(`document.querySelector('h2').style.marginTop = '9px'`);
       await waitForDistanceToEnd(12);
     };
     assert.equal(await measureMove('细说违约金', scrollBack), 0);
 
-    // As on a scroll bar, where no words are selected on the way.
+    // Prevents the selection of text, so that the pressed mouse button has the same effect as on a scroll bar.
     await page.evaluate(`addEventListener('selectstart', (event) => event.preventDefault(), { once: true })`);
     assert.equal(await measureMove('细说定金', () => page.mouse.down()), 0);
     await page.mouse.move(x - 50, y + 100);
@@ -106,7 +110,7 @@ describe('what arrives', () => {
     assert.equal(await measureMove('细说佣金', selectDownToEnd), 0);
   });
 
-  test('a source that is read gives way only to those of a later question', async () => {
+  test('opened sources stay open until the user asks the next question', async () => {
     const { page, backend } = lawyer;
     const sources = page.getByRole('complementary', { name: '来源' });
     await lawyer.ask('细说保证');
@@ -121,7 +125,7 @@ describe('what arrives', () => {
     await sources.getByRole('heading', { name: '细说质押' }).waitFor();
   });
 
-  test('an ended answer stays as it is while a new engine tells the conversation again', async () => {
+  test('an old answer doesn’t shrink while a restarted engine sends the conversation again', async () => {
     const { page } = lawyer;
     await lawyer.ask('细说留置');
     await waitForSources('细说留置');
@@ -138,7 +142,7 @@ describe('what arrives', () => {
     assert.equal(await page.evaluate('shortest'), before);
   });
 
-  test('a card that has just come or moved takes no clicks, and all else does', async () => {
+  test('a permission card ignores clicks for a moment after it has appeared or moved', async () => {
     const { page } = lawyer;
     const cdpSession = await page.context().newCDPSession(page);
     const pauseAnimations = () => cdpSession.send('Animation.setPlaybackRate', { playbackRate: 0 });
@@ -155,7 +159,7 @@ describe('what arrives', () => {
     };
     await cdpSession.send('Animation.enable');
     await pauseAnimations();
-    // The cards have to be scrolled there.
+    // The window is too small for all cards, so the user has to scroll to the last one.
     await page.setViewportSize({ width: 1000, height: 420 });
     await lawyer.ask('整理成3份文件');
     for (const name of ['催款要点', '证据清单', '时间线']) await card(name).waitFor();
@@ -164,24 +168,36 @@ describe('what arrives', () => {
     await resumeAnimations();
     await allowButton('时间线').click({ trial: true });
     await pauseAnimations();
-    // So soon after the click that came too early, the system calls it a double click.
+    // This click follows the ignored one so quickly that the system reports a double click.
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });
     await card('时间线').waitFor({ state: 'detached' });
-    assert.equal(await takesClicks(allowButton('证据清单')), false, 'it has taken the place of the other');
+    assert.equal(
+      await takesClicks(allowButton('证据清单')),
+      false,
+      'the card has just moved to the place of the previous one, so it ignores clicks',
+    );
     await page.setViewportSize({ width: 1440, height: 900 });
     await resumeAnimations();
     await allowButton('证据清单').click({ trial: true });
     await pauseAnimations();
     await questionBox().fill('一\n二\n三');
-    assert.equal(await takesClicks(allowButton('证据清单')), false, 'the longer question has moved it');
+    assert.equal(
+      await takesClicks(allowButton('证据清单')),
+      false,
+      'the growing question box has just moved the card, so it ignores clicks',
+    );
     await questionBox().fill('');
     await resumeAnimations();
     await allowButton('证据清单').click({ trial: true });
     await pauseAnimations();
     await allowButton('催款要点').press('Enter');
     await card('催款要点').waitFor({ state: 'detached' });
-    assert.equal(await takesClicks(allowButton('证据清单')), true, 'it lies where it was');
+    assert.equal(
+      await takesClicks(allowButton('证据清单')),
+      true,
+      'the card hasn’t moved, so it accepts clicks',
+    );
     await allowButton('证据清单').click();
     await lawyer.turn('整理成3份文件').getByText('文件已写好').waitFor();
 
@@ -196,8 +212,8 @@ describe('what arrives', () => {
     await resumeAnimations();
   });
 
-  test('a question that comes back waits for the word, and is kept meanwhile', async () => {
-    /** Pressed where the focus isn't taken from the text. */
+  test('a stopped question returns to the question box after the word being typed is complete, and survives a reload', async () => {
+    /** Stops the question without taking the focus from the question box. */
     const stopQuestion = async () => {
       await lawyer.button('停止').dispatchEvent('click');
       await lawyer.turn('能不能撤回').waitFor({ state: 'detached' });
@@ -223,7 +239,7 @@ describe('what arrives', () => {
     await questionBox().fill('证人到场\n'.repeat(40));
     await lawyer.page.keyboard.press('End');
     await stopQuestion();
-    // What is being written stays in view.
+    // The line in which the user is typing stays in view.
     await lawyer.page.waitForFunction(`{
       const { value, scrollTop, clientHeight, scrollHeight } = document.activeElement;
       value.startsWith('能不能撤回') && scrollTop + clientHeight > scrollHeight - 20;
@@ -238,7 +254,7 @@ describe('what arrives', () => {
     await questionBox().fill('');
   });
 
-  test('what is written on a card goes on in the question box when the engine goes, also in mid-word', async () => {
+  test('if the engine crashes, text being typed on a question card moves to the question box, even in mid-word', async () => {
     const answerField = lawyer.page.getByLabel('您最看重什么结果？');
     await lawyer.ask('先问我再答');
     await questionBox().fill('证人呢');
@@ -254,7 +270,7 @@ describe('what arrives', () => {
     await questionBox().fill('');
   });
 
-  test('a dropped file takes the focus at the drop, and not once more when it is there', async () => {
+  test('a dropped file moves the focus to the question box at once, and not again when its import ends', async () => {
     await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1500 });
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '收条.txt': '三月九日' });
     await lawyer.page.waitForFunction('document.activeElement.ariaLabel === "问题"');
@@ -270,7 +286,7 @@ describe('what arrives', () => {
     await lawyer.button('返回').click();
   });
 
-  test('a late question leaves the writer in his text, and waits there until he turns to it', async () => {
+  test('a confirmation that appears late doesn’t interrupt typing, and stays until the user answers it', async () => {
     const { page } = lawyer;
     await lawyer.answerLate({ 'local-workspace:scan': 1000 });
     await lawyer.chooseForCase('与云端同步');

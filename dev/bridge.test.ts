@@ -1,4 +1,4 @@
-// The agent bridge between a page and the stand-in engine.
+// Tests the agent bridge, which connects the page with the engine. Uses the stand-in engine.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type DshProjectedEventDto, eventsOfType } from '../src/services/dsh/protocol/eventFields.ts';
@@ -9,7 +9,7 @@ const answerTextOf = (events: readonly DshProjectedEventDto[]) =>
     .map(({ text }) => text)
     .join('');
 
-test('a question is answered as it is written, and read again later', async (t) => {
+test('an answer arrives in pieces, and a later subscription gets the same answer', async (t) => {
   const { start, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
   await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
@@ -28,7 +28,7 @@ test('a question is answered as it is written, and read again later', async (t) 
   assert.match(String(thinking.thinkingText), /^先看用户问的是什么/);
 });
 
-test('stopping a turn lets the prompt that waits behind it run', async (t) => {
+test('after a turn is stopped, the next prompt in the queue runs', async (t) => {
   const { model, start, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
   await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;

@@ -1,5 +1,5 @@
-// For tests and measurements: the agent bridge between a page that keeps what it is shown and the stand-in engine, a
-// process of its own that asks a scripted model through the host's proxy.
+// Sets up the agent bridge for tests and measurements. The page is an object that records its events. The stand-in
+// engine runs as a separate process and calls a scripted model through the host's proxy.
 
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
@@ -13,7 +13,7 @@ import { engineHome, startEngine, startModel } from './engine/harness.ts';
 
 type Cleanup = Parameters<typeof startEngine>[0];
 
-/** Lets whoever looks at it wait for what it is shown. */
+/** Creates a stand-in for the page. It records the host's events, and `until` waits until they fulfil a condition. */
 function createTestPage() {
   const envelopes: DshBridgeEventEnvelope[] = [];
   let wake = () => {};

@@ -1,4 +1,4 @@
-// The agent and the files of the case, in the built application. Needs `npm run build` first.
+// Tests how the agent finds and reads the files of a case. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -20,7 +20,7 @@ describe('files of the case', () => {
   const ask = (question: string) => lawyer.ask(question);
   const waitForAnswer = (question: string, words: string) => lawyer.turn(question).getByText(words).waitFor();
 
-  /** All that the model was sent for the answer. */
+  /** Returns the text of all messages in the last model call for this question. */
   function modelInputFor(question: string): string {
     const calls = lawyer.backend.models.received.filter(({ body }) =>
       body.messages.some(({ role, content }) => role === 'user' && String(content).startsWith(question)),
@@ -31,13 +31,13 @@ describe('files of the case', () => {
       .join('\n');
   }
 
-  test('documents that are attached reach the model with their words, personal data masked', async () => {
+  test('the model gets the texts of attached documents, with personal data masked', async () => {
     const documents = {
       '合同.docx': docx([CLAUSE]),
       '合同.pdf': pdf([CLAUSE]),
       '付款.xlsx': xlsx([{ name: '付款', rows: [['一期', 100.5, CLAUSE]] }]),
       '汇报.pptx': pptx([['争议焦点', CLAUSE]]),
-      // With so little text, the cloud is asked to read it.
+      // This PDF contains so little text that the host lets the cloud recognise it.
       '附件.pdf': pdf(['见原件']),
     };
     await lawyer.openFolder('远山案', { ...documents, '聊天记录.txt': `${GREETINGS.repeat(900)}最后一行` });
@@ -54,7 +54,7 @@ describe('files of the case', () => {
     assert.equal(text.match(/三十日内付清货款，联系电话 \[已脱敏:手机号\]/g)?.length, 4);
   });
 
-  test('a file that the question only names is found and read, a long one to its last line', async () => {
+  test('the agent finds a file that is only named in the question, and reads a long file to its last line', async () => {
     await ask('《合同.pdf》怎么约定付款？');
     await waitForAnswer('怎么约定付款', '联系电话 [已脱敏:手机号]');
     await ask('《聊天记录.txt》最后说了什么？');
@@ -69,7 +69,7 @@ describe('files of the case', () => {
     assert.match(modelInputFor('聊天从哪一天开始？'), /name="聊天记录\.txt".* truncated=true.*\n.+\n早上好/);
   });
 
-  test('what others put into a folder that nobody has opened, the next question finds', async () => {
+  test('the agent finds a file that another program has added to a subfolder', async () => {
     const folder = path.join(lawyer.folder, '远山案/证据');
     mkdirSync(folder);
     writeFileSync(path.join(folder, '起诉状.txt'), '');
@@ -79,7 +79,7 @@ describe('files of the case', () => {
     await waitForAnswer('《送达回证.txt》', '签收于三月一日');
   });
 
-  test('the agent stays in the case in which it was asked', async () => {
+  test('the agent reads files of the case in which it was asked, even if the user opens another case', async () => {
     const { options } = lawyer.backend.models;
     options.paceMs = 300;
     await ask('再看《付款.xlsx》');
@@ -91,7 +91,7 @@ describe('files of the case', () => {
     await waitForAnswer('再看《付款.xlsx》', '一期 | 100.5');
   });
 
-  test('without leave to read files the user is asked, and the text stays here all the same', async () => {
+  test('if the agent may not read files, the user is asked, but the model never gets the text', async () => {
     await lawyer.page.getByLabel('可读文件').uncheck();
     const question = '《汇报.pptx》讲了什么？';
     await ask(question);

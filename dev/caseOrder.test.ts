@@ -1,4 +1,5 @@
-// How a lawyer keeps files and workspaces in order, clicked through in the page. Needs `npm run build` first.
+// Tests how the user manages files and workspaces, and what happens if they are changed, moved or deleted outside the
+// application. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import {
   cpSync,
@@ -31,7 +32,7 @@ describe('files and workspaces', () => {
   });
   after(() => lawyer.close());
 
-  test('a new text gets its name, is deleted, comes back, and goes for good', async () => {
+  test('a new text file can be renamed, deleted, restored, and deleted permanently', async () => {
     await button('新建文本').click();
     await files().locator('textarea:focus').waitFor();
     await lawyer.page.keyboard.type('七日内付款');
@@ -58,7 +59,7 @@ describe('files and workspaces', () => {
     await waitForText(files(), '删除的文件最多在这里留 7 天');
   });
 
-  test('a deleted file that comes back beside a new one tells its name, and one without a copy that it has none', async () => {
+  test('a restored file gets a new name if the old name is taken, and the page says if there is no copy to restore', async () => {
     const deleteReceipt = async () => {
       writeFileSync(path.join(folder, '收据.txt'), '');
       await button('最近').first().click();
@@ -83,21 +84,21 @@ describe('files and workspaces', () => {
     await lawyer.page.evaluate(`(async ({ localWorkspace }) => {
       const { activeWorkspaceId: workspaceId } = await localWorkspace.getBootstrapState();
       await localWorkspace.cleanupDocumentBackups({ workspaceId, maxAgeMs: 0 });
-      // At once: it goes as the page hears of any change in the folder.
+      // Clicks at once, because the button disappears as soon as the page has noticed the change in the folder.
       [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '恢复').click();
     })(hollarvineDesktop)`);
     await waitForNotice('这份文件的副本已不在了，无法恢复');
     for (const name of ['收据(恢复).txt', '收据(恢复2).txt']) rmSync(path.join(folder, name));
   });
 
-  test('text that never reached its file is there after a restart, and nobody else loses his', async () => {
+  test('unsaved text is saved after a restart, without overwriting changes by others', async () => {
     await button('最近').first().click();
     await listedFile('起诉状.txt').click();
     const editor = () => files().getByRole('textbox', { name: '起诉状.txt' });
     await editor().fill('第二稿');
     await new Promise((resolve) => setTimeout(resolve, 1500));
     writeFileSync(path.join(folder, '起诉状.txt'), '助理改过的第一稿');
-    // What was written doesn't get beside the file in the last moment.
+    // Delays this response, so that the page can't save the text as a second file before the application ends.
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await lawyer.restart();
 
@@ -109,7 +110,7 @@ describe('files and workspaces', () => {
     await listedFile('起诉状.txt').waitFor();
   });
 
-  test('what other programs do to the files is seen here', async () => {
+  test('the page shows what other programs change in the case files', async () => {
     const subfolder = path.join(folder, '卷一');
     const waitForEditorText = (text: string) =>
       lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
@@ -119,7 +120,7 @@ describe('files and workspaces', () => {
     writeFileSync(path.join(folder, '证言.txt'), Buffer.from('\ufeff货未收到', 'utf16le'));
     await waitForEditorText('货未收到');
     await waitForText(files(), '不是 UTF-8 编码，在这里改不了');
-    // As the user is told to do.
+    // Saves the file as UTF-8, as the page has advised.
     writeFileSync(path.join(folder, '证言.txt'), '货未收到');
     await files().getByText('不是 UTF-8 编码').waitFor({ state: 'detached' });
     writeFileSync(path.join(folder, '证言.txt'), '货已收到');
@@ -140,7 +141,7 @@ describe('files and workspaces', () => {
     await waitForNotice(`找不到 ${subfolder}`);
   });
 
-  test('of dropped files each is tried, and what the agent has not read is marked', async () => {
+  test('dropped files are imported even if others are refused, and files that weren’t sent are named under the question', async () => {
     writeFileSync(path.join(folder, '来函.txt'), Buffer.from('c0b4baaf', 'hex'));
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
     await lawyer.attach('来函');
@@ -182,7 +183,7 @@ describe('files and workspaces', () => {
     assert.deepEqual(readdirSync(folder).sort(), ['证言.txt', '说明.txt', '起诉状.txt'].sort());
   });
 
-  test('where the folder of the open workspace is missing at a start, the user learns it', async () => {
+  test('if the folder of the last workspace is missing at the start, the user is told', async () => {
     const elsewhere = `${folder} elsewhere`;
     renameSync(folder, elsewhere);
     await lawyer.restart();
@@ -192,7 +193,7 @@ describe('files and workspaces', () => {
     await listedFile('证言.txt').waitFor();
   });
 
-  test('a workspace whose folder is lost goes on where that was, or is by now, with its conversations', async () => {
+  test('a workspace whose folder is missing can continue in a copy or in a new folder, with its conversations', async () => {
     const closedCase = await lawyer.openFolder('旧案', { '判决书.txt': '驳回' });
     rmSync(closedCase, { recursive: true });
     const otherDisk = path.join(lawyer.folder, '另一个磁盘', `${path.basename(folder)}-备份`);
@@ -212,7 +213,7 @@ describe('files and workspaces', () => {
     await waitForText(lawyer.turn('怎么交付的'), LAST_WORDS);
     await listedFile('证言.txt').waitFor();
     const choice = lawyer.page.getByLabel('工作空间');
-    // The one that was linked just now goes.
+    // The workspace that was just created for this folder is removed, because the old workspace uses the folder now.
     await lawyer.page.waitForFunction(
       'document.querySelectorAll("[aria-label=工作空间] option").length === 3',
     );
@@ -225,7 +226,7 @@ describe('files and workspaces', () => {
     await choice.selectOption({ label: '远山案' });
   });
 
-  test('a folder of more files than the list takes is read to its end', async () => {
+  test('files that no longer fit into the file list are found in the folder view', async () => {
     for (const year of ['2023', '2024', '2025']) {
       mkdirSync(path.join(folder, '证据', year), { recursive: true });
       for (let number = 1; number <= 400; number += 1)
@@ -249,10 +250,14 @@ describe('files and workspaces', () => {
     await waitForText(listedFile('收据400.txt'), '2023年5月12日');
     await waitForText(listedFile('收据399.txt'), '2093年5月12日');
     const isCut = `[...document.querySelectorAll('.tree button')].some((one) => one.scrollWidth > one.clientWidth)`;
-    assert.equal(await lawyer.page.evaluate(isCut), false, 'versions differ at the end of their names');
+    assert.equal(
+      await lawyer.page.evaluate(isCut),
+      false,
+      'long file names aren’t cut off, because versions often differ only at the end',
+    );
   });
 
-  test('what fails in a folder that goes takes the place of no question', async () => {
+  test('a confirmation stays visible while an opened subfolder is deleted', async () => {
     const question = lawyer.page.getByRole('status').getByText('移出“远山案”？');
     await lawyer.page.locator('.sidebar').getByRole('button', { name: '更多' }).first().click();
     await button('移出列表').click();
@@ -263,7 +268,7 @@ describe('files and workspaces', () => {
     await lawyer.page.keyboard.press('Escape');
   });
 
-  test('a workspace is renamed and leaves the list with all of its conversations, and its folder stays', async () => {
+  test('a workspace can be renamed and removed with its conversations, and its folder stays on the disk', async () => {
     const menu = lawyer.page.locator('.sidebar').getByRole('button', { name: '更多' }).first();
     const choice = lawyer.page.getByLabel('工作空间');
     await menu.click();
@@ -275,7 +280,7 @@ describe('files and workspaces', () => {
       await button('移出列表').click();
       await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
     };
-    // Of the folder's tree nothing would be left to show.
+    // Switches from the folder view to the list of recent files: without the folder, the folder view would be empty.
     await button('最近').first().click();
     renameSync(folder, `${folder} away`);
     await removeFromList();
@@ -284,7 +289,7 @@ describe('files and workspaces', () => {
     await button('怎么交付的').click();
     await waitForText(lawyer.turn('怎么交付的'), LAST_WORDS);
 
-    // Another one is opened in its place, though the default one can't be.
+    // The default workspace can't be opened, because its folder is missing. So another workspace opens.
     const managed = path.join(lawyer.folder, 'user/workspaces');
     renameSync(managed, `${managed} away`);
     await removeFromList();
@@ -294,7 +299,7 @@ describe('files and workspaces', () => {
     assert.ok(existsSync(path.join(folder, '起诉状.txt')));
   });
 
-  test('a question stays in the case in which it was written, also where the next one opens at once', async () => {
+  test('a question that isn’t sent stays in its own case if the user opens another one', async () => {
     const choice = lawyer.page.getByLabel('工作空间');
     await lawyer.openFolder('张三案', { '借条.txt': '' });
     await lawyer.openFolder('李四案', { '收条.txt': '' });
@@ -305,7 +310,7 @@ describe('files and workspaces', () => {
     await lawyer.ask('对方是谁？');
     await lawyer.turn('对方是谁？').waitFor();
     await choice.selectOption({ label: '张三案' });
-    // What is written until that opens stays with it.
+    // Text that the user types before the new case has opened belongs to the old case.
     await lawyer.page.getByLabel('问题').fill('他欠多少？');
     await listedFile('借条.txt').waitFor();
     await lawyer.answerLate();
@@ -313,7 +318,7 @@ describe('files and workspaces', () => {
     await choice.selectOption({ label: '李四案' });
     await lawyer.holds('对方是谁？\n\n他欠多少？');
 
-    // Several come back to it, and the page is loaded anew before the first is written.
+    // Two questions return to the question box, and the page is reloaded before the first one has been saved.
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     for (const question of ['何时还？', '利息多少？']) await lawyer.ask(question);
     await lawyer.turn('利息多少？').waitFor();
@@ -327,7 +332,7 @@ describe('files and workspaces', () => {
     await lawyer.holds('何时还？\n\n利息多少？');
   });
 
-  test('what was written in a folder stays there, also where that turns out to be of a lost case', async () => {
+  test('a question stays in the workspace where it was written, even if another workspace takes over the folder', async () => {
     const choice = lawyer.page.getByLabel('工作空间');
     const write = (question: string) => lawyer.page.getByLabel('问题').fill(question);
     const ask = async (question: string) => {
@@ -342,7 +347,8 @@ describe('files and workspaces', () => {
       cpSync(lost, copy, { recursive: true });
       rmSync(lost, { recursive: true });
       await lawyer.answerDialog({ canceled: false, filePaths: [copy] });
-      // He is asked only when he has written.
+      // Delays these responses, so that the user writes something before the page asks whether the folder belongs to a
+      // workspace whose own folder is missing.
       await lawyer.answerLate({
         'dsh.bootstrapGatewaySession': 60_000,
         'local-workspace:get-management-details': 500,
@@ -361,12 +367,12 @@ describe('files and workspaces', () => {
     }
   });
 
-  test('a lost case that was chosen by mistake keeps no question from the next one', async () => {
+  test('after the user has opened a case with a missing folder by mistake, questions in the next case are answered', async () => {
     const choice = lawyer.page.getByLabel('工作空间');
     const lost = await lawyer.openFolder('失联案', { '判决书.txt': '' });
     await choice.selectOption({ label: '李四案' });
     await listedFile('收条.txt').waitFor();
-    // Its file server is missed only after a while.
+    // Simulates a file server that fails only after a few seconds.
     await lawyer.application.run((_shell, gone) => {
       const { promises } = process.getBuiltinModule('node:fs');
       const { access } = promises;
@@ -385,7 +391,7 @@ describe('files and workspaces', () => {
     for (const question of ['怎样举证', '何时起诉']) await waitForText(lawyer.turn(question), LAST_WORDS);
   });
 
-  test('text whose folder was renamed while it was written is there again with its own case', async () => {
+  test('unsaved text reappears when the renamed folder of its case is opened', async () => {
     const choice = lawyer.page.getByLabel('工作空间');
     const textBox = () => files().getByRole('textbox', { name: '遗嘱.txt' });
     const renamed = path.join(lawyer.folder, '王五继承案');
@@ -408,7 +414,7 @@ describe('files and workspaces', () => {
     await textBox().waitFor();
     assert.equal(await textBox().inputValue(), '第二稿');
 
-    // Also for whoever quits right after the last word.
+    // Unsaved text also reappears if the user quits right after typing.
     renameSync(renamed, originalFolder);
     await textBox().fill('第三稿');
     await lawyer.restart();
@@ -420,7 +426,7 @@ describe('files and workspaces', () => {
     assert.equal(readFileSync(path.join(originalFolder, '遗嘱.txt'), 'utf8'), '第三稿');
   });
 
-  test('a case that a full disk keeps closed is not said to be where the disk is full', async () => {
+  test('if a case can’t be opened because the disk is full, the page shows exactly this reason', async () => {
     await lawyer.application.run(() => {
       const { prototype } = process.getBuiltinModule('node:sqlite').StatementSync;
       const { run } = prototype;

@@ -1,5 +1,5 @@
-// For tests that click through the page as a lawyer does: the built application, with the stand-ins behind it and fresh
-// user data that outlasts a restart.
+// For tests that use the page as a lawyer does. Runs the built application with the stand-ins and new user data. A
+// restart keeps the data.
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -8,7 +8,7 @@ import { type Application, launchApplication } from './application.ts';
 import type { BackendOptions, StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
-/** Of what the model answers where the question asks for nothing special. */
+/** The end of the scripted model's answer to a question for which it has no task. */
 export const LAST_WORDS = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
 
 export class ClickedPage {
@@ -17,7 +17,7 @@ export class ClickedPage {
   application!: Application;
   readonly #settings: Record<string, string>;
 
-  /** Signed in as the user. */
+  /** Starts the application and signs in as the user. */
   static async open(userName: string, backendOptions?: BackendOptions): Promise<ClickedPage> {
     const { backend, settings } = await startStandIns(backendOptions);
     const clickedPage = new ClickedPage(backend, settings);
@@ -26,7 +26,7 @@ export class ClickedPage {
       await clickedPage.signIn(userName);
       return clickedPage;
     } catch (error) {
-      // Otherwise the test would never end.
+      // Ends the application, because the test process would otherwise wait for it forever.
       await clickedPage.close();
       throw error;
     }
@@ -34,7 +34,8 @@ export class ClickedPage {
 
   private constructor(backend: StandInBackend, settings: Record<string, string>) {
     this.backend = backend;
-    // The engine works in a folder below this one, and another test's must not be cleared away.
+    // The engine works in a subfolder of the temporary folder, and the host empties this subfolder. So each test needs
+    // its own temporary folder.
     const temporary = path.join(this.folder, 'temporary');
     mkdirSync(temporary);
     this.#settings = { ...settings, TMPDIR: temporary };
@@ -49,13 +50,16 @@ export class ClickedPage {
     this.application = await launchApplication({ userDataDir, env: this.#settings });
   }
 
-  /** From the first page. On a busy machine that may give the service up, and has to be told to try again. */
+  /**
+   * Signs in on the start page. On a busy machine, the page may fail to reach the service. Then this clicks the button
+   * to reconnect.
+   */
   async signIn(userName: string): Promise<void> {
     const questionBox = this.page.getByLabel('问题');
     const nextButton = this.button(new RegExp(`以${userName}登录|重新连接`));
     await nextButton.waitFor();
     while (!(await questionBox.isVisible())) {
-      // It goes while the service is asked, and a second click would ask again.
+      // The button disappears while the service answers. Wait for that: a second click would send a second request.
       const pressedButton = await nextButton.elementHandle();
       await pressedButton?.click();
       await pressedButton?.waitForElementState('hidden');
@@ -63,7 +67,7 @@ export class ClickedPage {
     }
   }
 
-  /** As a user does it, who quits first. */
+  /** Quits the application as a user does, and starts it again. */
   async restart(): Promise<void> {
     await this.isHeard();
     await this.application.run(({ app }) => app.quit());
@@ -81,7 +85,7 @@ export class ClickedPage {
     return this.page.getByRole('button', { name });
   }
 
-  /** The question with its answer. */
+  /** Returns the part of the page with this question and its answer. */
   turn(question: string): Locator {
     return this.page.getByRole('article').filter({ hasText: question });
   }
@@ -91,14 +95,17 @@ export class ClickedPage {
     await this.page.keyboard.press('Enter');
   }
 
-  /** Until the question box has just this text. */
+  /** Waits until the question box contains exactly this text. */
   async holds(text: string): Promise<void> {
     await this.page.waitForFunction(
       `document.querySelector('[aria-label=问题]')?.value === ${JSON.stringify(text)}`,
     );
   }
 
-  /** As an input method does it, which puts a word together from letters. Gives the function that ends it. */
+  /**
+   * Types letters like an input method for Chinese, which later replaces them with a word. Returns a function that
+   * inserts the word.
+   */
   async beginWord(letters: string): Promise<(word: string) => Promise<unknown>> {
     const cdpSession = await this.page.context().newCDPSession(this.page);
     const end = letters.length;
@@ -110,14 +117,17 @@ export class ClickedPage {
     return (word) => cdpSession.send('Input.insertText', { text: word });
   }
 
-  /** On the card that is open. It stays until the answer has arrived, and the next one mustn't be taken for it. */
+  /**
+   * Allows what the open permission card asks for. Waits until the card has disappeared, so that the next call doesn't
+   * click the same card.
+   */
   async allow(): Promise<void> {
     const card = await this.button(/^允许$/).elementHandle();
     await card?.click();
     await card?.waitForElementState('hidden');
   }
 
-  /** From the menu of a conversation, whose place in the list it gives. */
+  /** Chooses an item from the menu of a conversation. Returns the conversation's entry in the list. */
   async chooseFor(title: string, item: string): Promise<Locator> {
     const entry = this.page.locator('.entry').filter({ hasText: title });
     await entry.hover();
@@ -126,20 +136,20 @@ export class ClickedPage {
     return entry;
   }
 
-  /** From the menu of the case that is open. */
+  /** Chooses an item from the menu of the open case. */
   async chooseForCase(item: string): Promise<void> {
     await this.page.locator('.row').getByRole('button', { name: '更多' }).click();
     await this.page.getByText(item, { exact: true }).click();
   }
 
-  /** For good, with the user's word for it. */
+  /** Deletes a conversation permanently, and confirms this when the page asks. */
   async deleteConversation(title: string): Promise<void> {
     const entry = await this.chooseFor(title, '永久删除');
     await this.page.getByRole('status').getByRole('button', { name: '永久删除' }).click();
     await entry.waitFor({ state: 'detached' });
   }
 
-  /** Opens a new folder as the workspace, and gives its path. */
+  /** Creates a folder with these files and opens it as the workspace. Returns its path. */
   async openFolder(name: string, files: Record<string, string | Uint8Array>): Promise<string> {
     const chosen = path.join(this.folder, name);
     mkdirSync(chosen);
@@ -150,7 +160,7 @@ export class ClickedPage {
     return chosen;
   }
 
-  /** To the question that is being written; the first file whose name or text has these words. */
+  /** Attaches a file to the question: the first one whose name or text contains these words. */
   async attach(words: string): Promise<void> {
     await this.button(new RegExp(words)).first().click();
     await this.button('附到对话').click();
@@ -166,7 +176,7 @@ export class ClickedPage {
     await place.dispatchEvent('drop', { dataTransfer });
   }
 
-  /** So many milliseconds later, by the channel of the request. All others come at once again. */
+  /** Delays the host's responses to requests on these channels, in milliseconds. Ends all earlier delays. */
   answerLate(delaysByChannel: Readonly<Record<string, number>> = {}): Promise<void> {
     return this.application.run(({ lateAnswers }, given) => {
       lateAnswers.clear();
@@ -174,7 +184,7 @@ export class ClickedPage {
     }, delaysByChannel);
   }
 
-  /** Once the host has had everything that the page has asked of it so far. */
+  /** Waits until the host has received everything that the page has sent so far. */
   async isHeard(): Promise<void> {
     await this.page.evaluate('hollarvineDesktop.localWorkspace.isAvailable()');
   }
@@ -183,13 +193,13 @@ export class ClickedPage {
     return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
   }
 
-  /** What the engine has on the disk of its sessions, a folder each. */
+  /** Returns the paths of the folders in which the engine saves its sessions, one for each session. */
   sessionFolders(): string[] {
     const all = readdirSync(this.folder, { recursive: true, encoding: 'utf8' });
     return all.filter((file) => /dshs_[^/]+$/.test(file));
   }
 
-  /** Where the engine that was started last listens. */
+  /** Returns the URL of the engine that was started last. */
   engineAddress(): string {
     const addresses = this.application.output().match(/(?<=dsh web: )http:\/\/127\.0\.0\.1:\d+/g);
     if (!addresses) throw new Error('No engine was started.');

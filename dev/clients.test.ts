@@ -1,5 +1,5 @@
-// Two clients in one conversation, whose questions wait one behind the other, clicked through in the page. Needs
-// `npm run build` first.
+// Tests that the answers, files and notices for one client contain no data of another client. Needs `npm run build`
+// first.
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -22,7 +22,7 @@ const CLIENT_PAIRS = [
   ['李四', '张三'],
 ] as const;
 
-describe('what is made for one client holds no word of another', () => {
+describe('data of one client doesn’t get to another', () => {
   let lawyer: ClickedPage;
   let folder: string;
 
@@ -37,7 +37,7 @@ describe('what is made for one client holds no word of another', () => {
   });
   after(() => lawyer.close());
 
-  /** The second while the first is being answered. */
+  /** Asks the same question for both clients. The second question is sent while the first is being answered. */
   async function askForBoth(words: string, choose = async (_client: string) => {}): Promise<void> {
     lawyer.backend.models.options.paceMs = 200;
     for (const client of ['张三', '李四']) {
@@ -47,7 +47,7 @@ describe('what is made for one client holds no word of another', () => {
     }
   }
 
-  test('a review', async () => {
+  test('a review for one client doesn’t name the other', async () => {
     await askForBoth('审核合同');
     await lawyer.allow();
     await lawyer.allow();
@@ -58,7 +58,7 @@ describe('what is made for one client holds no word of another', () => {
     }
   });
 
-  test('a list of evidence', async () => {
+  test('a list of evidence for one client doesn’t name the other', async () => {
     await askForBoth('梳理证据');
     await lawyer.allow();
     await lawyer.allow();
@@ -69,9 +69,9 @@ describe('what is made for one client holds no word of another', () => {
     }
   });
 
-  test('a pleading', async () => {
+  test('a pleading contains only values of its own client', async () => {
     await askForBoth('起诉状，原告证件号码：110101199003070011');
-    // To read, to write, and to read for the other.
+    // The user allows three things: reading and writing for the first client, and reading for the second.
     for (let cards = 0; cards < 3; cards += 1) await lawyer.allow();
     await lawyer.turn('张三：起诉状').getByText('起诉状已写好').waitFor();
     await lawyer.turn('李四：起诉状').getByText('还缺这些内容，请告诉我：原告性别。').waitFor();
@@ -80,7 +80,8 @@ describe('what is made for one client holds no word of another', () => {
     assert.match(value, /张三没有收到/);
     assert.equal(written.length, 1);
 
-    // A file that was only looked at may be the next client's as well, also where its question is over.
+    // A file that the agent has read since the last save may belong to another client. So the host saves no more values
+    // in the pleading until the model names the parties. This also applies to files of an earlier question.
     lawyer.backend.models.options.paceMs = 0;
     const ask = async (question: string) => {
       await lawyer.ask(question);
@@ -99,7 +100,7 @@ describe('what is made for one client holds no word of another', () => {
     assert.match(await save({ facts: '货款' }), /读取了新的材料/);
   });
 
-  test('a masked copy', async () => {
+  test('a masked copy has the words to mask and the file name that were chosen for its own client', async () => {
     await askForBoth('请脱敏', async (client) => {
       await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
       await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
@@ -114,7 +115,7 @@ describe('what is made for one client holds no word of another', () => {
     assert.doesNotMatch(textOf('李四借款合同_脱敏.txt'), /原告性别|李四/);
   });
 
-  test('a word to be masked', async () => {
+  test('each conversation has its own words to mask', async () => {
     const wordsToMask = lawyer.page.getByLabel('另外遮盖的词');
     const firstConversation = lawyer.page.locator('.entry').first().getByRole('button').first();
     const openMenu = () => lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
@@ -137,7 +138,7 @@ describe('what is made for one client holds no word of another', () => {
     }
   });
 
-  test('a notice of dropped files that were refused', async () => {
+  test('after a switch to another case, the notice about refused files doesn’t name them', async () => {
     const { page } = lawyer;
     const notice = page.locator('.notice');
     const choice = page.getByLabel('工作空间');
@@ -150,7 +151,7 @@ describe('what is made for one client holds no word of another', () => {
     const words = '《张三病历1.jpg》《张三病历2.jpg》：图片不能附在问题上。在问题里写上文件名，助手就会去读';
     await notice.getByText(words, { exact: true }).waitFor();
 
-    // They are refused while the page still shows their own case.
+    // The files are refused while the page still shows their own case. Then the other case opens.
     await lawyer.answerLate({
       'local-workspace:import-session-attachment': 200,
       'local-workspace:import-file-bytes': 200,
@@ -170,7 +171,7 @@ describe('what is made for one client holds no word of another', () => {
     await lawyer.answerLate();
   });
 
-  test('a notice of a question that was refused', async () => {
+  test('after a switch to another case, the notice about a refused question doesn’t name its files', async () => {
     const { page } = lawyer;
     const choice = page.getByLabel('工作空间');
     await lawyer.button('新对话').click();

@@ -1,4 +1,4 @@
-// What a lawyer does on any day without thinking of computers, and what the page says to it. Needs `npm run build` first.
+// Tests everyday situations, such as dropped files, searches and interrupted answers. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -19,7 +19,7 @@ describe('daily use', () => {
 
   const files = () => page.getByRole('complementary', { name: '文件' });
 
-  test('a case folder that is dragged in is told its way, and files come in, or are refused, unread', async () => {
+  test('a dropped folder is refused with advice, and dropped files are imported without being read by the page', async () => {
     const folder = path.join(lawyer.folder, '张三案');
     const largeFile = path.join(lawyer.folder, '录像.zip');
     mkdirSync(folder);
@@ -43,14 +43,14 @@ describe('daily use', () => {
     const words =
       '《张三案》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大（文本最多 5 MB，其他最多 100 MB）';
     await page.getByText(words).waitFor();
-    // The host finds it where it lies, however large it is.
+    // The host copies the file directly from its folder, so the page doesn't have to read it.
     const scan = path.join(lawyer.folder, '病历.pdf');
     writeFileSync(scan, pdf(['诊断']));
     await drop(files(), scan);
     await lawyer.button(/病历/).waitFor();
     assert.equal(await page.evaluate('window.isRead'), undefined);
 
-    // The user doesn't wait for a host that is busy.
+    // The user can go on typing and dropping files while the host is busy.
     const untilFree = lawyer.application.run(() => {
       for (const end = Date.now() + 500; Date.now() < end; );
     });
@@ -67,7 +67,7 @@ describe('daily use', () => {
     await lawyer.turn('欠多少').getByText('附件《借条.txt》、《收据.txt》已收到').waitFor();
   });
 
-  test('a file is found by any spelling of its name', async () => {
+  test('a file is found even if its name is typed with another kind of dot', async () => {
     await page.getByLabel('查找文件').fill('买买提·吐尔逊');
     await lawyer.button(/货到付款/).waitFor({ state: 'detached' });
     await lawyer.button(/欠条/).waitFor();
@@ -75,14 +75,14 @@ describe('daily use', () => {
     await lawyer.button(/货到付款/).waitFor();
   });
 
-  test('two attached files of one name are told apart', async () => {
+  test('two attached files with the same name have different labels', async () => {
     await lawyer.attach('合同.txt');
     await lawyer.drop(page.getByLabel('对话', { exact: true }), { '合同.txt': '另一份' });
     await lawyer.button('不附上 合同.txt（对话附件）').click();
     await lawyer.button(/^不附上 合同.txt$/).click();
   });
 
-  test('what the settings say is seen over them', async () => {
+  test('notices of the settings appear on top of the settings dialog', async () => {
     await lawyer.button('设置').click();
     await lawyer.button('立即同步').click();
     const notice = page.getByRole('dialog').getByText('正在读取网页端的消息');
@@ -90,13 +90,13 @@ describe('daily use', () => {
     await lawyer.button('关闭').click();
   });
 
-  test('questions that could not be sent come back in their order', async () => {
+  test('questions that couldn’t be sent return to the question box in their order', async () => {
     const CREDENTIAL_SERVICE = 'POST /morvelin/api/models/gateway/credentials/issue';
     lawyer.backend.faults.set(CREDENTIAL_SERVICE, { status: 400 }, Infinity);
     await lawyer.restart();
     ({ page } = lawyer);
     await page.waitForFunction('document.querySelector("[aria-label=问题]")?.readOnly === false');
-    // None comes back before all are sent.
+    // The host is paused until all questions have been sent, so that no question returns earlier.
     const hostPid = await lawyer.application.run(() => process.pid);
     process.kill(hostPid, 'SIGSTOP');
     for (const question of ['谁来举证', '管辖在哪里', '时效多长']) await lawyer.ask(question);
@@ -111,11 +111,11 @@ describe('daily use', () => {
     await page.getByLabel('问题').fill('');
   });
 
-  test('only the user cancels an answer: a power cut interrupts it', async () => {
+  test('an answer that ended in a power cut is shown as interrupted', async () => {
     lawyer.backend.models.hold();
     await lawyer.ask('合同有效吗？');
     await lawyer.turn('合同有效吗').getByText('关于“').waitFor();
-    // Neither host nor engine sees the other one go.
+    // The host is paused before the engine is killed. So neither of them notices that the other one has ended.
     const hostPid = await lawyer.application.run(() => process.pid);
     process.kill(hostPid, 'SIGSTOP');
     await lawyer.engineFault('die');
@@ -131,7 +131,7 @@ describe('daily use', () => {
     await lawyer.turn('合同有效吗').getByText('本轮回答中断').waitFor();
   });
 
-  test('with forced colours, what is chosen and how something is can still be told', async () => {
+  test('with forced colours, selected items and states still look different', async () => {
     await lawyer.ask('先问我再答');
     await lawyer.button('先发函').click();
     await page.getByRole('button', { name: '先发函', pressed: true }).waitFor();

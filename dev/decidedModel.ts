@@ -1,4 +1,4 @@
-// For tests: a model whose every answer the test decides, so that it can err as real ones do.
+// A model for tests. The test decides every answer, so the model can make the mistakes that real models make.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -7,20 +7,23 @@ import { ENGINE_TITLE_PROMPT } from '../host/dsh/engineProfile/enginePackages.ts
 import type { RealModel } from './cloud/passedOnModel.ts';
 import type { ChatMessage } from './engine/model.ts';
 
-/** What the model says in one step, and the tools that it calls beside it, all at once. */
+/** One response of the model: its text, and the tools that it calls at the same time. */
 interface DecidedStep {
   readonly text?: string;
   readonly calls?: readonly (readonly [tool: string, args: object])[];
 }
 
-/** Each step as it stands, or made of what the model reads by then. */
+/** A fixed response, or a function that creates the response from the messages that the model has received. */
 type Step = DecidedStep | ((messages: readonly ChatMessage[]) => DecidedStep);
 
-/** By words of the question (also of that which a sub-agent gets): the first row that fits answers, one step a call. */
+/**
+ * The model's responses, by words in the question. The first entry whose words occur in the question is used, with one
+ * response for each model call. Questions to sub-agents are also looked up here.
+ */
 type StepsByQuestion = Readonly<Record<string, readonly Step[]>>;
 
 export async function startDecidedModel(answers: StepsByQuestion) {
-  /** What the model has read, a list for each call. */
+  /** The messages that the model has received, as one list for each call. Calls for titles are left out. */
   const read: (readonly ChatMessage[])[] = [];
   const server = createServer(async (request, response) => {
     const { messages } = (await json(request)) as { readonly messages: readonly ChatMessage[] };

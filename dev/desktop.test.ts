@@ -26,7 +26,7 @@ async function listen(t: test.TestContext, server: Server): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-test('the window comes back where it was, and fits a smaller screen', async (t) => {
+test('the window opens at its last position, and shrinks to fit a smaller screen', async (t) => {
   const userDataDir = createFolder(t);
   const bounds = { x: 500, y: 200, width: 1100, height: 700 };
   {
@@ -34,7 +34,7 @@ test('the window comes back where it was, and fits a smaller screen', async (t) 
     await application.run(({ BrowserWindow }, bounds) => {
       BrowserWindow.getFocusedWindow()!.setBounds(bounds);
     }, bounds);
-    // Quitting closes no window.
+    // Quits without closing the window first. The position must be saved in this case, too.
     await application.run(({ app }) => app.quit());
     assert.equal(await application.exited, 0);
   }
@@ -50,7 +50,7 @@ test('the window comes back where it was, and fits a smaller screen', async (t) 
   }
 });
 
-test('on Windows the closed window waits in the tray, which also ends the application', async () => {
+test('on Windows, closing the window hides it in the tray, and the tray menu can end the application', async () => {
   await using application = await launchApplication({ env: { SHELL_PLATFORM: 'win32' } });
   const { page } = application;
   const answer = await page.evaluate('desktop.closeBehavior.get()');
@@ -72,23 +72,25 @@ test('on Windows the closed window waits in the tray, which also ends the applic
     desk.notices[0].click();
     return window!.isVisible();
   });
-  assert.ok(isBack, 'by its notice, however late');
+  assert.ok(
+    isBack,
+    'a click on the notification opens the window, even after the notification has timed out',
+  );
   await application.run(({ desk }) => [...desk.trays][0].menu!.choose('退出 Hollarvine'));
   assert.equal(await application.exited, 0);
 });
 
-test('a stray failure is told, and the application goes on meanwhile', async () => {
+test('an unhandled error is shown in a dialog, and the application continues', async () => {
   await using application = await launchApplication();
   await application.run(() => void setTimeout(() => Promise.reject(new Error('stray'))));
   const dialogTexts = () =>
     application.run(({ desk }) => desk.dialogs.map(({ options }) => JSON.stringify(options)));
-  // Gives up on an application that doesn't answer.
   while ((await dialogTexts()).length === 0);
   assert.match((await dialogTexts())[0], /无法启动.*stray/);
   assert.ok(await application.page.evaluate('desktop.getVersion()'));
 });
 
-test('when Windows shuts down, the drafts of the agent go with the process', async (t) => {
+test('when Windows shuts down, the drafts of the agent are deleted', async (t) => {
   const folder = createFolder(t);
   const sandbox = createSidecarSandboxController({ tempDir: () => folder, isDev: true }).ensureRoot();
   await using application = await launchApplication({ env: { SHELL_PLATFORM: 'win32', TMPDIR: folder } });
@@ -99,12 +101,12 @@ test('when Windows shuts down, the drafts of the agent go with the process', asy
   assert.ok(existsSync(path.join(application.userDataDir, 'window-state.json')));
 });
 
-test('the engine of an application that was killed makes way for the next one', async (t) => {
+test('an engine that has survived a killed application is ended by the next start', async (t) => {
   process.env[LAUNCH_FAULTS_ENV] = 'outlive-host';
   const lawyer = await ClickedPage.open('林律师');
   t.after(async () => {
     delete process.env[LAUNCH_FAULTS_ENV];
-    // Nothing else would end the engine.
+    // This engine goes on if its host is killed. It ends only if the application quits normally.
     await lawyer.application.run(({ app }) => app.quit()).catch(() => {});
     await lawyer.application.exited;
     await lawyer.close();
@@ -114,14 +116,14 @@ test('the engine of an application that was killed makes way for the next one', 
   const leftoverAddress = lawyer.engineAddress();
   process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
   await lawyer.application[Symbol.asyncDispose]();
-  assert.ok((await fetch(leftoverAddress)).status, 'it is still there');
+  assert.ok((await fetch(leftoverAddress)).status, 'the engine has survived the application');
   await lawyer.start();
   await lawyer.ask('还在吗？');
   await lawyer.turn('还在吗？').getByText(LAST_WORDS).waitFor();
   await assert.rejects(fetch(leftoverAddress));
 });
 
-test('the workspace opens again after the settings of the shell were damaged', async (t) => {
+test('the workspace opens even after the shell’s settings file was damaged', async (t) => {
   const userDataDir = createFolder(t);
   const settings = path.join(userDataDir, 'Local State');
   const isAvailable = async () => {
@@ -134,10 +136,10 @@ test('the workspace opens again after the settings of the shell were damaged', a
     writeFileSync(settings, damage);
     assert.equal(await isAvailable(), true, damage);
   }
-  assert.equal(JSON.parse(readFileSync(settings, 'utf8')).a, 1, 'what else stands there stays');
+  assert.equal(JSON.parse(readFileSync(settings, 'utf8')).a, 1, 'other settings in the file are kept');
 });
 
-test("where the store can't be opened, the page says why and that nothing is kept", async () => {
+test("if the store can't be opened, the page says why, and that nothing will be saved", async () => {
   const lawyer = await ClickedPage.open('林律师');
   try {
     await lawyer.application.run(({ app }) => app.quit());
@@ -151,7 +153,7 @@ test("where the store can't be opened, the page says why and that nothing is kep
   }
 });
 
-test('a download asks where to save, and the page hears of it', async (t) => {
+test('a download asks the user where to save the file, and tells the page when it is saved', async (t) => {
   const file = path.join(createFolder(t), '判决书.pdf');
   await using application = await launchApplication();
   await application.run(({ desk }, filePath) => {
@@ -190,7 +192,7 @@ test('an update is found, downloaded and installed', async (t) => {
   assert.equal(readFileSync(installed, 'utf8'), update);
 });
 
-test('a page in the sidebar browser keeps to itself', async (t) => {
+test('a page in the sidebar browser can’t use the host, get permissions or open windows', async (t) => {
   const site = createServer((_request, response) => {
     response.setHeader('content-type', 'text/html');
     response.end('<a target="_blank" href="/second">next</a>');
@@ -210,7 +212,7 @@ test('a page in the sidebar browser keeps to itself', async (t) => {
   assert.equal(await guest.evaluate('typeof desktop'), 'undefined');
   assert.equal(await guest.evaluate('Notification.requestPermission()'), 'denied');
 
-  // The link's window is refused, and the browser shows the address in its place.
+  // The link asks for a new window. Instead, the sidebar browser opens the link's address itself.
   const untilNavigated = page.evaluate(`new Promise((told) => {
     document.querySelector('webview').addEventListener('did-navigate', told, { once: true });
   }).then(() => true)`);

@@ -1,4 +1,4 @@
-// Documents made, converted and recognised on this computer, clicked through in the page. Needs `npm run build` first.
+// Tests how documents are created and converted, and how text in pictures is read. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -30,7 +30,7 @@ describe('documents', () => {
     await lawyer.ask(question);
   }
 
-  test('a contract becomes a PDF once the user allows it', async () => {
+  test('a contract is converted to PDF only if the user allows it', async () => {
     await askAboutContract('转成PDF看看');
     await button('拒绝').click();
     await waitForAnswer('转成PDF看看', '文件没有生成');
@@ -42,7 +42,7 @@ describe('documents', () => {
     assert.equal(readFileSync(path.join(folder, '合同.pdf'), 'latin1').slice(0, 4), '%PDF');
   });
 
-  test('a second letter leaves the first as it was', async () => {
+  test('a second letter gets a new name and doesn’t change the first', async () => {
     await lawyer.ask('催款函写成Word');
     await button(/^允许$/).click();
     await waitForAnswer('催款函写成Word', '已生成《催款函.docx》');
@@ -53,7 +53,7 @@ describe('documents', () => {
     assert.deepEqual(readFileSync(path.join(folder, '催款函.docx')), first);
   });
 
-  test('the agent reads a photo', async () => {
+  test('the agent reads the text in a photo', async () => {
     await button(/来函/).click();
     await button('附到对话').click();
     await lawyer.page.getByText('在问题里写上文件名').waitFor();
@@ -61,7 +61,7 @@ describe('documents', () => {
     await waitForAnswer('《来函.png》', '请于七日内付清');
   });
 
-  test('a conversation is saved as a document', async () => {
+  test('a conversation is exported as a Word file', async () => {
     const filePath = path.join(lawyer.folder, '对话.docx');
     await lawyer.answerDialog({ canceled: false, filePath });
     const saved = lawyer.page.evaluate(

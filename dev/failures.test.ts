@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { wordsForTurnFailure } from './ui/failures.ts';
 
-test('an answer that failed is spoken of in words for the user, never in those of a program', () => {
+test('the user sees the reason of a failed answer in plain words, not a technical message', () => {
   const noPoints = '积分余额不足，请补充积分后重试';
   const unknown = '服务暂时不可用，请稍后重试';
   const refusal = (code: string, message: string) =>

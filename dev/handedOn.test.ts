@@ -1,5 +1,4 @@
-// Work that the agent hands on, to the cloud agent and to background assistants, clicked through on the page. Needs
-// `npm run build` first.
+// Tests the work that the agent hands to the cloud agent or to sub-agents. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -12,7 +11,7 @@ const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金�
 const DELEGATE_SERVICE = 'POST /morvelin/api/cloud-agent/delegate';
 const CANCEL_SERVICE = 'POST /morvelin/api/cloud-agent/tasks/{task}/cancel';
 
-describe('work that is handed on', () => {
+describe('work for the cloud agent and sub-agents', () => {
   let lawyer: ClickedPage;
 
   before(async () => {
@@ -22,13 +21,18 @@ describe('work that is handed on', () => {
   });
   after(() => lawyer.close());
 
-  /** How often work was bought. The host may ask once more for the same, which costs nothing. */
+  /**
+   * Returns how many tasks the user has paid for in the cloud. Repeated requests with the same id cost nothing, so they
+   * count once.
+   */
   const countDelegations = () => {
     const calls = lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
     return new Set(calls.map(({ body }) => body.request_id)).size;
   };
 
-  /** What the cloud does in the service waits until the function is called that this gives, however often it is asked. */
+  /**
+   * The cloud still does what the service asks for, but delays its responses. Returns a function that ends the delay.
+   */
   function hold(service: string): () => void {
     const { faults } = lawyer.backend;
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -38,10 +42,15 @@ describe('work that is handed on', () => {
       resolve();
     };
   }
-  /** The cloud tells nothing of its work meanwhile. */
+  /**
+   * Delays the cloud's reports about its tasks, so that no task seems to end. Returns a function that ends the delay.
+   */
   const holdWork = () => hold('GET /morvelin/api/cloud-agent/tasks/{task}/events');
 
-  /** As on a slow computer: the page hears of no work in the cloud until the function is called that this gives. */
+  /**
+   * Holds back the messages that tell the page about work in the cloud, as on a slow computer. Returns a function that
+   * sends these messages.
+   */
   async function holdNews(): Promise<() => Promise<void>> {
     await lawyer.application.run(({ BrowserWindow }) => {
       const { webContents } = BrowserWindow.getAllWindows()[0];
@@ -62,7 +71,10 @@ describe('work that is handed on', () => {
       });
   }
 
-  /** The question with the file that can't be read: the page names it once the engine has the rest. */
+  /**
+   * Works only if 现场.zip is attached to the question. The page reports this unreadable file when the engine has
+   * received the question.
+   */
   const waitUntilEngineHasPrompt = () => lawyer.page.getByText('没有附上《现场.zip》').waitFor();
 
   async function chooseReview(): Promise<void> {
@@ -71,7 +83,7 @@ describe('work that is handed on', () => {
     await lawyer.page.keyboard.press('Escape');
   }
 
-  test('a formal opinion is written in the cloud, relayed whole, and its file saved', async () => {
+  test('an opinion from the cloud is shown completely, and its file can be saved', async () => {
     await lawyer.attach('采购合同');
     await chooseReview();
     await lawyer.ask('请给一份正式意见');
@@ -84,7 +96,7 @@ describe('work that is handed on', () => {
     await lawyer.button('返回').click();
   });
 
-  test('what the model answers by itself is done in the cloud afterwards, as a file of that answer', async () => {
+  test('if the model answers without the chosen cloud agent, the cloud does the work afterwards and adds its file', async () => {
     const { options } = lawyer.backend.models;
     options.paceMs = 20;
     for (const question of ['违约金高不高？', '管辖怎么约定？']) {
@@ -102,7 +114,7 @@ describe('work that is handed on', () => {
       await lawyer.turn(question).getByText('合同审核意见').waitFor();
   });
 
-  test('a file that is fetched stands under its own question, whatever else is made or asked meanwhile', async () => {
+  test('a slow download appears under its own question, even if the user asks other questions meanwhile', async () => {
     const letDownload = hold('GET /morvelin/api/cloud-agent/tasks/{task}/artifacts/{artifact}/download');
     const questions = ['甲约的正式意见', '乙约的正式意见', '把催款要点整理成文件'];
     const [first, second, third] = questions.map((question) => lawyer.turn(question));
@@ -113,7 +125,7 @@ describe('work that is handed on', () => {
     }
     for (const answer of [second!, first!])
       await answer.getByRole('button', { name: '保存到工作空间' }).click();
-    // An answer that has just ended would keep the conversation open by itself.
+    // For a moment after an answer, the page keeps its conversation open in the background. This test needs it closed.
     await pause(1500);
     await lawyer.button('新对话').click();
     await first!.waitFor({ state: 'detached' });
@@ -134,7 +146,7 @@ describe('work that is handed on', () => {
     await assertFilesInPlace();
   });
 
-  test('a file that comes while no page listens stands under the question that chose the work', async () => {
+  test('a file that arrives while no page follows the conversation appears under the question that ordered it', async () => {
     const { models } = lawyer.backend;
     await lawyer.drop(lawyer.page.getByRole('complementary', { name: '文件' }), { '现场.zip': '' });
     await lawyer.button('新对话').click();
@@ -162,9 +174,10 @@ describe('work that is handed on', () => {
     assert.equal(await lawyer.turn('利息怎么算').getByText('合同审核意见').count(), 0);
   });
 
-  test('a file of which a page was told as it went is offered under its question until it is saved', async () => {
+  test('if the page reloads just as a file arrives, the file is offered under its question until it is saved', async () => {
     await lawyer.button('新对话').click();
-    // The page that goes hears nothing of the work, and the host can't know.
+    // The page reloads just when the host tells it about the file. So the message is lost, and the host can't notice
+    // that.
     await lawyer.application.run(({ BrowserWindow }) => {
       const { webContents } = BrowserWindow.getAllWindows()[0];
       const { send } = webContents;
@@ -177,7 +190,8 @@ describe('work that is handed on', () => {
       };
     });
     const accept = hold(DELEGATE_SERVICE);
-    // It follows the conversation only when that is opened, with the next question answered.
+    // Makes the reloaded page forget that this conversation was being answered. So the page gets no events of the
+    // conversation until the user opens it.
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     const reloaded = lawyer.page.waitForEvent('load');
     const known = lawyer.sessionFolders();
@@ -203,7 +217,7 @@ describe('work that is handed on', () => {
     assert.equal(await lawyer.button('保存到工作空间').count(), 0);
   });
 
-  test('work that the cloud is slow to accept is not offered for sale again', async () => {
+  test('a failed answer can’t be repeated while the cloud is still accepting its work', async () => {
     const { models } = lawyer.backend;
     const accept = hold(DELEGATE_SERVICE);
     models.options.refusals.push(400);
@@ -216,7 +230,7 @@ describe('work that is handed on', () => {
     await answer.getByText('合同审核意见').waitFor();
   });
 
-  test('an answer that fails with the cloud’s result says so once the files are there', async () => {
+  test('if the model fails after the cloud has finished, the answer shows the file and can be repeated', async () => {
     const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
@@ -229,7 +243,7 @@ describe('work that is handed on', () => {
     await answer.getByRole('button', { name: '重新生成' }).waitFor();
   });
 
-  test('without 可读文件 an attached file goes to the cloud only with work that the user has chosen', async () => {
+  test('if the agent may not read files, an attached file goes to the cloud only for work that the user has chosen', async () => {
     const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
     const before = tasks().length;
     await lawyer.page.getByLabel('可读文件').uncheck();
@@ -252,7 +266,7 @@ describe('work that is handed on', () => {
     );
   });
 
-  test('whoever pays for work in the cloud learns what it won’t get, and has his knowledge bases used', async () => {
+  test('the page warns of missing or too long files before paid work, and the work uses the chosen knowledge bases', async () => {
     const menu = lawyer.page.locator('.composer').getByRole('button', { name: '更多' });
     const nothingAttached = lawyer.page.getByText('没有附上文件，云端只会收到这段话');
     const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
@@ -270,7 +284,7 @@ describe('work that is handed on', () => {
     await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1500 });
     await lawyer.drop(lawyer.page.locator('.chat'), { '往来函件.txt': '函'.repeat(110_000) });
     await nothingAttached.waitFor({ state: 'detached' });
-    assert.equal(await lawyer.button('不附上 往来函件.txt').count(), 0, 'it is still on its way');
+    assert.equal(await lawyer.button('不附上 往来函件.txt').count(), 0, 'the file is still being imported');
     await lawyer.answerLate();
 
     const question = '往来函件的正式意见';
@@ -289,7 +303,7 @@ describe('work that is handed on', () => {
     );
   });
 
-  test('work that comes to nothing says so under its own answer, and quitting has none done', async () => {
+  test('failed work is reported under its own answer, and quitting during an answer orders no work', async () => {
     const { models } = lawyer.backend;
     await lawyer.button('新对话').click();
     await chooseReview();
@@ -312,7 +326,7 @@ describe('work that is handed on', () => {
     assert.equal(countDelegations(), before);
   });
 
-  test('work that is stopped before the cloud has accepted it costs nothing, though the user quits at once', async () => {
+  test('work that the user stops before the cloud has accepted it is cancelled, even if he quits at once', async () => {
     const before = countDelegations();
     const accept = hold(DELEGATE_SERVICE);
     await lawyer.button('新对话').click();
@@ -320,7 +334,7 @@ describe('work that is handed on', () => {
     while (countDelegations() === before) await pause(20);
     await lawyer.button('停止').click();
     const restarted = lawyer.restart();
-    // With nothing to wait for, the application would have ended by then.
+    // If the application didn't wait for the cloud's response, it would have ended by now.
     await pause(1500);
     accept();
     await restarted;
@@ -331,7 +345,7 @@ describe('work that is handed on', () => {
     );
   });
 
-  test('a review that was paid for outlasts a crash, and its file stands under its answer', async () => {
+  test('a paid review continues after a crash, isn’t ordered again, and its file appears under its answer', async () => {
     const { models } = lawyer.backend;
     const before = countDelegations();
     models.options.paceMs = 100;
@@ -350,14 +364,18 @@ describe('work that is handed on', () => {
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
     await letNews();
     await answer.getByText('云端还在处理').waitFor();
-    assert.equal(await answer.getByRole('button', { name: '重新生成' }).count(), 0, 'nobody pays twice');
+    assert.equal(
+      await answer.getByRole('button', { name: '重新生成' }).count(),
+      0,
+      'there is no button to order the running work again',
+    );
     endWork();
     await lawyer.ask('管辖怎么约定？');
     await answer.getByText('合同审核', { exact: true }).waitFor();
     assert.equal(countDelegations(), before + 1);
   });
 
-  test('a review whose file is there is bought again only on the user’s word', async () => {
+  test('a finished review is ordered again only if the user confirms it', async () => {
     const before = countDelegations();
     const failed = lawyer.turn('合同二').first();
     const regenerateButton = failed.getByRole('button', { name: '重新生成' });
@@ -380,7 +398,7 @@ describe('work that is handed on', () => {
     assert.deepEqual([countDelegations(), await regenerateButton.count()], [before + 1, 0]);
   });
 
-  test('where the cloud is quicker than the engine, files and answers stand under their own questions all the same', async () => {
+  test('files and answers appear under their own questions even if the cloud is faster than the engine', async () => {
     const { models } = lawyer.backend;
     const before = countDelegations();
     const endWork = holdWork();
@@ -394,7 +412,8 @@ describe('work that is handed on', () => {
     await lawyer.attach('现场');
     await lawyer.ask('货损谁来赔？');
     await waitUntilEngineHasPrompt();
-    // No page follows the conversation any more, and the next one knows none of its later turns.
+    // Makes the reloaded page forget that this conversation was being answered. So the page gets no events of its next
+    // turns.
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await lawyer.page.reload();
     models.letGo();
@@ -414,7 +433,7 @@ describe('work that is handed on', () => {
     assert.equal(countDelegations(), before + 1);
   });
 
-  test('a chosen review that goes on in the cloud after the engine was lost is not bought again', async () => {
+  test('a chosen review that the cloud continues after the engine has crashed isn’t ordered again', async () => {
     const { models } = lawyer.backend;
     const before = countDelegations();
     const endWork = holdWork();
@@ -424,7 +443,8 @@ describe('work that is handed on', () => {
     await lawyer.ask('保证期间多长？');
     const answer = lawyer.turn('保证期间多长');
     await answer.getByText('关于“').waitFor();
-    // The host passes the work on where it hears of the engine's end before that of its streams.
+    // Delays the end of the engine's connections. So the host first notices that the engine's process has ended, and
+    // then gives the chosen work to the cloud.
     await lawyer.application.run(
       (_shell, port) => {
         const { prototype } = process.getBuiltinModule('node:net').Socket;
@@ -448,7 +468,7 @@ describe('work that is handed on', () => {
     await answer.getByText('合同审核意见').waitFor();
   });
 
-  test('work in the cloud is not bought again by a page that has not heard of it yet', async () => {
+  test('a reloaded page that doesn’t know of running work in the cloud doesn’t order it again', async () => {
     const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
@@ -457,7 +477,7 @@ describe('work that is handed on', () => {
     while (countDelegations() === before) await pause(20);
     await lawyer.engineFault('die');
     await answer.getByText('云端还在处理').waitFor();
-    // Until its end is kept.
+    // Waits until the page has saved that the turn has ended.
     await pause(1500);
     await lawyer.answerLate({ 'dsh.createSession': 3000 });
     await lawyer.page.reload();
@@ -470,7 +490,7 @@ describe('work that is handed on', () => {
     await answer.getByText('合同审核意见').waitFor();
   });
 
-  test('work that was handed on just before the engine was lost is not bought again', async () => {
+  test('work that was ordered just before the engine crashed isn’t ordered again', async () => {
     const before = countDelegations();
     const accept = hold(DELEGATE_SERVICE);
     const letNews = await holdNews();
@@ -487,26 +507,26 @@ describe('work that is handed on', () => {
     assert.equal(countDelegations(), before + 1);
   });
 
-  test('the page hears of paid work also after a loss of the engine that the host doesn’t mend by itself', async () => {
+  test('the page shows the result of paid work even if the host doesn’t restart the crashed engine by itself', async () => {
     const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await lawyer.ask('合同五的正式意见');
     while (countDelegations() === before) await pause(20);
-    // It mends the first one of its run, and the tests before have had that.
+    // The host restarts a crashed engine only once by itself. An earlier test has already used this up.
     await lawyer.engineFault('die');
     endWork();
     await lawyer.turn('合同五').getByText('合同审核', { exact: true }).waitFor();
   });
 
-  test('a conversation that is opened after such a loss tells of its paid work, too', async () => {
+  test('a conversation that is opened after an engine crash shows the result of its paid work', async () => {
     const before = countDelegations();
     const endWork = holdWork();
     await lawyer.button('新对话').click();
     await chooseReview();
     await lawyer.ask('合同六的违约金高不高？');
     while (countDelegations() === before) await pause(20);
-    // Afterwards no conversation is followed, and the engine runs for the page already.
+    // After the reload, the page gets no events of this conversation until the user opens it.
     await lawyer.page.reload();
     await lawyer.button('合同六').waitFor();
     await pause(500);
@@ -517,7 +537,7 @@ describe('work that is handed on', () => {
     await lawyer.turn('合同六').getByText('合同审核意见').waitFor();
   });
 
-  test('parts of a question are looked into side by side, and their sources keep their places', async () => {
+  test('sub-agents answer the parts of a question, and each source link opens the right statute', async () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');
     const answer = lawyer.turn('分头查');
@@ -539,13 +559,13 @@ describe('work that is handed on', () => {
     }
   });
 
-  test('a background assistant can be watched, and goes for good with its conversation', async () => {
+  test('the steps of a sub-agent are shown, and its session is deleted with the conversation', async () => {
     const answer = lawyer.turn('分头查');
     await answer.locator('.work > summary').click();
     await answer.getByText('拆分子任务处理').first().click();
     await answer.getByText('法条检索').first().waitFor();
 
-    // Some engines use the ids of their calls again in the next turn.
+    // Imitates engines that use the ids of tool calls again in the next turn.
     const untilAllReported = lawyer.page.evaluate(`new Promise((resolve) => {
       const { receive } = shellSide;
       shellSide.receive = (messages) => {

@@ -1,4 +1,5 @@
-// How the built host is started: on Electron where its program is installed, else on the stand-in shell.
+// Returns the command that starts the built host: on Electron if its program is installed, otherwise on the stand-in
+// shell.
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 
@@ -21,7 +22,10 @@ export function hostCommand(): HostCommand {
   return program ? { program, args: [ROOT], isStandIn: false } : standInCommand();
 }
 
-/** The npm package comes without the program; `npx install-electron` fetches it and notes its place. */
+/**
+ * Returns null if Electron's program isn't installed. The npm package comes without it: `npx install-electron`
+ * downloads the program and writes its path to path.txt.
+ */
 function electronProgram(): string | null {
   const pathFile = path.join(ELECTRON, 'path.txt');
   if (!existsSync(pathFile)) return null;

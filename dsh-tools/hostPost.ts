@@ -1,5 +1,5 @@
-// One request from a plug-in to the host that installed it. It waits as long as the host needs: an approval may
-// stay open for half an hour, which the platform's fetch would not sit out.
+// Sends a request from a plug-in to the host, without a timeout: the user may take half an hour to approve a tool call.
+// Node's fetch would give up earlier.
 import { request } from 'node:http';
 import { type ToolFaceKey, toolFace } from '../host/dsh/tools/toolFaces.ts';
 
@@ -8,7 +8,7 @@ export interface HostAccess {
   readonly token: string;
 }
 
-/** Where the host listens for the package's calls; null where it left the package without. */
+/** Returns the host's address and token for this package, or null if the host has set neither. */
 export function readHostAccess(face: ToolFaceKey): HostAccess | null {
   const { urlEnv = '', tokenEnv = '' } = toolFace(face);
   const url = process.env[urlEnv];
@@ -26,7 +26,7 @@ export function postToHost(
     const outgoing = request(url + path, {
       method: 'POST',
       headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
-      // A kept connection could be closed by the host just as the next call goes out on it.
+      // Opens a new connection each time. The host might close a reused one just when the next request is sent.
       agent: false,
       signal,
     });

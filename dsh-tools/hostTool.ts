@@ -1,4 +1,4 @@
-// Tools whose work the host does: the plug-in only declares them and posts each call to the tool's route.
+// Creates tools whose work is done by the host. The plug-in only declares them and sends each call to the host.
 import { randomUUID } from 'node:crypto';
 import type { ToolFaceKey } from '../host/dsh/tools/toolFaces.ts';
 import { isRecord, parseJson } from '../src/services/dsh/text.ts';
@@ -6,19 +6,18 @@ import { postToHost, readHostAccess } from './hostPost.ts';
 import type { ArgumentSchema, EnginePlugin, EngineTool, ToolCallContext } from './types.ts';
 
 export interface HostToolDeclaration {
-  /** Package whose address and secret the tool uses. */
+  /** The package whose address and token the tool uses. */
   readonly face: ToolFaceKey;
-  /** Last part of the tool's path at the host. */
+  /** The last part of the URL to which the tool's calls are sent. */
   readonly route: string;
   readonly name: string;
   readonly description: string;
   readonly properties: Readonly<Record<string, ArgumentSchema>>;
   readonly required?: readonly string[];
-  /** Id under which the host remembers the call and its outcome; by default a new one for each call. */
+  /** Returns the id under which the host remembers the call and its result. By default, each call gets a new id. */
   readonly requestId?: (call: ToolCallContext) => string;
 }
 
-/** A plug-in that brings these tools and nothing else. */
 export function createHostPlugin(...tools: readonly HostToolDeclaration[]): EnginePlugin {
   return { tools: tools.map(createHostTool) };
 }
@@ -33,7 +32,7 @@ function createHostTool(tool: HostToolDeclaration): EngineTool {
     async execute(args, call) {
       const access = readHostAccess(face);
       if (access === null) throw new Error('该工具当前未启用');
-      // Only what is declared goes out: the host reads further members that are not the model's to set.
+      // Sends only the declared arguments. The host also reads other fields, which the model must not set.
       const declaredArguments = Object.entries(args).filter(([key]) => Object.hasOwn(properties, key));
       const { status, text } = await postToHost(
         access,
@@ -56,8 +55,8 @@ function createHostTool(tool: HostToolDeclaration): EngineTool {
 }
 
 /**
- * The part of an answer that is for the model. A marker has to stand alone, not within JSON: the host later puts
- * whole documents in its place.
+ * Returns the part of the host's response that the model gets. A marker is returned as plain text and not as JSON,
+ * because the host later replaces it with whole documents.
  */
 function extractResult(text: string): string {
   const answer = parseJson(text);

@@ -1,5 +1,5 @@
-// Each package as the engine meets it: built, installed in a profile by itself, imported, and called against the
-// host's own servers.
+// Tests each plug-in package in the way the engine uses it: built, installed, imported, and called. The requests go to
+// the host's real servers.
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -39,7 +39,7 @@ const proxy = createDshLoopbackProxy({
 const plugins = new Map<ToolFaceKey, EnginePlugin>();
 const call = { sessionId: 'dshs_1', callId: 'call_1', signal: new AbortController().signal };
 
-/** What the host was asked last, and what it answers next. */
+/** The last request that the fake service has received, and its response to the next request. */
 let received: Record<string, unknown> = {};
 let answer = { status: 200, body: '' };
 
@@ -73,7 +73,7 @@ async function installAndImport(key: ToolFaceKey): Promise<EnginePlugin> {
   return (await import(pathToFileURL(path.join(installedDir, main)).href)).default;
 }
 
-/** One service behind all routes, whatever the operation. */
+/** Registers one fake service for all tools. It saves the request in `received` and returns `answer`. */
 function publishServices(): void {
   const handler = (operation: string) => async (request: { body: string }) => {
     received = { operation, ...JSON.parse(request.body) };
@@ -92,7 +92,7 @@ function setAccess(key: ToolFaceKey, url: string, token: string): void {
 
 const toolsOf = (key: ToolFaceKey): readonly EngineTool[] => plugins.get(key)?.tools ?? [];
 
-test('every tool reaches its service, with the arguments that it declares and no others', async () => {
+test('every tool sends its service the arguments that it declares, and no others', async () => {
   for (const { key, tools } of TOOL_FACES) {
     assert.deepEqual(
       toolsOf(key).map(({ name }) => name),
@@ -123,7 +123,7 @@ test('every tool reaches its service, with the arguments that it declares and no
   }
 });
 
-test('a call is a new request, save that a sub-agent is known by the call that started it', async () => {
+test('each tool call gets a new request id, but for a sub-agent this is the id of the call that started it', async () => {
   const requestIds = async (key: ToolFaceKey) => {
     const ids = [];
     for (let count = 0; count < 2; count += 1) {
@@ -136,7 +136,7 @@ test('a call is a new request, save that a sub-agent is known by the call that s
   assert.deepEqual(await requestIds('spawnAgentTools'), ['call_1', 'call_1']);
 });
 
-test('the model gets what is meant for it', async () => {
+test('a tool returns only the marker or conclusion if the response has one, and throws if the call fails', async () => {
   const [tool] = toolsOf('skillTools');
   const results: readonly (readonly [body: string, result: string])[] = [
     ['{"status":"ok","marker":"[marker]","hint":"改用云端"}', '[marker]\n改用云端'],
@@ -156,7 +156,7 @@ test('the model gets what is meant for it', async () => {
   });
 });
 
-test("the guard lets a call run only on the host's word", async () => {
+test('the guard obeys the host, and denies a tool call if the host doesn’t answer', async () => {
   let decidedRequest: ClientToolRequest | null = null;
   let decision: BrokerDecision | null = null;
   const endpoint = createPreExecuteDecisionEndpoint({
@@ -176,7 +176,11 @@ test("the guard lets a call run only on the host's word", async () => {
     const reason = '因为'.repeat(3000);
     return (await guard?.beforeToolCall?.({ ...call, toolName, reason }))?.decision;
   };
-  assert.equal(await askGuard('bash'), 'proceed', 'without an address there is nobody to ask');
+  assert.equal(
+    await askGuard('bash'),
+    'proceed',
+    'all calls may run if the guard has no address of the host',
+  );
 
   setAccess('preExecuteGuard', await endpoint.start(), secret);
   const decisions: readonly (readonly [BrokerDecision | null, verdict: string])[] = [

@@ -1,8 +1,8 @@
-// The tools that read the user's case material share one service of the host and most of their arguments.
+// Creates the tools that read the user's case files. They share one service of the host and most of their arguments.
 import { createHostPlugin } from './hostTool.ts';
 import type { ArgumentSchema, EnginePlugin } from './types.ts';
 
-/** References to the user's files, for any of these tools. */
+/** The argument with which the model names the user's files. */
 export const MATERIALS_SCHEMA: ArgumentSchema = {
   type: 'array',
   items: { type: 'string' },
@@ -10,7 +10,7 @@ export const MATERIALS_SCHEMA: ArgumentSchema = {
     '材料编号：用户本轮随消息附上的文件用资料标签中的 resourceId（如 r1），工作空间中的文件用 workspace_list 或 workspace_search 给出的 fileId',
 };
 
-/** Materials that one call may read. */
+/** At most this many files can be read in one call. */
 export const MAX_READ_MATERIALS = 8;
 
 export const IDENTITY_SCHEMA: ArgumentSchema = {
@@ -23,11 +23,11 @@ interface ReadingToolDeclaration {
   readonly route: string;
   readonly description: string;
   readonly outputStyles?: readonly string[];
-  /** Arguments of this tool alone. */
+  /** Arguments that the other reading tools don't have. */
   readonly properties?: Readonly<Record<string, ArgumentSchema>>;
 }
 
-/** A plug-in with one tool that hands the model the text of the named materials. */
+/** Creates a plug-in with one tool, which returns the text of the user's files to the model. */
 export function createReadingPlugin(tool: ReadingToolDeclaration): EnginePlugin {
   const { name, route, description, outputStyles = ['brief', 'standard', 'detailed'], properties } = tool;
   return createHostPlugin({

@@ -1,12 +1,14 @@
-// What a plug-in package gives the engine, and what the engine hands it.
-//
-// The engine finds a package in `<profile>/node_modules/<package name>/`, reads `main` in its package.json and
-// imports that file: an ES module whose default export is an `EnginePlugin`. A plug-in takes its settings from
-// the engine's environment.
+// The interface between the engine and its plug-in packages. The engine finds a package in
+// `<profile>/node_modules/<package name>/`, reads `main` in its package.json and imports that file. The file is an ES
+// module, and its default export is an `EnginePlugin`. A plug-in reads its settings from the engine's environment
+// variables.
 
 export interface EnginePlugin {
   readonly tools?: readonly EngineTool[];
-  /** Asked before each tool call of the engine, calls of its own tools included. A rejection denies the call. */
+  /**
+   * The engine calls this before each tool call, also for its own tools. If the promise rejects, the tool call is
+   * denied.
+   */
   readonly beforeToolCall?: (call: PendingToolCall) => Promise<ToolCallVerdict>;
 }
 
@@ -17,37 +19,37 @@ export interface EngineTool {
   readonly description: string;
   readonly parameters: ArgumentSchema & { readonly type: 'object' };
   /**
-   * Runs one call with the arguments as the model gave them. The text that it resolves to is the tool's result.
-   * A rejection makes the call a failed one, with the error's message as its result.
+   * Runs the tool with the arguments that the model has chosen, and returns the text of the result. If the promise
+   * rejects, the call fails and the model gets the error's message.
    */
   readonly execute: (args: Readonly<Record<string, unknown>>, call: ToolCallContext) => Promise<string>;
 }
 
 export interface ToolCallContext {
   readonly sessionId: string;
-  /** The engine's id of this call, as its events name it; unique within the session. */
+  /** The engine's id of this call. The engine's events contain the same id. */
   readonly callId: string;
-  /** Aborted when the turn is cancelled: nobody waits for the result any more. */
+  /** Aborted when the turn is cancelled. Nobody waits for the result after that. */
   readonly signal: AbortSignal;
 }
 
 export interface PendingToolCall extends ToolCallContext {
   readonly toolName: string;
-  /** Why the engine makes the call, where it says so. */
+  /** Why the engine makes the call, if it gives a reason. */
   readonly reason?: string;
 }
 
 /**
- * "proceed": the engine's own rules decide, as they would without the plug-in. "ask": the engine first asks the
- * user for approval, whatever its own rules say. "deny": the call fails without running, with the reason as its
- * result.
+ * What the engine should do with the tool call. "proceed": the engine's own rules decide, as if there were no plug-in.
+ * "ask": the engine first asks the user for approval, whatever its own rules say. "deny": the call fails without
+ * running, and the model gets the reason.
  */
 export type ToolCallVerdict =
   | { readonly decision: 'proceed' }
   | { readonly decision: 'ask' }
   | { readonly decision: 'deny'; readonly reason: string };
 
-/** The part of JSON Schema in which tools describe their arguments. */
+/** The part of JSON Schema that tools can use to describe their arguments. */
 export interface ArgumentSchema {
   readonly type: 'string' | 'integer' | 'boolean' | 'array' | 'object';
   readonly description?: string;
@@ -58,6 +60,6 @@ export interface ArgumentSchema {
   readonly maxItems?: number;
   readonly properties?: Readonly<Record<string, ArgumentSchema>>;
   readonly required?: readonly string[];
-  /** Schema of the members that `properties` doesn't name. */
+  /** The schema for fields that `properties` doesn't list. */
   readonly additionalProperties?: ArgumentSchema;
 }

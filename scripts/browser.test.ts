@@ -8,12 +8,12 @@ import { temporaryFolder } from '../host/common/testFolder.ts';
 
 const PROVIDE_SCRIPT = `import(${JSON.stringify(import.meta.resolve('./browser.ts'))}).then((m) => m.provideBrowser())`;
 
-test('a CHROMIUM_PATH without a browser ends the run, which names it', (t) => {
+test('if CHROMIUM_PATH isn’t a browser, the process ends with an error that contains the path', (t) => {
   const folder = temporaryFolder(t);
   const textFile = path.join(folder, 'text');
   writeFileSync(textFile, '');
   const provideArgs = ['-e', PROVIDE_SCRIPT];
-  // A program that isn't a browser is noticed only when the first window opens.
+  // If CHROMIUM_PATH is a program but not a browser, this is noticed only when the first window opens.
   const mainScript = path.join(folder, 'main.cjs');
   writeFileSync(
     mainScript,
@@ -39,7 +39,10 @@ test('a CHROMIUM_PATH without a browser ends the run, which names it', (t) => {
   }
 });
 
-/** Both programs. One that was killed keeps apt-get from installing until dpkg has brought its work to the end. */
+/**
+ * Stands in for both dpkg and apt-get. After an interrupted installation, apt-get can't install anything until dpkg has
+ * finished the old installation.
+ */
 const INTERRUPTED_PACKAGES = `#!/bin/sh
 folder="\${0%/*}"
 case "\${0##*/} $DEBIAN_FRONTEND $*" in
@@ -48,7 +51,7 @@ case "\${0##*/} $DEBIAN_FRONTEND $*" in
 esac
 `;
 
-test('a browser is installed also where an earlier installation was killed', (t) => {
+test('the browser is installed even if an earlier installation was interrupted', (t) => {
   const folder = temporaryFolder(t);
   for (const program of ['dpkg', 'apt-get'])
     writeFileSync(path.join(folder, program), INTERRUPTED_PACKAGES, { mode: 0o755 });

@@ -1,5 +1,5 @@
-// Finds the Chromium that the stand-in shell and the page tests drive, and installs it from the system's packages where it
-// is missing and that is possible; a Chinese font likewise.
+// Finds the Chromium with which the stand-in shell and the tests show the page. If Chromium or a Chinese font is
+// missing, installs both from the system's packages if that is possible.
 import { spawnSync } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import path from 'node:path';
@@ -25,14 +25,19 @@ const BROWSER_MISSING =
 const FONT_MISSING =
   'No Chinese font is installed, so the window shows boxes for text (on Debian: apt-get install fonts-noto-cjk).';
 
-/** The browser's program: the one that CHROMIUM_PATH names, else the first one found. Throws where there is none. */
+/**
+ * Returns the path of the browser's program: CHROMIUM_PATH, or else the first browser found. Throws if there is no
+ * browser.
+ */
 export function browserProgram(): string {
   const program = process.env.CHROMIUM_PATH || findBrowser();
   if (!program) throw new Error(BROWSER_MISSING);
   return program;
 }
 
-/** Call it once before anything that opens a window. Ends the process where no browser can be had. */
+/**
+ * Makes sure that a browser is installed. Call this before opening any window. Ends the process if there is no browser.
+ */
 export function provideBrowser(): void {
   const configuredPath = process.env.CHROMIUM_PATH;
   if (configuredPath && !isProgram(configuredPath)) {
@@ -43,7 +48,7 @@ export function provideBrowser(): void {
   }
   if (!(hasBrowser() && hasChineseFont()) && canInstall()) {
     console.log(`Installing ${SYSTEM_PACKAGES.join(', ')} from the system's packages …`);
-    // An installation that was killed would keep apt-get from any other.
+    // Finishes an earlier installation that was interrupted. Until then, apt-get can't install anything.
     runInstaller('dpkg', '--force-confdef', '--force-confold', '--configure', '-a');
     runInstaller('apt-get', 'update');
     runInstaller('apt-get', 'install', '--yes', '--no-install-recommends', ...SYSTEM_PACKAGES);
@@ -55,7 +60,7 @@ export function provideBrowser(): void {
 }
 
 function findBrowser(): string | undefined {
-  // Asked this way because a run may pass for one on another system.
+  // The stand-in shell may change `process.platform` to imitate another system, but it can't change `path`.
   const suffix = path === path.win32 ? '.exe' : '';
   const folders = (process.env.PATH ?? '').split(path.delimiter).filter(Boolean);
   const onPath = BROWSER_COMMANDS.flatMap((command) =>
@@ -77,7 +82,7 @@ function hasBrowser(): boolean {
   return Boolean(process.env.CHROMIUM_PATH || findBrowser());
 }
 
-/** Only Linux may come without one. */
+/** Assumes that all systems except Linux have a Chinese font. */
 function hasChineseFont(): boolean {
   if (process.platform !== 'linux') return true;
   return Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim());
@@ -87,7 +92,7 @@ function canInstall(): boolean {
   return process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
 }
 
-/** Asks nothing. */
+/** Runs dpkg or apt-get so that they ask the user no questions. */
 function runInstaller(program: string, ...args: string[]): void {
   spawnSync(program, args, {
     stdio: ['ignore', 'ignore', 'inherit'],

@@ -1,5 +1,5 @@
-// Builds what runs: the host and its page script into build/host/, the page and the PDF engine's data into dist/, and the
-// agent engine's tool plug-ins where they stand. `npm run build` runs it alone.
+// Builds the application: the host and its preload script into build/host/, the page and the PDF engine's data into
+// dist/, and the engine's tool plug-ins into their folders in dsh-tools/. `npm run build` runs only this script.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -9,7 +9,7 @@ import { replaceFile } from '../host/common/smallDocument.ts';
 const ROOT = path.resolve(import.meta.dirname, '..');
 const PLUG_INS = path.join(ROOT, 'dsh-tools');
 
-/** Folders of the PDF engine's package that it reads while it runs. */
+/** Folders that the PDF engine needs while it runs. They come with its package. */
 const PDF_ENGINE_DATA = ['cmaps', 'standard_fonts', 'wasm'];
 
 const commonOptions: BuildOptions = {
@@ -19,7 +19,7 @@ const commonOptions: BuildOptions = {
   logLevel: 'warning',
 };
 
-/** Throws where a source doesn't bundle; esbuild has then printed why. */
+/** Throws if a file can't be bundled. In this case, esbuild prints the reason. */
 export async function build(): Promise<void> {
   copyPdfEngineData();
   await Promise.all([buildHost(), buildPage(), buildPlugIns()]);
@@ -37,21 +37,22 @@ async function buildHost(): Promise<void> {
     platform: 'node',
     format: 'cjs',
     target: 'node24',
-    // The PDF engine and its canvas load with the first document, out of their packages.
+    // The PDF engine and its canvas library aren't bundled. They are loaded from node_modules when the first document
+    // is read.
     external: ['electron', 'pdfjs-dist', '@napi-rs/canvas'],
   });
 }
 
-/** The assets carry a hash in their names, because the host lets the page keep them for a year. */
+/** The file names contain a hash of the content, because the host lets the page cache these files for a year. */
 async function buildPage(): Promise<void> {
   const assets = await bundleAndWrite({
     entryPoints: ['dev/ui/main.ts', 'dev/ui/styles/main.css'],
     outdir: 'dist/assets',
     entryNames: '[name]-[hash]',
-    // What the page loads later stands in files of its own.
+    // Code that the page loads later gets its own files.
     splitting: true,
     chunkNames: '[name]-[hash]',
-    // The PDF engine's other half is loaded by its address.
+    // The page needs the URL of the PDF engine's worker script, so this script stays a separate file.
     loader: { '.worker.min.mjs': 'file' },
     assetNames: '[name]-[hash]',
     format: 'esm',
@@ -63,7 +64,8 @@ async function buildPage(): Promise<void> {
     `assets/${assets.find((name) => name.startsWith('main-') && name.endsWith(extension))}`;
   const html = template.replace('{{script}}', assetPath('.js')).replace('{{style}}', assetPath('.css'));
   replaceFile(path.join(ROOT, 'dist/index.html'), html, 0o644);
-  // Last, when no page refers to the old ones any more. What another build is writing stays.
+  // Deletes the old files last, when index.html no longer refers to them. Keeps temporary files, because another build
+  // may be writing them.
   for (const name of readdirSync(path.join(ROOT, 'dist/assets'))) {
     if (!assets.includes(name) && !name.endsWith('.tmp'))
       rmSync(path.join(ROOT, 'dist/assets', name), { force: true });
@@ -71,8 +73,8 @@ async function buildPage(): Promise<void> {
 }
 
 /**
- * Writes to the package folders below `outdir`. The engine installs each package by itself, so each bundle carries what
- * the plug-ins share.
+ * Writes each plug-in into its package folder in `outdir`. The engine installs each package separately, so each bundle
+ * contains its own copy of the shared code.
  */
 export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
   const names = readdirSync(path.join(PLUG_INS, 'plugins')).map((file) => path.parse(file).name);
@@ -87,7 +89,7 @@ export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
   });
 }
 
-/** Writes only what differs: an application may be reading the files. */
+/** Writes a file only if it has changed, because a running application may be reading it. */
 function copyPdfEngineData(): void {
   const engineDir = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   for (const folder of PDF_ENGINE_DATA) {
@@ -101,7 +103,10 @@ function copyPdfEngineData(): void {
   }
 }
 
-/** Answers the names of the files. Each takes its place in one step: an application may be starting from them. */
+/**
+ * Bundles the entry points, writes the files and returns their names. Each file is replaced in one step, because an
+ * application may be starting from these files.
+ */
 async function bundleAndWrite(options: BuildOptions & { outdir: string }): Promise<string[]> {
   const { outputFiles } = await bundle({ ...commonOptions, ...options, write: false });
   for (const file of outputFiles) {

@@ -1,4 +1,5 @@
-// Which way imports run: a file may import its own layer and those below it. docs/design.md tells why.
+// Checks the direction of imports: a file may import only from its own layer and from lower layers. docs/design.md
+// explains why.
 import assert from 'node:assert/strict';
 import { globSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -6,7 +7,10 @@ import { test } from 'node:test';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
 
-/** From the bottom up, by how the paths begin. Where several fit, the longest counts. */
+/**
+ * The layers from the lowest to the highest, as the beginnings of their paths. If several beginnings match a file, the
+ * longest one counts.
+ */
 const LAYERS = [
   ['src/'],
   ['host/common/'],
@@ -15,7 +19,7 @@ const LAYERS = [
   ['host/dsh/'],
   [
     ...globSync('host/dsh/*/service.ts', { cwd: ROOT }).map((file) => path.basename(path.dirname(file))),
-    // Parts of what `documentReading` does.
+    // These two tools have no service.ts, because `documentReading` runs them.
     ...['elementIndictment', 'fileDesensitization'],
   ].map((tool) => `host/dsh/${tool}/`),
   ['host/dsh/ipcBridge'],
@@ -24,14 +28,14 @@ const LAYERS = [
 ];
 const TOOL_FOLDERS = LAYERS[5] as string[];
 
-/** What else may be imported from a tool's folder. */
+/** Exceptions: files under the first path may import from the second path. */
 const ALLOWED_TOOL_IMPORTS = [
   ['host/dsh/documentReading/', 'host/dsh/elementIndictment/'],
   ['host/dsh/documentReading/', 'host/dsh/fileDesensitization/'],
   ['host/dsh/artifactCommit/', 'host/dsh/cloudAgent/client.ts'],
 ] as const;
 
-test('imports run from the upper layers to the lower ones', () => {
+test('a file imports only from its own layer and from lower layers', () => {
   const files = globSync('{src,host}/**/*.ts', { cwd: ROOT }).map((file) => file.replaceAll('\\', '/'));
   const wrongImports = files
     .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file))
@@ -42,7 +46,7 @@ test('imports run from the upper layers to the lower ones', () => {
   assert.deepEqual(wrongImports, []);
 });
 
-/** Packages by their names, files by their paths below the root. */
+/** Returns what the file imports: packages by name, and files as `./` with their path from the project's root. */
 function importsOf(file: string): string[] {
   const source = readFileSync(path.join(ROOT, file), 'utf8');
   return [...source.matchAll(/(?:\bfrom|\bimport)[ (]'([^']+)'/g)].map(([, name = '']) =>
@@ -51,7 +55,7 @@ function importsOf(file: string): string[] {
 }
 
 function mayImport(file: string, imported: string): boolean {
-  // The page loads the lowest layer too, and has neither packages nor Node.
+  // The page also uses the files in src/, and can't load packages or Node's modules.
   if (!imported.startsWith('./')) return !file.startsWith('src/');
   const target = imported.slice(2);
   if (ALLOWED_TOOL_IMPORTS.some(([from, to]) => file.startsWith(from) && target.startsWith(to))) return true;

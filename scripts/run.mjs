@@ -1,6 +1,6 @@
-// The way into every npm script: `node scripts/run.mjs <file.ts> [arguments]`. Installs the packages where they are
-// missing or older than the lock file, then hands over to the project's own Node. This file itself works on any Node
-// from 20 on, with nothing installed.
+// Every npm script starts here: `node scripts/run.mjs <file.ts> [arguments]`. Installs the packages if they are missing
+// or don't match the lock file. Then runs the file with the project's own Node. This script itself works with any Node
+// from version 20, even if no packages are installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
@@ -16,7 +16,7 @@ if (Number.parseInt(process.versions.node, 10) < 20)
 if (!packagesMatchLock()) await installPackages();
 runWithProjectNode(process.argv.slice(2));
 
-/** npm keeps a list of what it has installed in node_modules. */
+/** Compares the lock file with npm's own list of the packages that it has installed. */
 function packagesMatchLock() {
   if (!existsSync(PROJECT_NODE)) return false;
   const installed = readPackages('node_modules/.package-lock.json');
@@ -35,13 +35,14 @@ function readPackages(lockFile) {
 
 async function installPackages() {
   console.log('Installing the packages that package-lock.json lists …');
-  // npm goes on for a while after Ctrl-C. This run ends after it, or the next one would meet it at work.
+  // npm continues for a while after Ctrl-C. This process waits for npm to end. Otherwise the next run could start while
+  // npm is still installing.
   let isInterrupted = false;
   process.on('SIGINT', () => {
     isInterrupted = true;
   });
-  // npm warns that its own Node is too old for some packages. They run on the project's.
-  // Where NODE_ENV says production, it would leave out what builds and tests the application.
+  // `--loglevel=error` hides warnings that npm's Node is too old for some packages: they run with the project's Node.
+  // `--include=dev` also installs the development packages if NODE_ENV is "production".
   const installation = runNpm(spawn, ['ci', '--include=dev', '--loglevel=error'], 'inherit');
   const [status] = await once(installation, 'exit').catch(() => []);
   if (isInterrupted) process.exit(1);
@@ -53,8 +54,9 @@ async function installPackages() {
 }
 
 function runNpm(run, args, stdio) {
-  // What packages run while they are installed has no use for the developer's key of a model.
-  // One of them would download programs for graphics cards. An older npm doesn't know `allowScripts`, which refuses that.
+  // Install scripts of packages must not get the developer's key for a model. `ONNXRUNTIME_NODE_INSTALL` keeps
+  // onnxruntime-node from downloading programs for graphics cards. `allowScripts` in package.json also prevents this
+  // download, but older versions of npm ignore it.
   const env = { ...process.env, MODEL_KEY: undefined, ONNXRUNTIME_NODE_INSTALL: 'skip' };
   return run('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: IS_WINDOWS, env });
 }
@@ -63,20 +65,21 @@ function runWithProjectNode(args) {
   const searchPath = [path.join(ROOT, 'node_modules/.bin'), process.env.PATH].join(path.delimiter);
   const child = spawn(PROJECT_NODE, args, {
     cwd: ROOT,
-    // What one run has compiled, the next one starts with.
+    // Node saves compiled code in the folder NODE_COMPILE_CACHE, so that the next run starts faster.
     env: {
       NODE_COMPILE_CACHE: path.join(ROOT, 'node_modules/.cache/node'),
       ...process.env,
       ...localProxyExceptions(process.env),
       PATH: searchPath,
     },
-    // The channel carries nothing. When this process is killed, its end tells the other one.
+    // The IPC channel carries no messages. If this process is killed, the channel closes, and the other process
+    // notices.
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
-  // Ctrl-C reaches both processes; this one waits for the other to end in its own way.
+  // Ctrl-C reaches both processes. This process ignores it and waits until the other one has ended.
   process.on('SIGINT', () => {});
   process.on('SIGTERM', () => child.kill('SIGTERM'));
-  // npm that is killed takes nobody along.
+  // If npm is killed, its child processes go on. So this process checks whether npm is still running.
   const starterPid = findStarterPid();
   const watchTimer = setInterval(() => {
     if (isRunning(starterPid)) return;
@@ -86,13 +89,19 @@ function runWithProjectNode(args) {
   child.on('exit', (code) => process.exit(code ?? 1));
 }
 
-/** The way to the browser and to the stand-ins stays on this machine. Some programs read the one name, some the other. */
+/**
+ * Returns variables that make requests to this computer bypass any proxy: the browser and the stand-ins run here. Some
+ * programs read the variable in upper case, others in lower case.
+ */
 function localProxyExceptions({ NO_PROXY, no_proxy }) {
   const hosts = [...new Set([NO_PROXY, no_proxy, '127.0.0.1', 'localhost'])].filter(Boolean).join(',');
   return { NO_PROXY: hosts, no_proxy: hosts };
 }
 
-/** npm runs its scripts in a shell, and that of Linux waits for them although npm is gone. */
+/**
+ * Returns the id of the process that started this one, usually npm. On Linux, npm's shell in between is skipped,
+ * because this shell goes on after npm was killed.
+ */
 function findStarterPid() {
   if (process.platform !== 'linux' || !process.env.npm_lifecycle_event) return process.ppid;
   const [, name, parent] = /\((.*)\) \S (\d+)/s.exec(readFileSync(`/proc/${process.ppid}/stat`, 'utf8'));

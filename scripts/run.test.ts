@@ -9,12 +9,12 @@ import { temporaryFolder } from '../host/common/testFolder.ts';
 
 const RUN_SCRIPT = path.join(import.meta.dirname, 'run.mjs');
 
-test('a run ends with npm, even where npm was killed', async (t) => {
+test('the started program ends when npm ends, even if npm is killed', async (t) => {
   const script = path.join(temporaryFolder(t), 'stays.ts');
   writeFileSync(script, `setTimeout(() => {}, 300_000); console.log('started');`);
   const command = `"${process.execPath}" "${RUN_SCRIPT}" "${script}"`;
   for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-    // Like npm, it runs the command in a shell and waits.
+    // This process stands in for npm: it runs the command in a shell and waits.
     const npm = spawn(
       process.execPath,
       ['-e', `child_process.spawn(process.argv[1], { shell: true, stdio: 'inherit' })`, command],
@@ -22,12 +22,12 @@ test('a run ends with npm, even where npm was killed', async (t) => {
     );
     await once(npm.stdout, 'data');
     npm.kill(signal);
-    // The output closes when the last one that could write to it has gone.
+    // The output closes only when every process that could write to it has ended.
     await once(npm.stdout, 'close');
   }
 });
 
-/** Installs once the file "goOn" is there, whatever signal it gets meanwhile. */
+/** Stands in for npm. It ignores Ctrl-C, and installs when the file "goOn" exists. */
 const SLOW_NPM = `#!${process.execPath}
 const { copyFileSync, existsSync, mkdirSync, symlinkSync } = require('node:fs');
 process.on('SIGINT', () => {});
@@ -42,7 +42,7 @@ const waiting = setInterval(() => {
 }, 20);
 `;
 
-test('a run that is interrupted while it installs ends after npm, and starts nothing', async (t) => {
+test('after Ctrl-C during the installation, the run waits for npm to end and starts no program', async (t) => {
   const folder = temporaryFolder(t);
   const pathOf = (name: string) => path.join(folder, name);
   mkdirSync(pathOf('scripts'));
@@ -53,7 +53,7 @@ test('a run that is interrupted while it installs ends after npm, and starts not
   const run = spawn(process.execPath, [pathOf('scripts/run.mjs'), 'starts.cjs'], {
     env: { ...process.env, PATH: [folder, process.env.PATH].join(path.delimiter) },
     stdio: ['ignore', 'pipe', 'inherit'],
-    // A process group of its own, as on a terminal.
+    // The run gets its own process group. So the signal reaches the run and npm, as Ctrl-C does in a terminal.
     detached: true,
   });
   let output = '';

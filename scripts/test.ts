@@ -1,5 +1,5 @@
-// `npm test`: types, lint and build, then all tests on all cores, the built application in a headless browser among
-// them. `npm test -- host/dsh/foo.test.ts` runs the tests of the named files only.
+// `npm test`: checks types and lint, builds, and then runs all tests in parallel. Some tests start the built
+// application in a headless browser. `npm test -- host/dsh/foo.test.ts` runs only the tests of the named files.
 import { spawn } from 'node:child_process';
 import { availableParallelism } from 'node:os';
 import path from 'node:path';
@@ -29,7 +29,9 @@ if (failures.length > 0) {
   process.exitCode = 1;
 }
 
-/** Runs a program and answers null, or the check's name after printing what the program said. */
+/**
+ * Runs a check and returns null if it passes. If it fails, prints the program's output and returns the check's name.
+ */
 async function runCheck(name: string, command: string, ...args: string[]): Promise<string | null> {
   const child = spawn(command, args, {
     cwd: ROOT,
@@ -45,9 +47,9 @@ async function runCheck(name: string, command: string, ...args: string[]): Promi
 
 async function runTests(files: string[]): Promise<boolean> {
   const reporter = import.meta.resolve('./testReporter.ts');
-  // A test that hangs, or leaves something running, must not keep the others' results from being told.
+  // Even if a test hangs or leaves something running, the run must end and print the results of the other tests.
   const limits = ['--test-force-exit', '--test-timeout=480000'];
-  // Many tests wait more than they work: one at a time, on two cores, they would take three times as long.
+  // Many tests spend most of their time waiting. So at least three test files run at once, even on two cores.
   const concurrency = Math.max(3, availableParallelism() - 1);
   const args = [
     '--test',

@@ -1,5 +1,5 @@
-// What `npm test` prints: failures with what their file wrote, and Node's summary at the end. Thousands of lines about
-// what passed would hide both.
+// Prints the results of `npm test`: each failure with the output of its test file, and Node's summary. Passed tests
+// aren't listed, because thousands of lines would hide the failures.
 import path from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';
@@ -11,7 +11,7 @@ export default async function* report(events: AsyncIterable<TestEvent>): AsyncGe
       outputByFile.set(data.file, (outputByFile.get(data.file) ?? '') + data.message);
     } else if (type === 'test:fail') {
       const failure: Error & { failureType?: string } = data.details.error;
-      // A parent fails with its children, and they have told why.
+      // A group of tests fails if one of its tests fails. That test has already printed the reason.
       if (failure.failureType !== 'subtestsFailed') {
         const reason = inspect(failure.cause ?? failure, { colors: process.stdout.isTTY });
         const location = `${path.relative(process.cwd(), data.file ?? '')}:${data.line}`;

@@ -1,13 +1,13 @@
-// Reads the ZIP archive that a Word file is, in the browser as in Node. A small one can unpack to gigabytes, so each part has
-// a limit.
+// Reads the parts of a Word file, which is a ZIP archive. Works in the browser and in Node. A small archive can unpack
+// to gigabytes, so each part has a size limit.
 
-/** With this message the reading of a part fails that is larger than it may be. */
+/** `Archive.read` throws an error with this message if a part is larger than allowed. */
 export const TOO_LARGE = 'too large';
 
-/** Each path is one that `resolvePartPath` gave. */
+/** Pass paths that were returned by `resolvePartPath`. */
 export interface Archive {
   has(path: string): boolean;
-  /** Null for a part that there isn't. */
+  /** Returns null if the archive has no such part. */
   read(path: string, maxBytes: number): Promise<Uint8Array<ArrayBuffer> | null>;
 }
 
@@ -26,12 +26,15 @@ const DIRECTORY_ENTRY_SIGNATURE = 0x02014b50;
 const DIRECTORY_ENTRY_LENGTH = 46;
 const LOCAL_HEADER_LENGTH = 30;
 
-/** Where a part lies. Some programs write capitals or backslashes in one place and not in the other. */
+/**
+ * Returns the path of a part in lower case and with forward slashes. Some programs write the same path differently in
+ * different places.
+ */
 export function resolvePartPath(target: string, from = '/'): string {
   return new URL(target, new URL(from, 'http://package/')).pathname.toLowerCase();
 }
 
-/** Throws where the file is no such archive. */
+/** Throws if the file isn't a readable ZIP archive. */
 export function openArchive(file: Uint8Array<ArrayBuffer>): Archive {
   const entries = readDirectory(file);
   return {
@@ -59,7 +62,7 @@ function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry
     );
     const headerOffset = view.getUint32(offset + 42, true);
     const path = resolvePartPath(name);
-    // Which of the two another program would show isn't certain.
+    // Two names differ only in case or slashes. Other programs might show either of these parts.
     if ((entries.get(path)?.name ?? name) !== name) throw new Error('ambiguous archive');
     entries.set(path, {
       name,
@@ -81,7 +84,10 @@ function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry
   return entries;
 }
 
-/** Some servers add a line break to what they send, and the archive may end with a comment. */
+/**
+ * Searches backwards from the end of the file. After the record, there may be a comment, or a line break that a server
+ * has added.
+ */
 function findEndRecord(view: DataView): number {
   const lastOffset = view.byteLength - END_RECORD_LENGTH;
   for (let offset = lastOffset; offset >= Math.max(0, lastOffset - MAX_COMMENT_LENGTH); offset -= 1)
@@ -89,7 +95,7 @@ function findEndRecord(view: DataView): number {
   throw new Error('no archive');
 }
 
-/** The directory may claim less than there is. */
+/** Counts the unpacked bytes, because the size that the archive claims may be false. */
 async function unpack(packed: Uint8Array<ArrayBuffer>, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
   const pieces: Uint8Array<ArrayBuffer>[] = [];
   let size = 0;

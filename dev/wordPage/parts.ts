@@ -1,4 +1,5 @@
-// A part of a Word file, and where the pictures lie that stand in it: relationships lead to them.
+// Reads a part of a Word file, such as the main document or the footnotes, with its relationships. These say where the
+// pictures of the part are stored.
 import {
   xmlAttrValue,
   xmlElements,
@@ -7,13 +8,13 @@ import { resolvePartPath } from './archive.ts';
 
 export interface Part {
   readonly xml: string;
-  /** As they stand in the file. */
+  /** The XML of the part's relationships, or an empty string. */
   readonly relationships: string;
-  /** Undefined where the relationship is missing, or leads out of the file. */
+  /** Returns undefined if the relationship is missing or leads out of the file. */
   pathById(id: string | undefined): string | undefined;
 }
 
-/** `readText` gives an empty text for what there isn't. */
+/** `readText` must return an empty string if a part is missing. */
 export async function readPart(path: string, readText: (path: string) => Promise<string>): Promise<Part> {
   const relationships = await readText(path.replace(/[^/]*$/, '_rels/$&.rels'));
   const tagsById = new Map(

@@ -1,5 +1,6 @@
-// The pictures of a Word file. The converter looks for them in one folder only and doesn't tell their size, so in the
-// document's XML a mark takes the place of each, and in the web page the picture that of the mark.
+// Adds the pictures of a Word file to its web page. The converter finds pictures in only one folder and drops their
+// size. So a placeholder replaces each picture in the document's XML, and the picture replaces the placeholder in the
+// HTML.
 import { buildTextElement } from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
 import { xmlAttrValue } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
 import { type Archive, TOO_LARGE } from './archive.ts';
@@ -7,32 +8,32 @@ import type { Part } from './parts.ts';
 
 export interface Picture {
   readonly path: string | undefined;
-  /** In points; undefined where the file doesn't tell. */
+  /** In points. Undefined if the file doesn't say. */
   readonly width: number | undefined;
 }
 
-/** Gives the address by which the web page finds it. */
+/** Returns the URL with which the web page can show the picture. */
 export type CreatePictureUrl = (picture: Uint8Array<ArrayBuffer>) => string | Promise<string>;
 
-/** All of them together, each as often as it stands there. */
+/** At most this many bytes of pictures are shown. A picture that appears twice counts twice. */
 const MAX_BYTES = 72 * 1024 * 1024;
 const UNSHOWN_PICTURE = '［这张图片在这里显示不了］';
 const UNSHOWN_CHART = '［这张图表在这里显示不了］';
 
-/** No text uses it. */
+/** A private-use character that no real text contains. */
 const PLACEHOLDER_CHARACTER = '\u{10fffd}';
 const PLACEHOLDERS = new RegExp(`${PLACEHOLDER_CHARACTER}(\\d+)${PLACEHOLDER_CHARACTER}`, 'gu');
 
 const DRAWINGS = /<w:drawing(?=[\s>])(?:(?!<w:drawing[\s>]).)*?<\/w:drawing>/gs;
 const DRAWN_PICTURES = /<a:blip(?=\s)[^<>]*/g;
-/** As older programs write them. */
+/** Pictures in the format of older programs. */
 const OLD_PICTURES = /<v:imagedata(?=\s)([^<>]*?)(?:\/>|>\s*<\/v:imagedata>)/g;
 const EMBEDDED_OBJECTS = /<w:object(?=[\s>])(?:(?!<w:object[\s>]).)*?<\/w:object>/gs;
 const UNITS_PER_POINT = 12_700;
-/** What browsers show. */
+/** The picture formats that browsers can show. */
 const SHOWN_FORMATS = /\.(?:png|jpe?g|jfif|gif|bmp|webp)$/;
 
-/** The part's XML. Adds what it finds to `pictures`. */
+/** Returns the part's XML with placeholders for the pictures, and adds the pictures to `pictures`. */
 export function insertPicturePlaceholders(part: Part, pictures: Picture[]): string {
   const createPlaceholder = (id: string | undefined, width?: number) => {
     pictures.push({ path: part.pathById(id), width });
@@ -41,7 +42,7 @@ export function insertPicturePlaceholders(part: Part, pictures: Picture[]): stri
   return (
     part.xml
       .replace(DRAWINGS, (drawing) => {
-        // A text counts for more than the picture behind it.
+        // A drawing with a text box stays as it is: the text matters more than a picture behind it.
         if (drawing.includes('<w:txbxContent')) return drawing;
         if (/<(?:c:chart|dgm:relIds)\s/.test(drawing)) return buildTextElement(UNSHOWN_CHART);
         const pictureTags = drawing.match(DRAWN_PICTURES) ?? [];
@@ -51,7 +52,7 @@ export function insertPicturePlaceholders(part: Part, pictures: Picture[]): stri
           ? drawing
           : pictureTags.map((tag) => createPlaceholder(xmlAttrValue(tag, 'r:embed'), width)).join('');
       })
-      // A formula is told by a word of its own.
+      // Removes the picture of a formula, because the text "［公式］" will replace the formula.
       .replace(EMBEDDED_OBJECTS, (object) =>
         object.includes('ProgID="Equation.') ? object.replace(OLD_PICTURES, '') : object,
       )
@@ -73,7 +74,7 @@ export async function insertPictures(
   };
   const findPictureUrl = async (path = ''): Promise<string> => {
     if (!SHOWN_FORMATS.test(path)) return '';
-    // The sign of a firm may stand on every page.
+    // Reads each picture only once: a logo may appear on every page.
     const picture = picturesByPath.get(path) ?? (await readPicture(path));
     picturesByPath.set(path, picture);
     if (picture.size > bytesLeft) return '';
@@ -92,7 +93,7 @@ export async function insertPictures(
   );
 }
 
-/** Empty for a picture that is missing or larger. */
+/** Returns an empty array if the picture is missing or larger than `maxBytes`. */
 async function readIfSmall(
   archive: Archive,
   path: string,

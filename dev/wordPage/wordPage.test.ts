@@ -1,4 +1,5 @@
-// What becomes of a Word file on its way to a web page: it must say what Word shows, and nothing else.
+// Tests the conversion of a Word file to a web page. The page must contain the text that Word shows, and no hidden
+// text.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import * as word from 'docx';
@@ -25,7 +26,7 @@ const relationships = (rows: Readonly<Record<string, readonly [kind: string, tar
     )
     .join('')}</Relationships>`;
 
-test('a contract keeps its numbers, and shows what Word shows of it', async () => {
+test('a contract is shown with its clause numbers, accepted changes and notes, but without hidden text', async () => {
   const text = (words: string, looks = {}) => new word.TextRun({ text: words, ...looks });
   const clause = (level: number, ...children: word.ParagraphChild[]) =>
     new word.Paragraph({ numbering: { reference: 'clauses', level }, children });
@@ -77,7 +78,7 @@ test('a contract keeps its numbers, and shows what Word shows of it', async () =
   assert.equal(hasTrackedChanges, true);
 });
 
-test('the parts of a file are found by its relationships, whatever their names', async () => {
+test('the parts of a Word file are found through its relationships, whatever they are called', async () => {
   const namespaces = `xmlns:w="${WORD_NAMESPACE}" xmlns:r="${OFFICE_NAMESPACE}" xmlns:a="urn:a" xmlns:wp="urn:wp"`;
   const hiddenRun = run('底价', '<w:rStyle w:val="H"/>');
   const pictureAndNote =
@@ -105,7 +106,7 @@ test('the parts of a file are found by its relationships, whatever their names',
   );
 });
 
-test('a picture that browsers have no form for is told of in its place', async () => {
+test('a picture in a format that browsers can’t show is replaced by a notice', async () => {
   const object = (id: string, looks = '') =>
     `<w:r><w:rPr>${looks}</w:rPr><w:object xmlns:v="urn:schemas-microsoft-com:vml"><v:shape><v:imagedata r:id="${id}"/></v:shape></w:object></w:r>`;
   const html = await htmlOf(paragraph(object('e') + object('p', '<w:vanish/>') + object('p')), {
@@ -119,7 +120,7 @@ test('a picture that browsers have no form for is told of in its place', async (
   assert.match(html, /^<p>［这张图片在这里显示不了］<img src="3 bytes"[^>]+><\/p>$/);
 });
 
-test('boxes to tick are those that every computer can show', async () => {
+test('checkboxes from symbol fonts become characters that every computer can show', async () => {
   const symbolRun = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
   const symbolFontRun = run('R是£否', '<w:rFonts w:ascii="Wingdings 2" w:hAnsi="Wingdings 2"/>');
   const html = await htmlOf(
@@ -128,20 +129,20 @@ test('boxes to tick are those that every computer can show', async () => {
   assert.equal(html, '<p>☑☒□☑是□否</p>');
 });
 
-test('what a compared version has struck out by a style is struck out', async () => {
+test('text that is struck through by a style is shown struck through', async () => {
   const html = await htmlOf(paragraph(run('三十日', '<w:rStyle w:val="D"/>') + run('十日')), {
     'word/styles.xml': characterStyle('D', '<w:strike/>'),
   });
   assert.equal(html, '<p><s>三十日</s>十日</p>');
 });
 
-test('a long text is whole, though no view would show so many tags: the worker prints it', async () => {
+test('a document of 42,000 formatted paragraphs is converted completely', async () => {
   const looks = '<w:b/><w:i/><w:strike/><w:u w:val="single"/><w:vertAlign w:val="superscript"/>';
   const html = await htmlOf(paragraph(run('1', looks)).repeat(42_000));
   assert.equal(html.split('</p>').length - 1, 42_000);
 });
 
-test('a file that is too much to show is refused for that, also where it hides its size, and so is a broken one', async () => {
+test('a file that is too large is refused, even if it claims to be small, and so is a damaged file', async () => {
   const body = `<w:document>${' '.repeat(40_000_000)}</w:document>`;
   for (const claimedSize of [undefined, 1000]) {
     const file = zip([{ name: 'word/document.xml', content: body, ...(claimedSize && { claimedSize }) }]);

@@ -1,6 +1,6 @@
-// A Word file as a web page, for the page's view of it and for the worker, which prints it. The converter would show what
-// Word hides, leave out what its fields and formulas show, and number every list 1, 2, 3. So all this is written out first,
-// as it is for the reader.
+// Converts a Word file to HTML. The page shows this as a preview, and the document worker prints it as a PDF. The
+// converter alone would show hidden text, drop the texts of fields and formulas, and number every list 1, 2, 3. So the
+// XML is first changed to contain the text that Word shows.
 import { convertToHtml } from 'mammoth';
 // @ts-expect-error It has no types.
 import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js';
@@ -28,14 +28,14 @@ export { TOO_LARGE };
 
 export interface WordPage {
   readonly html: string;
-  /** It shows the text as if they were all accepted. */
+  /** If true, the HTML shows the text as if all tracked changes were accepted. */
   readonly hasTrackedChanges: boolean;
 }
 
-/** All parts of text together: some thousand pages, which are drawn in two seconds. */
+/** At most this many bytes of XML are read, all parts together. This is enough for a thousand pages. */
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
-/** Throws where the file is damaged, or larger than can be shown. */
+/** Throws if the file is damaged or too large to be shown. */
 export async function createWordPage(
   file: Uint8Array<ArrayBuffer>,
   createPictureUrl: CreatePictureUrl,
@@ -47,7 +47,7 @@ export async function createWordPage(
     bytesLeft -= bytes?.length ?? 0;
     return new TextDecoder().decode(bytes ?? undefined);
   };
-  // The reader has the converter find them, too: the agent must not read another text.
+  // Finds the parts in the same way as the agent's document reader, so that the user sees the same text as the agent.
   const paths = await findPartPaths({
     exists: (path: string) => archive.has(resolvePartPath(path)),
     read: (path: string) => readText(resolvePartPath(path)),
@@ -60,12 +60,12 @@ export async function createWordPage(
 
   const pictures: Picture[] = [];
   const prepareXml = (part: Part, addNumbers = (xml: string) => xml) => {
-    // A picture can be hidden, too.
+    // The placeholders are inserted first, so that hidden pictures are removed together with hidden text.
     const visibleXml = markHiddenAndStruckText(insertPicturePlaceholders(part, pictures), styles);
     return removeUnshownMarkup(insertFieldTexts(addNumbers(replaceSymbolFontText(visibleXml))));
   };
   const addListNumbers = (xml: string) => insertNumbers({ document: xml, numbering, styles });
-  // Under the names by which the converter finds them without being told.
+  // The converter looks for parts with these names by default.
   const html = await convertParts({
     'document.xml': prepareXml(document, addListNumbers),
     '_rels/document.xml.rels': document.relationships,
@@ -81,13 +81,19 @@ export async function createWordPage(
   };
 }
 
-/** What a page shows beside the words: their looks, and the ends of lines. */
+/** Tags for formatting and line breaks, which the web page needs. */
 const LOOK_TAGS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
-/** What doesn't show here would take half of the time. A line through words is marked by then. */
+/**
+ * Formatting that the web page doesn't show. Without it, the conversion takes half the time. Struck-through text has
+ * already been marked.
+ */
 const UNSHOWN_MARKUP =
   /<w:(?:d?strike|rFonts|color|sz|szCs|lang|spacing|kern|ind|jc|bCs|iCs|shd|tcW)(?=[\s/])[^<>]*\/>/g;
 
-/** The reader's simplification, which keeps words only, with all this left as it is. */
+/**
+ * Simplifies the XML in the same way as for the agent, but keeps the formatting and line breaks that the web page
+ * needs.
+ */
 const removeUnshownMarkup = (xml: string): string =>
   simplifyMarkup(xml.replace(UNSHOWN_MARKUP, '').replace(LOOK_TAGS, '$&shown-')).replace(
     /(?<=<\/?)shown-/g,
@@ -100,27 +106,26 @@ type Convert = (
 ) => Promise<{ readonly value: string }>;
 
 const TAB_SPACES = ' '.repeat(12);
-/** An archive with nothing in it. */
 const EMPTY_ARCHIVE = Uint8Array.of(0x50, 0x4b, 5, 6, ...Array(18).fill(0)).buffer;
 
 async function convertParts(parts: Readonly<Record<string, string>>): Promise<string> {
   const archive = await openArrayBuffer(EMPTY_ARCHIVE);
   for (const [name, xml] of Object.entries(parts)) if (xml !== '') archive.write(`word/${name}`, xml);
   const archiveBuffer: ArrayBuffer = await archive.toArrayBuffer();
-  // In the browser it takes the one, in Node the other.
+  // In the browser, the converter reads `arrayBuffer`. In Node, it reads `buffer`.
   const convert = convertToHtml as unknown as Convert;
-  // Else it leaves underlines out.
+  // Without this style map, the converter drops underlines.
   const { value } = await convert(
     { arrayBuffer: archiveBuffer, buffer: archiveBuffer },
     { styleMap: ['u => u'] },
   );
   return (
     replaceStruckText(value, (words) => `<s>${words}</s>`)
-      // A box to tick is written out, too.
+      // Removes the converter's checkboxes: the text already contains them as characters.
       .replace(/<input[^>]*>/g, '')
-      // The way back from a note, which paper doesn't have.
+      // Removes the link from a note back to the text: it would be useless on paper.
       .replace(/ <a href="#[a-z]+-ref-[^"]*">↑<\/a>/g, '')
-      // Under a tab browsers draw no line.
+      // Browsers don't underline tabs, so spaces replace them.
       .replace(/<u>.*?<\/u>/gs, (underlined) => underlined.replaceAll('\t', TAB_SPACES))
   );
 }

@@ -1,4 +1,4 @@
-// Reading the files of a pending case for a prediction of its outcome.
+// Lets the model read the files of a pending case to predict its outcome.
 import { createReadingPlugin, IDENTITY_SCHEMA } from '../readingTool.ts';
 
 export default createReadingPlugin({

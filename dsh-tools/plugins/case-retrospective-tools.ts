@@ -1,4 +1,4 @@
-// Reading the files of a closed case for a retrospective.
+// Lets the model read the files of a closed case to look back on how it was handled.
 import { createReadingPlugin, IDENTITY_SCHEMA } from '../readingTool.ts';
 
 export default createReadingPlugin({

@@ -1,4 +1,4 @@
-// Searching the database of court cases.
+// Lets the model search a database of court cases.
 import { createHostPlugin } from '../hostTool.ts';
 
 export default createHostPlugin({

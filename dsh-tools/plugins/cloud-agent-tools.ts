@@ -1,4 +1,4 @@
-// Handing a professional task to the cloud agent and waiting for its result.
+// Lets the model hand a professional task to the cloud agent and wait for the result.
 import { DSH_CAPABILITY_RULES } from '../../src/services/dsh/routeDecision.ts';
 import { createHostPlugin } from '../hostTool.ts';
 

@@ -1,4 +1,4 @@
-// Reading contracts for review.
+// Lets the model read contracts to review them.
 import { createReadingPlugin, IDENTITY_SCHEMA } from '../readingTool.ts';
 
 export default createReadingPlugin({

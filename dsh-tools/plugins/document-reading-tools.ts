@@ -1,4 +1,4 @@
-// Reading documents for analysis.
+// Lets the model read documents to summarise them or answer questions about them.
 import { createReadingPlugin } from '../readingTool.ts';
 
 export default createReadingPlugin({

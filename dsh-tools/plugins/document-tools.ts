@@ -1,4 +1,4 @@
-// Reading, converting and generating documents on the user's machine.
+// Lets the model read, convert and create documents on the user's computer.
 import { createHostPlugin } from '../hostTool.ts';
 
 export default createHostPlugin({

@@ -1,4 +1,4 @@
-// Reading the material from which a legal document is drafted.
+// Lets the model read the material for a legal document that it will draft.
 import { createReadingPlugin } from '../readingTool.ts';
 
 export default createReadingPlugin({

@@ -1,4 +1,4 @@
-// Drafting a pleading field by field on a court's template.
+// Lets the model draft a pleading on a court's template, field by field.
 import { createHostPlugin } from '../hostTool.ts';
 import { MATERIALS_SCHEMA, MAX_READ_MATERIALS } from '../readingTool.ts';
 

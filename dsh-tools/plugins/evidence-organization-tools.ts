@@ -1,4 +1,4 @@
-// Reading a case file to put its evidence in order.
+// Lets the model read the files of a case to put the evidence in order.
 import { createReadingPlugin, IDENTITY_SCHEMA } from '../readingTool.ts';
 
 export default createReadingPlugin({

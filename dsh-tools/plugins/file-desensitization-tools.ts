@@ -1,4 +1,4 @@
-// Masking personal data in copies of the user's files.
+// Lets the model mask personal data in copies of the user's files.
 import { createHostPlugin } from '../hostTool.ts';
 import { MATERIALS_SCHEMA } from '../readingTool.ts';
 

@@ -1,4 +1,4 @@
-// Searching the knowledge bases that the user attached to the prompt.
+// Lets the model search the knowledge bases that the user has attached to the question.
 import { createHostPlugin } from '../hostTool.ts';
 
 export default createHostPlugin({

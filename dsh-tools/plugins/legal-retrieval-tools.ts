@@ -1,4 +1,4 @@
-// Searching the public library of statutes.
+// Lets the model search a public library of statutes.
 import { createHostPlugin } from '../hostTool.ts';
 
 export default createHostPlugin({

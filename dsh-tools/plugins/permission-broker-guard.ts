@@ -1,4 +1,4 @@
-// Asks the host before each tool call whether it may run. Whatever keeps the host from answering denies the call.
+// Asks the host whether a tool call may run. If this request fails, the call is denied.
 import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/engineProfile/enginePackages.ts';
 import {
   PRE_EXECUTE_DECISION_ENDPOINT_PATH,
@@ -27,7 +27,7 @@ async function askHost(access: HostAccess, call: PendingToolCall): Promise<ToolC
   const { status, text } = await postToHost(
     access,
     PRE_EXECUTE_DECISION_ENDPOINT_PATH,
-    // The host reads no more of a reason, and refuses a long request as a whole.
+    // The host uses only this much of the reason, and refuses requests that are too long.
     { toolName, agentId: sessionId, callId, reason: reason && cutText(reason, REASON_MAX_LENGTH) },
     signal,
   );

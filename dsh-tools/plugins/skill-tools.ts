@@ -1,4 +1,4 @@
-// Loading the card of a skill that the user has installed.
+// Lets the model load the instructions of a skill that the user has installed.
 import { createHostPlugin } from '../hostTool.ts';
 
 export default createHostPlugin({

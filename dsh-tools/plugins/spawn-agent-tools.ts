@@ -1,4 +1,4 @@
-// Handing a part of the work to a sub-agent in a session of its own.
+// Lets the model hand a part of its work to a sub-agent.
 import { createHostPlugin } from '../hostTool.ts';
 
 export default createHostPlugin({
@@ -12,6 +12,6 @@ export default createHostPlugin({
     context: { type: 'string', description: '完成子任务所需的背景，原样引用，不超过 32000 字' },
   },
   required: ['task'],
-  // The page finds the sub-agent's run by the id of the call that started it.
+  // The page finds the sub-agent's work by the id of the tool call that started the sub-agent.
   requestId: ({ callId }) => callId,
 });

@@ -1,4 +1,4 @@
-// Searching the public web.
+// Lets the model search the public web.
 import { createHostPlugin } from '../hostTool.ts';
 
 export default createHostPlugin({

@@ -1,4 +1,4 @@
-// Finding and reading the files of the user's active workspace.
+// Lets the model find and read the files of the active workspace.
 import { createHostPlugin } from '../hostTool.ts';
 
 const sharedSettings = { face: 'workspaceTools', route: 'workspace.read' } as const;
