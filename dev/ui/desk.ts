@@ -1,4 +1,5 @@
-// What lies on the user's desk: the active workspace with its files and conversations, and the open conversation.
+// What the user works on now: the active workspace with its files and conversations, and the open conversation. Other
+// conversations can go on in the background.
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
 import { Conversation } from './conversation/conversation.ts';
@@ -22,7 +23,7 @@ import {
 
 export interface Desk {
   readonly workspaces: Workspaces;
-  /** Null while there is no workspace. */
+  /** Null if no workspace is active. */
   readonly files: CaseFiles | null;
   readonly conversations: Conversations;
   readonly conversation: Conversation;
@@ -35,7 +36,10 @@ export const desk = signal<Desk>({
   ...withNewConversation(conversationsOf()),
 });
 
-/** Words that name a client's files are for the page of his own case: another client may sit beside the user by now. */
+/**
+ * Returns `words` while this workspace is open, and otherwise `elsewhere`. Use this for texts that name files: when
+ * another workspace is open, another client may be looking at the screen.
+ */
 export const textForWorkspace = (
   workspaceId: string,
   words: string,
@@ -43,17 +47,17 @@ export const textForWorkspace = (
 ): ReadonlySignal<string> =>
   computed(() => {
     const { files, conversations } = desk.value;
-    // Without what was kept, its conversations know no workspace.
+    // If the conversations couldn't be loaded, they have no workspace id. So the files' workspace id also counts.
     return [files?.workspaceId, conversations.workspaceId].includes(workspaceId) ? words : elsewhere;
   });
 
-/** After an answer's end so much time is left for what belongs to it, such as sources that were looked up late. */
+/** How long a conversation is still followed after an answer. For example, sources may arrive late. */
 const LATE_NEWS_MS = 1000;
-/** An engine may have to start first. */
+/** How long a conversation is followed while it is being opened. The engine may have to start first. */
 const OPENING_LIMIT_MS = 60_000;
-/** Conversations that aren't open and still have something to tell: they are followed until they have finished. */
+/** Conversations that aren't open, but are still followed: an answer is being written, or something else may arrive. */
 const backgroundConversations = signal<readonly Conversation[]>([]);
-/** Of these, and of the open one, something may come although no answer is being written. */
+/** Conversations that are followed even without a running answer. The same conversation can be listed twice. */
 const conversationsExpectingNews = signal<readonly Conversation[]>([]);
 effect(() => {
   const isBusy = (conversation: Conversation) =>
@@ -63,12 +67,12 @@ effect(() => {
   if (finished.length > 0) backgroundConversations.value = backgroundConversations.value.filter(isBusy);
 });
 
-/** Follows it so long, whether it answers or not. */
+/** Keeps following the conversation for this time, even if no answer is being written. */
 export function followFor(conversation: Conversation, withinMs: number): void {
   void followDuring(conversation, pause(withinMs));
 }
 
-/** Whoever comes back to it meanwhile finds the same one, with all that the work changes in it. */
+/** Follows the conversation until the work is done, so that the user sees all changes if he opens it meanwhile. */
 export async function followDuring<Result>(
   conversation: Conversation,
   work: Promise<Result>,
@@ -86,7 +90,7 @@ export async function followDuring<Result>(
 
 pageEvents.turnEnded.subscribe(({ conversation }) => followFor(conversation, LATE_NEWS_MS));
 
-/** Follows a conversation without showing it; a new one where there is no id. */
+/** Opens a conversation without showing it. If the id is null, creates a new one. */
 export async function openInBackground(
   id: string | null,
   conversations = desk.value.conversations,
@@ -111,18 +115,18 @@ export async function handleSignIn(signedInUser: User): Promise<void> {
   focusWhenDrawn(questionBox);
 }
 
-/** Every way of the user to another workspace ends here. Where he has asked for yet another one since, that counts. */
+/** Opens the workspace that the user has chosen. `isWanted` returns false if he has chosen another one since. */
 export async function switchWorkspace(workspaceId: string, isWanted: () => boolean): Promise<void> {
   try {
     if (isWanted()) await activateWorkspace(workspaceId);
-    // Also the one that is open: its folder may be another one by now.
+    // Do this even if the workspace is already open: its folder may have changed.
     if (isWanted()) await openWorkspace();
   } finally {
     await openActiveWorkspace();
   }
 }
 
-/** What is open stays: a lost folder may be missed only when the user has long been writing in another workspace. */
+/** Opens the workspace that is active in the host, unless it is already open: the user may be writing there. */
 export async function openActiveWorkspace(): Promise<void> {
   await opening;
   const { active } = await readWorkspaces();
@@ -130,7 +134,7 @@ export async function openActiveWorkspace(): Promise<void> {
   await (isOpen ? refreshWorkspaces() : openWorkspace());
 }
 
-/** Opens the workspace that is now the active one. Whoever is overtaken waits for the last. */
+/** Opens the workspace that is active in the host. An earlier call that is still running then waits for this one. */
 function openWorkspace(): Promise<void> {
   opening = loadWorkspace();
   return opening;
@@ -144,7 +148,7 @@ async function loadWorkspace(): Promise<void> {
     ({ message }: Error): Workspaces => ({ all: [], active: null, problem: message }),
   );
   const { active } = workspaces;
-  // Without what was kept, one can still ask.
+  // If the saved conversations can't be loaded, the user can still ask questions.
   const conversations = await openConversations(active).catch((error) => {
     notifyFailure(error);
     return conversationsOf();
@@ -161,18 +165,18 @@ async function loadWorkspace(): Promise<void> {
   if (!files) return;
   const rescan = () => files.rescan().catch(notifyFailure);
   watchWorkspace(active.id, rescan, leftWorkspace);
-  // Nobody waits for the scan: of a large case on a file server it takes minutes.
+  // Don't wait for the scan: for a large folder on a file server, it takes minutes.
   await files.refresh().catch(notifyFailure);
   rescan();
 }
 
-/** After a change of their names, or of which there are. */
+/** Reloads the list of workspaces. The open files and conversations stay. */
 export async function refreshWorkspaces(): Promise<void> {
   const workspaces = await readWorkspaces();
   desk.value = { ...desk.value, workspaces };
 }
 
-/** Null begins a new one. */
+/** Shows a conversation. If the id is null, shows a new one. */
 export async function openConversation(id: string | null): Promise<void> {
   refuseWhileRemoving(id);
   const { conversation, conversations } = desk.value;
@@ -191,23 +195,23 @@ export async function openConversation(id: string | null): Promise<void> {
   await (followed ? next.ensureSession() : next.open());
 }
 
-/** The open one, or one that still answers. */
+/** Returns the conversation if it is open or followed in the background. */
 export function followedConversation(id: string | null): Conversation | undefined {
   return followedConversations().find((conversation) => id !== null && conversation.id === id);
 }
 
-/** Also of workspaces that aren't open. */
+/** Includes conversations of workspaces that aren't open. */
 export const followedConversations = (): readonly Conversation[] => [
   desk.value.conversation,
   ...backgroundConversations.value,
 ];
 
-/** As they stand, or were last seen where the conversation isn't followed. */
+/** Returns the conversation's current turns, or the saved ones if the conversation isn't followed. */
 export async function turnsOf(conversations: Conversations, id: string): Promise<readonly ShownTurn[]> {
   return followedConversation(id)?.turns ?? conversations.readTurns(id);
 }
 
-/** For good. Following it would begin its record anew, so that ends first. It stays in the list when anything fails. */
+/** Deletes the conversation permanently. If something fails, it stays in the list, and the user can try again. */
 export const deleteConversation = (id: string, conversations: Conversations): Promise<void> =>
   removeOnce(id, () => deleteWithSessions(id, conversations));
 
@@ -217,6 +221,7 @@ async function deleteWithSessions(id: string, conversations: Conversations): Pro
   if (followed === conversation) await openConversation(null);
   backgroundConversations.value = backgroundConversations.value.filter((other) => other !== followed);
   const turns = followed?.turns ?? (await conversations.readTurns(id));
+  // Stop following the session before it is deleted: otherwise, the page would create it again.
   followed?.discard();
   for (const { subSessionId } of turns.flatMap(({ subAgents = [] }) => subAgents))
     await purgeSession(subSessionId);

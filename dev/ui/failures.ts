@@ -1,5 +1,5 @@
-// What the user reads when the host refuses something. The host's own Chinese texts stay as they are; codes get a
-// sentence here.
+// Turns errors of the host into texts for the user. Messages that the host has written in Chinese are shown. Error
+// codes get a text here.
 import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
 import type { DshTurnView } from '../../src/services/dsh/messageProjection.ts';
 import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/agentRequests.ts';
@@ -38,7 +38,7 @@ const WORKSPACE_FAILURES = {
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
 } satisfies Record<UserErrorCode, string>;
 
-/** The system's own codes, which it puts before its words. */
+/** Texts for error codes of the operating system. */
 const DISK_FAILURES = {
   ENOSPC: '磁盘已满，请先腾出空间',
   EROFS: '这个磁盘只能读取，不能写入',
@@ -47,7 +47,7 @@ const DISK_FAILURES = {
   EBUSY: '没有权限，或者文件正被其他程序使用',
 };
 
-/** Their words come from the host, or from its table of what keeps the agent from serving. */
+/** Codes without a text in `AGENT_FAILURES`. They use the host's message or a text of `DSH_RUNTIME_FAILURE_COPY`. */
 type OtherAgentFailure =
   | 'not-implemented'
   | 'runtime-unavailable'
@@ -65,7 +65,7 @@ type OtherAgentFailure =
   | 'resource-version-mismatch';
 
 const AGENT_FAILURES = {
-  // The words of its row in the table below are for an answer, which can be had anew.
+  // `DSH_RUNTIME_FAILURE_COPY` also has a text for this code, but it is about an interrupted answer.
   'sidecar-rpc-failed': '助手没有回应，请再试一次',
   'payload-too-large': '内容太长，一次处理不了，请分成几次',
   'approval-settled': '这项请求不用再答复了',
@@ -80,7 +80,7 @@ const AGENT_FAILURES = {
   string
 >;
 
-/** By what became of a file that the agent has made, where it is neither saved nor refused. */
+/** Explains why a file that the agent has made wasn't saved, by the outcome of the request. */
 const UNSAVED_FILES = {
   busy: '正在保存这份文件',
   'not-found': '这份文件已经处理过了。工作空间里没有的话，可以请助手再交付一次',
@@ -93,7 +93,7 @@ const UNSAVED_FILES = {
 
 type UnsavedFile = keyof typeof UNSAVED_FILES;
 
-/** Where the user can do something about a file that failed its checks, or its writing. */
+/** Texts for reasons about which the user can do something. They replace the text in `UNSAVED_FILES`. */
 const UNSAVED_REASONS = {
   CONTENT_MUTATED: '助手后来又改过这份文件，请让它重新给出',
   UNKNOWN:
@@ -103,10 +103,10 @@ const UNSAVED_REASONS = {
 export const wordsForUnsavedFile = (outcome: UnsavedFile, reason = ''): string =>
   ownValue(UNSAVED_REASONS, reason) ?? UNSAVED_FILES[outcome];
 
-/** The host writes no other encoding, so it takes another program. */
+/** The host can save texts only as UTF-8, so the user has to convert the file in another program. */
 export const UTF8_ADVICE = '请在记事本里另存为 UTF-8 编码';
 
-/** The host's own words for a file that isn't sent, and more where the user can do something about it. */
+/** Returns the host's message about a file that wasn't sent. Some messages get advice for the user. */
 export const wordsForUnsentFile = (message: string): string =>
   message
     .replace(WORKSPACE_NOT_UTF8_NOTICE, `不是 UTF-8 编码，${UTF8_ADVICE}，再附上来`)
@@ -127,13 +127,13 @@ export function wordsForAgentFailure({ code, message }: DshBridgeError, status: 
   return dshRuntimeFailureCopy(classifyDshRuntimeGate(gate)).userCopy;
 }
 
-/** By a code, or the part of it that also stands in the model's own answer: an engine may hand on only that. */
+/** Texts for codes that can be in the turn's `failureCode` or `failureMessage`. */
 const TURN_FAILURES = {
   POINT_BALANCE_INSUFFICIENT: '积分余额不足，请补充积分后重试',
   'needs-authorization': '助手不能自己读取文件，回答里缺少它要读的正文。勾选“可读文件”就允许它读取',
 };
 
-/** A model that fails does so in words of its own, which are for its operator, or in those of another program. */
+/** Explains why an answer has failed. The model's message is shown only if it is in Chinese and contains no JSON. */
 export function wordsForTurnFailure({
   failureCode,
   failureMessage,
@@ -145,17 +145,18 @@ export function wordsForTurnFailure({
   return isProse ? failureMessage : DSH_RUNTIME_FAILURE_COPY.unknown.userCopy;
 }
 
+/** Messages for the user are in Chinese. Other messages are written for developers. */
 export function isForUser(message: string): boolean {
   return /\p{Script=Han}/u.test(message);
 }
 
-/** The shell puts words of its own before the store's code. */
+/** Finds the store's error code at the end of the message. Electron adds its own text before the code. */
 function storeFailureOf(error: unknown): UserErrorCode | undefined {
   const code = /[A-Z_]+$/.exec(String(error))?.[0];
   return (Object.keys(WORKSPACE_FAILURES) as UserErrorCode[]).find((known) => known === code);
 }
 
-/** For its length the host doesn't keep it, however often it is sent. */
+/** True if the host refused to save a text because it is too long. Then it is useless to try again. */
 export const isTooLongToKeep = ({ cause }: Error): boolean =>
   storeFailureOf(cause) === 'CONVERSATION_CACHE_TOO_LARGE';
 
@@ -163,9 +164,9 @@ export function wordsForWorkspaceFailure(error: unknown): string {
   const code = storeFailureOf(error);
   if (code) return WORKSPACE_FAILURES[code];
   const [, diskCode, path] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
-  // Such as the folder of a deleted file that is to come back.
+  // For example, a deleted file can't be restored because its folder is missing.
   if (diskCode === 'ENOENT' && path) return `找不到 ${path}，它可能已改名或移走`;
-  // The host's databases have no code of the system for it.
+  // If the disk is full, the host's databases report this message instead of a system code.
   const isFull = String(error).endsWith('database or disk is full');
   return ownValue(DISK_FAILURES, isFull ? 'ENOSPC' : diskCode) ?? '没有完成，请稍后再试';
 }

@@ -1,8 +1,7 @@
-// What is being removed: conversations, and workspaces that leave the list. With a slow engine or cloud that takes a while,
-// and nobody opens them meanwhile.
+// The conversations and workspaces that are being removed. This can take a while, and they can't be opened meanwhile.
 const removalById = new Map<string | null, Promise<void>>();
 
-/** Whoever asks for it again waits for the same. */
+/** Starts the removal, or returns the one that is already running. */
 export function removeOnce(id: string, work: () => Promise<void>): Promise<void> {
   const removal = removalById.get(id) ?? work().finally(() => removalById.delete(id));
   removalById.set(id, removal);

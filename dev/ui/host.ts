@@ -1,5 +1,5 @@
-// The page's only way into the host: three objects that the page script has put on the window. Requests made through
-// the functions here fail with words for the user.
+// Connects the page with the host, through three objects that the preload script adds to `window`. If a request fails,
+// the functions here throw an error with a text for the user.
 import type { createDesktopObject } from '../../host/pageBridge/desktop.ts';
 import type { AgentMethod, ChannelOf, createDshRendererSurface } from '../../host/pageBridge/dshBridge.ts';
 import type { createHollarvineDesktopObject } from '../../host/pageBridge/hollarvineDesktop.ts';
@@ -21,7 +21,7 @@ type WorkspaceMethods = Omit<typeof localWorkspace, 'getPathForFile'>;
 
 const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
 
-/** Where a request can be one of several, its `op` says which, and the answer is the one to that. */
+/** Some requests have several variants, which differ in their `op`. Picks the variant that belongs to this `op`. */
 type VariantFor<Variants, Op> = Variants extends { readonly op?: infer Known }
   ? Op extends Known
     ? Variants
@@ -38,7 +38,7 @@ export async function askAgent<Method extends AgentMethod, Op extends string>(
   throw new Error(wordsForAgentFailure(answer.error, await agentStatus()), { cause: answer.error });
 }
 
-/** Gives the function that ends it. */
+/** Calls `onEvent` for each event of the session. Returns a function that ends this. */
 export async function followSession(
   sessionId: string,
   onEvent: (event: DshBridgeStreamEvent) => void,
@@ -53,25 +53,25 @@ export async function agentStatus(): Promise<string> {
   return answer.ok ? answer.value.status : 'stopped';
 }
 
-/** Also where a page that is gone has asked, and as long as nobody knows what the engine has of the session. */
+/** True if a question may still be on its way to the engine, even if it was asked before the page was reloaded. */
 export async function isPromptOnWay(sessionId: string): Promise<boolean> {
   const answer = await dshBridge.status();
   return answer.ok && answer.value.promptedSessionIds?.includes(sessionId) === true;
 }
 
-/** Also what this page hasn't been told of. */
+/** Returns the ids of all questions that are still being worked on, even if this page doesn't know them. */
 export async function listRunningWork(): Promise<readonly string[]> {
   const answer = await dshBridge.status();
   return (answer.ok && answer.value.workUnderWay) || [];
 }
 
 export const askWorkspace = createCaller<WorkspaceMethods>(localWorkspace);
-/** Sealed documents that the host keeps for the page. */
+/** Calls the host's encrypted cache, in which the page saves conversations, drafts and other data. */
 export const askCache = createCaller(conversationCache);
 
 type AsyncMethods<Methods> = { readonly [Method in keyof Methods]: (...input: never[]) => Promise<unknown> };
 
-/** For the methods of one object. */
+/** Returns a function that calls the object's methods by name, and turns their errors into texts for the user. */
 function createCaller<Methods extends AsyncMethods<Methods>>(methods: Methods) {
   return async <Method extends keyof Methods>(
     method: Method,

@@ -1,13 +1,13 @@
-// Key combinations with the system's own command key, and keys that are held down.
+// Keyboard shortcuts with Ctrl, or with ⌘ on a Mac. Also makes sure that a held key doesn't press several buttons.
 import { hollarvineDesktop } from './host.ts';
 import { attempt } from './notices.ts';
 
 const IS_MAC = hollarvineDesktop.platform === 'darwin';
 
-/** Where the key went down that is held. */
+/** The element that had the focus when the key was pressed. */
 let keyDownTarget: EventTarget | null = null;
 
-// It goes on repeating itself, and the focus may be in a text or on another button by then.
+// Ignore a held Enter or space key if the focus has moved since: it must not press another button or change a text.
 addEventListener(
   'keydown',
   (event) => {
@@ -23,7 +23,7 @@ export function isCommand(event: KeyboardEvent, key: string): boolean {
   return event.key === key && (IS_MAC ? event.metaKey : event.ctrlKey);
 }
 
-/** Runs the work of a key until the function that it gives is called. */
+/** Runs a command when the user presses its shortcut. Returns a function that ends this. */
 export function listenForCommands(commands: Readonly<Record<string, () => Promise<unknown>>>): () => void {
   const handleKeyDown = (event: KeyboardEvent) => {
     const [, run] = Object.entries(commands).find(([key]) => isCommand(event, key)) ?? [];
@@ -35,5 +35,4 @@ export function listenForCommands(commands: Readonly<Record<string, () => Promis
   return () => document.removeEventListener('keydown', handleKeyDown);
 }
 
-/** As it stands in a tooltip. */
 export const shortcutLabel = (key: string) => (IS_MAC ? '⌘' : 'Ctrl+') + key.toUpperCase();

@@ -1,4 +1,4 @@
-// The page's start: draws it, and signs the user of the last run in again.
+// Starts the page: draws it, and signs in the user who was signed in before.
 import { createElement, render } from 'preact';
 import { signInAgain, user } from './account/account.ts';
 import { handleSignIn } from './desk.ts';

@@ -1,18 +1,18 @@
-// Short messages over the page. One at a time, gone after a while, some with a way to take back what was done.
+// Short messages and questions that are shown over the page, one at a time. Messages disappear after a few seconds.
 import { type ReadonlySignal, signal } from '@preact/signals';
 
 const NOTICE_SHOWN_MS = 8000;
 const BUSY_AFTER_MS = 300;
 
 export interface Notice {
-  /** Changes with what else is shown, where that matters. */
+  /** A signal if the text changes when another workspace is opened. */
   readonly text: string | ReadonlySignal<string>;
-  /** Of the button; without one there is none. */
+  /** The label of the button that runs `action`. If it is empty, there is no button. */
   readonly label: string;
   action(): Promise<unknown>;
-  /** Waits for its answer. */
+  /** A question doesn't disappear by itself, and also has a cancel button. */
   readonly isQuestion?: boolean;
-  /** A question that came while the user was writing. He turns to it when he likes. */
+  /** True if the question appeared while the user was writing. Then it doesn't get the focus. */
   readonly isInterruption?: boolean;
 }
 
@@ -25,37 +25,37 @@ export function notify(text: Notice['text'], label = '', action: Notice['action'
   hideTimer = setTimeout(hideNotice, NOTICE_SHOWN_MS);
 }
 
-/** Before what can't be taken back. */
+/** Runs the action only if the user confirms it. */
 export function askToConfirm(text: Notice['text'], label: string, action: Notice['action']): void {
   clearTimeout(hideTimer);
   notice.value = { text, label, action, isQuestion: true, isInterruption: isWriting };
 }
 
-/** What the user did last was for a text, or sent it. Esc and the command keys turn to something else. */
+/** True if the user's last click or key was in a text field or on its submit button, and wasn't Esc or a shortcut. */
 let isWriting = false;
 const trackWriting = ({ target, key, ctrlKey, metaKey }: Partial<KeyboardEvent>) => {
   const isCommand = key === 'Escape' || ctrlKey || metaKey;
   isWriting = !isCommand && (target as Element).matches(':read-write, [type=submit]');
 };
-// What is pasted is written, too.
+// Listen to `input` as well: Ctrl+V counts as a shortcut, but the user is writing.
 for (const type of ['click', 'keydown', 'input']) addEventListener(type, trackWriting, true);
 
-/** What the user has asked for last, until it is done. */
+/** The last action that the user has started. Null once it is finished. */
 let runningAction: { readonly button: Element | null } | null = null;
 
 /**
- * Runs what the user has asked for, and tells where it fails. A button that is still at work isn't started again, unless
- * something else was asked for since.
+ * Runs an action that the user has started, and shows a message if it fails. While it is running, another click on the
+ * same button does nothing, unless the user has started something else since.
  */
 export async function attempt(work: () => Promise<unknown>, button: Element | null = null): Promise<void> {
   if (button && runningAction?.button === button) return;
-  // Whoever sends what he was writing hasn't answered a question that came meanwhile.
+  // Hide the current notice. But if the user is only sending his text, a question that appeared meanwhile stays.
   if (!isWriting || !notice.value?.isInterruption) hideNotice();
   const thisAction = { button };
   runningAction = thisAction;
   const busyTimer = setTimeout(() => button?.setAttribute('aria-busy', 'true'), BUSY_AFTER_MS);
   await work().catch(notifyFailure);
-  // Until the outcome is drawn, a button that goes with it can still be pressed.
+  // Wait until the result is drawn. Until then, the user could click a button that is about to disappear.
   requestAnimationFrame(() => {
     clearTimeout(busyTimer);
     button?.removeAttribute('aria-busy');
@@ -63,13 +63,13 @@ export async function attempt(work: () => Promise<unknown>, button: Element | nu
   });
 }
 
-/** `told` takes the place of a message that isn't for every page. */
+/** Shows the error's message. Errors with a `told` text show that instead: the message may name a client's files. */
 export function notifyFailure(error: unknown): void {
   const { message, told = message } = error as Error & { readonly told?: Notice['text'] };
   notify(told);
 }
 
-/** Of what nobody has asked for: it takes the place of nothing that the user was told or asked. */
+/** For errors in the background. They don't replace a notice that is already shown. */
 export function notifyQuietly(error: unknown): void {
   if (notice.value === null) notifyFailure(error);
 }

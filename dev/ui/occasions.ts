@@ -1,10 +1,10 @@
-// What happens to the user's work, for whatever wants to hear of it. The listeners are put in by places.ts.
+// Events to which the parts of the page can subscribe. Most listeners are added in `places.ts`.
 import type { DshBridgeStreamEvent } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Conversation } from './conversation/conversation.ts';
 import type { Question, ShownTurn } from './conversation/question.ts';
 import type { Workspace } from './workspace/workspaces.ts';
 
-/** As the host tells it, before the conversation has made turns of it. */
+/** An event from the host. The listeners get it before the conversation itself handles it. */
 export interface AgentNews {
   readonly conversation: Conversation;
   readonly news: DshBridgeStreamEvent;
@@ -19,15 +19,15 @@ type Listener<News> = (news: News) => unknown;
 
 export const pageEvents = {
   agentNews: createEvent<AgentNews>(),
-  /** It isn't sent before everybody is done with it, and comes back where a listener fails. */
+  /** The question is sent when all listeners have finished. If a listener fails, the user gets the question back. */
   questionAsked: createEvent<Question>(),
-  /** Told once for each turn, also for one that has ended while nobody looked. */
+  /** If the page wasn't following the conversation when the turn ended, the event comes later. */
   turnEnded: createEvent<EndedTurn>(),
-  /** One that there was before, not a new one. */
+  /** Emitted for existing conversations, not for new ones. */
   conversationOpened: createEvent<Conversation>(),
-  /** While its turns can still be read. It stays when a listener fails. */
+  /** Emitted before the saved turns are deleted. If a listener fails, the conversation stays in the list. */
   conversationDeleted: createEvent<{ readonly id: string }>(),
-  /** Null when there is none. Also told when the user has signed in. */
+  /** The workspace that was opened, or null if there is none. Also emitted after the sign-in. */
   workspaceChanged: createEvent<Workspace | null>(),
 };
 
@@ -35,7 +35,7 @@ function createEvent<News>() {
   const listeners: Listener<News>[] = [];
   return {
     subscribe: (listener: Listener<News>): void => void listeners.push(listener),
-    /** Every listener hears it, even where one fails; the first failure is thrown in the end. */
+    /** Calls all listeners, even if one fails. Then throws the first error. */
     async emit(news: News): Promise<void> {
       const outcomes = await Promise.allSettled(listeners.map(async (listener) => listener(news)));
       const failed = outcomes.find(({ status }) => status === 'rejected');

@@ -1,4 +1,5 @@
-// The whole page at a glance: what stands in each of its places, in this order. A new piece adds its line here.
+// Lists what is shown in each part of the page, and which functions handle its events. A new component or event handler
+// gets a line here.
 import type { ComponentType } from 'preact';
 import { BrowserTab } from './browser/browserTab.tsx';
 import { ApprovalCards } from './cards/approvalCards.tsx';
@@ -49,7 +50,7 @@ import { confirmRemoval } from './workspace/removal.ts';
 import { WorkspaceName } from './workspace/workspaceName.tsx';
 import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
 
-/** At the left: the menus, and the first mark that holds for a conversation. */
+/** In the sidebar: the menus of workspaces and conversations. A conversation also shows the first mark that applies. */
 export const workspaceMenu: readonly MenuItem<Workspace>[] = [
   { component: WorkspaceName },
   { label: '打开文件夹', run: ({ id }) => showWorkspaceFolder(id) },
@@ -67,7 +68,7 @@ export const conversationMarks: readonly Mark<ConversationEntry>[] = [
   { label: '来自网页端', mood: 'good', isShown: ({ isFromWeb }) => isFromWeb },
 ];
 
-/** In the middle: steps that can be opened, what stands under an answer, the agent's cards above the question box. */
+/** In the conversation: details of the agent's steps, additions below an answer, and cards above the question box. */
 export const stepDetails: readonly StepDetails[] = [
   { isFor: ({ toolId }) => toolId === SPAWNING_TOOL, component: SubAgentSteps },
 ];
@@ -88,15 +89,15 @@ export const questionMenu: readonly MenuItem<Conversation>[] = [
   { component: CapabilityChoice },
   { component: KnowledgeBaseChoice, isShown: () => knowledgeBases.value.length > 0 },
 ];
-/** With the attached files: what was chosen for the question, to be taken back. */
+/** Shown beside the attached files: other things that the user has chosen for the question. A click removes them. */
 export const questionChips: readonly ComponentType[] = [ChosenCapability, ChosenKnowledgeBases];
 
-/** In the file list, beside a name. */
+/** Shown beside a file's name in the list of files. */
 export const fileMarks: readonly Mark<CaseFile>[] = [
   { label: '网页端已删除，改动后会再次同步', mood: 'off', isShown: isDeletedOnWeb },
 ];
 
-/** At the right. */
+/** The tabs at the right edge of the window. */
 export const tabs: readonly Tab[] = [
   { id: 'files', label: '文件', component: FilesTab, isWide: () => openDocument.value !== null },
   { id: 'sources', label: '来源', component: SourcesTab },
@@ -110,9 +111,9 @@ export const settingsSections: readonly SettingsSection[] = [
   { label: '更新', rows: [Updates] },
 ];
 
-// Who hears of what happens. Where several fail, the user is told of the first.
+// Event handlers. If several of them fail for an event, the user sees only the first error.
 pageEvents.agentNews.subscribe(handleAgentNews);
-// Before the files: they stand with the question that their task belongs to.
+// Must come before `handleFileEvents`, which needs to know to which question a cloud task belongs.
 pageEvents.agentNews.subscribe(handleCloudProgress);
 pageEvents.agentNews.subscribe(handleFileEvents);
 pageEvents.agentNews.subscribe(handleSubAgentEvents);
@@ -147,15 +148,15 @@ interface StepDetails {
 interface Tab {
   readonly id: string;
   readonly label: string;
-  /** An aside, labelled like the tab. */
+  /** Draws an `aside` element, with the tab's label as its `aria-label`. */
   readonly component: ComponentType;
-  /** Takes half of the room that the conversation has. */
+  /** True if the tab needs almost half of the window. */
   isWide?(): boolean;
   readonly isForSignedOut?: boolean;
 }
 
 interface SettingsSection {
   readonly label: string;
-  /** Each draws one or more pairs of dt and dd. */
+  /** Each component draws pairs of `dt` and `dd` elements. */
   readonly rows: readonly ComponentType[];
 }

@@ -1,15 +1,15 @@
-// Which tab lies open at the right. One that was opened goes on behind the others until it is closed: a web page keeps
-// its place, a document its text. Where there is no room for everything, this also decides what is seen.
+// Which tab is open at the right. Tabs that were open before stay loaded until they are closed, so a web page or a
+// document keeps its state. In a narrow window, the open tab or the sidebar covers the conversation.
 import { signal } from '@preact/signals';
 
-/** In a window that is less wide, a tab covers the conversation, and so does the sidebar. */
+/** In a window narrower than this, the conversation, the sidebar and the tab don't fit beside each other. */
 const narrowWindow = matchMedia('(width < 760px)');
 const SIDEBAR = 'sidebar';
 
-/** Its id in places.ts. Null leaves the room to the conversation. */
+/** The id of the open tab, or `SIDEBAR` if the user has opened the sidebar instead. Null if neither is open. */
 export const openTab = signal<string | null>(narrowWindow.matches ? null : 'files');
 export const startedTabs = signal<readonly string[]>(openTab.value ? [openTab.value] : []);
-/** Stood beside the conversation while there was room, and does so again. */
+/** The tab that opens beside the conversation when the window is wide enough again. */
 let tabBeside: string | null = narrowWindow.matches ? 'files' : null;
 
 narrowWindow.addEventListener('change', () => {
@@ -19,7 +19,7 @@ narrowWindow.addEventListener('change', () => {
     return;
   }
   tabBeside = tab;
-  // Whoever works in the tab goes on with that.
+  // If the user is working in the tab, it stays open.
   if (!document.activeElement?.closest('.side')) openTab.value = null;
 });
 
@@ -28,7 +28,7 @@ export function showTab(id: string): void {
   if (!startedTabs.value.includes(id)) startedTabs.value = [...startedTabs.value, id];
 }
 
-/** Closing it this way only hides it. */
+/** Shows the tab, or hides it if it is open. A hidden tab stays loaded. */
 export function toggleTab(id: string): void {
   if (openTab.value === id) openTab.value = null;
   else showTab(id);
@@ -40,7 +40,7 @@ export function toggleSidebar(): void {
   openTab.value = isSidebarOpen() ? null : SIDEBAR;
 }
 
-/** Whatever covers it makes room. */
+/** Hides the tab or the sidebar if it covers the conversation. */
 export function showConversation(): void {
   if (narrowWindow.matches || isSidebarOpen()) openTab.value = null;
 }

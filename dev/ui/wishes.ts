@@ -1,7 +1,10 @@
-// Of the user's wishes for one thing the last counts, however late the earlier ones are answered.
+// If the user asks for several things of the same kind, such as two files, only the last request counts.
 const latestRequests = new Map<string, object>();
 
-/** To be called as he asks for it. Tells after each wait whether he has asked for nothing else in its place. */
+/**
+ * Call this when the user asks for something. The returned function returns false once he has asked for another thing
+ * of the same kind: then drop the first request.
+ */
 export function startRequest(thing: 'file' | 'save' | 'workspace' | `sharing of ${string}`): () => boolean {
   const request = {};
   latestRequests.set(thing, request);

@@ -1,5 +1,4 @@
-// Who is signed in. The backend gives a token, from which the host derives whose files and conversations there are and
-// gets the agent its access to the model.
+// Signs the user in and out. His token shows the host whose files to open, and gives the agent access to the model.
 import { signal } from '@preact/signals';
 import { askAgent, askWorkspace } from '../host.ts';
 
@@ -8,7 +7,7 @@ export interface User {
   readonly name: string;
 }
 
-/** Until the sign-out. A stand-in account has no secret. */
+/** Saved in `localStorage` until the sign-out. The token is safe there because these are only test accounts. */
 interface SignedInUser extends User {
   readonly token: string;
 }
@@ -16,7 +15,7 @@ interface SignedInUser extends User {
 const USER_STORAGE_KEY = 'signed-in-user';
 const BACKEND_LIMIT_MS = 8000;
 
-/** Undefined until it is known whether the user of the last run can be signed in again. */
+/** Null if nobody is signed in. Undefined while the page is starting and doesn't know yet. */
 export const user = signal<User | null | undefined>(undefined);
 
 let token = '';
@@ -33,7 +32,7 @@ export async function signIn(userId: string): Promise<User> {
   return activateAccount(account);
 }
 
-/** The user of the last run, also without a network; null when there is none. */
+/** Signs in the last user again, even without a network. Returns null if he had signed out. */
 export async function signInAgain(): Promise<User | null> {
   const remembered = localStorage.getItem(USER_STORAGE_KEY);
   return remembered ? activateAccount(JSON.parse(remembered)) : null;
@@ -45,14 +44,14 @@ async function activateAccount(account: SignedInUser): Promise<User> {
   return account;
 }
 
-/** What the page holds of the user goes with its document. */
+/** Signs out and reloads the page, so that no data of this user stays in memory. */
 export async function signOut(): Promise<void> {
   localStorage.removeItem(USER_STORAGE_KEY);
   await askWorkspace('setIdentityToken', '');
   location.reload();
 }
 
-/** For each question anew, as the host may have had to start the agent again; it answers from what it holds. */
+/** Makes sure that the agent can use the model. Call it before each question: the engine may have been restarted. */
 export function provideModelAccess(): Promise<unknown> {
   modelAccess ??= askAgent('bootstrapGatewaySession', { voktToken: token }).finally(() => {
     modelAccess = null;
@@ -60,13 +59,13 @@ export function provideModelAccess(): Promise<unknown> {
   return modelAccess;
 }
 
-/** True where the account's policy has switched the agent off. */
+/** True if the account's policy has switched the agent off. */
 export async function isAgentSwitchedOff(): Promise<boolean> {
   const { killSwitch } = await askAgent('getRuntimePolicy', { voktToken: token });
   return killSwitch;
 }
 
-/** In the user's name, once he has signed in. */
+/** Sends a GET request to the backend, or a POST request if there is a payload. Returns the response's `data`. */
 export async function askBackend<Data>(
   path: string,
   payload?: object,

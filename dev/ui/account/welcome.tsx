@@ -1,4 +1,4 @@
-// The first page of somebody who isn't signed in.
+// The page that is shown while nobody is signed in.
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { handleSignIn } from '../desk.ts';
@@ -10,7 +10,7 @@ import { Updates } from '../settings/updates.tsx';
 import { listUsers, signIn, type User } from './account.ts';
 
 export function Welcome() {
-  /** Empty while the service is asked, null where it couldn't be reached. */
+  /** Empty while a request is running. Null if the request failed. */
   const users = useSignal<readonly User[] | null>([]);
   const connect = async (request: () => Promise<unknown>) => {
     users.value = [];

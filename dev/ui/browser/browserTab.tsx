@@ -1,4 +1,4 @@
-// A small web browser beside the work. Its page runs apart from this one and can't reach it.
+// A small web browser beside the conversation. Web pages run in a process of their own and can't access this page.
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { BrowserGuestLease } from '../../../src/services/dsh/shellRequests.ts';
 import { user } from '../account/account.ts';
@@ -7,17 +7,17 @@ import { hollarvineDesktop } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { closeTab } from '../tabs.ts';
 
-/** The element in which the shell shows a page of its own process. */
+/** Electron's `<webview>` element. It shows a web page that runs in a process of its own. */
 interface WebView extends HTMLElement {
   loadURL(url: string): unknown;
 }
 
-/** The shell's code where the page has moved on by itself, or became a download. */
+/** Error code of a page that was left before it had loaded, or that became a download. This isn't a failure. */
 const LOAD_ABORTED = -3;
 
 const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
 
-/** Each case has web sites of its own, and so has each user. */
+/** Each workspace and each user gets a browser with its own cookies. */
 export function BrowserTab() {
   const browsingScope = desk.value.workspaces.active?.id ?? 'overview';
   const userId = user.value?.userId;
@@ -37,7 +37,7 @@ export function BrowserTab() {
 
 interface BrowserProps {
   readonly lease: BrowserGuestLease;
-  /** By the user, who wants to type an address. Another case only brings a new page along. */
+  /** True if the user has opened the browser. False if a change of the workspace has replaced it. */
   readonly isOpenedByUser: boolean;
 }
 
@@ -46,24 +46,24 @@ function Browser({ lease, isOpenedByUser }: BrowserProps) {
   const address = useRef<HTMLInputElement>(null);
   const view = useRef<WebView>(null);
 
-  // Before anybody can type an address: there must be something to show it.
+  // This is a layout effect, so that the web view exists before the user can submit an address.
   useLayoutEffect(() => {
     view.current = createView(lease);
     view.current.addEventListener('did-navigate', (event) => {
       const { url } = event as Event & { url: string };
       if (!url.startsWith('http')) return;
-      // It stands behind what was typed until the user has gone on to the page itself.
+      // This doesn't overwrite an address that the user is typing. If he has moved on to the web page, `reset` does.
       address.current!.defaultValue = url;
       if (document.activeElement === view.current) address.current!.form!.reset();
     });
-    // The shell leaves the place white then.
+    // If a page can't be loaded, the web view stays white, so tell the user.
     view.current.addEventListener('did-fail-load', (event) => {
       const { errorCode, isMainFrame } = event as Event & { errorCode: number; isMainFrame: boolean };
       if (isMainFrame && errorCode !== LOAD_ABORTED) notify('打不开这个网页，请检查网址和网络');
     });
     container.current!.append(view.current);
     if (isOpenedByUser) address.current!.focus();
-    // A link that asks for a window of its own opens in the same place.
+    // A link that would open a new window is opened in this web view instead.
     return onOpenRequested((request) => {
       if (request.lease === lease.lease) view.current!.loadURL(request.url);
     });
@@ -100,7 +100,7 @@ function createView({ lease, partition }: BrowserGuestLease): WebView {
   view.className = 'page';
   view.setAttribute('partition', partition);
   view.setAttribute('src', `about:blank#${lease}`);
-  // Without this the shell drops the page's requests for windows before the host hears of them.
+  // Without this attribute, Electron ignores links that open a new window, and the host never learns of them.
   view.setAttribute('allowpopups', '');
   return view;
 }

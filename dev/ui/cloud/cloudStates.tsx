@@ -1,4 +1,5 @@
-// How it stands with the user's cloud account: what goes there, what comes from there, and this computer as a device.
+// Settings rows about the cloud: turns that are copied there, messages that come from there, and whether this computer
+// is registered as a device.
 import type { SendStatus, SyncLoopState } from '../../../src/services/dsh/workspaceCopies.ts';
 import { Action } from '../frame/action.tsx';
 import { askWorkspace } from '../host.ts';
@@ -6,7 +7,7 @@ import { notify } from '../notices.ts';
 import { NOT_CONNECTED, type State, StateRow } from '../settings/stateRow.tsx';
 
 const FAILED_STATUSES: readonly SendStatus[] = ['conflicted', 'exhausted', 'terminal_error'];
-/** By the beginning of the code that the host has noted. */
+/** Explains why something couldn't be sent. The keys are the beginnings of the host's error codes. */
 const REASON_BY_CODE: Readonly<Record<string, string>> = {
   CONVERSATION_GONE_TWICE: '网页端的对话已不存在',
   WORKSPACE_DELETED: '网页端的工作空间已删除',
@@ -63,7 +64,7 @@ async function readInboxState(): Promise<State> {
   const { state, targets } = inbox;
   const followed = targets.filter(({ shared, stopped }) => shared && !stopped);
   if (followed.length === 0) return { text: '没有同步的对话', mood: 'off' };
-  // A message that can't be kept is left out, and the conversation goes on.
+  // `EVENTS_SKIPPED` isn't a failure: some messages couldn't be saved, but the others are still downloaded.
   const failingCount = followed.filter(({ lastError }) => lastError && lastError !== 'EVENTS_SKIPPED').length;
   const text = [
     `${followed.length} 个对话`,

@@ -1,5 +1,5 @@
-// Keeps copies of shared workspaces' files in the cloud. The host's ledger knows which file has which copy, and what it
-// held when it was sent.
+// Copies the files of shared workspaces to the cloud. The host stores a ledger: which copy belongs to which file, and
+// the hash of the content that was sent.
 import { effect, signal } from '@preact/signals';
 import {
   type CloudDeletedRecord,
@@ -14,28 +14,28 @@ import { pause } from '../pause.ts';
 import { readWorkspace } from '../workspace/workspaces.ts';
 import { findSharedWorkspace, registerAgain } from './sharedWorkspaces.ts';
 
-/** Of a copy in one workspace of the cloud. Where the user has deleted that, the next one has none of them. */
+/** A ledger entry: a copy in a cloud workspace, or a copy that the user has deleted there. */
 type CopyRecord = FileMirrorMapping | CloudDeletedRecord;
 
 const UPLOAD_LIMIT_MS = 10 * 60_000;
-/** The cloud gives a workspace its id when this computer registers it, which the host does once it is shared. */
+/** How long to wait until a shared workspace has an id in the cloud. It gets the id when the host registers it. */
 const REGISTRATION_LIMIT_MS = 20_000;
 const POLL_MS = 250;
 const REGISTER_AGAIN_MS = 5_000;
 const RETRY_AFTER_MS = 60_000;
-/** A file that the cloud never takes is sent again and again, but less and less often. */
+/** The delay before the next try doubles after each failure, up to this value. */
 const MAX_RETRY_AFTER_MS = 30 * 60_000;
 
-/** The files, by the ids of their workspaces, whose copies were deleted on the web. */
+/** Ids of the files whose copies the user has deleted on the web, by workspace id. */
 const deletedOnWebByWorkspace = signal<Readonly<Record<string, ReadonlySet<string>>>>({});
-/** Workspaces to look through. */
+/** Ids of the workspaces that `copyFiles` still has to check. */
 const workspacesToCopy = new Set<string>();
-/** Workspaces of which something couldn't be sent. */
+/** Ids of the workspaces in which something couldn't be copied. They are checked again later. */
 const failedWorkspaces = new Set<string>();
-/** What the cloud didn't take, by the file's id: it waits for the timer, unless it has changed. */
+/** Hash and path of files that couldn't be copied, by file id. Unless they change, they wait for the next retry. */
 const refusedStateByFile = new Map<string, string>();
 let isRunning = false;
-/** The id of the file whose copy is on its way. */
+/** The id of the file that is being uploaded. Empty if there is none. */
 let sendingFileId = '';
 let retryTimer = 0;
 let retryAfterMs = RETRY_AFTER_MS;
@@ -46,7 +46,7 @@ export function isDeletedOnWeb({ id, workspace_id }: CaseFile): boolean {
 
 export const isBeingSent = ({ id }: CaseFile): boolean => id === sendingFileId;
 
-// Any change of the desk is a welcome occasion to see what was deleted on the web.
+// Check the copies even if no file has changed: they may have been deleted on the web.
 effect(() => {
   const { files, workspaces } = desk.value;
   const { active } = workspaces;
@@ -58,7 +58,7 @@ hollarvineDesktop.onArtifactsWritten(({ localWorkspaceId }) => {
   else files?.rescan().catch(() => {});
 });
 
-/** Sends what is new or has changed. Called again meanwhile, it looks once more. */
+/** Uploads the workspace's new and changed files. If an upload is already running, the workspace is queued. */
 async function copyFiles(workspaceId: string): Promise<void> {
   workspacesToCopy.add(workspaceId);
   if (isRunning) return;
@@ -84,12 +84,12 @@ function retryFailed(): void {
   for (const id of failedWorkspaces) void copyFiles(id);
 }
 
-/** Null where the workspace isn't shared any more. Fails while the cloud doesn't know it. */
+/** Waits for the workspace's id in the cloud. Null if the workspace isn't shared. Throws after the timeout. */
 async function waitForCloudId(workspaceId: string): Promise<string | null> {
   for (let waited = 0; waited < REGISTRATION_LIMIT_MS; waited += POLL_MS) {
     const workspace = await readWorkspace(workspaceId);
     const known = desk.value.workspaces.all.find(({ id }) => id === workspaceId);
-    // The host hears from the cloud of its id, and of its deletion there, and tells nobody.
+    // The host doesn't notify the page when the cloud changes these values. So compare them with those on the desk.
     const isChanged =
       workspace?.shared !== known?.shared ||
       workspace?.conversation_workspace_id !== known?.conversation_workspace_id;
@@ -104,21 +104,21 @@ async function waitForCloudId(workspaceId: string): Promise<string | null> {
 
 interface CopyContext {
   readonly workspaceId: string;
-  /** In the cloud. */
+  /** The workspace's id in the cloud. */
   readonly conversationWorkspaceId: string;
   readonly files: CaseFiles;
-  /** By the ids of their files, as is the next. */
+  /** The ledger's entries about copies in the cloud, by the id of the local file. */
   readonly copies: ReadonlyMap<string, FileMirrorMapping>;
-  /** What each file held whose copy was deleted on the web. */
+  /** For files whose copies were deleted on the web: the hash of the content that was sent last, by file id. */
   readonly deleted: Map<string, string>;
-  /** Copies of files that are gone. A new file with the content of one is the same, moved by another program. */
+  /** Copies whose files are gone. A new file with the same content takes over the copy: it was probably moved. */
   readonly orphans: Set<FileMirrorMapping>;
-  /** What the ledger has of files that are gone. */
+  /** The ledger's entries about files that aren't in the current list of files. */
   readonly outdated: readonly CopyRecord[];
   readonly copyIdsOnWeb: ReadonlySet<string>;
 }
 
-/** Fails in the end where a file couldn't be sent. */
+/** Uploads new and changed files. If a file fails, the function continues with the others and throws at the end. */
 async function updateCopies(workspaceId: string): Promise<void> {
   const conversationWorkspaceId = await waitForCloudId(workspaceId);
   if (!conversationWorkspaceId) return;
@@ -133,7 +133,7 @@ async function updateCopies(workspaceId: string): Promise<void> {
   const { files: onWeb } = await listCopies(conversationWorkspaceId);
   const files = await filesOf(workspaceId);
   const listed = files.listed.value;
-  // A list that isn't whole, or is empty as that of a folder out of reach, doesn't tell which files are gone.
+  // An incomplete list doesn't show which files are gone. An empty list may mean that the folder can't be reached.
   const isListComplete = listed.length > 0 && files.listedSince.value === '';
   const listedIds = new Set(listed.map(({ id }) => id));
   const isOutdated = ({ localFileId }: CopyRecord) => !listedIds.has(localFileId);
@@ -151,9 +151,9 @@ async function updateCopies(workspaceId: string): Promise<void> {
     copyIdsOnWeb: new Set(onWeb.map(({ id }) => id)),
   };
   let failure: unknown = null;
-  // What is new may have the name that another file had: the cloud would put it in the place of that one's copy.
+  // Renamed files come before new ones: a new file may have the old name, and would overwrite the existing copy.
   for (const file of listed.toSorted((a, b) => Number(copies.has(b.id)) - Number(copies.has(a.id)))) {
-    // All of them may take a while, in which the user thinks better of it.
+    // The user may stop the sharing while files are being uploaded.
     if (!findSharedWorkspace(workspaceId)) return;
     const state = `${file.content_hash} ${file.relative_path}`;
     if (refusedStateByFile.get(file.id) === state) failure ??= new Error('still waiting');
@@ -198,7 +198,7 @@ async function copyFile(context: CopyContext, file: CaseFile): Promise<void> {
   const isRenamed = copy?.fileName !== fileName && !deleted.has(localFileId);
   if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash && !isRenamed) return;
   const replacedCopy = copy ?? [...orphans].find(({ syncedDigest }) => syncedDigest === file.content_hash);
-  // A file that is gone may have had this name.
+  // The upload replaces the copy of a missing file with the same name. So remove that file from the ledger.
   const namesakes = context.outdated.filter((one) => one.fileName === fileName);
   if (!copy) await removeFromLedger(localWorkspaceId, namesakes);
   sendingFileId = localFileId;
@@ -218,11 +218,11 @@ async function copyFile(context: CopyContext, file: CaseFile): Promise<void> {
     });
 }
 
-/** Fails, too, where the user has deleted the workspace on the web. */
+/** Returns the copies that exist in the cloud. Throws if the user has deleted the workspace there. */
 export const listCopies = (conversationWorkspaceId: string) =>
   askBackend<{ files: readonly { readonly id: string }[] }>(filesPathOf(conversationWorkspaceId));
 
-/** For a workspace that is taken off the list, or that the cloud doesn't know any more. */
+/** Deletes the workspace's entries from the ledger. The copies in the cloud stay. */
 export async function forgetCopiesOfWorkspace(workspaceId: string): Promise<void> {
   const { mappings, cloudDeleted } = await readLedger(workspaceId);
   await removeFromLedger(workspaceId, [...mappings, ...cloudDeleted]);
@@ -240,12 +240,12 @@ const readLedger = (localWorkspaceId: string) =>
 const filesPathOf = (conversationWorkspaceId: string) =>
   `bank/agents/conversation-workspaces/${conversationWorkspaceId}/files`;
 
-/** Of the open workspace, its list is at hand. */
+/** Returns the workspace's files. If the workspace is open, uses the list on the desk instead of scanning again. */
 async function filesOf(workspaceId: string): Promise<CaseFiles> {
   const { files } = desk.value;
   if (files?.workspaceId === workspaceId) {
     await files.waitForScan();
-    // Whoever has left the case meanwhile has ended its scan, too.
+    // If the user has left the workspace meanwhile, its scan was aborted, and the list may be incomplete.
     if (desk.value.files === files) return files;
   }
   const otherFiles = createCaseFiles(workspaceId);

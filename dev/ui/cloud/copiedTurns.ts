@@ -1,5 +1,5 @@
-// What is answered in a shared workspace is copied to the user's cloud account. The host sends it when it can, and tells
-// here what became of a conversation's copy.
+// Copies finished turns of shared workspaces to the user's cloud account. The page hands them to the host, which sends
+// them. The host reports when a conversation got a new copy, or when its copy was deleted.
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
@@ -15,13 +15,13 @@ import { removeMessages, trackCopy } from './webMessages.ts';
 
 type CopyNews = WorkspacePushPayload<'onMirrorConversationRecreated'>;
 
-/** When each answer of this run was there. */
+/** When each answer was finished, by turn id. Answers from before the last reload are missing. */
 const answerTimeByTurn = new Map<string | null, number>();
 
-/** Copies that were made for somebody who had signed out by then. They wait for him. */
+/** Storage key for reports about new copies that came after their user had signed out. They wait until he is back. */
 const MISSED_COPIES_KEY = 'missed-copies';
 
-// The host sends as soon as somebody has signed in, which may be before the page has opened the workspace.
+// The host starts to send at the sign-in, so this report may arrive before the page has opened a workspace.
 hollarvineDesktop.onMirrorConversationRecreated((news) => {
   handleNewCopy(news).catch(notifyFailure);
 });
@@ -39,12 +39,15 @@ export async function copyTurn({ conversation, turn }: EndedTurn): Promise<void>
   if (!isAccepted) notify('这次问答没能送往云端，网页端看不到它');
 }
 
-/** Counted from 1. */
+/** Returns the turn's position in its conversation. The first turn has the number 1. */
 export function turnNumberOf({ turns }: EndedTurn['conversation'], { turnId }: ShownTurn): number {
   return turns.findIndex((turn) => turn.turnId === turnId) + 1;
 }
 
-/** Nothing happens where the host has this version, or a newer one. False where the host can't keep it. */
+/**
+ * Hands a finished turn to the host, which sends it to the cloud. The host ignores versions that it already has.
+ * Returns false if the host can't save the turn.
+ */
 export async function enqueueTurn(
   conversations: Conversations,
   conversationId: string,
@@ -56,7 +59,7 @@ export async function enqueueTurn(
   if (view?.status !== 'completed' || isBlank(text) || isBlank(view.answerText)) return true;
   const entry = conversations.find(conversationId);
   const title = entry?.cloudTitle ?? (entry?.cloudId ? entry.title : titleOf(text));
-  // Not waited for, so that turns are handed over in their order.
+  // Don't wait for this change: turns have to reach the host in the right order.
   if (entry?.cloudTitle !== title)
     conversations.changeEntry(conversationId, { cloudTitle: title }).catch(notifyFailure);
   const { accepted, outcome } = await askWorkspace('mirrorOutboxEnqueue', {
@@ -83,12 +86,12 @@ async function handleDeletion({
   if (conversations) await handleDeletions(conversations);
 }
 
-/** Deletions of copies that the page hasn't heard of, since it didn't run. */
+/** Handles copies that were deleted in the cloud while this page wasn't running. */
 export const handleMissedDeletions = (): Promise<void> => handleDeletions(desk.value.conversations);
 
 /**
- * The host's marks tell which copies are gone. The news of one may come twice, and late: by then the conversation may
- * have another copy, which stays.
+ * Handles copies that the user has deleted in the cloud. The host has a mark for each of them. A deletion may be
+ * reported twice, or late: if the conversation already has a new copy by then, the new copy stays.
  */
 async function handleDeletions(conversations: Conversations): Promise<void> {
   const { marks } = await askWorkspace('mirrorOutboxDeletionMarksRead');
@@ -100,10 +103,10 @@ async function handleDeletions(conversations: Conversations): Promise<void> {
   }
 }
 
-/** What had been answered when the host heard of it doesn't come back. Later answers begin a new copy. */
+/** Records up to which turn the deletion applies: those turns aren't copied again. Later turns go to a new copy. */
 async function completeMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
   const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId, cloudDeletedAtMs } = mark;
-  // First, so that no answer is sent there any more. Told of twice at once, the conversation may have a new copy by now.
+  // Forget the deleted copy first, so that no answer is sent to it. A newer copy stays.
   if (conversations.find(id)?.cloudId === serverConversationId)
     await conversations.changeEntry(id, { cloudId: undefined, cloudTitle: undefined });
   removeMessages(id);
@@ -116,7 +119,7 @@ async function completeMark(conversations: Conversations, mark: DeletionMark): P
   await copySkippedTurns(conversations, id, coveredCount);
 }
 
-/** Until the host knew how far the deletion reaches, it has sent nothing. Only a newer version is sent after all. */
+/** Sends later turns that the host has skipped because of the deletion. It accepts them only with a higher version. */
 async function copySkippedTurns(
   conversations: Conversations,
   id: string,
@@ -125,7 +128,7 @@ async function copySkippedTurns(
   const skipped = (await copiesOf(id)).filter(({ sendStatus }) => sendStatus === 'terminal_skipped');
   const heldBack = new Set(skipped.map(({ turnId }) => turnId));
   const turns = await turnsOf(conversations, id);
-  // All at once: the first makes the new copy for the others, too.
+  // Hand over all turns at the same time: the host creates a new copy for the first one and adds the others to it.
   await Promise.all(
     turns.map(async (turn, index) => {
       if (index >= coveredCount && heldBack.has(turn.turnId ?? ''))
@@ -156,14 +159,14 @@ function readMissedCopies(): readonly CopyNews[] {
   return JSON.parse(localStorage.getItem(MISSED_COPIES_KEY) ?? '[]');
 }
 
-/** Those of other users go back to where they wait. */
+/** Handles the saved reports about new copies. Reports that belong to other users are saved again. */
 export async function handleMissedCopies(): Promise<void> {
   const missed = readMissedCopies();
   localStorage.removeItem(MISSED_COPIES_KEY);
   for (const news of missed) await handleNewCopy(news);
 }
 
-/** Null for a workspace of somebody who has signed out meanwhile. */
+/** Null if the workspace belongs to a user who has signed out. */
 async function conversationsIn(workspaceId: string): Promise<Conversations | null> {
   const workspaces = await askWorkspace('listWorkspaces').catch(() => []);
   const workspace = workspaces.find(({ id }) => id === workspaceId);

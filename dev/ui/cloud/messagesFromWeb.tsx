@@ -6,7 +6,7 @@ import { messagesAfter } from './webMessages.ts';
 
 const INITIAL_COUNT = 50;
 
-/** The newest first of all: drawing thousands would keep the page from answering. */
+/** Shows messages that were written on the web after this turn. Drawing thousands at once would block the page. */
 export function MessagesFromWeb({ turn }: TurnProps) {
   const [limit, setLimit] = useState(INITIAL_COUNT);
   const messages = messagesAfter(turn);

@@ -1,4 +1,4 @@
-// Lets the user share a workspace with his cloud account, and end that. Nothing of the others leaves this computer.
+// Starts and stops sharing a workspace with the user's cloud account. Other workspaces aren't copied there.
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
 import { desk, refreshWorkspaces, turnsOf } from '../desk.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
@@ -13,10 +13,10 @@ import { trackCopy } from './webMessages.ts';
 const DROPPING_LIMIT_MS = 10_000;
 const POLL_MS = 500;
 
-/** For the open workspace: all the files in its list are sent at once. */
+/** Asks the user to confirm, then shares the open workspace. All files in its list will be uploaded. */
 export async function confirmSharing(workspace: Workspace): Promise<void> {
   const { files } = desk.value;
-  // Of a large case, this takes seconds.
+  // Scanning a large workspace takes seconds.
   notify('正在清点文件…');
   await files?.rescan();
   const count = files?.listed.value.length ?? 0;
@@ -31,7 +31,7 @@ export async function confirmSharing(workspace: Workspace): Promise<void> {
 async function share(workspace: Workspace, isWanted: () => boolean): Promise<void> {
   await excludeEarlierTurns(await openConversations(workspace));
   const { conversation_workspace_id: cloudWorkspaceId } = await currentStateOf(workspace);
-  // Whatever copies there were, the user has deleted them on the web with their workspace.
+  // Without a cloud workspace there are no copies. The user may have deleted them on the web.
   if (!cloudWorkspaceId) await forgetCopiesOfWorkspace(workspace.id);
   if (!isWanted()) return;
   await applySharing(workspace, true);
@@ -40,8 +40,8 @@ async function share(workspace: Workspace, isWanted: () => boolean): Promise<voi
 }
 
 /**
- * Where the user has deleted the workspace on the web, the host may hear so only now, as it tells the cloud of it. With
- * the workspace there it also ends the sharing, which the user has just begun anew.
+ * True if the user had deleted the workspace on the web. The host may learn this only now, when it registers the
+ * workspace. Then it also stops the sharing that has just begun, and the caller has to start it again.
  */
 async function isDroppedByCloud({ id }: Workspace, conversationWorkspaceId: string): Promise<boolean> {
   for (let waited = 0; waited < DROPPING_LIMIT_MS; waited += POLL_MS) {
@@ -54,7 +54,7 @@ async function isDroppedByCloud({ id }: Workspace, conversationWorkspaceId: stri
   return false;
 }
 
-/** The host may have learned from the cloud of changes that the page hasn't heard of. */
+/** Reloads the workspaces first: the cloud may have changed one, and the host doesn't notify the page. */
 async function currentStateOf(workspace: Workspace): Promise<Workspace> {
   await refreshWorkspaces();
   return desk.value.workspaces.all.find(({ id }) => id === workspace.id) ?? workspace;
@@ -63,7 +63,7 @@ async function currentStateOf(workspace: Workspace): Promise<Workspace> {
 export async function stopSharing(workspace: Workspace): Promise<void> {
   const isWanted = chooseSharing(workspace.id, false);
   await applySharing(workspace, false);
-  // It would go once the workspace is shared anew, although it belongs to what was before.
+  // Cancel turns that are still waiting. Otherwise they would be sent when the workspace is shared again.
   await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId: workspace.id });
   if (isWanted()) notify(`“${workspace.name}”不再同步。已经传到网页端的文件和问答还留在那里。`);
 }
@@ -75,7 +75,7 @@ async function applySharing(workspace: Workspace, shared: boolean): Promise<void
   for (const { id } of conversations.entries.value) await trackCopy(conversations, id);
 }
 
-/** What was answered before stays here, also where the conversation has a copy already. */
+/** Makes sure that turns from before the sharing aren't copied, even if their conversation already has a copy. */
 async function excludeEarlierTurns(conversations: Conversations): Promise<void> {
   for (const { id, cloudId, isFromWeb } of conversations.entries.value) {
     if (!cloudId && !isFromWeb) continue;
@@ -84,7 +84,7 @@ async function excludeEarlierTurns(conversations: Conversations): Promise<void> 
   }
 }
 
-/** Whoever deletes the file leaves that there, also one that is still on its way. */
+/** True if a copy stays on the web when the file is deleted here. Also true while the file is being uploaded. */
 export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
   if (isBeingSent(file)) return true;
   const workspace = findSharedWorkspace(file.workspace_id);
@@ -96,15 +96,15 @@ export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
   );
 }
 
-/** For a workspace that is taken off the list. What is in the cloud stays there. */
+/** Separates a workspace from the cloud before it is removed from the list. Its copies in the cloud stay. */
 export async function unlinkFromCloud(workspace: Workspace): Promise<void> {
   chooseSharing(workspace.id, false);
   const current = await currentStateOf(workspace);
   const { id: localWorkspaceId, shared, conversation_workspace_id: conversationWorkspaceId } = current;
-  // First, so that nothing is sent after the cloud has let go of it.
+  // Stop the sharing first, so that nothing is sent after the workspace has been separated from the cloud.
   if (shared) await applySharing(workspace, false);
   const unlinked = conversationWorkspaceId ? unlink(conversationWorkspaceId) : Promise.resolve(true);
-  // One that wasn't shared is mostly unknown in the cloud, and then nobody has to wait for the network.
+  // Wait for the cloud only if the workspace was shared. Other workspaces can be removed without a network.
   if (shared && !(await unlinked)) {
     chooseSharing(workspace.id, true);
     await applySharing(workspace, true);
@@ -115,11 +115,11 @@ export async function unlinkFromCloud(workspace: Workspace): Promise<void> {
   await forgetCopiesOfWorkspace(localWorkspaceId);
 }
 
-/** False where the cloud wasn't reached. */
+/** Returns false if the request failed. */
 async function unlink(conversationWorkspaceId: string): Promise<boolean> {
   const request = { conversationWorkspaceId };
   const answer = askWorkspace('unlinkWorkspaceDevice', request);
   const { ok, reason } = await answer.catch(() => ({ ok: false, reason: '' }));
-  // In a conflict another computer has taken the workspace over.
+  // A conflict means that another computer has taken over the workspace. Then there is nothing left to do.
   return ok || reason === 'conflict';
 }

@@ -5,7 +5,7 @@ import { confirmSharing, stopSharing } from './sharing.ts';
 export function SharingSwitch({ subject: workspace }: { readonly subject: Workspace }) {
   const choose = ({ currentTarget: box }: { currentTarget: HTMLInputElement }) => {
     const change = box.checked ? confirmSharing : stopSharing;
-    // As it is until the user has answered.
+    // Undo the click for now: the user may have to confirm, and the change may fail.
     box.checked = workspace.shared;
     box.closest<HTMLElement>('[popover]')?.hidePopover();
     void attempt(() => change(workspace));

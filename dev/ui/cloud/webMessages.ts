@@ -1,5 +1,5 @@
-// What was written on the web into the copy of a conversation. The host pulls it; here it gets its place between the
-// conversation's own turns.
+// Messages that were written on the web in the copy of a conversation. The host downloads them. This file finds the
+// turn after which each message is shown.
 import { computed, signal } from '@preact/signals';
 import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -10,18 +10,18 @@ import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import { findSharedWorkspace } from './sharedWorkspaces.ts';
 
-/** What the web is told while it waits for an answer from here. */
+/** Sent to the web if an answer of this computer takes too long. */
 export const DELAY_MESSAGES = {
   waiting: '电脑上的助手在等您确认。在电脑上确认后，回答会出现在这里。',
   working: '电脑还在处理，完成后回答会出现在这里。',
 };
-/** Before the id of the turn as which a message went to the cloud. */
+/** A message whose `requestId` begins with this prefix is the copy of a local turn. The turn's id follows. */
 const OWN_TURN_PREFIX = 'dsh-mirror-';
 
-/** By the conversation's id, its own turns included. */
+/** The messages in each conversation's copy, by the local conversation's id. Copies of local turns are included. */
 const messagesByConversation = signal<Readonly<Record<string, readonly InboxEvent[]>>>({});
 
-/** After so long without news the host has stopped, also where more is left. */
+/** If the host reports nothing for this long, it has stopped downloading, even if messages are still missing. */
 const QUIET_AFTER_MS = 1000;
 const unfinishedConversations = new Set<string>();
 let quietTimer = 0;
@@ -32,7 +32,7 @@ hollarvineDesktop.onMirrorInboxUpdated(({ dshcConversationId: id, absorbed, hasM
   clearTimeout(quietTimer);
   if (unfinishedConversations.size > 0)
     quietTimer = setTimeout(() => pullRest().catch(notifyFailure), QUIET_AFTER_MS);
-  // Reading takes all messages each time, so a long conversation is read when it is whole.
+  // Each read loads all messages of the conversation. So read them only when the download is complete.
   if (!hasMore) readMessagesIfOpen(id).catch(notifyFailure);
 });
 
@@ -46,7 +46,7 @@ async function readMessagesIfOpen(id: string): Promise<void> {
   if (id === conversation.id) await readMessages(conversation);
 }
 
-/** Has the host look for news of the copy from now on, as long as its workspace is shared. */
+/** Tells the host to download new messages of the conversation's copy, as long as the workspace is shared. */
 export async function trackCopy({ workspaceId, find }: Conversations, id: string): Promise<void> {
   const serverConversationId = find(id)?.cloudId;
   if (!serverConversationId) return;
@@ -60,7 +60,7 @@ export async function trackCopy({ workspaceId, find }: Conversations, id: string
   });
 }
 
-/** Shows what is known, and asks for more. */
+/** Shows the messages that the host already has, then tells it to download new ones. */
 export async function pullMessages(conversation: Conversation): Promise<void> {
   const { id, conversations } = conversation;
   if (!id) return;
@@ -78,7 +78,7 @@ async function readMessages({ id, conversations }: Conversation): Promise<void> 
   messagesByConversation.value = { ...messagesByConversation.value, [id]: events.toSorted(compareTimes) };
 }
 
-/** Thousands of them: comparing by the rules of a language would take a while. */
+/** Compares the times as plain strings. With thousands of messages, `localeCompare` would be too slow. */
 function compareTimes({ createdAt: one }: InboxEvent, { createdAt: other }: InboxEvent): number {
   return Number(one > other) - Number(one < other);
 }
@@ -88,15 +88,15 @@ export function removeMessages(id: string): void {
   messagesByConversation.value = others;
 }
 
-/** Of the open conversation, by the turn after which they were written. */
+/** Messages that were written on the web in the open conversation, by the id of the turn before them. */
 const messagesByTurn = computed(() => {
   const { id, turns } = desk.value.conversation;
   const byTurn = new Map<string | null, InboxEvent[]>();
   const all = messagesByConversation.value[id ?? ''] ?? [];
-  // While the kept turns are being read, their own messages would stand under a question that is asked meanwhile.
+  // Wait until the saved turns are loaded. Otherwise the copies of these turns would be shown as messages from the web.
   if (all.length === 0 || !turns.some(({ turnId }) => turnId)) return byTurn;
   const known = new Set(turns.map(({ turnId }) => turnId));
-  /** Instructions from the web that are asked here, and their answers: where there is no copy, only the words tell. */
+  /** Turns with a question from the web. Messages with the same texts aren't shown: they would repeat these turns. */
   const tasks = turns.filter(({ taskId }) => taskId);
   const repeatedTexts: Readonly<Record<string, ReadonlySet<string | undefined>>> = {
     user: new Set(tasks.map(({ text }) => text.trim())),
@@ -117,7 +117,7 @@ const messagesByTurn = computed(() => {
   return byTurn;
 });
 
-/** Behind an answer stands in brackets what was wrong with it then. Since, a missing file may have come, or one expired. */
+/** True if the message is one of these answers. Ignores remarks in brackets at its end, which may have changed. */
 const isSentAnswer = (answers: readonly string[], words: string): boolean =>
   answers.some((answer) => words.startsWith(answer) && /^(\s*\n\n（|$)/.test(words.slice(answer.length)));
 

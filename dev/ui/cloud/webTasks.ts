@@ -1,5 +1,5 @@
-// Instructions that the user has written on the web for this computer. Each is asked here like any question, in a
-// conversation of its own, and the answer goes back as the copy of that turn.
+// Handles instructions that the user has written on the web for this computer. Each becomes a question in a local
+// conversation. The copy of that turn brings the answer back to the web.
 import { effect } from '@preact/signals';
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, TaskReceipt, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
@@ -24,31 +24,31 @@ import { DELAY_MESSAGES, trackCopy } from './webMessages.ts';
 
 const COPY_LIMIT_MS = 20_000;
 const POLL_MS = 500;
-/** A little less than the host waits, after which the cloud would answer by itself. */
+/** When the web is told that an answer takes longer: shortly before the host gives up and does the task itself. */
 const DELAY_REPORT_MS = 285_000;
 
 interface RunningTask {
-  /** Runs until the end is told. */
+  /** Calls `reportDelay` unless the task's result is reported first. */
   readonly timer: number;
   conversationId?: string;
 }
 
-/** Those for which the host waits. Of one that was taken on before the page was loaded it may know nothing any more. */
+/** Tasks that the host has given to this page, by id. A task is removed when the web was told about its delay. */
 const runningTasks = new Map<string, RunningTask>();
-/** Conversations that are being begun, by their ids on the web. */
+/** Conversations that are being opened or created for a task, by their ids in the cloud. */
 const startingConversations = new Map<string, Promise<Conversation>>();
 
-// The first may come before the page has opened the workspace.
+// A task may arrive before the page has opened a workspace. `runTask` waits for that.
 hollarvineDesktop.onTaskClaimedExecute((task) => void runTask(task).catch(notifyFailure));
 
 async function runTask(task: ClaimedTask): Promise<void> {
   const { task_id } = task;
   runningTasks.set(task_id, { timer: setTimeout(() => reportDelay(task_id), DELAY_REPORT_MS) });
   await waitForWorkspace();
-  // Where the question can't be asked here, the host has a way of its own.
+  // If the question can't be asked here, tell the host. It then does the task itself.
   const isAsked = await askHere(task).catch(() => false);
   if (isAsked || (await reportResult(task_id, { status: 'not-here' })) || runningTasks.has(task_id)) return;
-  // The web has been told that an answer follows.
+  // The delay was already reported, so the web still expects an answer.
   await askWorkspace('mirrorOutboxEnqueue', {
     turnId: task_id,
     taskId: task_id,
@@ -61,14 +61,14 @@ async function runTask(task: ClaimedTask): Promise<void> {
   });
 }
 
-/** The answer follows as the copy of its turn. */
+/** Tells the web that the answer takes longer. The answer itself follows later, as the copy of its turn. */
 async function reportDelay(taskId: string): Promise<void> {
   const isWaiting = isWaitingForUser(runningTasks.get(taskId)?.conversationId ?? '');
   const assistant_message = isWaiting ? DELAY_MESSAGES.waiting : DELAY_MESSAGES.working;
   if (await reportResult(taskId, { status: 'local-done', assistant_message })) runningTasks.delete(taskId);
 }
 
-/** False for a task that another workspace has to do, or whose files aren't here. */
+/** Asks the task's question here. Returns false if it belongs to another workspace, or if a file is missing. */
 async function askHere(task: ClaimedTask): Promise<boolean> {
   const { workspaces, files, conversations } = desk.value;
   const text = textOrEmpty(task.instruction.text);
@@ -81,7 +81,7 @@ async function askHere(task: ClaimedTask): Promise<boolean> {
   if (taskFiles.length < task.required_file_refs.length) return false;
 
   await provideModelAccess();
-  // While the engine started, the user may have opened another case, in which this mustn't be asked.
+  // The user may have switched to another workspace while the engine was starting. Don't ask the question there.
   if (desk.value.conversations !== conversations) return false;
   const { conversation_id: cloudId } = task;
   const opening = startingConversations.get(cloudId) ?? findOrStartConversation(cloudId, conversations, text);
@@ -101,26 +101,26 @@ async function askHere(task: ClaimedTask): Promise<boolean> {
     const files = await Promise.all(taskFiles.map(adoptCurrentVersion));
     await conversation.ask({ text, files, taskId: task.task_id });
   } catch (error) {
-    // It is answered elsewhere, and a conversation that was begun for it would stay empty.
+    // The host will do the task itself. If the conversation was created for this question, remove it from the list.
     if (conversation.turns.length === 0) await unlistConversation(conversation);
     throw error;
   }
   return true;
 }
 
-/** Of several instructions that come while the agent starts, the first begins the conversation. */
+/** Opens the conversation to which the instruction belongs, or creates one. */
 async function findOrStartConversation(cloudId: string, conversations: Conversations, text: string) {
   const known = conversations.entries.value.find((entry) => entry.cloudId === cloudId);
   const conversation = await openInBackground(known?.id ?? null);
   const id = conversation.id!;
-  // The answer may be there before the question counts as asked, and has to find its way back by then.
+  // Save the cloud id before the question is asked. The answer may be finished before `ask` returns, and needs this id.
   await conversations.addOrMoveToTop(id, text);
   await conversations.changeEntry(id, { cloudId, isFromWeb: known?.isFromWeb ?? !known });
   await trackCopy(conversations, id);
   return conversation;
 }
 
-/** Its copy is the answer on the web. Where that doesn't get through in time, the text is. */
+/** Reports the answer of a task: the id of its copy in the cloud, or the text if the copy doesn't arrive in time. */
 export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<void> {
   const { taskId, view } = turn;
   const { id, conversations } = conversation;
@@ -130,7 +130,7 @@ export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<v
     const words = endingOf(turn);
     const isReported = await reportResult(taskId, { status: 'local-failed', error_message: words });
     if (isReported || runningTasks.has(taskId) || !isCopied) return;
-    // After a restart the web can't be told otherwise, and would wait for ever.
+    // The host no longer waits for this task, but the web does. So send the reason as if it were the answer.
     const failedTurn: ShownTurn = { ...turn, view: { ...view, status: 'completed', answerText: words } };
     await enqueueTurn(conversations, id, failedTurn, turnNumberOf(conversation, turn));
     return;
@@ -145,12 +145,12 @@ export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<v
     ? { assistant_message_id: messageId }
     : { assistant_message: answerWithFindings(turn) };
   const isAccepted = await reportResult(taskId, { status: 'local-done', ...answer, artifacts });
-  // After a restart nobody waits for the text any more. Only a newer version takes the place of a cancelled copy.
+  // The host no longer waits for this answer, so send the cancelled copy after all. That requires a higher version.
   if (!isAccepted && !messageId && isCopied)
     await enqueueTurn(conversations, id, turn, turnNumberOf(conversation, turn), 2);
 }
 
-/** One that doesn't arrive in time is cancelled: the web must not get the answer twice. */
+/** Waits until the turn has been copied. After the timeout, cancels the copy: the web must not get the answer twice. */
 async function waitForCopy(news: EndedTurn, withinMs: number): Promise<TurnDigest | undefined> {
   const readCopy = async () =>
     (await copiesOf(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
@@ -166,7 +166,7 @@ async function waitForCopy(news: EndedTurn, withinMs: number): Promise<TurnDiges
 
 const isPending = (copy: TurnDigest | undefined) => !copy || copy.sendStatus === 'pending';
 
-/** Answers that were there when the application ended, and hadn't been handed over. */
+/** In conversations with tasks from the web, copies turns that weren't handed over before the page was closed. */
 export async function copyMissedTurns(): Promise<void> {
   const { conversations } = desk.value;
   const watched = await askWorkspace('mirrorOutboxListWatchedConversations');
@@ -174,8 +174,8 @@ export async function copyMissedTurns(): Promise<void> {
     const entry = conversations.find(id);
     if (!entry || !findSharedWorkspace(conversations.workspaceId)) continue;
     const turns = await conversations.readTurns(id);
-    // Its end is told once the engine is asked, and then it is copied like any other.
     if (desk.value.conversations !== conversations) return;
+    // If a turn was unfinished, follow the conversation. When the turn ends, it is copied as usual.
     if (turns.some(isUnfinished)) openInBackground(id).catch(notifyFailure);
     const copied = new Set((await copiesOf(id)).map(({ turnId }) => turnId));
     for (const [index, turn] of turns.entries())
@@ -186,7 +186,7 @@ export async function copyMissedTurns(): Promise<void> {
 
 const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === 'streaming';
 
-/** False where the task has ended without it. */
+/** Returns false if the host no longer waits for this result. */
 async function reportResult(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {
   clearTimeout(runningTasks.get(task_id)?.timer);
   const answer = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
@@ -196,7 +196,7 @@ async function reportResult(task_id: string, receipt: Omit<TaskReceipt, 'task_id
   );
 }
 
-/** Settles once the signed-in user's workspace is open. */
+/** Resolves when a user is signed in and his workspace is open. */
 function waitForWorkspace(): Promise<void> {
   return new Promise((resolve) => {
     const stop = effect(() => {

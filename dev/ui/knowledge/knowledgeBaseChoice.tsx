@@ -1,7 +1,7 @@
 import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { chosenKnowledgeBases, knowledgeBases, toggleKnowledgeBase } from './knowledgeBases.ts';
 
-/** In the question box's menu. */
+/** Shown in the menu of the question box. */
 export function KnowledgeBaseChoice() {
   const chosen = new Set(chosenKnowledgeBases().map(({ id }) => id));
   const isFull = chosen.size >= MAX_MOUNTED_KB_IDS;
@@ -23,7 +23,7 @@ export function KnowledgeBaseChoice() {
   );
 }
 
-/** With the question, so that nobody has to open the menu to see them. */
+/** Shows the chosen knowledge bases beside the question, so that the user doesn't have to open the menu to see them. */
 export function ChosenKnowledgeBases() {
   return chosenKnowledgeBases().map((base) => (
     <button

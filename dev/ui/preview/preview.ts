@@ -1,9 +1,9 @@
-// What each view of a file that has pages is given.
+// The props of the components that show PDF and Word files.
 import type { PagedContent } from '../files/documentContent.ts';
 import type { OpenDocument } from '../files/openDocument.ts';
 
 export interface PreviewProps {
   readonly document: OpenDocument;
-  /** Another one once the file has changed; the reader's place stays. */
+  /** Changes when the file changes. The component then has to keep the reading position. */
   readonly content: PagedContent;
 }

@@ -1,4 +1,4 @@
-// Stands where a file can't be shown: why, and what opens it.
+// Shown in place of a file that can't be displayed: the reason, and a button that opens the file in its own program.
 import { openInSystem } from '../files/documentActions.ts';
 import type { OpenDocument } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';

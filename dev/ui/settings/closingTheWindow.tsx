@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import type { CloseBehavior } from '../../../src/services/dsh/shellRequests.ts';
 import { desktop } from '../host.ts';
 
-/** What closing the window does. Only some systems leave a choice; elsewhere there is nothing to see. */
+/** Lets the user choose what happens when he closes the window. Shows nothing on systems without this choice. */
 export function ClosingTheWindow() {
   const [chosen, setChosen] = useState<CloseBehavior | null>(null);
   useEffect(() => {

@@ -1,4 +1,4 @@
-// What runs here, and what can be set about the application itself.
+// The settings dialog, with the state of the application and its options.
 import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
 import { NoticeBoard } from '../frame/noticeBoard.tsx';
@@ -17,7 +17,7 @@ export function Settings() {
 function SettingsDialog() {
   const dialog = useRef<HTMLDialogElement>(null);
   useEffect(() => dialog.current!.showModal(), []);
-  // A click on the dialog itself has met none of its content.
+  // If the user clicks outside the dialog's content, the event's target is the dialog itself.
   const closeOnOutsideClick = ({ target }: Event) => {
     if (target === dialog.current) dialog.current!.close();
   };
@@ -43,7 +43,7 @@ function SettingsDialog() {
             </dl>
           </section>
         ))}
-      {/* What lies behind an open dialog can't be read, and its buttons can't be reached. */}
+      {/* Notices have to be inside the open dialog: the user can't reach anything behind it. */}
       <NoticeBoard />
     </dialog>
   );

@@ -9,13 +9,13 @@ export interface State {
 interface StateRowProps {
   readonly label: string;
   read(): Promise<State>;
-  /** Below the state. */
+  /** Shown below the state. */
   readonly children?: ComponentChildren;
 }
 
 export const NOT_CONNECTED: State = { text: '尚未接通', mood: 'off' };
 
-/** How something is at the moment at which it is shown. */
+/** Shows a label and a state. The state is read when the row appears. */
 export function StateRow({ label, read, children }: StateRowProps) {
   const [{ text, mood }, setState] = useState<State>({ text: '…' });
   useEffect(() => void read().then(setState, () => setState(NOT_CONNECTED)), [read]);

@@ -1,4 +1,4 @@
-// What runs here, and how the host's parts are.
+// Settings rows about this computer: the application's version, the system, and whether workspaces and agent work.
 import { agentStatus, desktop, hollarvineDesktop } from '../host.ts';
 import { NOT_CONNECTED, type State, StateRow } from './stateRow.tsx';
 

@@ -1,4 +1,4 @@
-// How the application's own update stands, with the one step that the user can take from there.
+// The settings row for updates of the application: the current state, and a button for the next step.
 import { signal } from '@preact/signals';
 import { useEffect, useState } from 'preact/hooks';
 import type { DesktopUpdaterState } from '../../../src/services/dsh/shellRequests.ts';
@@ -13,7 +13,7 @@ const INSTALL = { label: '安装更新', take: desktop.updates.install };
 
 const updaterState = signal<DesktopUpdaterState | null>(null);
 
-/** Told once, wherever the user is. */
+/** The news that was announced last. The same news isn't announced again. */
 let announced = '';
 desktop.updates.onState((next) => {
   updaterState.value = next;
@@ -26,7 +26,7 @@ desktop.updates.onState((next) => {
 
 export function Updates() {
   const shown = updaterState.value;
-  /** Why a step was refused, as long as nothing else happens. */
+  /** Why the last step has failed. Shown until the updater's state changes. */
   const [refusal, setRefusal] = useState({ words: '', of: shown });
   useEffect(() => {
     desktop.updates.getState().then(
@@ -69,7 +69,7 @@ function describe({ status, availableVersion, progress, error }: DesktopUpdaterS
   }[status];
 }
 
-/** The update client fails in words of its own. */
+/** Replaces the updater's technical messages with a general text. */
 function errorText(error: string): string {
   return isForUser(error) ? error : '更新没有完成，请稍后再试';
 }

@@ -1,9 +1,8 @@
-// At a start, the host opens the default workspace where the folder of the one that was open last is missing. The user
-// learns why.
+// Tells the user why the host has opened the default workspace at the start: the folder of the last one is missing.
 import { desk } from '../desk.ts';
 import { detailsOf, hasUserChosen, type Workspace } from './workspaces.ts';
 
-/** Ids of the workspaces that were open last, one for each user of this computer. */
+/** Storage key for the ids of the workspaces that were open last, one for each user. */
 const STORAGE_KEY = 'last-workspaces';
 
 export async function explainMissingWorkspace(active: Workspace | null): Promise<void> {
@@ -15,7 +14,7 @@ export async function explainMissingWorkspace(active: Workspace | null): Promise
   localStorage.setItem(STORAGE_KEY, JSON.stringify([...ofOthers, active.id]));
   if (!last || last.id === active.id || hasUserChosen()) return;
   const { directoryAvailable, rootPath } = await detailsOf(last.id);
-  // Told as the first listener's failure: a missing network, which may be the cause, has others fail, too.
+  // This listener comes first, so the user sees this error even if others fail, too, because there is no network.
   if (!directoryAvailable)
     throw new Error(`找不到“${last.name}”的文件夹，先打开了“${active.name}”。它原来在 ${rootPath}`);
 }

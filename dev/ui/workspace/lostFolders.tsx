@@ -1,5 +1,5 @@
-// The workspaces whose folders aren't where they were: deleted, moved, on a disk that isn't connected, or brought back
-// from a backup, which makes another folder of them. Their conversations can be reached once there is a folder again.
+// Lists the workspaces whose folders are missing. A folder may have been deleted, moved or replaced by a backup, or its
+// disk isn't connected. With a new folder, the user can open the old conversations again.
 import { useEffect, useState } from 'preact/hooks';
 import { isNamedAfter } from '../../../src/services/dsh/nameSpellings.ts';
 import { openConversations } from '../conversation/conversations.ts';
@@ -31,7 +31,7 @@ export function LostFolders() {
         () => {},
       );
     checkFolders();
-    // A disk may have been connected meanwhile.
+    // When the user returns to the window, check again: he may have connected a disk.
     addEventListener('focus', checkFolders, { signal: listening.signal });
     return () => listening.abort();
   }, [all]);
@@ -52,7 +52,10 @@ export function LostFolders() {
   );
 }
 
-/** With the folder that lies there now, or an empty one: then a renamed one isn't known again, so the user is asked. */
+/**
+ * Lets the workspace continue in the folder at its old path, which is created if it is missing. Asks the user first: a
+ * folder that was only renamed won't be recognised afterwards.
+ */
 async function offerToContinue(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;
   const isWanted = startRequest('workspace');
@@ -66,11 +69,11 @@ async function offerToContinue(workspace: LostWorkspace): Promise<void> {
 }
 
 async function openLostWorkspace(workspaceId: string, isWanted: () => boolean): Promise<void> {
-  // What was being written when its folder went is saved there.
+  // First close the open document. If the user was writing when the folder disappeared, his text can be saved now.
   if (await closeForWorkspaceChange()) await switchWorkspace(workspaceId, isWanted);
 }
 
-/** To whoever has just linked a folder that may be a lost one, brought back from a backup or moved to another disk. */
+/** Asks the user whether the folder that he has added belongs to a workspace whose folder is missing. */
 export async function offerFormerWorkspace(added: Workspace): Promise<void> {
   const { rootPath } = await detailsOf(added.id);
   const lost = await findLostWorkspaces(desk.value.workspaces.all.filter(({ is_default }) => !is_default));
@@ -79,7 +82,7 @@ export async function offerFormerWorkspace(added: Workspace): Promise<void> {
     lost.find((workspace) => workspace.rootPath === rootPath) ??
     lost
       .filter((workspace) => isNamedAfter(folderName(rootPath), folderNameOf(workspace)))
-      // Of 张三 and 张三-二审 the longer name is closer to 张三-二审-backup.
+      // Choose the longest name: 张三-二审-backup belongs to 张三-二审, not to 张三.
       .sort((one, other) => folderNameOf(other).length - folderNameOf(one).length)[0];
   if (!former || desk.value.workspaces.active?.id !== added.id) return;
   const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { askWorkspace } from '../host.ts';
 
-/** Where the host can't open its store, one can still ask; but whoever pays for an answer has to know that it will be gone. */
+/** Warns the user if the host can't open its store. He can still ask questions, but the answers won't be saved. */
 export function NothingKept() {
   const [reason, setReason] = useState<string | null>(null);
   useEffect(() => {

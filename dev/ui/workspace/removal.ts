@@ -1,4 +1,4 @@
-// Takes a workspace off the list. The user's folder stays as it is.
+// Removes a workspace from the list. The user's folder isn't changed.
 import { unlinkFromCloud } from '../cloud/sharing.ts';
 import { forgetConversations, openConversations } from '../conversation/conversations.ts';
 import { deleteConversation, desk, openActiveWorkspace, refreshWorkspaces } from '../desk.ts';
@@ -16,17 +16,17 @@ export async function confirmRemoval(workspace: Workspace): Promise<void> {
 
 async function closeAndRemove(workspace: Workspace): Promise<void> {
   if (!(await closeAndFinishChecks())) return;
-  // The host keeps it then, and its conversations must not go alone.
+  // The host can't remove a workspace whose folder is missing. So don't delete its conversations either.
   if (await isFolderLost(workspace)) throw new Error(`找不到“${workspace.name}”的文件夹，还没有移出`);
   const next = await findOtherWorkspace(workspace);
   await unlinkFromCloud(workspace);
   await activateInsteadOf(workspace, next);
-  // What is being written there is put away first, and goes with the workspace.
+  // Leave the workspace first. This saves the question that the user was writing, so that it is deleted, too.
   await openActiveWorkspace();
   await removeFromList(workspace);
 }
 
-/** One that can be opened in its place, the default one before others. */
+/** Returns another workspace whose folder exists, if possible the default one. */
 async function findOtherWorkspace({ id }: Workspace): Promise<Workspace> {
   const others = desk.value.workspaces.all.filter((other) => other.id !== id);
   for (const other of others.toSorted((one, two) => Number(two.is_default) - Number(one.is_default)))
@@ -34,9 +34,9 @@ async function findOtherWorkspace({ id }: Workspace): Promise<Workspace> {
   throw new Error('没有别的工作空间可以打开，还没有移出');
 }
 
-/** One that isn't open. */
+/** Deletes the workspace and its conversations. Another workspace must be open. */
 export async function removeFromList(workspace: Workspace): Promise<void> {
-  // Before the workspace, without which nobody would find them again.
+  // Delete the conversations first: without the workspace, they can't be found any more.
   const conversations = await openConversations(workspace);
   for (const { id } of conversations.entries.value) await deleteConversation(id, conversations);
   await forgetConversations(workspace);

@@ -1,4 +1,4 @@
-// Which workspace is open, the ways to others, and the workspace's menu.
+// Shows which workspace is open. Lets the user switch to another one, add a folder and open the workspace's menu.
 import { sessionsWaitingForUser } from '../cards/openCards.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { desk, followedConversation, openConversation, switchWorkspace } from '../desk.ts';
@@ -36,8 +36,8 @@ export function WorkspaceChoice() {
 }
 
 /**
- * What the agent waits for in other workspaces, whose cards aren't seen from here. Their names are those of clients, and
- * another one may sit beside the user.
+ * A button that appears when the agent needs the user in another workspace. It doesn't name that workspace: the name
+ * may be a client's, and another client may be looking at the screen.
  */
 export function WaitingElsewhere() {
   const { all, active } = desk.value.workspaces;
@@ -62,7 +62,7 @@ async function openWaitingConversation({ id, conversations }: Conversation): Pro
 
 async function choose(choice: HTMLSelectElement): Promise<void> {
   await openWorkspace(choice.value);
-  // What isn't chosen in the end isn't shown as chosen.
+  // If the switch didn't happen, select the open workspace again.
   choice.value = desk.value.workspaces.active?.id ?? '';
 }
 
@@ -73,7 +73,7 @@ async function openWorkspace(workspaceId: string): Promise<void> {
     await switchWorkspace(workspaceId, isWanted);
   } catch (error) {
     const { directoryAvailable, rootPath } = await detailsOf(workspaceId);
-    // The full disk may be another one.
+    // Only add the folder's path if the folder is missing. The error may have another cause, such as a full disk.
     throw directoryAvailable ? error : new Error(`${(error as Error).message}。它原来在 ${rootPath}`);
   }
 }

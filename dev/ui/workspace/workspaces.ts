@@ -1,4 +1,4 @@
-// The user's workspaces: folders of case files, of which one is active. The agent works in that one, too.
+// The user's workspaces: folders with case files. One of them is active: the page shows it, and the agent works in it.
 import type {
   PublicWorkspace as Workspace,
   WorkspaceCreation,
@@ -11,7 +11,7 @@ export type { Workspace };
 export interface Workspaces {
   readonly all: readonly Workspace[];
   readonly active: Workspace | null;
-  /** Why there are none, in words for the user. */
+  /** Why no workspace is active, as a text for the user. Empty if one is active. */
   readonly problem: string;
 }
 
@@ -23,7 +23,7 @@ export async function readWorkspaces(): Promise<Workspaces> {
   return { all, active, problem: active ? '' : '找不到工作空间的文件夹，请另选一个' };
 }
 
-/** As the host has it now. Undefined where the user has no such workspace. */
+/** Reads the workspace from the host. Undefined if the user has no such workspace. */
 export async function readWorkspace(workspaceId: string): Promise<Workspace | undefined> {
   const { all } = await readWorkspaces();
   return all.find(({ id }) => id === workspaceId);
@@ -31,7 +31,7 @@ export async function readWorkspace(workspaceId: string): Promise<Workspace | un
 
 export const folderName = (path: string) => path.split(/[/\\]/).findLast(Boolean) ?? '';
 
-/** Empty when the user has chosen none. */
+/** Lets the user choose a folder. Returns an empty string if he cancels. */
 export async function pickFolder(): Promise<string> {
   const { path } = await askWorkspace('pickWorkspaceFolder');
   return path ?? '';
@@ -53,12 +53,12 @@ export interface LostWorkspace extends Workspace {
   readonly rootPath: string;
 }
 
-/** Those whose folders aren't where they were. */
+/** Returns the workspaces whose folders are missing. */
 export async function findLostWorkspaces(workspaces: readonly Workspace[]): Promise<LostWorkspace[]> {
   const lost: LostWorkspace[] = [];
   for (const workspace of workspaces) {
     const { directoryAvailable, status, rootPath } = await detailsOf(workspace.id);
-    // What the host has given up at its start it opens after the next one only, even where the folder is back.
+    // The host can't open a degraded workspace, even if its folder has come back since the start.
     if (!directoryAvailable || status === 'degraded') lost.push({ ...workspace, rootPath });
   }
   return lost;
@@ -67,30 +67,30 @@ export async function findLostWorkspaces(workspaces: readonly Workspace[]): Prom
 export const isFolderLost = async (workspace: Workspace) =>
   (await findLostWorkspaces([workspace])).length > 0;
 
-/** For a workspace whose folder is lost: the one at that path, or else in its old place. Where none is, an empty one. */
+/** Gives the workspace the folder at `rootPath`. Without a path, uses the folder at its old place, or creates it. */
 export const assignFolder = (workspaceId: string, rootPath?: string) =>
   askWorkspace('reinitializeWorkspaceDirectory', { workspaceId, rootPath });
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
-/** The last one that the host has opened, and those that it was told since: any of them may be open there. */
+/** The last workspace that the host has activated, and all later requests. Any of them may be the active one now. */
 let activations: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 
-/** False as long as the host's own choice holds, which is that of a start. */
+/** False as long as the workspace that the host chose at the start is active. */
 export const hasUserChosen = () => activations.length > 0;
 
-/** Until the host is surely back in it. Never true for a place without a workspace, which has an empty id. */
+/** True if the host may have another active workspace. False for an empty id, which stands for no workspace. */
 export const hasLeftWorkspace = (workspaceId: string) =>
   workspaceId !== '' && activations.some((choice) => choice.workspaceId !== workspaceId);
 
-/** The host may look long for a lost folder, and the user have chosen another one by then. */
+/** Makes this the active workspace. That can take long, so the user may choose another one before it is done. */
 export async function activateWorkspace(workspaceId: string): Promise<void> {
   refuseWhileRemoving(workspaceId);
   const activation = { workspaceId, answer: askWorkspace('setActiveWorkspace', { workspaceId }) };
   activations = [...activations, activation];
   try {
     await activation.answer;
-    // It opens none of the earlier ones any more, however late it finds them.
+    // The host now ignores the earlier requests, so remove them.
     if (activations.includes(activation)) activations = activations.slice(activations.indexOf(activation));
   } catch (error) {
     activations = activations.filter((other) => other !== activation);
@@ -98,13 +98,13 @@ export async function activateWorkspace(workspaceId: string): Promise<void> {
   }
 }
 
-/** Whoever has gone elsewhere stays there, unless the host refuses that. */
+/** Activates the next workspace, unless the user has already switched to another one. */
 export async function activateInsteadOf({ id }: Workspace, next: Workspace): Promise<void> {
   await Promise.allSettled(activations.map(({ answer }) => answer));
   if (!hasLeftWorkspace(id)) await activateWorkspace(next.id);
 }
 
-/** Calls back when something in the folder has changed, until the signal ends it. Folders in it are watched apart. */
+/** Calls `onChange` when an entry of the folder changes, until the signal is aborted. Subfolders don't count. */
 export function watchFolder(
   workspaceId: string,
   relativePath: string,
@@ -123,13 +123,13 @@ export function watchFolder(
 }
 
 /**
- * Also hears of what the agent writes, wherever in the workspace, and calls back for whoever returns from another
- * program: it may have saved in a folder below, or the disk was away meanwhile.
+ * Calls `onChange` when the top folder changes, when the agent writes a file, and when the user returns to the window:
+ * he may have changed files in subfolders.
  */
 export function watchWorkspace(workspaceId: string, onChange: () => void, signal: AbortSignal): void {
   watchFolder(workspaceId, '', onChange, signal);
   addEventListener('focus', onChange, { signal });
-  // The folder's own news wait until it is quiet.
+  // The agent's files are reported at once. The event of `watchFolder` comes only after a pause in the changes.
   const stopListening = hollarvineDesktop.onDshFileWritten((written) => {
     if (written.workspaceId === workspaceId) onChange();
   });

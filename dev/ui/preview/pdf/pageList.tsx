@@ -1,4 +1,4 @@
-// The pages of a PDF file one below the other, each as wide as there is room.
+// Shows the pages of a PDF file one below the other, as wide as the tab.
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { contentBox } from '../../files/openDocument.ts';
 import type { PdfPage } from './pdfEngine.ts';
@@ -12,7 +12,7 @@ export interface ShownFile {
 }
 
 interface PageListProps extends ShownFile {
-  /** How far the reader has come, in widths of a page: height and width grow and shrink together. */
+  /** How far the user has scrolled, measured in page widths, so that resizing the pages doesn't change the value. */
   readonly readingPosition: { current: number };
 }
 
@@ -22,11 +22,11 @@ export function PageList({ pages, readText, readingPosition }: PageListProps) {
     const { current: view } = list;
     const { current: scrollBox } = contentBox;
     if (!view || !scrollBox) return;
-    // Half a pixel in each would become half a page after hundreds of them.
+    // Don't round the width: after hundreds of pages, the scroll position would be wrong by half a page.
     const currentWidth = () => view.getBoundingClientRect().width;
     let width = 0;
     const rememberPosition = () => {
-      // Without a width it is only put aside, and while that changes the browser scrolls by itself.
+      // Ignore scroll events while the list is hidden or its width is changing: the browser causes them, not the user.
       if (width > 0 && currentWidth() === width) readingPosition.current = scrollBox.scrollTop / width;
     };
     const observer = new ResizeObserver(() => {
@@ -51,10 +51,10 @@ export function PageList({ pages, readText, readingPosition }: PageListProps) {
   );
 }
 
-/** Without the looks: the words lie unseen over their picture, and would be so wherever they are pasted. */
+/** Copies only plain text. With its styles, the text would stay invisible, as it is here over the picture. */
 function copyWords(event: ClipboardEvent): void {
   const words = String(getSelection());
-  // With nothing selected, what was copied before stays.
+  // If nothing is selected, don't change the clipboard.
   if (!words) return;
   event.clipboardData?.setData('text/plain', words);
   event.preventDefault();

@@ -1,4 +1,4 @@
-// Opens PDF files with the engine. Its other half works in a thread of its own, so that a long file holds nothing up.
+// Opens PDF files with pdf.js. A worker thread reads the files, so that a long one doesn't block the page.
 import { getDocument, type PDFPageProxy, PDFWorker, VerbosityLevel, version } from 'pdfjs-dist';
 // @ts-expect-error The build gives the address of its copy, whose name changes with the content.
 import threadScript from 'pdfjs-dist/build/pdf.worker.min.mjs';
@@ -9,15 +9,15 @@ export type PdfPage = PDFPageProxy;
 
 export interface PdfFile {
   readonly pages: Promise<readonly PdfPage[]>;
-  /** Of all pages. It is read to its end, though the file closes meanwhile. */
+  /** Returns the text of all pages. If the file is closed meanwhile, the function still reads to the end. */
   readText(): Promise<string>;
   close(): void;
 }
 
-/** Where the build puts what the engine reads while it runs. */
+/** Where the build puts the data files that pdf.js loads when it needs them. */
 const DATA_PATHS = { cMapUrl: '/cmaps/', standardFontDataUrl: '/standard_fonts/', wasmUrl: '/wasm/' };
 
-/** The shell may keep these files for a year, too, so the engine's version stands in their addresses. */
+/** Loads these files. The address contains the version of pdf.js, because the browser may cache files for a year. */
 class EngineData {
   async fetch({ kind, filename }: { kind: keyof typeof DATA_PATHS; filename: string }): Promise<Uint8Array> {
     const response = await fetch(`${DATA_PATHS[kind]}${filename}?${version}`);
@@ -26,12 +26,12 @@ class EngineData {
   }
 }
 
-/** A thread that is busy with a crafted file doesn't come to its end by itself. */
+/** How long a worker thread has to end by itself. A malicious file could keep it busy forever. */
 const CLOSING_LIMIT_MS = 1000;
-/** So long a closed file goes on being read for the clipboard: thousands of pages take a while on a slow computer. */
+/** How long the text of a closed file is still read for the clipboard. Thousands of pages take a while. */
 const READING_LIMIT_MS = 120_000;
 
-/** Takes the bytes away from the caller. */
+/** Opens the file. Don't use `data` afterwards: it is moved to the worker thread. */
 export function openPdf(data: Uint8Array): PdfFile {
   const thread = new Worker(new URL(threadScript, import.meta.url), { type: 'module' });
   const threadFailure = new Promise<never>((_, reject) => {
@@ -40,7 +40,7 @@ export function openPdf(data: Uint8Array): PdfFile {
   const task = getDocument({
     ...DATA_PATHS,
     data,
-    // The package takes the port for one without a thread.
+    // The types of pdf.js wrongly allow only null here.
     worker: new PDFWorker({ port: thread as never }),
     BinaryDataFactory: EngineData,
     useWorkerFetch: false,
@@ -65,11 +65,11 @@ export function openPdf(data: Uint8Array): PdfFile {
 
 type PdfDocument = Awaited<ReturnType<typeof getDocument>['promise']>;
 
-/** All at once: only their sizes tell how far there is to scroll, and a page is a light thing until it is drawn. */
+/** Loads all pages at once, because scrolling needs their sizes. A page uses little memory until it is drawn. */
 const loadPages = (document: PdfDocument): Promise<PdfPage[]> =>
   Promise.all(Array.from({ length: document.numPages }, (_, index) => document.getPage(index + 1)));
 
-/** One page after the other, so that those that come into view meanwhile are drawn between them. */
+/** Reads one page after the other, so that pages can be drawn in between when the user scrolls to them. */
 async function readTextOfPages(pages: readonly PdfPage[]): Promise<string> {
   const texts: string[] = [];
   for (const page of pages) texts.push(joinPieces(await readPieces(page)));
@@ -78,7 +78,7 @@ async function readTextOfPages(pages: readonly PdfPage[]): Promise<string> {
 
 type Pieces = Awaited<ReturnType<PdfPage['getTextContent']>>;
 
-/** A line comes in pieces, often of a single character. */
+/** Returns the page's text in pieces. A piece is often only a single character of a line. */
 export async function readPieces(page: PdfPage): Promise<Pieces> {
   const pieces = await page.getTextContent();
   for (const item of pieces.items) if ('str' in item) item.str = replaceRadicals(item.str);

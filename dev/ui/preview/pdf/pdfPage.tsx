@@ -1,13 +1,13 @@
-// One page of a PDF file: a picture while it is near the view, and the words over it.
+// One page of a PDF file: a picture, and over it the invisible text, so that the user can select words.
 import { type RenderTask, TextLayer } from 'pdfjs-dist';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { joinPieces, type PdfPage, readPieces } from './pdfEngine.ts';
 
-/** Of the view's height, above and below it. */
+/** Pages are drawn if they are this near to the visible area, in percent of its height. */
 const NEAR_MARGIN = '100%';
-/** What is there is stretched while somebody draws at the window's edge. */
+/** How long to wait before a resized page is drawn again. Until then, the old picture is stretched. */
 const REDRAW_DELAY_MS = 150;
-/** For one picture, which takes four bytes each. Long pages, such as printed chats, are less sharp. */
+/** At most this many pixels for one page, at four bytes each. Long pages, such as printed chats, are less sharp. */
 const MAX_PIXELS = 2 ** 25;
 
 interface PageProps {
@@ -17,7 +17,7 @@ interface PageProps {
 export function PageView({ page, name }: PageProps & { readonly name: string }) {
   const pageBox = useRef<HTMLDivElement>(null);
   const [isNear, setNear] = useState(false);
-  /** They stay while they are selected, perhaps together with those of a page further on. */
+  /** True while the page has its invisible text. Selected text stays, even if the user scrolls far away. */
   const [hasWords, setHasWords] = useState(false);
   useEffect(() => {
     const { current } = pageBox;
@@ -33,7 +33,7 @@ export function PageView({ page, name }: PageProps & { readonly name: string }) 
     observer.observe(current);
     return () => observer.disconnect();
   }, []);
-  // In the measure in which the engine places the words.
+  // The size in the unit that pdf.js uses to position the text.
   const { width, height } = page.getViewport({ scale: 1 / page.userUnit });
   return (
     // biome-ignore lint/a11y/useSemanticElements: It isn't a group of fields.
@@ -71,7 +71,7 @@ function Picture({ page }: PageProps) {
         .catch(() => {})
         .finally(() => page.cleanup());
     };
-    // Tells the screen's own dots, also when the window goes to another screen.
+    // Reports the size in pixels of the screen. So it also notices when the window moves to a sharper screen.
     const observer = new ResizeObserver((entries) => {
       clearTimeout(timer);
       timer = setTimeout(
@@ -97,7 +97,7 @@ function Words({ page }: PageProps) {
     const drawWords = async () => {
       const pieces = await readPieces(page);
       if (isUnmounted) return;
-      // The pieces would be read out one by one.
+      // Screen readers get the text as one paragraph. Otherwise they would read each piece separately.
       const spokenText = document.createElement('p');
       spokenText.className = 'unseen';
       spokenText.textContent = joinPieces(pieces);

@@ -1,4 +1,4 @@
-// A PDF file: its pages one below the other, or why there are none.
+// Shows the pages of a PDF file, or the reason why they can't be shown.
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { isForUser } from '../../failures.ts';
 import type { PagedContent } from '../../files/documentContent.ts';
@@ -8,15 +8,15 @@ import { PageList, type ShownFile } from './pageList.tsx';
 import { openPdf, type PdfFile } from './pdfEngine.ts';
 
 const DAMAGED = '这份文件已损坏，在这里看不了。';
-/** By the names of the engine's errors. */
+/** Texts for the user, by the name of the error that pdf.js throws. */
 const FAILURE_TEXTS: Readonly<Record<string, string>> = {
   PasswordException: '这份文件有密码，在这里看不了。',
   InvalidPDFException: DAMAGED,
-  // A page is damaged. Without it, this would be another document.
+  // One page is damaged. Don't show the others alone: a reader could miss that something is left out.
   UnknownErrorException: DAMAGED,
 };
 
-/** Another document begins anew. */
+/** The `key` makes sure that another document doesn't inherit the reading position. */
 export const PdfPreview = (props: PreviewProps) => <Preview key={props.document} {...props} />;
 
 function Preview({ document, content }: PreviewProps) {
@@ -27,7 +27,10 @@ function Preview({ document, content }: PreviewProps) {
   return <PageList {...shown} readingPosition={readingPosition} />;
 }
 
-/** The pages, or words that say why there are none. They stay until those of the next content are there. */
+/**
+ * Returns the file's pages, or a text that says why they can't be shown. When the file changes, the old pages stay
+ * until the new ones are loaded.
+ */
 function usePdfFile(content: PagedContent): ShownFile | string | null {
   const [shown, setShown] = useState<ShownFile | string | null>(null);
   const openFile = useRef<PdfFile | null>(null);
@@ -50,7 +53,7 @@ function usePdfFile(content: PagedContent): ShownFile | string | null {
       setShown({ pages, readText });
     };
     load().catch(({ name, message }: Error) => {
-      // A file that is gone for the moment stays in view.
+      // If the changed file can't be read, keep showing the old pages.
       if (isCancelled || (openFile.current && !next)) return;
       next?.close();
       replaceOpenFile(null);

@@ -1,9 +1,9 @@
-// Whoever selects everything beside an open PDF file, by key or menu, means the whole file and nothing around it.
+// If the user selects everything while a PDF file is open, only the whole file is selected and copied.
 import { useEffect } from 'preact/hooks';
 import { contentBox, openDocument } from '../../files/openDocument.ts';
 import { attempt, notify } from '../../notices.ts';
 
-/** What is copied later wins over a text that is still being read, also once its file is closed. */
+/** The last copy event. If the user copies something else while a file's text is being read, that text is dropped. */
 let lastCopyEvent: Event | null = null;
 const rememberCopy = (event: Event) => {
   lastCopyEvent = event;
@@ -18,14 +18,14 @@ export function useWholeFileCopying(readText: () => Promise<string>): void {
       if (!isFileMeant(event)) return;
       event.preventDefault();
       getSelection()!.selectAllChildren(contentBox.current!);
-      // Most files are read before the next key is pressed.
+      // Start to read the text now. Usually it is ready when the user presses the next key.
       text = await readText().catch(() => null);
     };
     const copy = (event: ClipboardEvent) => {
       if (!isWholeFileSelected(getSelection()!)) return;
       event.preventDefault();
       event.stopPropagation();
-      // Until the text is there, nothing is pasted: neither the few pages in view nor what was copied before.
+      // If the text isn't ready yet, empty the clipboard, so that the user doesn't paste something else by mistake.
       event.clipboardData!.setData('text/plain', text ?? '');
       const { name } = openDocument.value!.file();
       if (text === null) void attempt(() => copyWhenRead(name, readText(), event));
@@ -33,7 +33,7 @@ export function useWholeFileCopying(readText: () => Promise<string>): void {
     };
     const listening = new AbortController();
     document.addEventListener('selectstart', select, listening);
-    // Where no page has words, the browser tells another part of the window.
+    // Listen to the whole document. If no page contains text, the event's target is somewhere else in the window.
     document.addEventListener('copy', copy, { signal: listening.signal, capture: true });
     return () => listening.abort();
   }, [readText]);
@@ -42,9 +42,9 @@ export function useWholeFileCopying(readText: () => Promise<string>): void {
 export const isWholeFileSelected = ({ anchorNode, focusNode }: Selection): boolean =>
   anchorNode === contentBox.current && focusNode === anchorNode;
 
-/** Not where somebody is in a question, an answer, the settings or another tab. */
+/** True if the user wants to select the open file, and not a turn, the settings or a text field. */
 function isFileMeant({ target }: Event): boolean {
-  // Only where everything is selected, and not just a field's text, does the browser tell the body.
+  // The target is `body` only if everything is being selected, and not just the text of a field.
   if (target !== document.body || !contentBox.current!.checkVisibility({ visibilityProperty: true }))
     return false;
   const { activeElement, body } = document;
@@ -56,7 +56,7 @@ async function copyWhenRead(name: string, reading: Promise<string>, copy: Event)
   notify('正在复制全文…');
   const text = reading.then((read) => (copy === lastCopyEvent ? read : Promise.reject()));
   try {
-    // Asked for at once: the browser allows it only while the window has the focus.
+    // Call this before the text is ready: the browser allows it only while the window has the focus.
     await navigator.clipboard.write([new ClipboardItem({ 'text/plain': text })]);
     notifyCopied(name, await text);
   } catch {

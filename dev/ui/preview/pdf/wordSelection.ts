@@ -1,16 +1,16 @@
-// Words are selected from and to the blank parts of a page as well, like those of any text. The browser by itself would
-// take all up to the page's end there, since every piece of a line has a place of its own.
+// Lets the user begin and end a selection on a blank part of a PDF page. Without this, the browser would select
+// everything up to the end of the page, because each piece of text is positioned separately.
 
 import { isWholeFileSelected } from './wholeFile.ts';
 
-/** Pixels aside that count as much as one up or down: the end of a short line is nearer than the next paragraph. */
+/** One pixel up or down counts as much as this many to the side, so that text on the same line counts as nearer. */
 const VERTICAL_WEIGHT = 20;
 
-/** To be called when the mouse is pressed. Until it is on a blank part, the browser does the work. */
+/** Call this when the mouse button is pressed. The browser selects by itself until the mouse is on a blank part. */
 export function startWordSelection(event: MouseEvent): void {
   if (event.button !== 0) return;
   const selection = getSelection()!;
-  // Otherwise the browser would carry the pages in view, where somebody means to select a part.
+  // If everything is selected, the browser would drag the pages instead of starting a new selection.
   if (isWholeFileSelected(selection)) selection.removeAllRanges();
   const start = nearestCaret(event);
   if (start && !event.shiftKey) selection.collapse(start.offsetNode, start.offset);
@@ -23,12 +23,12 @@ export function startWordSelection(event: MouseEvent): void {
     if (isExtendedHere && end && selection.anchorNode) selection.extend(end.offsetNode, end.offset);
   };
   addEventListener('mousemove', extendSelection, listening);
-  // Otherwise the browser takes up and carries what has just been selected.
+  // Don't let the browser drag the text that has just been selected.
   addEventListener('dragstart', (drag) => isExtendedHere && drag.preventDefault(), listening);
   addEventListener('mouseup', () => listening.abort(), listening);
 }
 
-/** In the nearest piece of text. Null where the mouse isn't on a blank part of a page with words. */
+/** Returns the position in the nearest piece of text. Null if the mouse isn't on a blank part of a page with text. */
 function nearestCaret({ target, clientX, clientY }: MouseEvent): CaretPosition | null {
   if (!(target instanceof Element && target.matches('.words'))) return null;
   let nearest: DOMRect | null = null;
@@ -51,6 +51,6 @@ function nearestCaret({ target, clientX, clientY }: MouseEvent): CaretPosition |
   );
 }
 
-/** Half a pixel from the edges, which belong to what stands beside. */
+/** Keeps half a pixel away from the edges, because a point on an edge may belong to the next piece of text. */
 const clampInside = (value: number, from: number, to: number): number =>
   Math.min(Math.max(value, from + 0.5), to - 0.5);

@@ -1,23 +1,20 @@
-// Turns a Word file into a web page in a thread of its own: a long one would hold everything else up for seconds. The page
-// and the thread load this same file.
+// Converts a Word file to HTML in a worker thread, because a long file would block the page for seconds. The page and
+// the worker thread both load this module.
 import type { WordPage } from '../../../wordPage/wordPage.ts';
 import { hashOf } from '../../files/contentHash.ts';
 
 export interface ConvertedPage extends WordPage {
-  /** By the name that `html` has in the place of its address: one that the picture has in each state of the file. */
+  /** Pictures by name. `html` has these names in place of addresses. The name is a hash of the picture. */
   readonly pictures: ReadonlyMap<string, Blob>;
 }
 
-/** Null where the file is damaged, or no Word file at all. */
+/** Null if the file is damaged or isn't a Word file. */
 type Outcome = ConvertedPage | 'tooLong' | null;
 
-/**
- * They are drawn in two seconds: a table of 15,000 rows and eight columns has as many, and a small file can hold millions.
- * Only the view minds. Who prints such a table waits for it.
- */
+/** Drawing this many HTML tags takes two seconds. Files with more aren't shown: a small file can contain millions. */
 const MAX_TAGS = 500_000;
 
-/** The thread ends with its work, or when nobody waits for it any more. */
+/** Converts the file in a new worker thread, which ends when the file is converted or the signal is aborted. */
 export async function convert(file: Uint8Array<ArrayBuffer>, abortSignal: AbortSignal): Promise<Outcome> {
   const thread = new Worker(import.meta.url, { type: 'module' });
   try {
@@ -37,7 +34,7 @@ async function convertInThread({ data: file }: MessageEvent<Uint8Array<ArrayBuff
   const pictures = new Map<string, Blob>();
   const addPicture = async (picture: Uint8Array<ArrayBuffer>) => {
     const name = await hashOf(picture);
-    // Browsers look for themselves which kind of picture it is.
+    // The type may be wrong, but browsers recognise the real format of a picture.
     pictures.set(name, new Blob([picture], { type: 'image/png' }));
     return name;
   };

@@ -1,4 +1,5 @@
-// The text of a Word file, in a frame of its own. It comes from others, so nothing runs in there and nothing is loaded.
+// Shows the text of a Word file in an `iframe`. The file may come from a stranger, so the frame can't run scripts or
+// load anything from the network.
 import { useEffect, useRef, useState } from 'preact/hooks';
 
 const FRAME_HTML = `<!doctype html><html lang="zh-CN"><meta charset="utf-8">
@@ -36,7 +37,7 @@ export function WordFrame({ name, html }: FrameProps) {
   }, [isReady, html]);
   const handleLoad = () => {
     forwardEvents(frame.current!);
-    // The keys that scroll are meant for the text.
+    // If the element around the frame has the focus, move it into the frame, so that the keys scroll the text.
     if (frame.current!.closest(':focus')) frame.current!.focus();
     setReady(true);
   };
@@ -45,7 +46,7 @@ export function WordFrame({ name, html }: FrameProps) {
   );
 }
 
-/** The reader's place stays: what was in view is looked for in the new text. */
+/** Replaces the text but keeps the reading position: finds a block that was visible before, and scrolls to it. */
 function showText({ body, defaultView }: Document, html: string): void {
   const visibleBlocks = Array.from(body.children, (block, index) => ({
     block,
@@ -70,7 +71,7 @@ function verticalEdgesOf(block: Element): { readonly top: number; readonly botto
   return { top, bottom };
 }
 
-/** Keys, clicks and dropped files do here what they do around it. */
+/** Makes keys, clicks and dropped files in the frame do the same as elsewhere on the page. */
 function forwardEvents(frame: HTMLIFrameElement): void {
   const forward = (event: Event, copy: Event) => {
     if (!frame.dispatchEvent(copy)) event.preventDefault();

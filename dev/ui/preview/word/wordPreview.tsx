@@ -1,4 +1,4 @@
-// A Word file as its text, with its tables and pictures.
+// Shows the text of a Word file, with its tables and pictures.
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { WordPage } from '../../../wordPage/wordPage.ts';
 import { isForUser } from '../../failures.ts';
@@ -10,7 +10,7 @@ import { Unshown } from '../unshown.tsx';
 import type { ConvertedPage } from './converter.ts';
 import { WordFrame } from './wordFrame.tsx';
 
-/** With these begin files of Word's older kind, and those with a password. */
+/** The first bytes of files in Word's old format, and of files with a password. */
 const OLD_OR_LOCKED_START = [0xd0, 0xcf, 0x11, 0xe0];
 
 export function WordPreview({ document, content }: PreviewProps) {
@@ -36,7 +36,7 @@ export function WordPreview({ document, content }: PreviewProps) {
   return (
     <div class="word">
       <p class="hint">
-        {/* Another program may still be writing it. */}
+        {/* The file may be unreadable only because another program is still writing it. */}
         {problem ? `${problem}下面是改动之前的文字。` : '只显示正文，没有页眉、页脚、批注和版式。'}
         {!problem && page.hasTrackedChanges && '修订按已接受显示。'}
         <Action run={() => openInSystem(document)}>用默认程序打开</Action>
@@ -46,7 +46,10 @@ export function WordPreview({ document, content }: PreviewProps) {
   );
 }
 
-/** They go with the view. Until then each keeps its address, by which the reader's place is found in the next state. */
+/**
+ * Returns a function that inserts the pictures' addresses into the HTML. The addresses stay the same when the file
+ * changes, so that `WordFrame` can find the reading position.
+ */
 function usePictures(): (page: ConvertedPage) => WordPage {
   const urlByPicture = useRef(new Map<string, string>()).current;
   const revokeAll = () => {
