@@ -1,5 +1,5 @@
-// What the user shares with his cloud account, and what he does there, clicked through on both sides. Needs
-// `npm run build` first.
+// Tests the exchange between a PC and the user's cloud account. The tests click in the application, and send forms on
+// the web side of the account. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -37,9 +37,12 @@ describe('the cloud account', () => {
       if (condition(page)) return page;
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
-    throw new Error(`It never came to that:\n${await readWebPage()}`);
+    throw new Error(`The web page has not changed as expected:\n${await readWebPage()}`);
   }
-  /** Sends the last form of a workspace or conversation whose address ends like that. */
+  /**
+   * Sends a form from the web page, in the section of a workspace or conversation. Takes the last form whose address
+   * matches.
+   */
   async function submit(
     title: string,
     addressEnd: RegExp,
@@ -62,7 +65,7 @@ describe('the cloud account', () => {
   }
   const toggleSharing = () => lawyer.chooseForCase('与云端同步');
 
-  test('nothing leaves the computer before the workspace is shared, then question and answer do', async () => {
+  test('files, questions and answers are sent to the cloud only after the workspace is shared', async () => {
     await lawyer.ask('还没有共享的问题');
     await lawyer.turn('还没有共享').getByText(LAST_WORDS).waitFor();
     await toggleSharing();
@@ -83,7 +86,7 @@ describe('the cloud account', () => {
     assert.equal((await readWebPage()).split('<h3>违约金').length, 2);
   });
 
-  test('what is written on the web stands in the conversation, once, and goes when it is deleted there', async () => {
+  test('a message from the web appears in the conversation, until it is deleted on the web', async () => {
     await submit('违约金', /\/messages$/, { text: '请补充付款凭证' });
     await lawyer.button('新对话').click();
     await lawyer.button('违约金怎么算？').click();
@@ -96,7 +99,7 @@ describe('the cloud account', () => {
     await lawyer.button('关闭').click();
   });
 
-  test('files are copied, and one that is deleted on the web returns once it has changed', async () => {
+  test('files are copied to the web, and a deleted copy returns only when its file changes', async () => {
     await waitForWebPage((text) => text.includes('付款记录.txt'));
     await submit('远山案', /files\/[^/]+\/delete$/);
     writeFileSync(path.join(folder, '证据目录.txt'), '一、合同');
@@ -109,7 +112,7 @@ describe('the cloud account', () => {
     await deleted.waitFor({ state: 'detached' });
   });
 
-  test('a file that the cloud refuses is sent again once it has changed, and not at every occasion', async () => {
+  test('a file that the cloud refuses is sent again only after it has changed', async () => {
     lawyer.backend.faults.set(UPLOAD_SERVICE, { status: 422 }, Number.POSITIVE_INFINITY);
     const countUploads = () =>
       lawyer.backend.calls.filter(({ service }) => service === UPLOAD_SERVICE).length;
@@ -130,7 +133,7 @@ describe('the cloud account', () => {
     assert.equal(countUploads(), before + 2);
   });
 
-  test('a copy takes on the new name of its file, whoever has renamed that', async () => {
+  test('when a file is renamed, on the page or in its folder, its copy gets the new name', async () => {
     renameSync(path.join(folder, '证据目录.txt'), path.join(folder, '证据清单.txt'));
     assert.doesNotMatch(await waitForWebPage((text) => text.includes('证据清单.txt')), /证据目录.txt/);
     await lawyer.button(/证据清单.txt/).click();
@@ -141,7 +144,7 @@ describe('the cloud account', () => {
     assert.doesNotMatch(await waitForWebPage((text) => text.includes('证据一览.txt')), /证据清单.txt/);
     await lawyer.button('返回').click();
 
-    // The old name is another file's before the cloud hears of it.
+    // Another file gets the old name before the cloud learns of the change.
     lawyer.backend.faults.set(LIST_COPIES_SERVICE, { status: 503 }, Number.POSITIVE_INFINITY);
     renameSync(path.join(folder, '录音.txt'), path.join(folder, '通话.txt'));
     await lawyer.button(/通话.txt/).waitFor();
@@ -152,7 +155,7 @@ describe('the cloud account', () => {
     await waitForWebPage((text) => text.includes('录音.txt') && text.includes('通话.txt'));
   });
 
-  test('whoever deletes a file learns that its copy stays on the web', async () => {
+  test('when a file is deleted, the page says whether its copy stays on the web', async () => {
     const waitForNotice = (text: string) =>
       lawyer.page.getByRole('status').getByText(text, { exact: true }).waitFor();
     const deleteFile = async (name: string) => {
@@ -178,7 +181,7 @@ describe('the cloud account', () => {
     await waitForDeletedMark('目录.txt');
     renameSync(path.join(folder, '目录.txt'), path.join(folder, '清单.txt'));
     await waitForDeletedMark('清单.txt');
-    // Nor does the deleted copy return once others have come, one of them under the old name.
+    // The deleted copy must not return when other files are copied, even if one of them has the old name.
     for (const name of ['目录.txt', '附件.txt']) {
       writeFileSync(path.join(folder, name), name);
       await waitForWebPage((text) => text.includes(name));
@@ -188,7 +191,7 @@ describe('the cloud account', () => {
     await waitForNotice('已删除《清单.txt》');
   });
 
-  test('an instruction from the web is carried out here, and its answer stands there once', async () => {
+  test('a task from the web is done on the PC, and the web shows its question only once', async () => {
     const before = readFileSync(path.join(folder, '付款记录.txt'), 'utf8');
     const file = new File(['乙方付款 7 元'], '付款记录.txt');
     await submit('远山案', /\/tasks$/, { text: '核对付款金额', file });
@@ -200,13 +203,13 @@ describe('the cloud account', () => {
     assert.equal(readFileSync(path.join(folder, '付款记录 (2).txt'), 'utf8'), '乙方付款 7 元');
     assert.match(JSON.stringify(lawyer.backend.models.received), /核对付款金额[^"]*不是没有编号的同名文件/);
 
-    // Pictures can't go with a question here, so the cloud answers.
+    // Pictures can't be attached to a question on the PC, so the assistant in the cloud answers.
     await submit('远山案', /\/tasks$/, { text: '照片上有什么', file: new File(['png'], '现场.png') });
     await waitForWebPage((text) => text.includes('关于“照片上有什么'));
     await lawyer.button(/照片上有什么/).waitFor({ state: 'detached' });
   });
 
-  test('instructions of one web conversation that come together stand in one conversation here', async () => {
+  test('tasks from one web conversation that arrive together appear in one conversation on the PC', async () => {
     const { id } = await findLocalWorkspace();
     const tasks = ['列出时间线', '再核对签名'].map((text) => ({
       task_id: text,
@@ -225,7 +228,7 @@ describe('the cloud account', () => {
     assert.equal(await lawyer.button(/再核对签名/).count(), 0);
   });
 
-  test('an answer whose copy the cloud refuses is reported as text, and stands once on either side', async () => {
+  test('if the cloud refuses the copy of an answer, only the text is sent, and no side shows it twice', async () => {
     lawyer.backend.faults.set(RECORD_TURN_SERVICE, { status: 422 });
     await submit('远山案', /\/tasks$/, { text: '核对违约天数' });
     await lawyer.button(/核对违约天数/).click();
@@ -238,7 +241,7 @@ describe('the cloud account', () => {
     assert.equal(await lawyer.turn('核对违约天数').getByText(LAST_WORDS).count(), 1);
   });
 
-  test('a warning about citations stands on the web, too, and the answer still once here', async () => {
+  test('a warning about citations also appears on the web, and the PC doesn’t show the answer twice', async () => {
     const warning = '未能在本轮检索结果中核验';
     const question = '凭记忆核对民法典第1300条';
     lawyer.backend.faults.set(RECORD_TURN_SERVICE, { status: 422 });
@@ -248,7 +251,7 @@ describe('the cloud account', () => {
     await lawyer.ask('凭记忆说说民法典第1301条');
     await waitForWebPage((text) => text.split(warning).length > 2);
 
-    // As earlier versions have sent it.
+    // Adds the answer without its warning, as earlier versions of the application have sent it.
     const conversations = Object.values(conversationsOf(lawyer.backend.stateOf(ACCOUNTS[0])));
     const conversation = conversations.find(({ title }) => title === question)!;
     const { content } = conversation.messages.find(({ role }) => role === 'assistant')!;
@@ -261,7 +264,7 @@ describe('the cloud account', () => {
     assert.equal(await lawyer.page.getByText('凭记忆回答').count(), 2);
   });
 
-  test('a conversation that is deleted on the web begins anew there', async () => {
+  test('if a conversation is deleted on the web, only later questions appear there again', async () => {
     await lawyer.button('违约金怎么算？').click();
     await submit('违约金', /conversations\/[^/]+\/delete$/);
     for (const question of ['第一个后续', '第二个后续', '第三个后续']) {
@@ -269,7 +272,7 @@ describe('the cloud account', () => {
       await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
       if (question !== '第二个后续') continue;
       await waitForWebPage((text) => text.includes(question));
-      // The deletion is old news by then, from wherever it comes again.
+      // This may report the deletion again. By now, the conversation has a new copy on the web, which must stay.
       await lawyer.button('设置').click();
       await lawyer.button('立即同步').click();
       await lawyer.page.keyboard.press('Escape');
@@ -279,7 +282,7 @@ describe('the cloud account', () => {
     assert.equal(page.match(/<h3>第.个后续/g)?.length, 1);
   });
 
-  test('an instruction that a sign-out cuts short is not left open on the web', async () => {
+  test('if a sign-out interrupts a task from the web, the web says so', async () => {
     lawyer.backend.models.hold();
     await submit('远山案', /\/tasks$/, { text: '核对交货日期' });
     await lawyer.button(/核对交货日期/).click();
@@ -296,7 +299,7 @@ describe('the cloud account', () => {
     );
   });
 
-  test('an answer that takes long is announced on the web, and follows', async () => {
+  test('if an answer takes long, the web shows a message about the delay, and later the answer', async () => {
     lawyer.backend.models.hold();
     await submit('远山案', /\/tasks$/, { text: '核对交货地点' });
     await lawyer.page.clock.install();
@@ -325,7 +328,7 @@ describe('the cloud account', () => {
     await lawyer.page.getByLabel('可读文件').check();
   });
 
-  test('for a case that is not open, the assistant on the web reads only what it may', async () => {
+  test('for a case that is not open, the assistant on the web gets only texts that the user allows', async () => {
     writeFileSync(path.join(folder, '证人.txt'), '张三 13800138000，欠款五万元');
     await waitForWebPage((text) => text.includes('证人.txt'));
     await lawyer.openFolder('另一案', { '说明.txt': '与此无关' });
@@ -343,7 +346,7 @@ describe('the cloud account', () => {
     await lawyer.button(/证人.txt/).waitFor();
   });
 
-  test('an instruction is not asked in the case that the user opens while the agent starts', async () => {
+  test('a task from the web isn’t sent to another case that the user opens while the agent starts', async () => {
     const agentStarts = Promise.withResolvers<void>();
     lawyer.backend.faults.set(
       CREDENTIAL_SERVICE,
@@ -363,14 +366,14 @@ describe('the cloud account', () => {
     await lawyer.button(/证人.txt/).waitFor();
   });
 
-  test('a workspace that is deleted on the web keeps its conversations here, and can be shared anew', async () => {
+  test('a workspace that is deleted on the web keeps its conversations on the PC, and can be shared again', async () => {
     await submit('远山案', /workspaces\/[^/]+\/delete$/);
     await lawyer.restart();
     await lawyer.button('违约金怎么算？').click();
     await lawyer.turn('第三个后续').getByText(LAST_WORDS).waitFor();
     const sharingBox = lawyer.page.getByLabel('与云端同步');
     while (await sharingBox.first().isChecked()) {
-      // As for a user who returns from the web.
+      // The page looks for changes when the user returns to its window.
       await lawyer.page.evaluate('dispatchEvent(new Event("focus"))');
       await new Promise((resolve) => setTimeout(resolve, 200));
     }
@@ -382,7 +385,7 @@ describe('the cloud account', () => {
     lawyer.backend.faults.set(REGISTER_SERVICE, { status: 503 });
     await shareAgain();
     await submit('远山案', /workspaces\/[^/]+\/delete$/);
-    // Nobody has told the computer of the deletion by then.
+    // At this point, the PC doesn't know of the deletion yet.
     await toggleSharing();
     await lawyer.page.getByText('不再同步').waitFor();
     await shareAgain();
@@ -391,7 +394,7 @@ describe('the cloud account', () => {
     await waitForWebPage((text) => text.includes('再次共享后的问题'));
   });
 
-  test('a shared workspace leaves the list, and the web keeps what it has', async () => {
+  test('a shared workspace can be removed from the list, and its copies stay on the web', async () => {
     const { id } = await findLocalWorkspace();
     await lawyer.chooseForCase('移出列表');
     await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();

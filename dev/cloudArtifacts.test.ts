@@ -1,4 +1,4 @@
-// Files of cloud tasks, from the backend through the sandbox into the workspace.
+// Tests how the files of cloud tasks get from the backend into the workspace.
 import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -70,7 +70,7 @@ async function openArtifacts(t: TestContext, artifacts: DelegatedTaskOutcome['ar
   };
 }
 
-test('every artifact of a task becomes one file, in whatever order and however often', async (t) => {
+test('each artifact of a task is saved once, even if it is requested again', async (t) => {
   const { stage, putArtifact, saved, textOf, countSandboxFiles } = await openArtifacts(
     t,
     [
@@ -92,7 +92,7 @@ test('every artifact of a task becomes one file, in whatever order and however o
   assert.deepEqual([saved().length, countSandboxFiles()], [2, 0]);
 });
 
-test('what the backend sends is refused unless all of it is right', async (t) => {
+test('an artifact isn’t saved if its status, headers, name or content are wrong', async (t) => {
   const artifact = { artifactId: 'a0', title: '意见', artifactType: 'pdf' };
   const { stage, putArtifact, saved, countSandboxFiles } = await openArtifacts(t, [artifact]);
   const content = pdf(['意见']);
@@ -121,7 +121,7 @@ test('what the backend sends is refused unless all of it is right', async (t) =>
   assert.deepEqual([saved(), countSandboxFiles(), otherBackend.calls], [[], 0, []]);
 });
 
-test('what is no longer known here of a task is read from the cloud, its text whole', async (t) => {
+test('if the host has forgotten a task, its artifacts are read from the cloud, with the whole text', async (t) => {
   const { stage, backend, textOf } = await openArtifacts(t, [
     { artifactId: 'a0', title: '', artifactType: 'md' },
   ]);
@@ -137,7 +137,7 @@ test('what is no longer known here of a task is read from the cloud, its text wh
   });
   while (!(await cloud.getTask(tokenOf(lin), taskId)).isTerminal);
   assert.equal((await stage('1', taskId)).outcome, 'created');
-  // Made by the host for a text that no answer relays; the cloud doesn't list it.
+  // The host makes this file from the task's answer. The cloud doesn't list it.
   assert.equal((await stage(taskId, taskId)).outcome, 'created');
   assert.match(textOf('合同审核.md'), /^# 合同审核意见\n\n示例：.*没有读过[\s\S]*并保留履行记录。$/);
 
@@ -145,6 +145,6 @@ test('what is no longer known here of a task is read from the cloud, its text wh
   for (const fault of [{ status: 503 }, { status: 404, body: 'a page of the gateway' }]) {
     backend.faults.set('GET /morvelin/api/cloud-agent/tasks/{task}', fault);
     const outcome = await stage('a0', 'unknown');
-    assert.deepEqual(outcome, { outcome: 'failed' }, 'the cloud has not said that it is gone');
+    assert.deepEqual(outcome, { outcome: 'failed' }, 'a failed request doesn’t mean that the task is gone');
   }
 });

@@ -33,12 +33,12 @@ export const ACCOUNTS: readonly Account[] = [
 
 const encodeTokenPart = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
 
-/** A backend token: three parts, of which only the middle one says anything. */
+/** Creates a token for the account. Only its middle part contains data. */
 export function tokenOf({ userId, name }: Account): string {
   return [encodeTokenPart({ alg: 'none' }), encodeTokenPart({ userId, name }), 'stand-in'].join('.');
 }
 
-/** The account that a token names. */
+/** Returns the account to which the token belongs. Undefined if the token is invalid. */
 export function accountOf(token: string): Account | undefined {
   const userId = resolveVoktTokenUserId(token);
   return ACCOUNTS.find((account) => account.userId === userId);

@@ -39,7 +39,7 @@ async function startTestBackend(t: TestContext, options: BackendOptions) {
   return { backend, authOptions, url: (path: string) => backend.origin + path };
 }
 
-test('a service is found by its places, and takes the token in its own form only', async (t) => {
+test('a service gets the values in its path, and refuses a token in the wrong form', async (t) => {
   const { backend, authOptions, url } = await startTestBackend(t, { serviceGroups: [tasks] });
   const { text } = await callBackend({ url: url('/tasks/a%2Fb?after=3'), ...authOptions() });
   assert.deepEqual(JSON.parse(text!).data, { task: 'a/b', after: '3' });
@@ -81,7 +81,7 @@ test('each user’s state is his own and outlasts a restart', async (t) => {
   assert.equal(String(file.bytes), 'text');
 });
 
-test('what goes wrong on request is kept among the calls, and ends when it should', async (t) => {
+test('requests fail in the way that a test has chosen, and are still recorded', async (t) => {
   const { backend, authOptions, url } = await startTestBackend(t, { serviceGroups: [tasks] });
   const callAndSummarize = async (path = '/tasks/any', timeoutMs = 60_000) => {
     const { status, text, failure } = await callBackend({ url: url(path), ...authOptions(), timeoutMs });
@@ -116,7 +116,7 @@ test('what goes wrong on request is kept among the calls, and ends when it shoul
   assert.equal(text, 'id: 1\nevent: step\ndata: {}\n\n');
 });
 
-/** What the cloud agent tells of a task that is bought, looked at and followed to its end. */
+/** Runs a cloud task to its end, and returns its events. Can restart the backend after every request. */
 async function runCloudTask(t: TestContext, { shouldRestart }: { shouldRestart: boolean }): Promise<string> {
   const options = { stateFolder: temporaryFolder(t) };
   let run = await startTestBackend(t, options);
@@ -136,7 +136,7 @@ async function runCloudTask(t: TestContext, { shouldRestart }: { shouldRestart: 
   return (await ask(`tasks/${task_id}/events`)).replace(/[\da-f-]{36}/g, 'id');
 }
 
-test('work of the cloud agent goes on in the next run, and nothing of it is told twice', async (t) => {
+test('a task of the cloud agent continues after a restart, and no event is sent twice', async (t) => {
   const events = await runCloudTask(t, { shouldRestart: true });
   assert.match(events, /event: completed/);
   assert.equal(events, await runCloudTask(t, { shouldRestart: false }));

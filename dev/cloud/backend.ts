@@ -1,6 +1,6 @@
-// A stand-in for the maker's cloud backend: a real HTTP server that finds the service for a call, keeps what it was
-// asked, and lets calls go wrong on request. The services are in services/, and service.ts tells how to write one;
-// what the model says and does is in scriptedModel.ts, unless a real one answers (passedOnModel.ts).
+// The stand-in for the maker's cloud backend: an HTTP server that records all requests, and lets some fail if a test
+// wants that. Its services are in services/; service.ts explains how to write one. Calls to the model are answered by
+// scriptedModel.ts, or by a real model (passedOnModel.ts).
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -19,20 +19,20 @@ import { createUserStates } from './userStates.ts';
 const MODEL_PATH = '/morvelin/api/models/gateway/chat/completions';
 
 export interface BackendCallRecord extends Pick<ServiceCall, 'places' | 'query' | 'headers' | 'body'> {
-  /** As its subject names it; null where there is no such service. */
+  /** Method and path of the service, such as "GET /tasks/{task}". Null if no service fits the request. */
   readonly service: string | null;
   readonly method: string;
   readonly path: string;
-  /** Null where the token was not accepted. */
+  /** Null if the token wasn't accepted, or if no service fits the request. */
   readonly userId: string | null;
 }
 
 export interface BackendOptions {
   readonly port?: number;
-  /** The folder in which the users' states outlast a restart; without one they are kept in memory. */
+  /** Where the users' data is saved, so that it survives a restart. If null, the data is only kept in memory. */
   readonly stateFolder?: string | null;
   readonly serviceGroups?: readonly ServiceGroup[];
-  /** Without one, the scripted model answers. */
+  /** The real model that answers questions. If null, the scripted model answers them. */
   readonly realModel?: RealModel | null;
 }
 
@@ -52,7 +52,7 @@ export async function startBackend({
 
   const server = createServer((request, response) => {
     handleRequest(request, response).catch((error) => {
-      // Either the caller has gone, or a service is broken; whoever writes it wants to see where.
+      // Either the caller has disconnected, or a service has a bug. Then the response shows the bug's stack trace.
       if (response.headersSent || response.destroyed) response.destroy();
       else response.writeHead(500).end(String(error?.stack));
     });
@@ -97,7 +97,7 @@ export async function startBackend({
     await send(response, reply, fault === 'break-off');
   }
 
-  /** What a service can use beside what it was asked. */
+  /** Returns what a service gets in addition to the request's data. */
   function createCallHelpers(
     headers: IncomingHttpHeaders,
     content: Buffer,
@@ -137,7 +137,7 @@ export async function startBackend({
   await once(server, 'listening');
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** Every call but those of the model, also where it was refused or went wrong. */
+    /** All requests except calls to the model. Refused and failed requests are included. */
     calls: calls as readonly BackendCallRecord[],
     faults,
     stateOf: states.of,
@@ -172,7 +172,7 @@ function placesIn(path: string, pattern: RegExp): Record<string, string> {
   return Object.fromEntries(places.map(([name, text]) => [name, decodeURIComponent(text)]));
 }
 
-/** The token, where the header has the form that the services expect. */
+/** Returns the token, or an empty string if the header doesn't have the form that the service expects. */
 function tokenFrom(header: string | string[] | undefined, form: ServiceGroup['token']): string {
   const [, prefix, token] = /^(bearer )?(\S+)$/.exec(String(header)) ?? [];
   return (prefix !== undefined) === (form === 'bearer') ? (token ?? '') : '';
@@ -185,7 +185,7 @@ function replyForFault(fault: Fault | null): Reply | null {
   return fault.body === undefined ? refusal(fault.status) : plainJson(fault.body, fault.status);
 }
 
-/** Once it is on its way, so that breaking off afterwards leaves the caller with this much. */
+/** Waits until the piece is sent. So the caller gets this piece even if the connection is closed afterwards. */
 function writePiece(response: ServerResponse, piece: string | Uint8Array): Promise<void> {
   return new Promise((resolve) => void response.write(piece, () => resolve()));
 }

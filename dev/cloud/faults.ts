@@ -1,11 +1,12 @@
-// What goes wrong with the stand-in backend on request, service by service.
+// Lets tests choose which requests to the stand-in backend fail, and how.
 
 /**
- * - a status, with a refusal or the given body: nothing was done
- * - `silence`: nothing was done, and no answer comes
- * - `break-off`: it was done, but the answer ends in the middle; an event stream ends after its first event
- * - `answerAfter`: it was done, and the answer waits
- * - `web-page`: nothing was done, and a gateway that knows no better answers 200
+ * What happens to a request:
+ * - a status: the service isn't called. The response has this status, and the given body or a refusal.
+ * - `silence`: the service isn't called, and there is no response.
+ * - `break-off`: the service is called, but its response breaks off in the middle. A stream ends after its first event.
+ * - `answerAfter`: the service is called, but its response waits for the promise.
+ * - `web-page`: the service isn't called. The response is a web page with status 200, as from a faulty gateway.
  */
 export type Fault =
   | { readonly status: number; readonly body?: unknown }
@@ -19,8 +20,9 @@ export function createFaults(serviceNames: readonly string[]) {
 
   return {
     /**
-     * For the next calls of the service, named as its subject names it, whatever ids their paths hold: once, `times`
-     * times, or with `Infinity` until cleared. Several for one service take effect one after the other.
+     * Sets a fault for the next `times` calls of a service. With `Infinity`, it stays until it is cleared. The service
+     * is named by method and path, such as "GET /tasks/{task}". If a service has several faults, they take effect one
+     * after the other.
      */
     set(service: string, fault: Fault, times = 1): void {
       if (!serviceNames.includes(service)) throw new Error(`no such service: ${service}`);

@@ -1,5 +1,5 @@
-// The model gateway of the stand-in backend: streams the scripted model's answers as chat completions and keeps
-// what it was sent.
+// The model gateway of the stand-in backend. It streams the scripted model's answers in the format of chat completions,
+// and records all requests.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import type { ModelStep } from './model/row.ts';
@@ -15,7 +15,7 @@ export interface ReceivedCall {
 export interface ModelGatewayOptions {
   /** Time between two pieces of an answer. */
   paceMs: number;
-  /** What to do with the next calls instead of answering: a status, breaking off in the middle, or no answer at all. */
+  /** How the next requests fail, one entry per request: with a status, in the middle, or without an answer. */
   readonly refusals: (number | 'break-off' | 'no-answer')[];
 }
 
@@ -46,7 +46,7 @@ export function createModelGateway() {
   return {
     received,
     options,
-    /** Whatever is answered from now on stops before its last words, until it is let go. */
+    /** From now on, the last piece of each answer is held back until `letGo` is called. */
     hold(): void {
       finishGate = Promise.withResolvers();
     },

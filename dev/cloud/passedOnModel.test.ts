@@ -38,7 +38,7 @@ const createRefusal = (status: number, message: string, headers = {}): Answer =>
   body: JSON.stringify({ error: { message } }),
 });
 
-/** An engine whose calls go on to a server that gives these answers, one after the other. */
+/** Starts an engine whose model is a server with these answers, one for each request. */
 async function startEngineWithModel(t: TestContext, answers: readonly Answer[], patch?: string) {
   t.mock.method(console, 'error', () => {});
   const calls: Call[] = [];
@@ -46,7 +46,7 @@ async function startEngineWithModel(t: TestContext, answers: readonly Answer[], 
     const body = (await json(request)) as Call['body'];
     const { status = 200, headers, body: text } = answers[calls.push({ headers: request.headers, body }) - 1];
     response.writeHead(status, { 'content-type': 'text/event-stream', ...headers });
-    // In halves: a line, and a character, may come in two.
+    // Sends the response in two halves, because a network may also cut lines and characters in two.
     const bytes = Buffer.from(text);
     response.write(bytes.subarray(0, bytes.length / 2));
     setTimeout(() => response.end(bytes.subarray(bytes.length / 2)), 20);
@@ -61,7 +61,7 @@ async function startEngineWithModel(t: TestContext, answers: readonly Answer[], 
   const { sessionId } = await client.sessionCreate();
   const { handlers, events, until } = createStreamListener();
   await client.followSession(sessionId, handlers);
-  /** What the event of this type says, the first one or a later one, as soon as it is there. */
+  /** Waits until `count` events of this type have arrived, and returns the data of the last one. */
   const waitForEvent = async (type: string, count = 1): Promise<EngineEvent['data']> => {
     const matchingEvents = () => events().filter((event) => event.type === type);
     await until(() => matchingEvents().length >= count);
@@ -75,7 +75,7 @@ async function startEngineWithModel(t: TestContext, answers: readonly Answer[], 
     waitForEvent,
     cancel: () => client.sessionCancel(sessionId),
     startTurn: () => sendPrompt(client, sessionId, '问'),
-    /** Gives how the turn ends. */
+    /** Asks a question, and returns the reason why its turn ended. */
     async ask(): Promise<unknown> {
       await sendPrompt(client, sessionId, '问');
       questionCount += 1;
@@ -87,7 +87,7 @@ async function startEngineWithModel(t: TestContext, answers: readonly Answer[], 
 const completed = { kind: 'completed' };
 const failed = (code: string, message: string) => ({ kind: 'error', error: { code, message } });
 
-test('an answer is read as such servers write it, and the server gets what it needs', async (t) => {
+test('unusual but valid answers are understood, and the server gets its key and its model’s name', async (t) => {
   const unusualLines = [
     ': waiting\n\n',
     'data: {"choices":[],"usage":null}\n\n',
@@ -124,7 +124,7 @@ test('an answer is read as such servers write it, and the server gets what it ne
   }
 });
 
-test('tools are called however the calls come, and strict servers take the conversation', async (t) => {
+test('calls of tools are understood in pieces, without ids or mixed, and are sent back with unique ids', async (t) => {
   const present = (path: string) => ({ name: 'present', arguments: JSON.stringify({ files: [{ path }] }) });
   const callInPieces = [
     chunk({ tool_calls: [{ index: 0, id: 'call_0', function: { name: 'present', arguments: '{"fi' } }] }),
@@ -188,7 +188,7 @@ test('tools are called however the calls come, and strict servers take the conve
   );
 });
 
-test('whoever is refused reads why, without the key', async (t) => {
+test('if the server refuses a call, the user reads the reason, without the key', async (t) => {
   const noCredit = `data: {"error":{"message":"${KEY} has no credit"}}\n\n`;
   const page = { headers: { 'content-type': 'text/html' }, body: '<p>Welcome</p>' };
   const cases: [Answer, code: string, message: string, times: number][] = [
@@ -221,7 +221,7 @@ test('whoever is refused reads why, without the key', async (t) => {
   }
 });
 
-test('a server that takes no tools is asked without them, and only then', async (t) => {
+test('tools are left out only if the server says that it doesn’t support them', async (t) => {
   const { ask, calls } = await startEngineWithModel(t, [
     createRefusal(400, 'some-model does not support tools'),
     { body: chunk({ content: '好' }) + endChunk },
@@ -235,7 +235,7 @@ test('a server that takes no tools is asked without them, and only then', async 
   );
 });
 
-test('a busy server is left alone for as long as it asks, unless the user stops', async (t) => {
+test('a busy server is asked again only after the delay that it demands, and the user can stop the wait', async (t) => {
   for (const retryAfter of ['30', new Date(Date.now() + 45_000).toUTCString()]) {
     const busy = createRefusal(429, 'slow down', { 'retry-after': retryAfter });
     const { startTurn, cancel, waitForEvent, calls } = await startEngineWithModel(t, [busy]);
@@ -250,7 +250,7 @@ test('a busy server is left alone for as long as it asks, unless the user stops'
 
 type SentMessage = ChatMessage & { readonly reasoning_content?: string };
 
-/** What a strict server says against the order of the messages. */
+/** Returns a strict server's error if the messages are in the wrong order, otherwise null. */
 function roleOrderErrorIn(messages: readonly SentMessage[]): string | null {
   const allowedNextRoles = {
     system: ['user'],
@@ -266,11 +266,14 @@ function roleOrderErrorIn(messages: readonly SentMessage[]): string | null {
   return null;
 }
 
-test('strict servers take a conversation on after all that happened to it, each with its own thoughts', async (t) => {
+test('strict servers accept a conversation with stopped turns, and each model gets only its own thoughts', async (t) => {
   t.mock.method(console, 'error', () => {});
   let lastMessages: readonly SentMessage[] = [];
   const sentToOthers: unknown[] = [];
-  /** Says nothing to 停, works with one tool and asks the user with another on 问我, and else answers after a tool. */
+  /**
+   * Starts a strict server, which refuses wrong messages. It never answers 停. It answers any other question after a
+   * tool call. For 问我, it also calls the tool that asks the user.
+   */
   const startServer = (wantsThoughts: boolean) =>
     startHttpServer(t, async (request, response) => {
       const { messages } = (await json(request)) as { readonly messages: readonly SentMessage[] };
@@ -356,7 +359,7 @@ test('strict servers take a conversation on after all that happened to it, each 
   assert.deepEqual(await second.ask('五'), completed);
 });
 
-test('thoughts between tags at the beginning of an answer are told apart, however they come', async (t) => {
+test('thoughts in tags at the beginning are separated from the answer, even if a tag comes in pieces', async (t) => {
   const note = '（模型写到了篇幅上限，后面的没有写出来。）';
   const cases: [pieces: string[], thought: string, text: string, reason?: string][] = [
     [['<think>\n先查。</think>\n\n可以。'], '先查。', '可以。'],

@@ -1,5 +1,5 @@
-// A real model in the scripted one's place: the host's calls go on to any server that speaks chat completions, and its
-// answers come back as it streams them. Where it refuses, the terminal and the answer say why.
+// Sends the host's model calls to a real model instead of the scripted one. The model can be on any server with a chat
+// completions API. If the server refuses a call, the answer and the terminal show the reason.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
@@ -9,27 +9,27 @@ import { postJson } from '../engine/post.ts';
 
 export interface RealModel {
   readonly url: URL;
-  /** Null where the server has only one. */
+  /** May be null if the server has only one model. */
   readonly name: string | null;
   readonly key: string | null;
 }
 
 const CALL_PATH = '/chat/completions';
-/** What a server wants as a key although it asks for none ("none", "EMPTY") may well be a word of its answers. */
+/** Shorter keys aren't removed from texts: they are placeholders such as "none", which may be a word in an answer. */
 const MIN_SECRET_LENGTH = 8;
 const MAX_REASON_LENGTH = 300;
 
-/** Which setting to look at, by the status of the refusal. */
+/** The settings to check if the server refuses a call with this status. */
 const SETTINGS_BY_STATUS: Readonly<Record<number, string>> = {
   401: 'MODEL_KEY',
   403: 'MODEL_KEY',
   404: 'MODEL_URL 和 MODEL_NAME',
 };
 
-/** A refusal of tools as such, and not of what the conversation holds of them. */
+/** Matches the error of a server that supports no tools, but not an error about the order of tool messages. */
 const TOOLS_UNSUPPORTED = /\btools\b|\btool (use|choice|calling)|function.?calling|工具/i;
 
-/** Stands where strict servers want an answer or a thought, and there is none for them. */
+/** Placeholders for a missing answer and a missing thought. Some servers refuse a conversation without them. */
 const UNFINISHED_ANSWER = '（没有答完。）';
 const EMPTY_THOUGHT = '…';
 
@@ -40,8 +40,8 @@ interface Call {
 }
 
 /**
- * Null where no address is set. Takes the settings out of the environment: every process that is started afterwards
- * would inherit the key.
+ * Returns null if no address is set. Removes the settings from the environment, because every process that is started
+ * later would inherit the key.
  */
 export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
   const takeSetting = (name: string) => {
@@ -54,7 +54,7 @@ export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
   const url = URL.parse(address);
   if (!url?.protocol.startsWith('http'))
     throw new Error('MODEL_URL has to be an address such as http://127.0.0.1:8080/v1');
-  // Such as the quotation marks of a text from which it was copied.
+  // Chinese quotation marks, for example, may have been copied with the key by mistake.
   if (key && !/^[!-~]+$/.test(key)) throw new Error('MODEL_KEY holds characters that no key has');
   const path = url.pathname.replace(/\/+$/, '');
   url.pathname = path.endsWith(CALL_PATH) ? path : path + CALL_PATH;
@@ -64,12 +64,12 @@ export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
 export function createPassedOnModel({ url, name, key }: RealModel) {
   const withoutKey = (text: string) =>
     key && key.length >= MIN_SECRET_LENGTH ? text.replaceAll(key, '***') : text;
-  // The rest of the address may hold secrets, too.
+  // Without the password and the query of the URL, which may be secret.
   const address = `${url.origin}${url.pathname}`;
   const logProblem = (what: string) => console.error(`${address}: ${what}`);
   const writer = encodeURIComponent(`${address} ${name}`);
 
-  /** The answer, or why there is none. */
+  /** Returns the server's response. If the server refuses the call or can't be reached, returns the reason instead. */
   async function callServer(call: object, signal: AbortSignal): Promise<Response | Refusal> {
     try {
       const headers = { ...(key && { authorization: `Bearer ${key}` }) };
@@ -77,13 +77,16 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
       const isStream = !/json|html/.test(answer.headers.get('content-type') ?? '');
       return answer.ok && isStream ? answer : await refusalOf(answer, withoutKey);
     } catch (error) {
-      // Other words than the code may quote the key or the address.
+      // Only the code is safe to show: the error's message may contain the key or the address.
       const { code = 'request failed' } = error as { readonly code?: string };
       return { status: 502, reason: `模型没有回答（请检查 MODEL_URL）：${code}`, retryAfter: null };
     }
   }
 
-  /** An error within an answer may quote the key, too, and the network may cut that in two: so whole lines go on. */
+  /**
+   * Returns the answer without the key, which an error message may contain. Always handles whole lines, because the
+   * network may cut the key in two.
+   */
   async function* streamLines(answer: Response): AsyncGenerator<string> {
     let pendingPieces: string[] = [];
     for await (const piece of answer.body!.pipeThrough(new TextDecoderStream())) {
@@ -99,9 +102,10 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
     yield withoutKey(pendingPieces.join(''));
   }
 
-  /** Answers one model call, whose own credential stays here. */
+  /** Answers a model call. The host's own credential isn't sent to the server. */
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    // A model that thinks would have used up the few tokens of a title before it has written a word.
+    // Leaves out the limit of tokens. For a title, it is so low that a thinking model would reach it before the first
+    // word.
     const { max_tokens: _, messages, ...rest } = (await json(request)) as Call;
     const completeMessages = withMissingAnswers(messages);
     const hasThought = completeMessages.some(({ thought }) => thought?.writer === writer);
@@ -109,7 +113,7 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
     const callAbort = new AbortController();
     response.on('close', () => callAbort.abort());
     let answer = await callServer(call, callAbort.signal);
-    // Some servers want thoughts even in answers that others wrote, and some take none back.
+    // Some servers want a thought in every answer, others refuse all thoughts. So the second attempt does the opposite.
     if ('reason' in answer && answer.reason.includes('reasoning_content')) {
       call = { ...call, messages: completeMessages.map(createMessageFormatter(writer, !hasThought)) };
       answer = await callServer(call, callAbort.signal);
@@ -133,12 +137,12 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
       'content-type': 'text/event-stream; charset=utf-8',
       [WRITER_HEADER]: writer,
     });
-    // Where either side breaks off, so does the other.
+    // If one of the two connections breaks off, the other is closed, too.
     await pipeline(streamLines(answer), response).catch(() => {});
   };
 }
 
-/** Many servers want an answer between two questions, and one after what a tool has found. */
+/** Adds an answer before each question that follows another question or a tool's result. Many servers require this. */
 function withMissingAnswers(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.flatMap((message, index) => {
     const isUnanswered = ['user', 'tool'].includes(messages[index - 1]?.role ?? '');
@@ -166,11 +170,11 @@ async function refusalOf(answer: Response, withoutKey: (text: string) => string)
   const text = await answer.text();
   const isPage = text.trimStart().startsWith('<');
   const words = errorIn(parseJson(text))?.message ?? (isPage || answer.ok ? '' : text);
-  // Redirects aren't followed, and some servers answer wrong addresses with 200 and a page.
+  // A status below 400 means a wrong address here: the server has answered with a redirect or a web page.
   const setting = status < 400 ? 'MODEL_URL' : SETTINGS_BY_STATUS[status];
   const about = setting ? `${status}，请检查 ${setting}` : String(status);
   return {
-    // With 401 the host would take it that its own credential was refused.
+    // The host would take 401 as a refusal of its own credential.
     status: answer.ok ? 502 : status === 401 ? 403 : status,
     reason: `模型没有回答（${about}）：${cutText(withoutKey(words), MAX_REASON_LENGTH) || statusText}`,
     retryAfter: headers.get('retry-after'),

@@ -5,7 +5,7 @@ import { answerSteps, type ChatMessage } from './scriptedModel.ts';
 
 const TOOLS = ROWS.flatMap(({ tool }) => (tool ? [{ function: { name: tool } }] : []));
 
-/** The tool that is called first, or the answer. */
+/** Returns the name of the first tool that the model calls. If it calls none, returns its answer. */
 function stepFor(question: string, ...before: readonly ChatMessage[]): string {
   const messages = [...before, { role: 'user', content: question }];
   const steps = [...answerSteps({ model: 'any', messages, tools: TOOLS })];
@@ -13,7 +13,7 @@ function stepFor(question: string, ...before: readonly ChatMessage[]): string {
   return call ?? steps.map((step) => ('text' in step ? step.text : '')).join('');
 }
 
-test('what the model says it can do, it does when it is asked in these words', () => {
+test('the model can do each task that it lists, if the question is just the name of the task', () => {
   const general = stepFor('你好');
   for (const { name } of ROWS) {
     if (!name) continue;
@@ -22,7 +22,7 @@ test('what the model says it can do, it does when it is asked in these words', (
   }
 });
 
-test('a question that only holds a word of the table isn’t taken for a task', () => {
+test('a question that only mentions the subject of a task doesn’t start the task', () => {
   for (const question of [
     '违约责任怎么写',
     '知识产权库怎么建',
@@ -42,7 +42,7 @@ test('a question that only holds a word of the table isn’t taken for a task', 
     assert.match(stepFor(question), /^关于“.+”，我没法回答/, question);
 });
 
-test('a request is found behind pages of facts', () => {
+test('a request is found after pages of facts', () => {
   const unpaid = '原告已经送货，被告签收以后一直没有付款。'.repeat(50);
   const facts = `${unpaid}被告称法律规定的期限已过，又说要审核合同。${unpaid}`;
   assert.equal(stepFor(`${facts}请据此写一份答辩状`), 'write');
@@ -51,7 +51,7 @@ test('a request is found behind pages of facts', () => {
   assert.equal(stepFor('请审查一下'), 'workspace_list');
 });
 
-test('a file that is named when the model asks which one is taken for the answer', () => {
+test('if the model has asked which file is meant, the name of a file is taken as the reply', () => {
   const before = [
     { role: 'user', content: '审核合同' },
     {
@@ -65,7 +65,7 @@ test('a file that is named when the model asks which one is taken for the answer
   assert.equal(stepFor('写一份律师函，采购合同的对方没付款', ...before), 'write');
 });
 
-test('a letter that somebody else has written is not replaced by an empty one', () => {
+test('an attached letter is not replaced by an empty one when the user wants it as a Word file', () => {
   const attached = '\n<<<morvelin-local-file resourceId=r1 name="律师函.pdf"';
   for (const task of ['把这份律师函改成Word', '把对方的起诉状写成Word'])
     assert.match(stepFor(`${task}${attached}`), /我会写这几种：律师函/, task);
@@ -73,7 +73,7 @@ test('a letter that somebody else has written is not replaced by an empty one', 
     assert.equal(stepFor(`${task}${attached}`), 'document_capability', task);
 });
 
-test('a file that may not go to the cloud is not said to go there later', () => {
+test('if a file may not be sent to the cloud, the answer says why', () => {
   const refusal = '{"error":{"code":"CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE"}}';
   const call = (name: string, content: string): readonly ChatMessage[] => [
     { role: 'assistant', tool_calls: [{ id: name, function: { name } }] },
@@ -93,7 +93,7 @@ test('a file that may not go to the cloud is not said to go there later', () => 
   }
 });
 
-test('a draft is written as a Word file just as it stands, and the answer says what model has done it', () => {
+test('a draft is saved as a Word file without changes, and the answer says that a test model wrote it', () => {
   const draft = '# 催款函\n\n致：李四\n';
   const written = { name: 'write', arguments: JSON.stringify({ path: '草稿.md', content: draft }) };
   const before: ChatMessage[] = [

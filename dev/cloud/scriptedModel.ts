@@ -1,6 +1,5 @@
-// A model that needs no model: it thinks a little, calls the tools that the question's words stand for (model/rows.ts
-// has the table), and answers in sensible Chinese. A line "调用 <tool> <JSON arguments>" in the question asks for
-// exactly that call.
+// A stand-in for the model, which works with fixed rules. The words in the question decide which tools it calls: see
+// model/rows.ts. To call a certain tool, write a line "调用 <tool> <JSON arguments>" in the question.
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { describeSearchResults } from './model/finds.ts';
@@ -26,10 +25,10 @@ export interface ChatRequest {
   readonly tools?: readonly { readonly function: { readonly name: string } }[];
 }
 
-/** Ends whatever a row of the table has answered. */
+/** The last sentence of an answer if the model knows the task. Other answers end with the advice below. */
 const CLOSING_SENTENCE = '我是试用模型，一次只会填写一种固定格式。';
 const CONNECT_ADVICE = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
-/** A longer line holds facts as well, with any of the table's words among them. */
+/** A request must be among this many characters at the beginning or the end of a line. The rest may be facts. */
 const MAX_REQUEST_LENGTH = 100;
 
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
@@ -76,7 +75,7 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
       .flatMap((args) => (isRecord(args) && isFilled(args.content) ? [args.content] : [])),
     earlierQuestions,
     files: Array.from(files, ([, id, name]) => ({ id, name })),
-    // Calls that were made side by side end in any order.
+    // Calls that run side by side may end in any order. Their results are put into the order of the calls.
     results: calls.flatMap(([id, tool]): ToolResult[] =>
       laterMessages
         .filter(({ role, tool_call_id }) => role === 'tool' && tool_call_id === id)
@@ -85,11 +84,11 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
   };
 }
 
-/** The model has asked which file is meant, and the user names one. */
+/** True if the model has asked which file the user means, and the reply names one of the files. */
 function isReplyTo(answer: string, reply: string): boolean {
   if (!answer.includes(WHICH_FILE_QUESTION)) return false;
   const offeredFiles = Array.from(answer.matchAll(/《([^》]+)》/g), ([, name]) => ({ id: '', name }));
-  // A longer one asks for something else.
+  // A reply that is much longer than the name is another question.
   return filesNamedIn(reply, offeredFiles).some(({ name }) => reply.length <= name.length + 2);
 }
 
@@ -114,7 +113,7 @@ function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: Row; 
   const offeredTools = new Set(tools.map((tool) => tool.function.name));
   const findRow = (text: string) =>
     ROWS.find(({ words, tool }) => words.test(text) && (tool === undefined || offeredTools.has(tool)));
-  // Whoever tells the facts asks before or after them.
+  // If the question contains facts, the request may come before or after them.
   const lastLine = ownWordsIn(question).split('\n').at(-1) ?? '';
   for (const line of [task, lastLine])
     for (const request of [line.slice(0, MAX_REQUEST_LENGTH), line.slice(-MAX_REQUEST_LENGTH)]) {
@@ -126,7 +125,7 @@ function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: Row; 
 
 const EXPLICIT_CALL = /^调用 (\w+) (\{.*\})$/m;
 
-/** One after the other, as the lines stand in the question. */
+/** Makes the calls one after the other, in the order of their lines. */
 const explicitCalls: Row = {
   words: EXPLICIT_CALL,
   next({ question, results }) {
@@ -144,7 +143,7 @@ function generalAnswer({ task, files, results }: Turn): string[] {
     const found = [...receiptNotes, ...describeSearchResults(results)];
     return [`${subject}，结果如下：\n\n`, ...found];
   }
-  // The longest is a list itself, and reads best at the end.
+  // The longest name is itself a list (起草律师函、催款函…), so it reads best at the end.
   const tasks = ROWS.flatMap(({ name = [] }) => name).sort((one, other) => one.length - other.length);
   return [
     `${subject}，我没法回答：我只是试用时的替身模型。\n\n`,

@@ -1,22 +1,22 @@
-// What the services of the stand-in backend are written with. A new subject is one file in services/, which exports a
-// `Subject`, and one line in services/index.ts; services/devices.ts is a short example.
+// Types and helpers for the services of the stand-in backend. To add services, write a file in services/ that exports a
+// `ServiceGroup`, and add it to services/index.ts. For a short example, see services/devices.ts.
 import type { IncomingHttpHeaders } from 'node:http';
 import type { Account } from './accounts.ts';
 import type { UserState } from './userStates.ts';
 
 export interface ServiceCall {
-  /** What stands in the places of the service's path: `{task}` is `places.task`. */
+  /** The values in the request's path, by their names in the service's path: `{task}` is `places.task`. */
   readonly places: Readonly<Record<string, string>>;
   readonly query: URLSearchParams;
-  /** As sent; the names are in lower case. */
+  /** The headers' names are in lower case. */
   readonly headers: IncomingHttpHeaders;
-  /** The JSON object that was sent; empty where something else was. */
+  /** The JSON object in the request. Empty if the request contains something else. */
   readonly body: Record<string, unknown>;
-  /** For a body that is a form, with files or without. */
+  /** Reads the request's body as a form, which may contain files. */
   form(): Promise<FormData>;
-  /** Another user's state, for services that work without sign-in. */
+  /** Returns the data of any user. For services that work without sign-in. */
   stateOf(account: Account): UserState;
-  /** Takes as long as that many pieces of a model's answer: seconds for somebody who watches, no time in tests. */
+  /** Waits as long as the model takes for this many pieces of an answer. In most tests, this is no time at all. */
   pause(pieces?: number): Promise<void>;
 }
 
@@ -25,18 +25,18 @@ export interface SignedInCall extends ServiceCall {
   readonly state: UserState;
 }
 
-/** Gives what the answer carries as `data`, or a reply of its own. */
+/** Returns the `data` of the response, or a complete `Reply`. */
 export type Service<C> = (call: C) => unknown;
 
 /**
- * Services by method and path, "GET /tasks/{task}". The token header counts in one form only: `bearer` has that word
- * before the token, `bare` has none. Without an accepted token a call is refused, except where the subject asks none.
+ * Services by method and path, such as "GET /tasks/{task}". `token` says how the user's token is sent: `bearer` with
+ * the word "bearer" before it, `bare` without. Requests without a valid token are refused, except with `none`.
  */
 export type ServiceGroup =
   | { readonly token: 'bearer' | 'bare'; readonly services: Readonly<Record<string, Service<SignedInCall>>> }
   | { readonly token: 'none'; readonly services: Readonly<Record<string, Service<ServiceCall>>> };
 
-/** An answer in a form of its own. Made by the functions below. */
+/** A complete response. Usually made by one of the functions below. */
 export class Reply {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
@@ -49,17 +49,16 @@ export class Reply {
   }
 }
 
-/** JSON as it stands, without the envelope. */
+/** Returns the body as JSON, without the fields that `dataReply` adds. */
 export function plainJson(body: unknown, status = 200): Reply {
   return new Reply(status, { 'content-type': 'application/json; charset=utf-8' }, JSON.stringify(body));
 }
 
-/** Data in the envelope; for statuses other than 200. */
+/** Returns a successful response with data. If the status is 200, a service can simply return the data instead. */
 export function dataReply(data: unknown, status = 200): Reply {
   return plainJson({ success: true, data, msg: '', error_code: null }, status);
 }
 
-/** A refusal in the envelope. */
 export function refusal(status: number, errorCode: string | null = null, data: unknown = null): Reply {
   return plainJson({ success: false, data, msg: 'refused', error_code: errorCode }, status);
 }
@@ -74,7 +73,7 @@ export interface StreamEvent {
   readonly data: unknown;
 }
 
-/** Each event goes out as soon as the steps give it. */
+/** Sends each event as soon as `steps` returns it. */
 export function eventStream(steps: Iterable<StreamEvent> | AsyncIterable<StreamEvent>): Reply {
   return new Reply(200, { 'content-type': 'text/event-stream; charset=utf-8' }, encodeEvents(steps));
 }

@@ -12,7 +12,7 @@ import { workspacesOf } from './sync/workspaces.ts';
 
 const [account] = ACCOUNTS;
 
-/** A PC with a shared workspace, and the web side of its user's account. */
+/** Starts the parts of the host that exchange data with the cloud, for a user with one shared workspace. */
 async function startPc(t: TestContext) {
   const backend = await startBackend();
   t.after(backend.close);
@@ -51,10 +51,13 @@ async function startPc(t: TestContext) {
   for (const part of [agent, sender, puller]) part.setIdentity(identity);
   t.after(() => agent.stop());
   const state = backend.stateOf(account);
-  /** Lets requests over the network come to their end, which the test's clock knows nothing of. */
+  /**
+   * Moves the test's clock forward until the condition is true. Requests over the network need real time, so each step
+   * also waits a moment.
+   */
   const until = async (condition: () => unknown, stepMs = 1_000) => {
     for (let attempts = 0; !condition(); attempts += 1) {
-      assert.ok(attempts < 400, 'it never came to that');
+      assert.ok(attempts < 400, 'the condition has not become true in time');
       await clock.advance(stepMs);
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
@@ -86,7 +89,7 @@ async function startPc(t: TestContext) {
           ...overrides,
         },
       }),
-    /** Sends a form of the web side. */
+    /** Sends a form from the user's web page, and returns the page that is shown next. */
     async submit(path: string, fields: Record<string, string | File> = {}) {
       const body = new FormData();
       for (const [name, value] of Object.entries(fields)) body.append(name, value);
@@ -100,7 +103,7 @@ async function startPc(t: TestContext) {
   };
 }
 
-test('what is answered on the PC stands on the web, and what is written there comes back', async (t) => {
+test('answers from the PC appear on the web, and messages from the web appear on the PC', async (t) => {
   const { scope, inbox, enqueue, until, conversations, submit, puller } = await startPc(t);
   enqueue('t1', { title: '违约金' });
   await until(() => conversations()[0]?.messages.length === 2);
@@ -130,7 +133,7 @@ test('what is answered on the PC stands on the web, and what is written there co
   await until(() => inbox.getTarget(key)?.stopped);
 });
 
-test('an instruction from the web is answered by the PC, with one question and one answer', async (t) => {
+test('a task from the web is answered by the PC, and the web shows question and answer only once', async (t) => {
   const { agent, claimed, enqueue, until, conversations, workspaces, submit, outbox, scope } =
     await startPc(t);
   await until(() => workspaces()[0]?.deviceId);
@@ -159,7 +162,7 @@ test('an instruction from the web is answered by the PC, with one question and o
   );
 });
 
-test('a workspace that is no longer shared takes no instructions from the web', async (t) => {
+test('a workspace that is no longer shared accepts no tasks from the web', async (t) => {
   const { store, scope, claimed, until, workspaces, submit } = await startPc(t);
   await until(() => workspaces()[0]?.isShared);
   store.setWorkspaceShared({ ...scope, shared: false });

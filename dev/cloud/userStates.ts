@@ -1,14 +1,14 @@
-// What the stand-in backend keeps for each user: in memory for tests, in a folder where it has to outlast a restart.
-// A cloud that forgets looks like one whose user has deleted everything.
+// Stores the data of the stand-in backend's users, in memory or in a folder. `npm start` needs the folder: if the data
+// were lost at a restart, the host would think that the user had deleted everything in the cloud.
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { readJsonDocument, replaceFile } from '../../host/common/smallDocument.ts';
 import type { Account } from './accounts.ts';
 
 export interface UserState {
-  /** One subject's record of the user: plain JSON, changed in place, and saved after each answer. */
+  /** Returns a stored JSON object. Services can simply change this object: it is saved with the next response. */
   document<T extends object>(name: string, createEmpty: () => T): T;
-  /** Bytes by any name. */
+  /** The contents of files, by name. A name may contain any characters. */
   readonly files: Pick<Map<string, Uint8Array>, 'get' | 'set' | 'delete'>;
 }
 

@@ -1,15 +1,15 @@
-// Finds texts by the words of a question. Chinese has no blanks between them, so pairs of characters count as words; a
-// rare pair counts more than one that stands in most texts.
+// Finds the texts that fit a question best. Chinese has no spaces between words, so any two neighbouring characters
+// count as a word. Rare pairs of characters count more than frequent ones.
 
 interface Searchable {
   readonly title: string;
   readonly text: string;
 }
 
-/** What fits much worse than the best is left out. */
+/** Texts are left out if their score is less than this share of the best score. */
 const MIN_SHARE_OF_BEST = 0.5;
 
-/** The best first; nothing where no word of the query occurs. */
+/** Returns the best text first. Returns nothing if no text has a word of the query. */
 export function bestMatches<Text extends Searchable>(
   query: string,
   texts: readonly Text[],

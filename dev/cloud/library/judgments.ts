@@ -1,4 +1,4 @@
-// The judgments that the stand-in's database holds: samples, made up, with case numbers that no court gives.
+// Invented judgments for the stand-in's search. Real courts don't use their case numbers.
 
 export interface Judgment {
   readonly title: string;

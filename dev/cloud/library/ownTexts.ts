@@ -1,4 +1,4 @@
-// What the users keep in the cloud themselves: knowledge bases, and skills that they have installed.
+// Samples of what users have in their cloud accounts: knowledge bases, and installed skills.
 
 export interface KnowledgeBase {
   readonly id: string;
@@ -15,7 +15,6 @@ export interface Skill {
   readonly input_schema: object;
 }
 
-/** By user id. */
 export const KNOWLEDGE_BASES_BY_USER: Readonly<Record<string, readonly KnowledgeBase[]>> = {
   'lawyer-lin': [
     {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { findArticles } from './statutes.ts';
 
-test('articles are found by number and by words, and a number that there is not finds nothing', () => {
+test('articles are found by number or by subject, and nothing is found for an unknown article or law', () => {
   const cases: [query: string, best: string | undefined, count?: number][] = [
     ['违约金过高，民法典第585条怎么规定？', '中华人民共和国民法典第五百八十五条', 1],
     ['《劳动合同法》第三十九条、第四十条', '中华人民共和国劳动合同法第三十九条', 2],

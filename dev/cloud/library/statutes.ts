@@ -1,4 +1,4 @@
-// The stand-in's public library of statutes: the articles that the text files hold, in their exact words.
+// The stand-in's library of statutes. It reads the articles from the text files in this folder.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -8,20 +8,20 @@ import {
 } from '../../../src/services/dsh/citationGate/normalize.ts';
 
 interface LibraryArticle extends Article {
-  /** The law with the article's number, as the article calls itself. */
+  /** The law's full title and the article's number: 中华人民共和国民法典第一百八十八条. */
   readonly title: string;
   readonly text: string;
 }
 
 interface Law {
-  /** How people call it. */
+  /** The short name that people use, such as 民法典. */
   readonly name: string;
   readonly articles: readonly LibraryArticle[];
 }
 
 const LAWS = [readLaw('民法典', 'civilCode.txt'), readLaw('劳动合同法', 'labourContractLaw.txt')];
 
-/** A file begins with the law's title; a blank line stands before each article. */
+/** Reads a file that begins with the law's title. An empty line separates the articles. */
 function readLaw(name: string, file: string): Law {
   const [title, ...articles] = readFileSync(path.join(import.meta.dirname, file), 'utf8')
     .trim()
@@ -36,7 +36,9 @@ function readLaw(name: string, file: string): Law {
   };
 }
 
-/** What the library has articles on. The more special comes first. */
+/**
+ * The articles for queries without an article number. Special subjects come first, because the results keep this order.
+ */
 const ARTICLES_BY_SUBJECT = {
   违约金: '民法典第585条',
   定金: '民法典第587条',
@@ -51,10 +53,16 @@ const ARTICLES_BY_SUBJECT = {
   书面劳动合同: '劳动合同法第82条',
   经济补偿: '劳动合同法第47条',
 };
-/** 公司法, and 没有办法 as well: rather nothing than the wrong law. 违法, 计算方法 and 法院 name none. */
+/**
+ * Matches the names of other laws, such as 公司法, but not words such as 违法, 方法 and 法院. It also matches 没有办法: finding
+ * nothing is better than finding the wrong law.
+ */
 const OTHER_LAW = /(?<![违依合非无方])法(?![律条院])|条例|解释/;
 
-/** By number from the law that is named, else on the subjects; nothing where another law is named. */
+/**
+ * Finds articles by law and number or, if the query has no number, by subject. Returns nothing if the query names a law
+ * that isn't in the library.
+ */
 export function findArticles(query: string, limit: number): readonly LibraryArticle[] {
   const namedLaws = LAWS.filter(({ name }) => query.includes(name));
   if (OTHER_LAW.test(query.replace(/民法典|劳动合同法/g, ''))) return [];

@@ -1,4 +1,4 @@
-// What a search of the web finds: samples, made up for this stand-in, and marked so that nobody takes them for news.
+// Invented pages for the stand-in's web search. Their titles say that they are samples, so that nobody believes them.
 
 const page = (title: string, path: string, publishDate: string, text: string) => ({
   title: `【示例网页】${title}`,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readNamedFile } from './caseFiles.ts';
 
-test('the file with exactly the asked name is read, and its last words are quoted', () => {
+test('the model reads the file with exactly the requested name, and quotes only its text', () => {
   const createTurn = (fileNames: readonly string[], ...readTexts: readonly string[]) => ({
     task: '《合同 (2).txt》写了什么？',
     question: '',
@@ -15,7 +15,7 @@ test('the file with exactly the asked name is read, and its last words are quote
       ...readTexts.map((text) => ({ tool: 'workspace_read', text })),
     ],
   });
-  // Names are told without brackets.
+  // The host removes brackets from names, so the model sees 合同 (2).txt as 合同 2 .txt.
   assert.deepEqual(readNamedFile.next(createTurn(['补充合同 2 .txt', '合同 2 .txt'])), [
     { call: { name: 'workspace_read', args: { fileId: '合同 2 .txt' } } },
   ]);

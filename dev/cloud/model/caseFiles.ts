@@ -1,4 +1,4 @@
-// How the scripted model reads a file of the case, and the row for a question about what stands in one.
+// How the scripted model reads a file of the case, and answers questions about its text.
 import { filesOfKind, KIND_OF_FILE, NAME_WITH_EXTENSION, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
 import { type ModelStep, type NamedFile, type Row, type ToolResult, toolCallSteps } from './row.ts';
@@ -8,7 +8,10 @@ const ASKS_ABOUT_FILE = new RegExp(
   `(?:${KIND_OF_FILE.source}).{0,12}(?:怎么[约写]|[写说]了什么)|(?:看看|总结).{0,12}(?:${KIND_OF_FILE.source})|总结一下$`,
 );
 
-/** A long text in segments, to its end. */
+/**
+ * Returns the next calls that read a file. The first call returns the text or, if it is too long, only the number of
+ * its segments. Then all segments are read.
+ */
 export function stepsToReadFile(fileId: string, read: readonly ToolResult[]): readonly ModelStep[] {
   if (read.length === 0) return toolCallSteps('workspace_read', { fileId });
   if (read.length > 1) return [];
@@ -18,7 +21,7 @@ export function stepsToReadFile(fileId: string, read: readonly ToolResult[]): re
   }));
 }
 
-/** Before the text stand three lines of its frame, after it two. */
+/** Removes the lines that the host adds: three before the text, and two after it. */
 export const linesWithoutFrame = ({ text }: Pick<ToolResult, 'text'>): readonly string[] =>
   text.split('\n').slice(3, -2);
 
@@ -31,7 +34,7 @@ export const readNamedFile: Row = withCaseFiles(
     tool: 'workspace_search',
     next({ question, files: [file], results }) {
       if (!file) return [];
-      // Of a long text, what goes with the question tells only where to read it.
+      // If an attached text is too long, the question contains only the file id with which the text can be read.
       const [, fileId] = /workspace_read\(fileId="(\w+)"/.exec(attachedText(file, question)) ?? [];
       return isAttached(file) && !fileId ? [] : stepsToReadFile(fileId ?? file.id, results);
     },
@@ -68,7 +71,7 @@ export const readNamedFile: Row = withCaseFiles(
 
 const isAttached = ({ id }: NamedFile) => /^r\d+$/.test(id);
 
-/** What goes with the question; empty for a file of the case. */
+/** Returns the text of an attached file, which is part of the question. Empty for files that aren't attached. */
 function attachedText({ id }: NamedFile, question: string): string {
   const [, text = ''] =
     new RegExp(`<<<morvelin-local-file resourceId=${id} [^\\n]*\\n([^]*?)\\n<<</morvelin-`).exec(question) ??

@@ -1,4 +1,4 @@
-// The scripted model hands a formal opinion to the cloud agent, and relays what comes back word for word.
+// If the user wants a formal opinion, the scripted model asks the cloud agent, and repeats its result word for word.
 import type { Row, ToolResult, Turn } from './row.ts';
 
 const CAPABILITIES = [
@@ -28,6 +28,6 @@ export function relayed({ question }: Turn, { text: result }: ToolResult): strin
       : ['没有勾选“可读文件”，附件不能交给专业能力。请勾选后附上文件，再问一次。'];
   const body = /<<<morvelin-cloud-delegate-result [^>]*>>\n([\s\S]*?)\n<<<\/morvelin/.exec(result)?.[1];
   if (!body) return ['专业能力这次没有给出结果，请稍后再试。'];
-  // The list of files is for the model: the reader has them under the answer.
+  // Leaves out the list of files: the page shows the files below the answer.
   return [body.slice(body.indexOf('\n') + 1).replace(/\n【已生成文件】\n[\s\S]*$/, '')];
 }

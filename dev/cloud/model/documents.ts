@@ -1,10 +1,9 @@
-// Rows for documents on the user's computer: attached files become PDF files, and a letter is written as a Word file.
+// How the scripted model converts attached files to PDF, and saves letters as Word files.
 import { LETTER_KINDS, type Letter, letterFor, letterRequestPattern } from './letters.ts';
 import type { Row, Turn } from './row.ts';
 
 const TOOL = 'document_capability';
 
-/** The words of the answer once the tool has left a file. */
 function describeCreatedFiles({ results }: Turn): string[] {
   const names = results.flatMap(({ text }) => /<<<morvelin-doc-\w+ name="([^"]*)"/.exec(text)?.[1] ?? []);
   if (results.some(({ text }) => text.startsWith('（用户未授权')))
@@ -26,18 +25,21 @@ export const convertToPdf: Row = {
   answer: (turn) => (turn.files.length > 0 ? describeCreatedFiles(turn) : ['请先附上要转换的文件。']),
 };
 
-/** The last draft of the kind that is named, or of any, unless a new letter is asked for. */
+/**
+ * Returns the letter for the Word file: the latest draft of the kind that the user names, or a new letter if he asks
+ * for one or if there is no draft. Null if the model doesn't know what to write.
+ */
 function letterForWordFile(turn: Turn): Letter | null {
   const requestedLetter = letterFor({ ...turn, earlierQuestions: [] });
   if (letterRequestPattern().test(turn.task)) return requestedLetter;
   const content = turn.drafts?.find((text) => text.startsWith(`# ${requestedLetter?.name ?? ''}`));
   if (content) return { name: content.split('\n', 1)[0].slice(2), content };
-  // Another's letter, which this model can't turn into a Word file.
+  // The user means an existing letter that the model hasn't written, so the model can't convert it.
   return /改成|把[^成，。；：\n]{0,20}(?:函|[诉辩]状)/.test(turn.task) ? null : requestedLetter;
 }
 
 export const writeWord: Row = {
-  /** But not 改成Word了吗. */
+  /** Matches 改成Word, but not questions such as 改成Word了吗. */
   words: /[写改]成\s*Word(?!.*(?:怎么|了))/i,
   tool: TOOL,
   next(turn) {

@@ -1,5 +1,5 @@
-// Rows for work on a draft with the engine's own tools, and for a question back: what the user decides comes out in the
-// answer.
+// How the scripted model writes a draft and reads it again, with the engine's own tools. It can also ask the user
+// questions, and then repeats his answers.
 import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import { parseJson } from '../../../src/services/dsh/text.ts';
 import { linesWithoutFrame, stepsToReadFile } from './caseFiles.ts';
@@ -49,12 +49,12 @@ const isDraft = ({ text }: ToolResult) => text.startsWith('# ');
 export const readDraft: Row = {
   words: /看看?草稿|草稿.{0,3}(?:看|写了什么)/,
   tool: 'read',
-  /** Once handed over, it lies with the files of the case. */
+  /** Reads the draft in the engine's folder. A draft that was handed over is among the files of the case instead. */
   next({ results: [workingCopy, searchResult, ...read] }) {
     if (!workingCopy) return toolCallSteps('read', { path: DRAFT_PATH });
     if (isDraft(workingCopy)) return [];
     if (!searchResult) return stepsToSearch('草稿');
-    // The newest comes first.
+    // The search returns the newest file first.
     const latestDraft = filesInResult(searchResult).find(({ name }) => /^草稿(?: \d+ )?\.md$/.test(name));
     return latestDraft ? stepsToReadFile(latestDraft.id, read) : [];
   },

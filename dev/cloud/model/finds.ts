@@ -1,5 +1,4 @@
-// How the scripted model speaks of what its searches have found: the first find word for word, with the number that it
-// has there.
+// How the scripted model reports search results: it quotes the first text with its number, or lists some judgments.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import type { ToolResult } from './row.ts';
 
@@ -11,7 +10,7 @@ interface SearchResult {
 
 const MAX_NAMED_CASES = 3;
 
-/** A paragraph for each result, in their order. */
+/** Returns a paragraph for each search. */
 export function describeSearchResults(results: readonly ToolResult[]): string[] {
   return results.map(({ tool, text }) => {
     if (text.startsWith('{"error"')) return '这次没有查到资料。\n\n';
@@ -23,7 +22,7 @@ export function describeSearchResults(results: readonly ToolResult[]): string[] 
   });
 }
 
-/** Null for a text that is no list of finds. */
+/** Returns null if the text isn't a list of search results. */
 function parseSearchResults(result: string): readonly SearchResult[] | null {
   const [, list] =
     /<<<morvelin-(?:legal-retrieval|web-search|kb-search) [^\n]*\n([\s\S]*)\n<<<\/morvelin/.exec(result) ??

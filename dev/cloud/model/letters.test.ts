@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { letterFor } from './letters.ts';
 
-test('a letter is of the kind that was asked for, names whom a clause only names, and copies no file', () => {
+test('a letter has the requested kind, and names a party only if the question does so clearly', () => {
   const letterLines = (question: string, ...fileNames: readonly string[]) => {
     const [task = ''] = question.split('\n').slice(-1);
     const files = fileNames.map((name) => ({ id: name, name }));
@@ -23,7 +23,7 @@ test('a letter is of the kind that was asked for, names whom a clause only names
     ['被告何时还，被告欠我公司，写起诉状', `被告：${blank}`],
     ['被告张伟、王芳，写起诉状', '被告：张伟、王芳'],
     ['被告张伟，被告王芳，写起诉状', `被告：${blank}`],
-    // Whose letter it is, the sides of a lawsuit don't tell.
+    // Either party to a lawsuit may send a 律师函, so 原告 doesn't say who the recipient is.
     ['委托人李四，原告张三，写律师函', `致：${blank}`, `${blank}律师事务所受李四委托，就以下事项致函：`],
     ['给远山公司发一份律师函，要求赔偿', `致：${blank}`, quotedWords('给远山公司发一份律师函，要求赔偿')],
     ['起草一份针对甲公司的律师函', '# 律师函'],

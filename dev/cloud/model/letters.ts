@@ -1,5 +1,6 @@
-// The letters and pleadings that the scripted model drafts: plain frames, filled with what the question says in so many
-// words, and blanks for all else. It understands nothing, so the facts are the user's own words, marked to be rewritten.
+// Templates for the letters and pleadings that the scripted model drafts. It fills in a name only if the question
+// states it clearly, and otherwise leaves a blank. The facts are the user's own words, with a note that he should
+// rewrite them.
 import { ownWordsIn, type Turn } from './row.ts';
 
 export interface Letter {
@@ -9,7 +10,7 @@ export interface Letter {
 }
 
 interface LetterTemplate {
-  /** The words before the names of who has it written, and of whom it is against. */
+  /** The words before the client's name in a question, separated by `|`. */
   readonly clientLabels: string;
   readonly opponentLabels: string;
   readonly paragraphs: (own: string, other: string, facts: string) => readonly string[];
@@ -19,7 +20,7 @@ const BLANK = '＿＿＿＿';
 const DATE_LINE = `${BLANK}年＿＿月＿＿日`;
 const COURT_LINES = `此致\n\n${BLANK}人民法院`;
 const CLIENT_LABELS = '委托人|客户|我方';
-/** Either party to a lawsuit may have a letter written: 原告 and 被告 tell nothing here. */
+/** The labels for letters. They don't include 原告 and 被告, because either party to a lawsuit may send a letter. */
 const LETTER_LABELS = { clientLabels: `债权人|${CLIENT_LABELS}`, opponentLabels: '债务人|对方' };
 
 const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
@@ -70,13 +71,13 @@ const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
 };
 
 const ALL_KINDS = Object.keys(LETTER_TEMPLATES).join('|');
-/** But not 催款函的回函, or its 书面答复, which answer one. */
+/** Matches these kinds of letters, but not a reply to a letter, such as 催款函的回函 or 催款函的书面答复. */
 const kindPattern = (kinds: string) =>
   `(?:${kinds})(?!的[^，。；：\\n]{0,3}(?:[函状]|[答回]复)|[答回复]{1,2}函)`;
 const ANY_KIND = new RegExp(kindPattern(ALL_KINDS));
 export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
 
-/** Finds where one of these is asked for, and not where it is only spoken of. */
+/** Matches a request to write one of these kinds of letters. Doesn't match if the text only mentions a letter. */
 export const letterRequestPattern = (kinds = ALL_KINDS): RegExp =>
   new RegExp(
     `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?${kindPattern(kinds)}|` +
@@ -84,10 +85,13 @@ export const letterRequestPattern = (kinds = ALL_KINDS): RegExp =>
   );
 const LETTER_REQUEST = letterRequestPattern();
 
-/** Whoever wants a 律师函 written doesn't mean the file 律师函.docx by that. */
+/** Removes the request for a letter. Otherwise 写一份律师函 would look as if the user meant the file 律师函.docx. */
 export const withoutLetterRequest = (task: string): string => task.replace(LETTER_REQUEST, ' ');
 
-/** The one that the question asks for, or else the one last spoken of. */
+/**
+ * Drafts the letter that the question names. If it names no letter, drafts the kind that the user mentioned last. Null
+ * if he has never mentioned a letter.
+ */
 export function letterFor({ task, question, files, earlierQuestions = [] }: Turn): Letter | null {
   const [name] = [LETTER_REQUEST.exec(task)?.[0] ?? task, ...earlierQuestions].flatMap(
     (text) => ANY_KIND.exec(text) ?? [],
@@ -107,12 +111,16 @@ export function letterFor({ task, question, files, earlierQuestions = [] }: Turn
 
 const SURNAMES =
   '王李张刘陈杨黄赵吴周徐孙马朱胡郭何林罗郑梁谢宋唐许韩邓冯曹彭肖田董潘袁蔡蒋杜叶程魏苏吕丁卢姚沈钟姜崔谭陆范汪廖贾夏邹熊孟秦邱侯江尹薛';
-/** 对方何时还 names nobody, nor does 原告离开公司. */
+/** A surname and one or two more characters. 何时 and the other words at the start only look like names. */
 const PERSON = `(?!陈述|何时|马上|陆续|许诺|周[一二三四五六日末])[${SURNAMES}]\\p{Script=Han}{1,2}`;
+/** Without characters such as 离, so that 原告离开公司 isn't taken for the name of a company. */
 const COMPANY = '[^\\s，。；：、欠诉给向和与要的在从到于入我是了离不未]{2,20}(?:公司|银行)';
 const PARTY = `(?:${PERSON}|${COMPANY})`;
 
-/** Only where a clause is nothing but the label and the name, and names one party: 委托人张三，对方李四. */
+/**
+ * Returns the name after a label, as in 委托人张三，对方李四. The clause must contain nothing else. Returns a blank if there is
+ * no such clause, or if several clauses have different names.
+ */
 function partyAfterLabel(labels: string, ownWords: string): string {
   const clause = `(?<=^|[\\s，。；：,;:])(?:${labels})[是为：]?(${PARTY}(?:、${PARTY})*)(?=$|[\\s，。；,;])`;
   const names = new Set(Array.from(ownWords.matchAll(new RegExp(clause, 'gu')), ([, name]) => name));

@@ -18,7 +18,7 @@ const createFilesResult = (tool: string, ...names: readonly string[]) => {
   return { tool, text: JSON.stringify(tool === 'workspace_list' ? { files } : { candidates: files }) };
 };
 
-test('of the files in the case the one that is meant is reviewed, and where that isn’t clear, none', () => {
+test('a review reads the file that the question means, and no file if that isn’t clear', () => {
   const [contract, lease] = ['采购合同.docx', '租赁合同 终稿.pdf'];
   for (const [task, names, reviewed] of [
     ['审查合同', [contract, '借条.txt'], contract],
@@ -42,7 +42,7 @@ test('of the files in the case the one that is meant is reviewed, and where that
   assert.deepEqual(
     reviewContract.next(createTurn(`审核合同：${'甲方按期付款。'.repeat(150)}`)),
     [],
-    'it was pasted',
+    'no file is read if the contract was pasted into the question',
   );
   const [question] = reviewContract.answer!(
     createTurn('审核合同', createFilesResult('workspace_list', contract, lease)),
@@ -80,7 +80,7 @@ test('a review quotes what the contract says on each point', () => {
   assert.equal(reviewOf(`${REVIEWED_NOTICE}\n保密协议`).at(-1), '它的开头是：“保密协议”\n\n');
 });
 
-test('a file is found by two letters, and not by the kind of letter that is to be written', () => {
+test('a file is found by its name, but not if the name is only the kind of letter to be written', () => {
   const files = ['借条.txt', '律师函.docx', '合同.docx'].map((name) => ({ id: name, name }));
   for (const [task, ...names] of [
     ['根据借条写一份律师函', '借条.txt'],
@@ -97,7 +97,7 @@ test('a file is found by two letters, and not by the kind of letter that is to b
   }
 });
 
-test('a list of evidence that holds only some of the files says so', () => {
+test('a list of evidence says when it covers only some of the files', () => {
   const answerFor = (count: number) => {
     const listed = createFilesResult(
       'workspace_list',
@@ -111,7 +111,7 @@ test('a list of evidence that holds only some of the files says so', () => {
   assert.match(answerFor(9), /文件不止这些，这次只看了 8 份/);
 });
 
-test('a list of evidence names all files in their order, and tells which were not read to the end', () => {
+test('a list of evidence names all files in their order, and says which were not read completely', () => {
   const long = '经审理查明。\n'.repeat(10_000);
   const texts = { '判决书.pdf': long, '收据.png': '收到五万元', '流水.xlsx': long, '欠条.txt': '欠十万元' };
   const { injection: text } = formatCaseRetrospectiveInjection({

@@ -1,5 +1,5 @@
-// Rows for work through the user's material: a contract is reviewed, evidence put in order, files are masked, and a
-// pleading is filled in with what the question and the material say.
+// How the scripted model works with the user's files: it reviews contracts, lists evidence, masks files, and fills in
+// pleadings.
 import { REVIEWED_NOTICE } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { SCANNED_OCR_MARKER_ANCHOR } from '../../../host/dsh/resourceContext/fileText/scannedPages.ts';
 import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
@@ -11,11 +11,11 @@ import { type Row, type ToolResult, type Turn, toolCallSteps } from './row.ts';
 
 const idsOf = ({ files }: Turn) => files.map(({ id }) => id);
 
-/** The application's line above a text. */
+/** True for a note that the host puts before the text of a file. */
 const isReadingNote = (line: string) =>
   line === REVIEWED_NOTICE || line.startsWith(SCANNED_OCR_MARKER_ANCHOR);
 
-/** Asks one tool, once, about the files that are meant. */
+/** Creates a row that calls a tool once, with the files that the question means. */
 const createToolRow = (tool: string, args: object = {}, maxFiles?: number) => ({
   tool,
   next: (turn: Turn) =>
@@ -45,14 +45,17 @@ export const reviewContract: Row = withCaseFiles(
       ];
     },
   },
-  // Who only says 审核一下 means a contract.
+  // If the question doesn't say what to review, as in 审核一下, it means a contract.
   { isForOne: true, guessFiles: (listed, task) => filesOfKind(listed, `${task}合同`) },
 );
 
-/** The tool takes no more at a time. */
+/** The tool for evidence accepts at most this many files. */
 const MAX_EVIDENCE_FILES = 8;
 
-/** Without attached files of those in the workspace, among which some can't be read. */
+/**
+ * Lists the attached evidence. If nothing is attached, lists the files of the workspace, some of which may be
+ * unreadable.
+ */
 export const orderEvidence: Row = withCaseFiles(
   {
     name: '梳理证据',
@@ -62,7 +65,8 @@ export const orderEvidence: Row = withCaseFiles(
       const text = evidence && materialIn(evidence);
       if (!text) return ['工作空间里没有读得到的证据。'];
       const [readPart = '', unreadPart = ''] = text.split('【超出本次处理范围的材料】');
-      // The text may have lost whole ones, names and all, and says below which aren't complete.
+      // If the text was too long, parts of it or even whole files are missing. A note at its end names the incomplete
+      // files.
       const [, incompleteNames = ''] = /【材料完整性提示】[^：]*：(.*)/.exec(readPart) ?? [];
       const readFiles = files
         .slice(0, MAX_EVIDENCE_FILES)
@@ -107,11 +111,14 @@ export const maskFiles: Row = withCaseFiles({
 
 const FIELD_LINE = /^- (\w+) \| ([^|\n]+) \| /gm;
 
-/** A save that is refused until it says whose the values are. Here they are always the next client's. */
+/** True if the host asks to which client the values belong. This model always answers 另起, which means a new client. */
 const asksWhoseValues = ({ text }: ToolResult) => text.includes('写“另起”');
 const resultsWithoutQuestion = ({ results }: Turn) => results.filter((result) => !asksWhoseValues(result));
 
-/** The court's own form, which needs material with its fields. Without any, a plain frame is drafted. */
+/**
+ * Fills in the court's form with values from the question and the files. If there are no files, or no values are found,
+ * the model drafts a simple letter instead.
+ */
 export const fillPleading: Row = withCaseFiles({
   words: letterRequestPattern('起诉状'),
   tool: 'element_indictment',
@@ -154,7 +161,7 @@ export const fillPleading: Row = withCaseFiles({
   },
 });
 
-/** What stands behind the label, as in "姓名：张三"; a blank is nothing. */
+/** Returns the value after the label, as in "姓名：张三". Undefined if the value is missing or a blank. */
 function valueAfterLabel(label: string, text: string): string | undefined {
   const [, ...rest] = text.split(`${label}：`);
   return /^[^\n，。；＿]+/.exec(rest.join(''))?.[0].trim();

@@ -1,4 +1,4 @@
-// How the scripted model finds the files that a question means without attaching them.
+// How the scripted model finds out which files a question means, even if they aren't attached.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { removeFramingCharacters } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { withoutLetterRequest } from './letters.ts';
@@ -12,31 +12,30 @@ import {
   toolCallSteps,
 } from './row.ts';
 
-/** The titles of statutes are none. */
+/** A file name in 《》, but not the title of a law. */
 export const QUOTED_NAME = /《([^《》]{1,100}(?<!法|法典|编|条例|规定|规则|解释|办法))》/;
 export const NAME_WITH_EXTENSION = /\.(?:docx?|pdf|txt|md|xlsx?|pptx?|png|jpe?g)(?!\w)/i;
-/** Other words with which a question names a file: 把采购合同脱敏. */
+/** Words that often stand before the name of a file, as in 把采购合同脱敏. */
 const REFERS_TO_FILE = /把|根据(?!以[下上])|依据/;
-/** The page adds it where an attachment has another name here than in the question. */
+/** Part of a note that the page adds to a question if an attached file got a number in its name on this computer. */
 const RENAMED_ATTACHMENT_NOTE = '附件名字里的编号';
 export const KIND_OF_FILE =
   /(?:采购|买卖|租赁|借款|劳动|服务|施工|转让|保密|离婚)?(?:合同|协议)|判决书|借条|欠条|笔录|记录|附件|文件/;
 
-/** Whoever speaks of a 合同 doesn't mean 合同.docx by that. */
+/** Words that don't name a file by themselves: 合同 may mean any contract, and not just 合同.docx. */
 const GENERIC_WORD = /^(?:合同|协议|证据|文件|材料|附件|付款|验收|违约)$/;
 
-/** In an answer that asks back. */
 export const WHICH_FILE_QUESTION = '您指的是哪一份？请写出文件名。';
 
-/** Those that may be meant where the question only speaks of a contract or the like. */
+/** Returns the files that the question may mean if it only names a kind of file, such as 合同. */
 export function filesOfKind(files: readonly NamedFile[], task: string): readonly NamedFile[] {
   const [kind] = KIND_OF_FILE.exec(task) ?? [];
   return kind ? files.filter(({ name }) => name.includes(kind)) : [];
 }
 
-/** The files whose names stand in the text, with or without their endings. */
+/** Returns the files whose names are in the text, with or without the extension. */
 export function filesNamedIn(text: string, files: readonly NamedFile[]): readonly NamedFile[] {
-  // The model is told names without brackets.
+  // The host removes brackets from the names that it shows to the model, so they are ignored here.
   const normalize = (words: string) => removeFramingCharacters(words).replaceAll(' ', '').toLowerCase();
   const nameForms = files.flatMap((file) => {
     const name = normalize(file.name);
@@ -53,7 +52,7 @@ export function filesNamedIn(text: string, files: readonly NamedFile[]): readonl
   });
   let remainingText = normalize(withoutLetterRequest(text));
   const namedFiles = new Set<NamedFile>();
-  // The longest first: whoever names 补充协议.docx doesn't name 协议.docx.
+  // Looks for the longest names first, so that 补充协议.docx isn't also taken for 协议.docx.
   for (const { form } of nameForms.toSorted((one, other) => other.form.length - one.form.length)) {
     if (!remainingText.includes(form)) continue;
     for (const other of nameForms) if (other.form === form) namedFiles.add(other.file);
@@ -62,22 +61,28 @@ export function filesNamedIn(text: string, files: readonly NamedFile[]): readonl
   return [...namedFiles];
 }
 
-/** Nobody writes so much: the text that is meant was pasted. */
+/** True if the question is so long that the user must have pasted a document into it. */
 export const hasPastedText = (question: string): boolean => ownWordsIn(question).length > 1000;
 
 interface FileChoiceOptions {
-  /** The row works with one file at a time. */
+  /** True if the row can handle only one file. */
   readonly isForOne?: boolean;
-  /** What is taken of the case where the question names no file. */
+  /** Chooses files of the case if the question names no file. */
   readonly guessFiles?: (listed: readonly NamedFile[], task: string) => readonly NamedFile[];
 }
 
-/** Lets a row for attached files work with those of the case, too, and asks back where several may be meant. */
+/**
+ * Makes a row for attached files work with other files of the case, too. If several files may be meant, the answer asks
+ * the user which one.
+ */
 export function withCaseFiles(
   row: Row & Required<Pick<Row, 'answer'>>,
   { isForOne = false, guessFiles }: FileChoiceOptions = {},
 ): Row {
-  /** Null where the workspace has to be asked. The user may have to allow that, so it isn't asked for nothing. */
+  /**
+   * Returns null if the files of the workspace have to be listed first. The user may have to allow that, so this is
+   * done only if necessary.
+   */
   function findMeantFiles(turn: Turn): { readonly turn: Turn; readonly isUnclear: boolean } | null {
     const { task, question, files, results } = turn;
     const createMatch = (
@@ -99,7 +104,7 @@ export function withCaseFiles(
     const listed = filesInResult(found);
     const namedFiles = filesNamedIn(task, listed);
     if (namedFiles.length > 0) return createMatch(namedFiles, laterResults);
-    // A search also finds names of which the question has only a part.
+    // The search also finds files whose names contain more than the quoted words.
     if (QUOTED_NAME.test(task)) return createMatch(listed, laterResults, true);
     return createMatch(isNamed ? [] : (guessFiles?.(listed, task) ?? []), laterResults);
   }
@@ -131,7 +136,7 @@ export function filesInResult({ text }: ToolResult): readonly NamedFile[] {
   return Array.isArray(files) ? files.map(({ fileId, fileName }) => ({ id: fileId, name: fileName })) : [];
 }
 
-/** What a tool has read of them, between its frames; empty where it has refused. */
+/** Returns the text that a tool has read from files, without the frame around it. Empty if the tool has refused. */
 export function materialIn({ text }: ToolResult): string {
   return /<<<morvelin-document-reading [^\n]*\n([\s\S]*?)\n<<<\/morvelin/.exec(text)?.[1] ?? '';
 }

@@ -1,5 +1,4 @@
-// What the scripted model quotes of a contract: what that says on the points which every review asks about. Each line is
-// quoted by itself, as it stands there.
+// How the scripted model finds and quotes the passages of a text that are about certain points, such as payment.
 
 interface ReviewPoint {
   readonly name: string;
@@ -12,17 +11,16 @@ export const REVIEW_POINTS: readonly ReviewPoint[] = [
   { name: '违约', words: /违约|逾期|赔偿/ },
   { name: '争议解决', words: /争议|仲裁|管辖|协商不成/ },
 ];
-/** Such as 第三条 付款方式: what that says stands in the lines after it, up to the next short one. */
+/** A short line may be a heading, such as 第三条 付款方式. Its text is in the lines up to the next short line. */
 const SHORT_LINE = /^[^，。；：|]{1,20}$/;
 const HEADING =
   /^(?:第.{1,4}条|[（(]?[一二三四五六七八九十\d]+[）)、.．])|(?:方式|期限|条款|责任|标准|解决)$/;
 const LONG_LINE_LENGTH = 150;
 const MAX_QUOTE_LENGTH = 300;
-/** Below each heading. */
 const MAX_LINES_PER_HEADING = 3;
 const MAX_QUOTES = 9;
 
-/** An article by its number as well. */
+/** Returns the points that the question names: articles such as 第三条, and points of a review. */
 export function pointsNamedIn(task: string): readonly ReviewPoint[] {
   const articles = task.match(/第[一二三四五六七八九十百\d]{1,5}条/g) ?? [];
   return [
@@ -31,12 +29,12 @@ export function pointsNamedIn(task: string): readonly ReviewPoint[] {
   ];
 }
 
-/** A paragraph for each point; none at all where the text says nothing on any. */
+/** Returns a paragraph for each point. Returns nothing if the text says nothing about any of the points. */
 export function passagesOn(points: readonly ReviewPoint[], lines: readonly string[]): string[] {
   const parts = lines
     .flatMap((line) => (line.length > LONG_LINE_LENGTH ? line.split(/(?<=[。；])/) : [line]))
     .map((line) => line.trim())
-    // Nothing stands behind 甲方（盖章）： yet.
+    // Leaves out lines that end with an empty field, such as 甲方（盖章）：
     .filter((line) => line !== '' && !line.endsWith('：'));
   const passages = points.map(({ name, words }) => ({ name, found: linesAbout(words, parts) }));
   if (passages.every(({ found }) => found.length === 0)) return [];
@@ -55,7 +53,7 @@ function linesAbout(words: RegExp, parts: readonly string[]): readonly string[] 
     : parts.filter((part) => words.test(part)).slice(0, MAX_LINES_PER_HEADING);
 }
 
-/** That a long text is cut is said outside the quotation. */
+/** Quotes a text. If the text is too long, it is cut, and a note after the quotation says so. */
 export function quote(text: string): string {
   const cut = text.slice(0, MAX_QUOTE_LENGTH);
   return `“${cut}”${cut === text ? '' : '（下略）'}`;

@@ -1,4 +1,4 @@
-// Files that the agent makes and hands over, and the row for those that a question asks for: one, or several at once.
+// How the scripted model writes files and hands them over to the user.
 import { ENGINE_PRESENT_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import type { ModelStep, Row, Turn } from './row.ts';
 
@@ -17,7 +17,7 @@ const fileAbout = (subject: string): MadeFile => ({
   content: `# ${subject}\n\n- 合同约定的付款日与欠款数额：＿＿＿＿\n- 已有的催告与对方的答复：＿＿＿＿\n`,
 });
 
-/** First written, where the user allows it. Only what is handed over then gets into the workspace. */
+/** First writes the files. If the user has allowed this, hands them over, which puts them into the workspace. */
 export function stepsToWriteAndPresent(
   { results }: Pick<Turn, 'results'>,
   files: readonly MadeFile[],

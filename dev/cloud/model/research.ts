@@ -1,8 +1,8 @@
-// Rows for questions that name where to look: the user's knowledge bases, an installed skill, or nowhere at all.
+// How the scripted model answers from the user's knowledge bases, with an installed skill, or without any source.
 import { relayed } from './delegation.ts';
 import type { Row } from './row.ts';
 
-/** Leaves it to the host to find out whether the article says so. */
+/** Cites an article without looking it up. The host then checks the citation. */
 export const fromMemory: Row = {
   words: /凭记忆/,
   next: () => [],
@@ -13,7 +13,7 @@ export const fromMemory: Row = {
   },
 };
 
-/** One after the other: the question names them at its end. */
+/** Searches the chosen knowledge bases one after the other. The page lists them at the end of the question. */
 export const askKnowledgeBases: Row = {
   name: '查知识库',
   words: /知识库/,

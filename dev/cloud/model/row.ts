@@ -1,4 +1,4 @@
-// What the scripted model's rows are written with.
+// Types and helpers for the rows of the scripted model. Each row says how the model handles one kind of question.
 
 export interface ToolCall {
   readonly name: string;
@@ -8,23 +8,23 @@ export interface ToolCall {
 export type ModelStep =
   { readonly thinking: string } | { readonly text: string } | { readonly call: ToolCall };
 
-/** A question with what has happened since. */
+/** A question, with everything that the model needs to answer it. */
 export interface Turn {
-  /** The line that says what is wanted; the whole question may have files and lists after it. */
+  /** The line of the question that says what the user wants. Other lines may contain facts or the texts of files. */
   readonly task: string;
   readonly question: string;
   /** What the user has asked in this conversation before, the newest first. */
   readonly earlierQuestions?: readonly string[];
   /** The attached files, or those of the case that the question means. */
   readonly files: readonly NamedFile[];
-  /** What the model has written in this conversation before, in Markdown, the newest first. */
+  /** Texts that the model has written to files earlier in this conversation, in Markdown, the newest first. */
   readonly drafts?: readonly string[];
-  /** What the tools have answered so far, in order. */
+  /** The results of the tools that were called for this question, in the order of the calls. */
   readonly results: readonly ToolResult[];
 }
 
 export interface NamedFile {
-  /** By which tools know it. */
+  /** Identifies the file when a tool is called. */
   readonly id: string;
   readonly name: string;
 }
@@ -34,23 +34,29 @@ export interface ToolResult {
   readonly text: string;
 }
 
-/** One way to deal with a question. */
+/** Says how the scripted model handles one kind of question. */
 export interface Row {
-  /** By which the model tells that it can do this. Who writes just these words gets it done. */
+  /**
+   * A short name for the list of tasks that the model shows to the user. A question with just this text starts the
+   * task.
+   */
   readonly name?: string;
-  /** Looked for in the task. */
+  /** The row handles a question if this matches `task`. */
   readonly words: RegExp;
-  /** Where the engine does not offer this tool, the row does not fit. */
+  /** The row is used only if the engine offers this tool. */
   readonly tool?: string;
-  /** What comes before the answer: calls, side by side where there are several, and words about them. */
+  /** Returns the next calls of tools, with a text about them if needed. Several calls run side by side. */
   next(turn: Turn): readonly ModelStep[];
-  /** Once `next` gives no call any more, in paragraphs; the general answer where this is left out. */
+  /**
+   * Returns the paragraphs of the answer, once `next` returns nothing. If this is missing, the model gives a general
+   * answer.
+   */
   answer?(turn: Turn): readonly string[];
 }
 
 export const toolCallSteps = (name: string, args: object): readonly ModelStep[] => [{ call: { name, args } }];
 
-/** The user's own words: what page and host add for the model comes after them. */
+/** Returns what the user has typed, without the texts that the page and the host add after it. */
 export function ownWordsIn(question: string): string {
   const [said] = question.split(
     /\n(?=【用户提供的文件资料开始】|\[morvelin-|附件名字里的编号|可以检索的知识库：)/,
@@ -59,7 +65,7 @@ export function ownWordsIn(question: string): string {
   return said.trim();
 }
 
-/** A row that asks one tool, once, for what the task says. */
+/** Creates a row that calls a search tool once, with the user's request as the query. */
 export function createSearchRow(tool: string, words: RegExp, name?: string): Row {
   return {
     name,

@@ -1,5 +1,5 @@
-// What the scripted model does with which words. The first row that fits counts, so the order is part of the table:
-// a question often holds the words of several.
+// Everything that the scripted model can do. A question may match several rows: the first of them is used, so their
+// order matters.
 import { readNamedFile } from './caseFiles.ts';
 import { formalOpinion } from './delegation.ts';
 import { convertToPdf, writeWord } from './documents.ts';

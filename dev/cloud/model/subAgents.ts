@@ -1,9 +1,9 @@
-// The scripted model has the parts of a question looked into by sub-agents, and takes their conclusions over as they are.
+// How the scripted model gives parts of a question to sub-agents, and how it answers as a sub-agent.
 import { describeSearchResults } from './finds.ts';
 import { createSearchRow, type Row } from './row.ts';
 
 const PARTS_REQUEST = /分头查[：:](.+)/;
-/** The host runs no more of them at a time. */
+/** The host allows at most this many sub-agents at a time. */
 const MAX_PARALLEL_AGENTS = 3;
 
 export const divideWork: Row = {
@@ -28,10 +28,13 @@ function partsOf(task: string): string[] {
     .filter(Boolean);
 }
 
-/** How every sub-agent is addressed. */
+/** The beginning of every prompt for a sub-agent. */
 export const SUB_AGENT_PROMPT = /^你是一个独立的后台子任务执行者/;
 
-/** What a sub-agent itself does, whatever its task: it searches, and concludes in the form that it was told. */
+/**
+ * How the model answers as a sub-agent: it searches for statutes, and ends with the list of sources that the host
+ * expects.
+ */
 export const answerAsSubAgent: Row = {
   ...createSearchRow('legal_retrieval', /^/),
   answer({ results }) {

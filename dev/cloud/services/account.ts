@@ -1,4 +1,4 @@
-// Who signs in, and what the account may do on a PC.
+// Services for the sign-in, and for what the account may do on a PC.
 import { ACCOUNTS, type Account, tokenOf } from '../accounts.ts';
 import type { ServiceGroup } from '../service.ts';
 
@@ -6,7 +6,7 @@ export const signIn: ServiceGroup = {
   token: 'none',
   services: {
     'GET /': () => ({}),
-    /** Without a user it tells who can sign in. */
+    /** Signs the user in. If the request names no known user, returns the accounts to choose from. */
     'POST /morvelin/api/sign-in'({ body }) {
       const found = ACCOUNTS.find(({ userId }) => userId === body.userId);
       return found ? { token: tokenOf(found), ...identityOf(found) } : { accounts: ACCOUNTS.map(identityOf) };

@@ -1,4 +1,4 @@
-// Conversations that a PC mirrors, and what has changed in them since it looked last.
+// Services with which a PC copies its conversations to the cloud, and asks what has changed in them.
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { dataReply, refusal, type ServiceGroup } from '../service.ts';
 import {
@@ -9,7 +9,7 @@ import {
   recordTurn,
 } from '../sync/conversations.ts';
 
-/** Shorter than what is asked for, so that a PC has to go on asking. */
+/** At most this many changes are sent at once. The host asks for more, so it has to send further requests. */
 const MAX_PAGE_SIZE = 40;
 
 export const conversations: ServiceGroup = {

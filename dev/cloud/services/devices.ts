@@ -1,4 +1,4 @@
-// The user's devices: each registration begins a session, and leaves an earlier one of the device as it is.
+// Services for the user's devices. Each registration starts a new session. Earlier sessions of the device remain valid.
 import { refusal, type ServiceGroup } from '../service.ts';
 import { workspacesOf } from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
@@ -7,7 +7,7 @@ const SESSION_LIFETIME_MS = 12 * 60 * 60 * 1000;
 
 interface Device {
   readonly name: string;
-  /** When each session ends, by its id. */
+  /** The times when the sessions end, by session id. */
   readonly sessions: Record<string, number>;
 }
 

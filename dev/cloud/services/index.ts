@@ -1,4 +1,4 @@
-// All that the stand-in backend can be asked: a line for each file, naming its subjects.
+// The services of the stand-in backend. `startBackend` offers all groups that are exported here.
 export { account, signIn } from './account.ts';
 export { cloudAgent } from './cloudAgent.ts';
 export { conversations } from './conversations.ts';

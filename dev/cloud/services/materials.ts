@@ -1,4 +1,4 @@
-// Reads scanned documents. As nothing here can see, every one of them says the same.
+// Pretends to read scanned documents: the text is always the same.
 import { refusal, type ServiceGroup } from '../service.ts';
 
 export const materials: ServiceGroup = {

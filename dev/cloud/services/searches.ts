@@ -1,5 +1,4 @@
-// What the agent's tools look up: statutes, web pages, the user's knowledge bases and skills, and judgments. The finds are
-// numbered in the text for the model, in the order of the citations.
+// Services for searches: statutes, web pages, judgments, and the user's knowledge bases and skills.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { Account } from '../accounts.ts';
 import { bestMatches } from '../library/find.ts';
@@ -76,7 +75,7 @@ export const judgments: ServiceGroup = {
   },
 };
 
-/** For the page, where the user chooses among them. */
+/** Lists the knowledge bases for the page, where the user chooses those that the agent may search. */
 export const knowledgeBases: ServiceGroup = {
   token: 'bearer',
   services: {
@@ -91,6 +90,7 @@ interface SearchResult {
   readonly [member: string]: string;
 }
 
+/** The results are numbered in the text for the model, in the order of `citations`. */
 function searchReply(citations: readonly SearchResult[]): Reply {
   const texts = citations.map(
     ({ document_title, chunk_text }, index) => `[${index + 1}] ${document_title}\n${chunk_text}`,

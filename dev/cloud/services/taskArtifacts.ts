@@ -1,4 +1,4 @@
-// The files that cloud tasks have made. Whoever tests what becomes of them puts them in, with whatever is to be wrong.
+// The files that cloud tasks have made. Tests can add files, and choose a wrong status or wrong headers for them.
 import { hash } from 'node:crypto';
 import { mimeForExtension } from '../../../host/localWorkspace/store/file-kinds.ts';
 import { Reply, refusal, type ServiceGroup } from '../service.ts';
@@ -29,7 +29,7 @@ export function putTaskArtifact(
     readonly fileName: string;
     readonly content: Uint8Array;
     readonly status?: number;
-    /** In place of the true ones. */
+    /** These replace the correct headers, to test faulty responses. */
     readonly headers?: Readonly<Record<string, string>>;
   },
 ): void {

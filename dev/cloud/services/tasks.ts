@@ -1,5 +1,5 @@
-// Tasks for a PC: it claims them, tells how they go, and reports their end. Where it can't work by itself, it asks the
-// conversation's assistant here.
+// Services for tasks that the user gives to his PC on the web. The PC claims a task, reports its progress and sends the
+// answer. If the PC can't answer by itself, it asks the assistant in the cloud.
 import { docx } from '../../../host/common/testDocuments.ts';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { bytesReply, refusal, type ServiceGroup, type SignedInCall } from '../service.ts';
@@ -97,7 +97,7 @@ export const tasks: ServiceGroup = {
   },
 };
 
-/** Only whoever has claimed a task may speak of it, and not after its end. */
+/** Handles a report about a task. Refuses it if the sender hasn't claimed the task, or if the task has ended. */
 function withOpenTask(call: SignedInCall, handleTask: (task: Task) => unknown): unknown {
   const task = tasksOf(call.state)[call.places.task];
   if (!task) return refusal(404);

@@ -1,5 +1,5 @@
-// The web side of an account, as somebody sees it who is away from his PC: plain lists and forms, without sign-in or
-// script. It stands for the other half of what is synchronised.
+// The web pages on which a user sees his cloud account when he is away from his PC. They are simple lists and forms,
+// without sign-in or scripts. With them, one can try how a PC and the web exchange changes.
 import { ACCOUNTS, type Account } from '../accounts.ts';
 import { Reply, refusal, type Service, type ServiceCall, type ServiceGroup } from '../service.ts';
 import {
@@ -34,7 +34,7 @@ const withAccount = (show: (visit: Visit) => unknown): Service<ServiceCall> => {
   };
 };
 
-/** Does what a form asks for, and shows the account again. */
+/** Creates a service that handles a form, and then shows the account's page again. */
 const createFormHandler = (
   change: (visit: Visit, form: FormData) => void | Promise<void>,
 ): Service<ServiceCall> =>

@@ -1,5 +1,5 @@
-// Workspaces that a PC shares with the cloud, and the copies of their files. Listing and uploading are for the page
-// alone, which keeps the copies up to date.
+// Services for workspaces that a PC shares with the cloud, and for the copies of their files. The page lists and
+// uploads copies, and the host downloads them.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { bytesReply, refusal, type ServiceGroup } from '../service.ts';
 import { findWorkspace, putFile, registerWorkspace } from '../sync/workspaces.ts';

@@ -1,5 +1,5 @@
-// The user's conversations in the cloud. Each change of a message gets the conversation's next number, by which a PC
-// asks for what it hasn't seen.
+// The user's conversations in the cloud. Each change of a message gets the next number in its conversation. A PC asks
+// for all changes after the last number that it has seen.
 import type { UserState } from '../userStates.ts';
 
 interface CloudMessage {
@@ -16,23 +16,23 @@ interface CloudMessage {
 export interface CloudConversation {
   readonly id: string;
   readonly title: string;
-  /** Empty where it belongs to no workspace. */
+  /** Empty if the conversation belongs to no workspace. */
   readonly workspaceId: string;
   isDeleted: boolean;
   lastSeq: number;
-  /** A PC that has read up to an earlier number begins anew. */
+  /** A PC that has only seen smaller numbers has to read the whole conversation again. */
   rebuildFrom: number;
   readonly messages: CloudMessage[];
 }
 
-/** Every so often a number is left out, as in a cloud that counts other things, too. */
+/** Every fifth number is left out. In a real cloud, there may be gaps between the numbers, too. */
 const GAP_INTERVAL = 5;
 
 export function conversationsOf(state: UserState): Record<string, CloudConversation> {
   return state.document('conversations', (): Record<string, CloudConversation> => ({}));
 }
 
-/** Those that can be read. */
+/** Returns undefined if the conversation is unknown or deleted. */
 export function findConversation(state: UserState, id: string): CloudConversation | undefined {
   const conversation = conversationsOf(state)[id];
   return conversation?.isDeleted ? undefined : conversation;
@@ -72,7 +72,7 @@ export function changeMessage(
   Object.assign(message, change, { sync_seq: nextSeq(conversation) });
 }
 
-/** Has PCs that know the conversation read it anew: the old numbers don't count any more. */
+/** Gives all messages new numbers, so that every PC reads the whole conversation again. */
 export function renumber(conversation: CloudConversation): void {
   conversation.rebuildFrom = nextSeq(conversation);
   for (const message of conversation.messages) message.sync_seq = nextSeq(conversation);
@@ -94,7 +94,7 @@ export interface RecordedTurn {
   };
 }
 
-/** Takes a turn once, and a newer version of it in its place. */
+/** Adds a turn to the conversation. If the turn is already there, only a newer version replaces its answer. */
 export function recordTurn(conversation: CloudConversation, turn: RecordedTurn) {
   const { requestId, resultVersion, digest, extraFields } = turn;
   const metadata = {
@@ -107,7 +107,7 @@ export function recordTurn(conversation: CloudConversation, turn: RecordedTurn) 
     (message) => message.role === 'assistant' && message.metadata.request_id === requestId,
   );
   if (!recordedAnswer) {
-    // What was written on the web and is answered by this turn stands there already.
+    // If the turn answers a message from the web, its question is already in the conversation.
     const recordedQuestion = conversation.messages.findLast(
       ({ role, content, metadata: messageMetadata }) =>
         role === 'user' && content === turn.question && !messageMetadata.request_id,
@@ -138,7 +138,7 @@ export function recordTurn(conversation: CloudConversation, turn: RecordedTurn) 
   return { ack: 'accepted', assistant_message_id: recordedAnswer.message_id };
 }
 
-/** What has changed after the number, the oldest change first. */
+/** Returns the changes after the number `after`, the oldest first. */
 export function incrementsAfter(conversation: CloudConversation, after: number, limit: number) {
   const changed = conversation.messages
     .filter(({ sync_seq }) => sync_seq > after)

@@ -1,4 +1,4 @@
-// What the user asks of his PC on the web, from the instruction to the answer.
+// Tasks that the user gives to his PC on the web.
 import { randomUUID } from 'node:crypto';
 import type { UserState } from '../userStates.ts';
 import { addMessage, createConversation, findConversation } from './conversations.ts';
@@ -13,7 +13,7 @@ export interface Task {
   readonly text: string;
   readonly files: readonly Pick<CloudFile, 'id' | 'name'>[];
   state: 'queued' | 'claimed' | 'done' | 'failed';
-  /** What the PC tells while it works. */
+  /** What the PC has reported about its work. */
   readonly steps: string[];
 }
 

@@ -1,4 +1,4 @@
-// The cloud's side of shared workspaces: which PC hosts each, and copies of their files.
+// Shared workspaces as the cloud knows them: which PC shares each workspace, and copies of the files.
 import { createHash, randomUUID } from 'node:crypto';
 import type { UserState } from '../userStates.ts';
 
@@ -16,11 +16,11 @@ export interface CloudWorkspace {
   readonly localId: string;
   name: string;
   status: string;
-  /** Empty once the PC no longer hosts it. */
+  /** The PC that shares the workspace. Empty after the workspace has been removed from this PC's list. */
   deviceId: string;
-  /** Until the PC's user ends its sharing. */
+  /** False after the user has stopped the sharing on his PC. */
   isShared: boolean;
-  /** On the web, until the PC has been told. */
+  /** True if the user has deleted the workspace on the web, and the PC doesn't know this yet. */
   isDeleted: boolean;
   files: CloudFile[];
 }
@@ -34,7 +34,10 @@ export function findWorkspace(state: UserState, id: string): CloudWorkspace | un
   return workspace?.isDeleted ? undefined : workspace;
 }
 
-/** Null for one that the user has deleted here. The PC is told so once; shared again, it is another workspace. */
+/**
+ * Returns null if the user has deleted the workspace on the web. The PC learns of the deletion in this way. If the PC
+ * then shares the workspace again, the cloud treats it as a new one.
+ */
 export function registerWorkspace(
   state: UserState,
   registration: Pick<CloudWorkspace, 'localId' | 'name' | 'status' | 'deviceId'>,
@@ -55,12 +58,14 @@ export function deleteWorkspace(state: UserState, workspace: CloudWorkspace): vo
   workspace.isDeleted = true;
 }
 
-/** Whether a PC takes instructions for it. */
+/** True if a PC accepts tasks for this workspace. */
 export function isHosted({ deviceId, isShared }: CloudWorkspace): boolean {
   return deviceId !== '' && isShared;
 }
 
-/** Takes the place of a file of that name, and of the one that it replaces under another. */
+/**
+ * Saves a file. Replaces the file with this name, and the file with the id `replacedId`, which may have another name.
+ */
 export function putFile(
   state: UserState,
   workspace: CloudWorkspace,
