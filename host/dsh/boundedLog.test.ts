@@ -10,7 +10,7 @@ const failingSink = () => {
   throw new Error('disk full');
 };
 
-test('a logger keeps its newest entries and hands each to every sink, whatever another sink does', () => {
+test('a logger keeps its newest entries, and every sink gets each entry even if another sink fails', () => {
   const received: LogEntry[] = [];
   const sink = composeSinks([failingSink, (entry) => received.push(entry)]);
   const logger = createBoundedLogger({ capacity: 2, tag: 'dsh-bridge', sink, now: () => 7 });
@@ -29,7 +29,7 @@ test('a logger keeps its newest entries and hands each to every sink, whatever a
   assert.equal(defaultSizeLogger.snapshot()[0].message, 'message 1');
 });
 
-test('what the redactor leaves of a secret does not get past the sanitizer', () => {
+test('no part of a secret is logged, even if the redactor misses some of it', () => {
   const redactor = createRedactor();
   redactor.register('launch-token');
   const logger = createBoundedLogger({ redact: redactor.redact });
@@ -48,7 +48,7 @@ test('what the redactor leaves of a secret does not get past the sanitizer', () 
   assert.doesNotMatch(logged.join('\n'), /launch|correct|horse|battery/);
 });
 
-test('a log file begins anew once it has grown past its limit', (t) => {
+test('a log file that is larger than its limit is overwritten by the next entry', (t) => {
   const folder = temporaryFolder(t);
   const filePath = join(folder, 'dsh-sidecar.log');
   const entry: LogEntry = { timestamp: 5, level: 'warn', tag: 'dsh-tray', message: 'a\nb' };

@@ -1,5 +1,5 @@
-// The logger of every host component: it keeps the newest entries in memory for diagnosis and hands each one to
-// a sink. Every message passes the component's redactor, if it has one, and then the log sanitizer.
+// A logger that keeps its newest entries in memory and passes each entry to a sink, such as the console or a file.
+// Secrets are removed first: by the component's redactor, if it has one, and then by the log sanitizer.
 import { appendFileSync, statSync, writeFileSync } from 'node:fs';
 import { sanitizeLogText } from './logSanitizer.ts';
 
@@ -23,7 +23,7 @@ export interface BoundedLogger {
   info(message: unknown): void;
   warn(message: unknown): void;
   error(message: unknown): void;
-  /** The kept entries, oldest first. */
+  /** Returns the entries in memory, oldest first. */
   snapshot(): LogEntry[];
   readonly size: number;
 }
@@ -97,12 +97,12 @@ const realLogFileSystem: LogFileSystem = {
 
 export interface FileSinkOptions {
   readonly filePath: string;
-  /** A file larger than this is begun anew with the next line. */
+  /** Once the file is larger than this, the next line overwrites it. */
   readonly maxBytes?: number;
   readonly fs?: LogFileSystem;
 }
 
-/** Writes one line for each entry. It never fails: an entry that cannot be written is dropped. */
+/** Returns a sink that appends each entry to the file. An entry that can't be written is dropped without an error. */
 export function createFileSink(options: FileSinkOptions): LogSink {
   const { filePath, maxBytes = DEFAULT_MAX_FILE_BYTES, fs = realLogFileSystem } = options;
   return (entry) => {

@@ -14,7 +14,7 @@ function checkGuard(guard: (value: unknown) => boolean, accepted: unknown[], ref
   }
 }
 
-test('a local tool intent names one tool and holds sound settings', () => {
+test('a local tool intent is refused if its tool id, its settings or its fields are invalid', () => {
   checkGuard(
     isDshPromptLocalToolIntent,
     [{ toolId: 'file_desensitization', desensitization: {} }, { toolId: 'a'.repeat(64) }],
@@ -32,7 +32,7 @@ test('a local tool intent names one tool and holds sound settings', () => {
   );
 });
 
-test('desensitisation settings are taken at their limits and refused beyond', () => {
+test('desensitisation settings are accepted up to their limits, and invalid settings are refused', () => {
   const policyOfLength = (length: number) => `{"a":"${'x'.repeat(length - 8)}"}`;
   checkGuard(
     isDshPromptDesensitizationSettings,
@@ -68,7 +68,7 @@ test('desensitisation settings are taken at their limits and refused beyond', ()
   );
 });
 
-test('a delegation marker is taken at its limits and refused beyond', () => {
+test('a delegation marker is accepted up to its limits, and an invalid marker is refused', () => {
   const marker = { capabilityId: 'legal.contract.review-2.x', question: '问'.repeat(20_000) };
   const attachment = { displayName: ' ', sourceUri: 'local://x', sizeBytes: 0, mimeType: '' };
   checkGuard(
@@ -95,7 +95,7 @@ test('a delegation marker is taken at its limits and refused beyond', () => {
   );
 });
 
-test('an attachment is named by an opaque URI only', () => {
+test('the source of an attachment is refused if it is a path or a malformed URI', () => {
   checkGuard(
     isDelegationSourceUriLike,
     [`local://lws_${'0'.repeat(32)}/lf_${'0'.repeat(32)}`, `cloud://${'x'.repeat(504)}`],

@@ -1,5 +1,5 @@
-// The contract of the agent bridge as the host reads it: its tables, the guards of what a prompt may carry
-// and the guards of the events that the page is shown.
+// Re-exports what the host needs for the page's requests about the agent: constants, and type guards for prompts and
+// for the events that the page gets.
 export * from '../../src/services/dsh/protocol/bridgeTables.ts';
 export * from '../../src/services/dsh/protocol/projectedEvents.ts';
 export * from './bridgeContract/promptGuards.ts';

@@ -14,7 +14,7 @@ const filePath = path.join(folder, 'conversations.json');
 const registry = createCloudDelegateConversationRegistry({ filePath, ...documentFiles });
 beforeEach(() => rmSync(filePath, { recursive: true, force: true }));
 
-test('the newest conversation stands last, and the oldest makes room', () => {
+test('a new conversation is added at the end, and the oldest is removed if there are too many', () => {
   for (const id of ['a', 'b', 'a']) assert.equal(registry.record(id), true);
   assert.equal(readFileSync(filePath, 'utf8'), '{"version":1,"conversation_ids":["b","a"]}\n');
   for (const id of ['', 'x'.repeat(129), 5]) assert.equal(registry.record(id), false);
@@ -26,7 +26,7 @@ test('the newest conversation stands last, and the oldest makes room', () => {
   assert.deepEqual(registry.list(), [...ids.slice(1), 'new']);
 });
 
-test('a document of another kind is replaced, one that the disk withholds is left alone', () => {
+test('an invalid file is replaced, but a file that cannot be read stays unchanged', () => {
   for (const content of ['{"version":2,"conversation_ids":["a"]}', '{"version":1,"conver', '[]']) {
     writeFileSync(filePath, content);
     assert.deepEqual(registry.list(), []);

@@ -1,5 +1,5 @@
-// Remembers which cloud conversations the delegations from this computer created, so that the page can leave
-// them out of its list of cloud workspaces.
+// Stores the ids of the cloud conversations that began when this computer gave a task to a cloud agent. The page can
+// ask for these ids, so that it can leave the conversations out of its list of cloud workspaces.
 import { filledTextUpTo } from '../../src/services/dsh/recordShape.ts';
 import { createListDocument } from '../common/listDocument.ts';
 import type { DocumentFiles } from '../common/smallDocument.ts';
@@ -21,7 +21,7 @@ export function createCloudDelegateConversationRegistry(
     maxItems: CLOUD_DELEGATE_CONVERSATION_MAX_ENTRIES,
   });
   return {
-    /** True when the id is now the newest in the file. */
+    /** Adds the id as the newest entry. Returns false if the id is invalid or can't be saved. */
     record: (conversationId: unknown): boolean =>
       isValidConversationId(conversationId) &&
       change((ids) => [...ids.filter((id) => id !== conversationId), conversationId]),

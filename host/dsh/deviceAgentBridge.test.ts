@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../common/testFolder.ts';
 import { createDeviceAgentBridge } from './deviceAgentBridge.ts';
 
-test('the device keeps its id and takes the backend’s', async (t) => {
+test('registering the device again sends the saved id and returns the id from the backend', async (t) => {
   const stateDir = temporaryFolder(t);
   const log: string[] = [];
   let answer: { status: number; body: string } | null = null;

@@ -1,5 +1,5 @@
-// What the engine's host needs to know of this PC's registration as a device of the user's account: its stable id,
-// and a way to register it again when the model gateway no longer accepts it. Only the device agent writes the id.
+// Reads the id of this PC as a device in the user's cloud account, and registers the PC again if the backend no longer
+// knows it. Only the device agent saves the id.
 import { hostname as systemHostname } from 'node:os';
 import { cutText, isRecord, parseJson, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../common/backendClient.ts';
@@ -10,9 +10,9 @@ const REQUEST_TIMEOUT_MS = 10_000;
 const DEVICE_NAME_MAX_LENGTH = 100;
 
 export interface DeviceAgentBridgeDeps {
-  /** Folder of "device.json". */
+  /** The folder of device.json, which contains the id. */
   readonly stateDir: string;
-  /** Base of the backend's API. */
+  /** The base URL of the backend's API, such as `https://HOST/morvelin/api`. */
   readonly baseUrl?: string;
   readonly http?: BackendHttp;
   readonly hostname?: string;
@@ -22,7 +22,7 @@ export interface DeviceAgentBridgeDeps {
 
 export interface DeviceAgentBridge {
   getStableDeviceId(): string | null;
-  /** The device's id as the backend now has it, or null; never fails. */
+  /** Returns the id that the backend now uses for this device, or null if the registration failed. */
   reregisterDevice(voktToken: string): Promise<string | null>;
 }
 

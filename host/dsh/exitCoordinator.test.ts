@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createExitCoordinator } from './exitCoordinator.ts';
 
-test('all steps run at once, a hanging one costs its own time only, and the process ends once', async (t) => {
+test('all tasks run at the same time, a hanging task ends by its timeout, and the process ends once', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const events: string[] = [];
   const coordinator = createExitCoordinator({ exit: () => events.push('exit') });

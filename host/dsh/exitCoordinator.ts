@@ -1,5 +1,5 @@
-// Runs the steps that must happen before the process ends, all at once and each within its own time, and then
-// ends it. However often a quit is asked for, the steps run once.
+// Runs the tasks that must be done before the process ends, all at the same time, and then ends the process. Each task
+// has its own timeout. If the user quits repeatedly, the tasks still run only once.
 import { type Clock, realClock, withTimeLimit } from '../common/clock.ts';
 import { errorText } from '../common/errorText.ts';
 

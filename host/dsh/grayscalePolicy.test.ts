@@ -25,7 +25,7 @@ const policy = {
   expires_at: null,
 };
 
-test('the form of a policy', () => {
+test('a policy with a missing or invalid field is refused', () => {
   assert.ok(isGrayscalePolicy({ ...policy, kill_switch: true, other: 1 }));
   const { expires_at: _, ...withoutExpiry } = policy;
   for (const broken of [
@@ -44,7 +44,7 @@ test('the form of a policy', () => {
     assert.equal(isGrayscalePolicy(broken), false);
 });
 
-test('the user id of a backend token', () => {
+test('the user id is read from a backend token, and is null if the token has none', () => {
   for (const [token, expected] of [
     [createTestToken({ userId: null, user_id: ' 7 ', sub: 'x' }), '7'],
     [createTestToken({ sub: 12 }), '12'],
@@ -56,7 +56,9 @@ test('the user id of a backend token', () => {
     assert.equal(resolveVoktTokenUserId(token), expected);
 });
 
-/** A sync whose backend answers for whoever asks, on a clock that the test sets. */
+/**
+ * Starts the sync with a clock that the test sets. The backend returns a policy for the user of each request's token.
+ */
 function startTestSync() {
   const state = { now: 1_000_000, token: null as string | null, requests: 0, killSwitch: false };
   startGrayscalePolicySync({
@@ -81,7 +83,7 @@ const waitForAnswer = () => new Promise<void>((resolve) => setImmediate(resolve)
 
 afterEach(stopGrayscalePolicySync);
 
-test('a policy serves its own user, for a bounded time', async () => {
+test('a cached policy is used only for its own user and only until it is too old', async () => {
   assert.deepEqual(getGrayscalePolicySnapshot().fetchedAt, null);
   const state = startTestSync();
   state.killSwitch = true;
@@ -103,7 +105,7 @@ test('a policy serves its own user, for a bounded time', async () => {
   assert.equal(getGrayscalePolicySnapshot().resolvedUserId, 'b');
 });
 
-test('the same identity is not asked for again at once', async () => {
+test('after an unusable answer, the policy is not requested again at once for the same user', async () => {
   const state = startTestSync();
   const tokenWithoutUser = createTestToken({});
   noteGrayscalePolicyVoktToken(tokenWithoutUser);

@@ -1,5 +1,6 @@
-// The backend's rollout policy for the local agent, fetched with the user's token, kept for a bounded time and
-// handed to the page, which decides by it. A policy serves only the user for whom it was resolved.
+// Fetches the rollout policy from the backend at regular intervals and caches it. The page uses the policy to decide
+// whether the user can use the local agent. A cached policy is used only for the user for whom it was fetched, and only
+// until it is too old.
 
 import { type GrayscalePolicy, isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
 import type { GrayscalePolicySnapshot } from '../../src/services/dsh/protocol/agentRequests.ts';
@@ -13,7 +14,7 @@ export { resolveVoktTokenUserId };
 export const GRAYSCALE_POLICY_PATH = '/morvelin/api/cloud-agent/policy';
 export const DEFAULT_GRAYSCALE_POLICY_REFRESH_INTERVAL_MS = 300_000;
 export const MIN_REFRESH_ATTEMPT_INTERVAL_MS = 30_000;
-/** A request that never ended would keep every later refresh from running. */
+/** How long a request may take. While one request runs, no other can start. */
 const REQUEST_TIMEOUT_MS = 20_000;
 
 export interface GrayscalePolicySyncDeps {
@@ -76,7 +77,7 @@ function currentToken({ notedToken, deps }: RunningSync): string | null {
   return notedToken || deps.tokenProvider() || null;
 }
 
-/** The cached policy while it is fresh and belongs to the current user. */
+/** Returns null if the cached policy is missing, too old or for another user. */
 function usablePolicy(running: RunningSync): FetchedPolicy | null {
   const { cache, now, refreshIntervalMs } = running;
   if (cache === null || now() - cache.fetchedAt >= 2 * refreshIntervalMs) return null;
@@ -116,7 +117,10 @@ export function parsePolicyResponse(
   return { policy: data, resolvedUserId };
 }
 
-/** The page's token, which it may know before the gateway session does. */
+/**
+ * Saves the page's token, which may be newer than the gateway session's. Fetches the policy, unless the cached policy
+ * is usable or the last attempt for this user was a moment ago.
+ */
 export function noteGrayscalePolicyVoktToken(token: unknown): void {
   if (sync === null || !isFilled(token)) return;
   sync.notedToken = token;

@@ -31,6 +31,10 @@ const contextStore = createResourceContextStore();
 const fieldBegin = '<w:fldChar w:fldCharType="begin"/>';
 const fieldEnd = '<w:fldChar w:fldCharType="end"/>';
 
+/**
+ * Long texts that repeat a few characters can make a regular expression extremely slow. Each case passes texts of this
+ * kind to `work`: for each of its `pieces`, a text of `length` characters that repeats the piece.
+ */
 const CASES: readonly (readonly [
   what: string,
   pieces: readonly string[],
@@ -38,7 +42,7 @@ const CASES: readonly (readonly [
   work: (run: string) => unknown,
 ])[] = [
   [
-    'markers of files in a question',
+    'file markers in a question',
     ['[morvelin-local-file ', '[morvelin-local-file:v2 '],
     400_000,
     (run) =>
@@ -48,7 +52,7 @@ const CASES: readonly (readonly [
       ),
   ],
   [
-    'names in a pleading',
+    'names of parties in a pleading',
     ['\u0301\u0316'],
     100_000,
     (run) => {
@@ -57,13 +61,13 @@ const CASES: readonly (readonly [
     },
   ],
   [
-    'a law in the name of another',
+    'the name of a law inside the name of another law',
     ['\u0301\u0316'],
     100_000,
     (run) => extractCitedArticles(`《关于《${run}》的解释》第一条`),
   ],
   [
-    'folders around a file',
+    'folders in the path of a file',
     ['/', 'a/'],
     20_000,
     (run) => {
@@ -71,9 +75,14 @@ const CASES: readonly (readonly [
       createNameDistinguisher([file])(file);
     },
   ],
-  ['segments of a long text', ['1', '1 ', '1,', 'a'], 400_000, (run) => planUtf8Segments(run, 65_536)],
   [
-    'formats of a workbook',
+    'splitting a long text into segments',
+    ['1', '1 ', '1,', 'a'],
+    400_000,
+    (run) => planUtf8Segments(run, 65_536),
+  ],
+  [
+    'number formats of a workbook',
     ['[', "'", '\\'],
     100_000,
     (run) =>
@@ -89,13 +98,13 @@ const CASES: readonly (readonly [
     (run) => insertFieldTexts(`${fieldBegin}<w:instrText>EQ \\o(□,${run}</w:instrText>${fieldEnd}${run}`),
   ],
   [
-    'looks of a Word file',
+    'formatting in a Word file',
     ['<w:rPr>', '<w:pPr/>', '<m:oMath>', '<o:OLEObject ', '<w:br ', '<w:br/'],
     200_000,
     simplifyMarkup,
   ],
   [
-    'lines through the words of a Word file',
+    'struck-through text in a Word file',
     ['<w:r>', '<w:p>', '<w:r><w:strike/><w:t>', '\ufdd0', '\ufdd1\ufdd0', ' ', 'a '],
     200_000,
     (run) => {
@@ -106,4 +115,4 @@ const CASES: readonly (readonly [
 ];
 
 for (const [what, pieces, length, work] of CASES)
-  test(`no text makes it slow: ${what}`, () => assertLinearInRuns(pieces, length, work));
+  test(`the time grows only linearly with the text: ${what}`, () => assertLinearInRuns(pieces, length, work));

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { installMainProcessConsoleSanitizer, sanitizeConsoleArg } from './mainConsoleSanitizer.ts';
 
-test('every argument of a console line is sanitized once, until the console is restored', () => {
+test('what is logged to the console is sanitized until the console is restored', () => {
   const lines: unknown[][] = [];
   const write = (...args: unknown[]) => lines.push(args);
   const target = { log: write, info: write, warn: write, error: write, debug: write, trace: write };
@@ -21,7 +21,7 @@ test('every argument of a console line is sanitized once, until the console is r
   assert.notEqual(fakeConsole.error, write);
 });
 
-test('errors and objects are written as sanitized text', () => {
+test('errors and objects are logged as sanitized text', () => {
   const error = new TypeError('at /var/log/app.log');
   error.stack = 'stack at /var/log/app.log:1';
   assert.equal(sanitizeConsoleArg(error), 'stack at app.log:1');

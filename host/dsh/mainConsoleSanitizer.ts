@@ -1,4 +1,4 @@
-// Makes every line written through the host's console pass the log sanitizer.
+// Changes the console's methods, such as `console.log`, so that they remove sensitive data from everything they log.
 import { cutText } from '../../src/services/dsh/text.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 
@@ -8,7 +8,10 @@ const INSTALLED_KEY = '__morvelinLogSanitized__';
 
 type MarkedConsole = Console & { [INSTALLED_KEY]?: boolean };
 
-/** Wraps the console once; gives the function that restores it. */
+/**
+ * Returns a function that restores the console. If the sanitizer is already installed, this changes nothing, and the
+ * returned function does nothing either.
+ */
 export function installMainProcessConsoleSanitizer(target: MarkedConsole = console): () => void {
   if (target[INSTALLED_KEY]) return () => {};
   const originals = SANITIZED_CONSOLE_METHODS.map((method) => [method, target[method]] as const);

@@ -25,7 +25,7 @@ function decode(bytes: Buffer, portion: number): string[] {
   return seen;
 }
 
-test('frames are decoded whole however the connection cuts them', () => {
+test('frames are decoded correctly, whatever the size of the received chunks', () => {
   const text = '合同'.repeat(60);
   const [first, second, third] = ['甲方', '与', '乙方'].map((part) => Buffer.from(part));
   const bytes = Buffer.concat([
@@ -48,7 +48,7 @@ function clearFinalBit(frame: Buffer): Buffer {
   return frame;
 }
 
-test('each payload length is written in its own form', () => {
+test('the payload length is encoded correctly for short, medium and long payloads', () => {
   for (const [length, headerSize] of [
     [125, 2],
     [126, 4],
@@ -62,17 +62,17 @@ test('each payload length is written in its own form', () => {
   assert.equal(encodeControlFrame(10, Buffer.alloc(200)).length, 2 + 4 + 125);
 });
 
-test('a frame longer than can ever be held ends the connection', () => {
+test('a frame that is too long for any buffer closes the connection', () => {
   assert.deepEqual(decode(Buffer.from([0x81, 127, 0xff, 0, 0, 0, 0, 0, 0, 0]), 4), ['close']);
 });
 
-test('a long message in small portions is joined once', () =>
+test('the time for decoding small chunks grows only linearly with the message', () =>
   assertLinear((size) => {
     const bytes = encodeFrame(1, Buffer.alloc(size, 'x'), false);
     assert.equal(decode(bytes, 1_000)[0].length, size + 5);
   }, 8_000_000));
 
-test('talks to an independent server', async (t) => {
+test('messages, pings and headers work with the server of the ws package', async (t) => {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   t.after(() => server.close());
   await once(server, 'listening');
@@ -107,7 +107,7 @@ test('talks to an independent server', async (t) => {
   assert.deepEqual(ends, [false]);
 });
 
-test('only a valid switch of protocols opens a connection', async (t) => {
+test('opening a connection fails if the server does not switch correctly to WebSocket', async (t) => {
   const answers = [
     'HTTP/1.1 404 Not Found\r\ncontent-length: 0\r\n\r\n',
     'HTTP/1.1 101 Switching Protocols\r\nupgrade: websocket\r\nconnection: Upgrade\r\nsec-websocket-accept: no\r\n\r\n',
@@ -123,7 +123,7 @@ test('only a valid switch of protocols opens a connection', async (t) => {
   await assert.rejects(openMinimalWebSocket({ url }), /101/);
 });
 
-test('an end that came with the handshake is told to the first listener, once', async () => {
+test('a close frame that comes with the handshake is reported once, to the first listener', async () => {
   const socket = await openMinimalWebSocket({
     url: 'ws://127.0.0.1:1/',
     upgradeFactory: async () => ({
@@ -137,7 +137,7 @@ test('an end that came with the handshake is told to the first listener, once', 
   assert.deepEqual(ends, ['first']);
 });
 
-test('a listener that closes the connection hears nothing more', async () => {
+test('a listener gets no more messages after it has closed the connection', async () => {
   const stream = new Duplex({ read() {}, write: (_chunk, _encoding, done) => done() });
   const socket = await openMinimalWebSocket({
     url: 'ws://127.0.0.1:1/',

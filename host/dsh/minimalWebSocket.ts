@@ -1,5 +1,5 @@
-// The client side of a WebSocket connection, reduced to what the engine's streams need: text messages both
-// ways, pings answered, and an end that is reported exactly once.
+// A small WebSocket client for the engine's streams. It sends and receives text messages, answers pings, and reports
+// the end of the connection exactly once.
 import { createHash, randomBytes } from 'node:crypto';
 import { request } from 'node:http';
 import type { Duplex } from 'node:stream';
@@ -12,7 +12,7 @@ import {
 
 export * from './minimalWebSocket/frames.ts';
 
-/** An engine that accepts the connection and never answers must not hold a stream open for ever. */
+/** How long to wait for the answer to the handshake. */
 const HANDSHAKE_LIMIT_MS = 10_000;
 const HANDSHAKE_GUID = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
 
@@ -64,8 +64,8 @@ function wrapSocket(socket: Duplex, head: Buffer): MinimalWebSocket {
   let textListener: ((text: string) => void) | undefined;
   let closeListener: ((hadError: boolean) => void) | undefined;
   let errorListener: ((error: Error) => void) | undefined;
-  // The connection may end before anybody listens (a close frame that came with the handshake's answer).
-  // The first listener set afterwards hears it.
+  // The connection may end or fail before a listener is set, for example if a close frame comes right with the
+  // handshake's answer. The event is then reported to the first listener that is set.
   let unreportedClose: { readonly hadError: boolean } | undefined;
   let unreportedError: Error | undefined;
 
@@ -75,7 +75,7 @@ function wrapSocket(socket: Duplex, head: Buffer): MinimalWebSocket {
     try {
       socket.destroy();
     } catch {
-      // The connection is given up either way.
+      // The connection counts as closed even if `destroy` throws.
     }
     if (closeListener) closeListener(hadError);
     else unreportedClose = { hadError };
@@ -95,7 +95,7 @@ function wrapSocket(socket: Duplex, head: Buffer): MinimalWebSocket {
 
   const decoder = createFrameDecoder({
     onText(text) {
-      // A listener may have closed the connection at an earlier message of the same portion.
+      // One chunk can contain several messages, and the listener may have closed the connection after an earlier one.
       if (!isClosed) textListener?.(text);
     },
     onPing: (payload) => write(encodeControlFrame(OPCODE.pong, payload)),
@@ -133,7 +133,7 @@ function wrapSocket(socket: Duplex, head: Buffer): MinimalWebSocket {
   };
 }
 
-/** Sends the upgrade request once and accepts only a valid switch to the WebSocket protocol. */
+/** Sends the HTTP request that asks the server to switch to WebSocket. Fails if the answer is missing or wrong. */
 export const defaultUpgradeFactory: UpgradeFactory = (options, headers) =>
   new Promise((resolve, reject) => {
     const upgrade = request({ ...options, headers, agent: false });

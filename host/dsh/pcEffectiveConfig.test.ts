@@ -45,7 +45,7 @@ function createConfiguration(t: TestContext, env: Record<string, string> = {}) {
   return { tools, user, backend, runtimeConfig, preExecuteGuard, refresh: () => tools.refresh(logger) };
 }
 
-test('an answer counts only with every required switch', () => {
+test('a configuration is refused if a required switch is missing or not a boolean', () => {
   const parse = (data: unknown) => parseDshPcEffectiveConfigResponse(JSON.stringify({ data }));
   assert.deepEqual(parse(configOf({ extra: 1 })), configOf({ extra: 1 }));
   assert.equal(parse(configOf({ document: 'true' })), null);
@@ -53,7 +53,7 @@ test('an answer counts only with every required switch', () => {
   assert.equal(parseDshPcEffectiveConfigResponse('[]'), null);
 });
 
-test('the account’s switches turn faces on with their packages', async (t) => {
+test('the account’s configuration enables tools and sets the folders of their packages', async (t) => {
   const { backend, runtimeConfig, preExecuteGuard, refresh } = createConfiguration(t, {
     MORVELIN_DSH_DOC_READING_TOOLS_SOURCE: import.meta.dirname,
   });
@@ -74,7 +74,7 @@ test('the account’s switches turn faces on with their packages', async (t) => 
   assert.equal(preExecuteGuard.enabled, true);
 });
 
-test('without an answer only the account’s own last configuration serves', async (t) => {
+test('if the request fails, the last configuration of the same account is used', async (t) => {
   const { tools, user, backend, runtimeConfig, refresh } = createConfiguration(t);
   backend.answer = () => configOf({ web_search: true });
   await refresh();
@@ -91,7 +91,7 @@ test('without an answer only the account’s own last configuration serves', asy
   assert.equal(await refresh(), 'skipped');
 });
 
-test('an answer for a user who has gone changes nothing', async (t) => {
+test('a configuration is ignored if another user signs in before it arrives', async (t) => {
   const { tools, user, backend, refresh } = createConfiguration(t);
   backend.answer = () => {
     user.token = tokenOf('b');
@@ -101,7 +101,7 @@ test('an answer for a user who has gone changes nothing', async (t) => {
   assert.equal(tools.snapshot(), null);
 });
 
-test('a changed identity closes the tools, unless they are the new user’s already', async (t) => {
+test('when the user changes, the tools are reset unless their configuration is already the new user’s', async (t) => {
   const { tools, backend, runtimeConfig, refresh } = createConfiguration(t);
   const defaultTools = tools.enabledTools();
   backend.answer = () => configOf({ web_search: true });
@@ -114,7 +114,7 @@ test('a changed identity closes the tools, unless they are the new user’s alre
   assert.equal(tools.enabledTools(), defaultTools);
 });
 
-test('the file keeps the eight accounts written last', (t) => {
+test('the file contains only the eight accounts that were saved last', (t) => {
   const folder = temporaryFolder(t);
   const filePath = path.join(folder, 'config.json');
   writeFileSync(

@@ -1,6 +1,6 @@
-// The backend decides for each account which tools the engine gets on this PC. The host fetches that decision,
-// keeps each account's last one for times without network, and writes it onto the runtime configuration, from
-// which the next start of the engine takes it. Without a decision only the workspace and cloud tools are on.
+// Enables the tools that the backend allows this account on this PC. The backend's answer is written to the runtime
+// configuration, which the next start of the engine uses. The answer is also saved, in case a later request fails.
+// Without any answer, only the workspace and cloud tools are enabled.
 import { existsSync } from 'node:fs';
 import { filledTextUpTo } from '../../src/services/dsh/recordShape.ts';
 import { isRecord, withoutTrailing } from '../../src/services/dsh/text.ts';
@@ -64,7 +64,7 @@ export function isDshPcEffectiveConfig(value: unknown): value is DshPcEffectiveC
   return isRecord(value) && typeof value.pc_enabled === 'boolean' && isDshPcToolsConfig(value.tools);
 }
 
-/** Null for every failure. */
+/** Returns null if the request fails or the answer is invalid. */
 export async function fetchDshPcEffectiveConfig(request: {
   readonly baseUrl: string;
   readonly token: string;
@@ -97,7 +97,7 @@ export interface DshPcConfigFileStore {
   write(userId: string, config: DshPcEffectiveConfig, fetchedAt: number): boolean;
 }
 
-/** One entry an account; an account never reads another's. */
+/** Stores the last configuration of each account. If there are too many accounts, the oldest entry is removed. */
 export function createDshPcConfigFileStore(filePath: string): DshPcConfigFileStore {
   const readEntries = (): ShardEntry[] => {
     const document = readJsonDocument(filePath);
@@ -133,7 +133,7 @@ function isToolSwitchOn(tools: DshPcToolsConfig, toolSwitch: ToolSwitch): boolea
   return tools[toolSwitch] === true;
 }
 
-/** The faces as the log names them. */
+/** Returns which tools are enabled, for a log line. */
 export function projectDshToolEnabled(tools: DshPcToolsConfig) {
   return {
     workspace: isToolSwitchOn(tools, 'workspace'),
@@ -153,7 +153,7 @@ export interface PcToolConfigurationDeps {
   /** The signed-in user's backend token at this moment. */
   voktToken(): string | null;
   baseUrl(): string;
-  /** What the faces are written onto, once it exists. */
+  /** The configuration in which the tools are enabled. Null until the host has built it. */
   runtimeConfig(): RuntimeConfig | null;
   readonly preExecuteGuard: PreExecuteGuardState;
   packagedPaths(): PackagedResourcePaths;
@@ -201,7 +201,7 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
       devAppRoot: deps.devAppRoot,
     });
 
-  /** Once a run for each face; the face stays on. */
+  /** Logs an error if the folder of an enabled tool package is missing, but only once for each package. */
   const reportMissingPackage = ({ auditName }: ToolFace, { sourceDir }: ToolFaceState) => {
     if (sourceDir === null || reportedMissing.has(auditName) || existsSync(sourceDir)) return;
     reportedMissing.add(auditName);
@@ -216,7 +216,10 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
 
     snapshot: (): DshPcEffectiveConfig | null => applied?.config ?? null,
 
-    /** Differs where an engine that started now would have other tools. */
+    /**
+     * Returns the names of the enabled tool packages as one string. If the string has changed since the engine started,
+     * the engine needs a restart to get the right tools.
+     */
     enabledTools(): string {
       const tools = currentTools();
       const faces = TOOL_FACES.filter(({ toolSwitch }) => isToolSwitchOn(tools, toolSwitch)).map(
@@ -225,7 +228,7 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
       return [...faces, ...(tools.fs_tools === true ? ['fsTools'] : [])].join(' ');
     },
 
-    /** Fetches the current user's configuration. An answer for a user who is gone by then changes nothing. */
+    /** Fetches and applies the current user's configuration. Ignores the answer if the user has changed meanwhile. */
     async refresh(logger: Pick<BoundedLogger, 'info' | 'warn'>): Promise<PcConfigRefreshOutcome> {
       const token = deps.voktToken();
       if (!token) return 'skipped';
@@ -260,14 +263,14 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
       return 'applied-fresh';
     },
 
-    /** The cached entry of the user who is signed in already. */
+    /** Applies the saved configuration of the signed-in user, if there is one. */
     loadCached(): void {
       const userId = resolveVoktTokenUserId(deps.voktToken() ?? '');
       const ownConfig = userId === null ? null : store.read(userId);
       if (userId !== null && ownConfig !== null) apply({ userId, config: ownConfig });
     },
 
-    /** Closes what another user's configuration opened. */
+    /** Resets the tools to the default, unless the applied configuration already belongs to the new user. */
     invalidateForIdentityChange(newUserId?: string): void {
       if (applied !== null && applied.userId === newUserId) return;
       apply(null);

@@ -23,7 +23,7 @@ function folderWith(t: TestContext, files: Readonly<Record<string, string>>) {
   return { folder, write, remove: (name: string) => rmSync(path.join(folder, name), { recursive: true }) };
 }
 
-test('a build is known by its manifest, else its commit, else its program', (t) => {
+test('a build is identified by its manifest, or else by its git commit, or else by its program file', (t) => {
   const manifest = (commit: string) =>
     JSON.stringify({ name: 'morvelin-dsh-runtime', version: '0.2.1', dshSourceCommit: commit });
   const { folder, write, remove } = folderWith(t, {
@@ -50,7 +50,7 @@ test('a build is known by its manifest, else its commit, else its program', (t) 
   assert.equal(build(), null);
 });
 
-test('a profile is initialised again on every doubt', (t) => {
+test('a profile is initialised again if its stamp is missing or wrong, or if a file is missing', (t) => {
   const { folder, write, remove } = folderWith(t, {
     'package.json': '{}',
     'cordis.patch.yml': '',

@@ -1,5 +1,6 @@
-// Whether the engine's own profile initialisation already ran for the very build that is installed now. A
-// small stamp file in the profile remembers the build; every doubt means that it runs again.
+// Checks whether the engine must initialise its profile again, which is necessary after each change of the engine's
+// build. A stamp file in the profile contains the build for which the profile was last initialised. In case of doubt,
+// the profile is initialised again.
 import path from 'node:path';
 import { isOneOf } from '../../src/services/dsh/protocol/guards.ts';
 import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';
@@ -29,7 +30,7 @@ type BuildIdSource = (typeof BUILD_ID_SOURCES)[number];
 
 export interface DshEngineBuildIdentity {
   readonly engineVersion: string;
-  /** Null exactly when the source is "none". */
+  /** Null if `buildIdSource` is "none". */
   readonly buildId: string | null;
   readonly buildIdSource: BuildIdSource;
 }
@@ -110,7 +111,7 @@ function artifactFingerprint(fs: StampFiles, dshRoot: string, platform: NodeJS.P
       if (status && Number.isFinite(status.size) && Number.isFinite(status.mtimeMs))
         return `artifact:${path.basename(file)}:${Math.trunc(status.size)}:${Math.trunc(status.mtimeMs)}`;
     } catch {
-      // The next file may tell.
+      // Try the next file.
     }
   }
   return null;
@@ -128,7 +129,7 @@ function readSmallFile(fs: TextFileReader, file: string): string | null {
   }
 }
 
-/** Words for log lines; commits are cut to 12 digits. */
+/** Describes the build for log lines. Commit ids are cut to 12 characters. */
 export function describeDshEngineBuildIdentity(
   identity: Pick<DshEngineBuildIdentity, 'engineVersion' | 'buildId'>,
 ): string {
@@ -200,7 +201,7 @@ export function serializeDshProfileInitStamp(identity: DshEngineBuildIdentity): 
   return `${JSON.stringify({ format: DSH_PROFILE_INIT_STAMP_FORMAT, engineVersion, buildId, buildIdSource })}\n`;
 }
 
-/** A failed write only means that the next start initialises again. */
+/** Saves for which build the profile was initialised. If that fails, the next start initialises the profile again. */
 export function stampDshProfileEngineInit(
   fs: Pick<EngineFileAdapter, 'mkdirSync' | 'writeFileSync'>,
   profileDir: string,
@@ -213,7 +214,5 @@ export function stampDshProfileEngineInit(
       path.join(profileDir, DSH_PROFILE_ENGINE_STAMP_FILE),
       serializeDshProfileInitStamp(identity),
     );
-  } catch {
-    // The missing stamp tells the next start.
-  }
+  } catch {}
 }

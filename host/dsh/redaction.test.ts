@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { assertLinearInRuns } from '../common/testSpeed.ts';
 import { createRedactor, MAX_REGISTERED_SECRETS, redactReadinessLine } from './redaction.ts';
 
-test('registered secrets are masked, the longest first', () => {
+test('registered secrets are masked, even if one contains another', () => {
   const redactor = createRedactor();
   for (const secret of ['12345678', ' abc12345678xyz\n', '1234567', null]) redactor.register(secret);
   assert.equal(redactor.size, 2);
@@ -16,7 +16,7 @@ test('registered secrets are masked, the longest first', () => {
   assert.equal(redactor.redact('12345678'), '12345678');
 });
 
-test('written forms of tokens, cookies and secrets are masked without registration', () => {
+test('tokens, cookies and secrets are masked even if they are not registered', () => {
   const { redact } = createRedactor();
   for (const [raw, masked] of [
     [null, ''],
@@ -36,7 +36,7 @@ test('written forms of tokens, cookies and secrets are masked without registrati
   }
 });
 
-test('the readiness line loses its launch token and other lines stay', () => {
+test('the launch token is masked in the readiness line, and other lines stay unchanged', () => {
   const line = 'dsh web: https://127.0.0.1:4096/?token=';
   assert.equal(redactReadinessLine(`${line}abc def`), `${line}<redacted>`);
   for (const other of [` ${line}abc`, `${line}abc\nnext`, 'dsh web: http://a/b/?token=abc']) {
@@ -44,7 +44,7 @@ test('the readiness line loses its launch token and other lines stay', () => {
   }
 });
 
-test('no text makes it slow', async () => {
+test('the time grows only linearly with the text', async () => {
   const { redact } = createRedactor();
   const pieces = ['dsh-auth-', 'cookie: \n', '\n', '\r', '"secret":', '"secret" ', '"', '\\"', 'secret: '];
   await assertLinearInRuns(pieces, 150_000, (run) => {

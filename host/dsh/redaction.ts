@@ -1,5 +1,5 @@
-// Masks secrets in a component's texts before they are logged: the exact values that it came to hold, and the
-// written forms in which the engine and the credential files carry tokens, cookies and secrets.
+// Masks secrets in texts before they are logged: all registered secrets, and values after labels such as `token=`,
+// `cookie:` or `secret:`.
 import { toText } from '../../src/services/dsh/text.ts';
 
 export const REDACTED_PLACEHOLDER = '<redacted>';
@@ -7,27 +7,28 @@ export const MAX_REGISTERED_SECRETS = 256;
 const MIN_SECRET_LENGTH = 8;
 
 export interface Redactor {
-  /** Masks this value from now on. Short values are ignored, and so are new ones once the redactor is full. */
+  /** From now on, `redact` masks this value. Ignores short values, and all new values if too many are registered. */
   register(secret: unknown): void;
   clear(): void;
   redact(text: unknown): string;
   readonly size: number;
 }
 
-/** Each keeps what its first group matches and masks the rest. */
+/** In each match, the first group stays and the rest is masked. */
 const FALLBACK_PATTERNS: readonly RegExp[] = [
   /([?&]token=)[^\s&"']+/gi,
   /((?:^|\s)token=)[^\s&"']+/gi,
-  // A cookie's name is searched only from its beginning, and only if a value follows: else a long name that
-  // repeats the prefix would be searched again from each of them.
+  // The lookbehind and the lookahead check that a whole name starts here and that a value follows. Without these
+  // checks, a long text that repeats "dsh-auth-" would take quadratic time.
   /((?<![\w-])(?=[\w-]+=[^\s;])[\w-]*?dsh-auth-[\w-]+=)[^\s;]+/gi,
   /((?:^|\s)cookie=dsh-auth-)[^\s;]+/gi,
   /((?:^|[^\w-])cookie:[^\S\n]*)\S+/gi,
   /(set-cookie:[^\S\n]*)\S+/gi,
   /^([^\S\r\n\u2028\u2029]*secret:[^\S\r\n\u2028\u2029]*)\S+$/gm,
   /((?:^|\s)secret=)[^\s&"']+/gi,
-  // Quoted texts on the way are taken whole, so that none is left open with its second half readable. A list with
-  // blanks in it is left to the sanitizer, which masks each entry.
+  // Masks everything up to the first white space outside quotes. Quoted strings are matched as a whole: otherwise, the
+  // second half of a string with a space would stay readable. A list with white space after its opening bracket isn't
+  // matched: the log sanitizer masks each of its entries.
   /(["']secret["']\s*:\s*(?!\[\s))(?:"[^"\\\n]*(?:\\.[^"\\\n]*)*"?|'[^'\\\n]*(?:\\.[^'\\\n]*)*'?|[^\s"']+)+/gi,
 ];
 
@@ -40,7 +41,8 @@ export function createRedactor(): Redactor {
     },
     clear: () => secrets.clear(),
     redact(text) {
-      // Longest first: a secret that holds another one must not be left in pieces.
+      // Mask the longest secrets first. If a shorter secret inside a longer one were masked first, the rest of the
+      // longer one would stay readable.
       const longestFirst = [...secrets].sort((one, other) => other.length - one.length);
       const masked = longestFirst.reduce(
         (current, secret) => current.replaceAll(secret, REDACTED_PLACEHOLDER),

@@ -1,5 +1,5 @@
-// Where the engine is, how it is launched and with which environment. The record is built once a run; only
-// its tool faces change, when the account's tool configuration does.
+// Settings for starting the engine: its files, arguments, environment variables and timeouts. The host builds the
+// `RuntimeConfig` once. Later, only its tools are enabled or disabled, according to the account's configuration.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { withoutTrailing } from '../../src/services/dsh/text.ts';
@@ -10,7 +10,7 @@ export type Environment = Readonly<Record<string, string | undefined>>;
 
 export interface ToolFaceState {
   enabled: boolean;
-  /** Folder of the plug-in package that a start attempt installs while the face is on. */
+  /** The folder of the tool package. While the package is enabled, each start of the engine installs it from here. */
   sourceDir: string | null;
 }
 
@@ -30,12 +30,12 @@ export interface DshPathResolution {
 }
 
 export interface ModelGatewayRoute {
-  /** Provider id in the engine's documents. */
+  /** The id of the model provider in the engine's settings. */
   readonly routeId: string;
-  /** Variable from which the engine reads its model credential. */
+  /** The environment variable from which the engine reads its credential for the model. */
   readonly apiKeyEnv: string;
   readonly baseURL: string;
-  /** The first one is the default model. */
+  /** The first alias is the default model. */
   readonly modelAliases: readonly string[];
 }
 
@@ -57,11 +57,11 @@ export const GATEWAY_ROUTE_ID = 'morvelin-gateway';
 export const GATEWAY_TOKEN_ENV = 'MORVELIN_MODEL_GATEWAY_TOKEN';
 export const GATEWAY_PROVIDER_API = 'openai-completions';
 
-/** Workspace and cloud tools are on whatever the account's configuration says. */
+/** The workspace and cloud tools are enabled even if the account's configuration disables them. */
 export const WORKSPACE_TOOLS_ALWAYS_ENABLED = true;
 export const CLOUD_TOOLS_ALWAYS_ENABLED = true;
 
-/** The installed engine: its packaged manifest, its package and the entry script inside that package. */
+/** The `name` in the package.json of a packaged engine. */
 export const DSH_RUNTIME_MANIFEST_NAME = 'morvelin-dsh-runtime';
 const ENGINE_PACKAGE_NAME = 'dsh-engine';
 const ENGINE_ENTRY_SCRIPT = path.join('lib', 'bin.js');
@@ -84,7 +84,7 @@ export function resolveDshStartupPrecheckTimeoutMs(env: Environment = process.en
   return wholeNumberSetting(env, 'MORVELIN_DSH_PRECHECK_TIMEOUT_MS', DEFAULT_PRECHECK_MS);
 }
 
-/** The leading digits count; what follows them is ignored. */
+/** Ignores text after the digits: "5000ms" is read as 5000. */
 function wholeNumberSetting(env: Environment, name: string, fallback: number): number {
   const value = Number.parseInt(settingOf(env, name), 10);
   return value >= 0 ? value : fallback;
@@ -128,7 +128,7 @@ export function createDefaultPathResolver(deps: PathResolverDeps = {}): DshPathR
   };
 }
 
-/** The engine's single-file program where it is packaged in that form. */
+/** Returns the path of the engine's program, or null if the engine isn't packaged as a single program. */
 export function dshRuntimeExePath(
   dshRoot: string,
   platform: NodeJS.Platform = process.platform,
@@ -137,14 +137,14 @@ export function dshRuntimeExePath(
   return existsSync(executable) ? executable : null;
 }
 
-/** First argument of every engine process: its entry script, or "" for the single-file program. */
+/** Returns the first argument for starting the engine: its entry script, or "" if the engine is a single program. */
 export function cliBinPath(dshRoot: string, platform: NodeJS.Platform = process.platform): string {
   if (dshRuntimeExePath(dshRoot, platform) !== null) return '';
   const [installedScript, sourceTreeScript] = engineEntryScripts(dshRoot);
   return existsSync(installedScript) ? installedScript : sourceTreeScript;
 }
 
-/** Where the entry script lies in an installed engine and in a source tree. */
+/** Returns the path of the entry script in an installed engine, and its path in the engine's source tree. */
 export function engineEntryScripts(dshRoot: string): readonly [string, string] {
   return [
     path.join(dshRoot, 'node_modules', ENGINE_PACKAGE_NAME, ENGINE_ENTRY_SCRIPT),
@@ -171,7 +171,8 @@ export function sidecarSpawnEnv(
   env.DSH_HOME = dshHome;
   env.DSH_AGENTS_HOME = path.join(dshHome, 'agents');
   if (pathPrefix) {
-    // Windows spells it "Path"; a second spelling would leave it open which one the engine reads.
+    // On Windows, the variable is usually called "Path". Don't add a second one called "PATH": the engine might read
+    // the wrong one.
     const isPath = (name: string) => name.toUpperCase() === 'PATH';
     const pathName = 'PATH' in env ? 'PATH' : (Object.keys(env).find(isPath) ?? 'PATH');
     env[pathName] = pathPrefix + path.delimiter + (env[pathName] ?? '');
@@ -204,7 +205,7 @@ export function readDshEngineVersion(fs: TextFileReader, dshRoot: string): strin
   return null;
 }
 
-/** The manifest as a record; null where it is missing, unreadable or no JSON object. */
+/** Returns null if the manifest is missing or unusable. */
 export function readPackageManifest(
   fs: TextFileReader,
   manifestPath: string,

@@ -10,7 +10,7 @@ const RUNTIME_LOST_EVENT = {
 } as const;
 const EMPTY_EVENT = { kind: 'events', events: [] } as const;
 
-/** A registry with a log of all that it does to pages, streams and its owner. */
+/** Creates a registry, and logs the events that it sends, the streams that it closes and its calls of `onDispose`. */
 function createTestRegistry(deps: SubscriptionRegistryDeps = {}) {
   const log: string[] = [];
   let ids = 0;
@@ -36,7 +36,7 @@ function createTestRegistry(deps: SubscriptionRegistryDeps = {}) {
     registry.attachHandle(subscriptionId, handle(subscriptionId));
     return subscriptionId;
   };
-  // A closing stream reports its end at once, to which the owner answers with calls for the same id.
+  // The stream reports its end while it is being closed, which leads to further calls for the same subscription.
   const handle = (id: string) => ({
     close() {
       log.push(`closed ${id}`);
@@ -47,7 +47,7 @@ function createTestRegistry(deps: SubscriptionRegistryDeps = {}) {
   return { registry, log, page: new Page(), otherPage: new Page(), subscribe, handle };
 }
 
-test('an ending sends its last word, closes the stream and tells the owner, once and in order', () => {
+test('ending a subscription sends the last event, closes the stream and calls onDispose, each once', () => {
   const { registry, log, page, otherPage, subscribe } = createTestRegistry();
   const first = subscribe(page);
   subscribe(otherPage);
@@ -72,7 +72,7 @@ test('an ending sends its last word, closes the stream and tells the owner, once
   );
 });
 
-test('a page that goes away or shows another document loses its subscriptions, and only its own', () => {
+test('when a page is destroyed or loads another document, its subscriptions end and those of other pages stay', () => {
   for (const ending of ['destroyed', 'did-navigate']) {
     const { registry, log, page, otherPage, subscribe } = createTestRegistry();
     subscribe(page);
@@ -90,7 +90,7 @@ test('a page that goes away or shows another document loses its subscriptions, a
   }
 });
 
-test('a page that cannot be reached is found out when something is sent', () => {
+test('a subscription ends if an event cannot be sent to its page', () => {
   const { registry, log, page, otherPage, subscribe } = createTestRegistry();
   const toDestroyed = subscribe(page);
   const alsoToDestroyed = subscribe(page);
@@ -107,7 +107,7 @@ test('a page that cannot be reached is found out when something is sent', () => 
   assert.equal(registry.size, 0);
 });
 
-test('a stream that opens too late is closed, and no failure of others stops an ending', () => {
+test('a stream that opens after its subscription has ended is closed, and errors do not stop the cleanup', () => {
   const throwError = () => {
     throw new Error('no');
   };
@@ -121,7 +121,7 @@ test('a stream that opens too late is closed, and no failure of others stops an 
   assert.deepEqual(log, ['closed late']);
 });
 
-test('an id that lives is drawn again, but not for ever', () => {
+test('a new subscription gets an unused id, or fails if too many ids in a row are in use', () => {
   let draws = 0;
   const drawFrom = (ids: string[]) => () => ids[draws++] ?? 'same';
   const lucky = createTestRegistry({ makeSubscriptionId: drawFrom(['same', 'same', 'same', 'new']) });

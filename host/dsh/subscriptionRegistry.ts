@@ -1,5 +1,5 @@
-// The live subscriptions of pages to engine sessions: who gets a session's events, and which stream feeds them.
-// A subscription ends once, for whatever reason, and its owner is told through `onDispose`.
+// Manages the subscriptions of pages to sessions. Each subscription sends the events of one session to one page. When a
+// subscription ends, for whatever reason, `onDispose` is called once.
 import { randomBytes } from 'node:crypto';
 import {
   DSH_BRIDGE_EVENT_CHANNEL,
@@ -8,12 +8,15 @@ import {
 } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import type { SidecarStreamHandle } from './sidecarClient/sidecarStreams.ts';
 
-/** After the first, before a source of ids is given up as broken. */
+/** If a new id is already in use, at most this many other ids are tried. */
 const MAX_ID_REDRAWS = 8;
-/** A page that is gone, or shows another document. A move within the same document ends nothing. */
+/**
+ * A page's subscriptions end when the page is destroyed or loads a document. Navigation within the document doesn't end
+ * them.
+ */
 const PAGE_END_EVENTS = ['destroyed', 'did-navigate'] as const;
 
-/** What is needed of the shell's page. */
+/** The methods of a window's page that the registry uses. */
 export interface SubscriptionTarget {
   isDestroyed(): boolean;
   send(channel: string, envelope: DshBridgeEventEnvelope): void;
@@ -32,7 +35,7 @@ export interface SubscriptionEntry {
   readonly sessionId: string;
   readonly target: SubscriptionTarget;
   handle: SidecarStreamHandle | null;
-  /** Set when the ending starts, so that what it calls finds nothing left to end. */
+  /** True as soon as the subscription begins to end. Further events, and further calls to end it, are then ignored. */
   closed: boolean;
 }
 
@@ -96,7 +99,7 @@ export function createSubscriptionRegistry({
     if (entry !== null && !sendEvent(entry, event)) dispose(subscriptionId);
   }
 
-  /** Tells whether the page was there to take it. */
+  /** Returns false if the event couldn't be sent to the page. */
   function sendEvent({ subscriptionId, target }: SubscriptionEntry, event: DshBridgeStreamEvent): boolean {
     return !target.isDestroyed() && attempt(() => target.send(eventChannel, { subscriptionId, event }));
   }
@@ -114,7 +117,7 @@ export function createSubscriptionRegistry({
     if (!entries.values().some((other) => other.target === target)) stopListeningTo(target);
   }
 
-  /** Goes through a copy: an ending may end other subscriptions or bring new ones. */
+  /** Loops over a copy, because ending a subscription can end or create others. */
   function disposeWhere(matches: (entry: SubscriptionEntry) => boolean, finalEvent?: DshBridgeStreamEvent) {
     for (const entry of [...entries.values()]) if (matches(entry)) dispose(entry.subscriptionId, finalEvent);
   }
@@ -137,7 +140,7 @@ export function createSubscriptionRegistry({
   };
 }
 
-/** Runs one step of somebody else's code. Its failure must not stop an ending half-way. */
+/** Returns false if the step throws. The error is dropped, so that the caller can finish its work. */
 function attempt(step: () => void): boolean {
   try {
     step();

@@ -1,4 +1,4 @@
-// The agent wants to do something that needs the user's consent.
+// Cards that ask the user whether the agent may do something.
 import type { Conversation } from '../conversation/conversation.ts';
 import { questionBox } from '../conversation/questionField.ts';
 import { Action } from '../frame/action.tsx';

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 
-/** Read aloud as it appears, and anew to whoever comes back to the window: nothing tells him that it still waits. */
+/** Screen readers read this text aloud when it appears, and again each time the user returns to the window. */
 export function CardAlert({ children }: { readonly children: ComponentChildren }) {
   const [returnCount, setReturnCount] = useState(0);
   useEffect(() => {

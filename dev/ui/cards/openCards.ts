@@ -1,5 +1,5 @@
-// What the agent waits for from the user, in every conversation that is followed. The host tells of each once; it is over
-// when it is answered, when its time is up, and when its turn ends.
+// Cards for what the agent needs from the user: his permission, or answers to its questions. They come from all
+// conversations that the page follows.
 import { type Signal, signal } from '@preact/signals';
 import { createRef, type RefObject } from 'preact';
 import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
@@ -23,7 +23,7 @@ export type Approval = DshProjectedEventDto<'approval.requested'>;
 
 export interface AgentQuestion extends DshProjectedEventDto<'question.requested'> {
   readonly conversation: Conversation;
-  /** By the question's id, as far as the user has got. */
+  /** What the user has chosen and written so far, by the id of each question on the card. */
   readonly answers: Signal<Readonly<Record<string, GivenAnswer>>>;
   readonly form: RefObject<HTMLFormElement | null>;
 }
@@ -32,7 +32,7 @@ type GivenAnswer = Required<Omit<UserQuestionAnswer, 'id'>>;
 
 type Card = Approval | AgentQuestion;
 
-/** The host knows nothing more of such a card. */
+/** Errors that mean that the host no longer waits for an answer to the card. */
 const CARD_GONE_CODES: readonly (DshBridgeErrorCode | undefined)[] = [
   'approval-settled',
   'approval-not-found',
@@ -47,12 +47,11 @@ export function isWaitingForUser(sessionId: string): boolean {
   return sessionsWaitingForUser().includes(sessionId);
 }
 
-/** Each once, in which something waits. */
 export const sessionsWaitingForUser = (): readonly string[] => [
   ...new Set([...approvals.value, ...questions.value].map(({ sessionId }) => sessionId)),
 ];
 
-/** Whoever follows the session again is told again of what is still open. */
+/** Updates the cards. If the event stream is lost, its cards are removed: the host sends them again later. */
 export function handleAgentNews({ conversation, news }: AgentNews): void {
   if (news.kind === 'events') for (const event of news.events) handleEvent(conversation, event);
   else removeCardsOf(conversation.id);
@@ -72,12 +71,12 @@ function handleEvent(conversation: Conversation, event: DshProjectedEventDto): v
   } else if (isTurnEnd(event)) removeCardsOf(event.sessionId);
 }
 
-/** A card that is shown speaks for itself. */
+/** Cards of the open conversation don't need this: `CardAlert` makes a screen reader read them aloud. */
 function announceIfNotOpen(conversation: Conversation): void {
   if (conversation !== desk.value.conversation) announce(conversation, '等您处理');
 }
 
-/** Whoever is writing there goes on in the question box, where his text is then. */
+/** Removes a card. If it wasn't answered, the text written in it moves to the question box, with the cursor. */
 function removeCard(card: Card, isAnswered = false): void {
   const form = 'form' in card ? card.form.current : null;
   runAfterComposition(form, () => {
@@ -89,7 +88,7 @@ function removeCard(card: Card, isAnswered = false): void {
   });
 }
 
-/** In all that is written there; null where nobody writes. */
+/** Returns the cursor's position in the joined answers of the form, or null if the cursor isn't in the form. */
 function cursorIn(form: HTMLFormElement | null): number | null {
   const fields = Array.from(form?.querySelectorAll('input') ?? []);
   const index = fields.indexOf(document.activeElement as HTMLInputElement);
@@ -99,7 +98,7 @@ function cursorIn(form: HTMLFormElement | null): number | null {
   return joinAnswers([...before, value.slice(0, selectionStart!)]).length;
 }
 
-/** The text of a card stands first. */
+/** Needs the cursor's position in the card's text, which is now at the beginning of the question box. */
 function focusQuestionBoxAt(cursor: number): void {
   const { current: box } = questionBox;
   box?.focus();
@@ -144,7 +143,7 @@ export async function sendAnswers(card: AgentQuestion): Promise<void> {
   return removeWhenAnswered(card, askAgent('answerUserQuestion', { questionId, answers }));
 }
 
-/** A card stays while its answer hasn't arrived. */
+/** Removes the card when its answer has arrived, or if the host no longer waits for an answer. */
 async function removeWhenAnswered(card: Card, request: Promise<unknown>): Promise<void> {
   try {
     await request;

@@ -1,4 +1,4 @@
-// The agent asks back: by options, in the user's own words, or both.
+// Cards with questions from the agent. The user chooses options, writes an answer, or both.
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -46,7 +46,7 @@ function QuestionCard({ card }: { readonly card: AgentQuestion }) {
 function QuestionItem({ card, item }: { readonly card: AgentQuestion; readonly item: DshQuestionItemDto }) {
   const { id, question, header, detail, options = [], multiSelect } = item;
   const { selected, custom } = answerOf(card, id);
-  /** A second click takes an option back. */
+  /** Selects an option. A second click on the same option deselects it. */
   const toggle = (label: string) => {
     const before = answerOf(card, id).selected;
     const others = before.filter((other) => other !== label);

@@ -1,8 +1,9 @@
-// What has only just come under the mouse was read by nobody: a click there was meant for what lay there before.
+// Prevents accidental clicks on cards. If a card has just appeared under the mouse, the user probably wanted to click
+// on what was there before.
 
 const IGNORE_CLICKS_MS = 500;
 
-/** Each card that comes to another place takes no clicks at first. Gives the function that ends this. */
+/** Makes new and moved cards ignore clicks for a moment. Call the returned function to stop this. */
 export function ignoreClicksOnMovedCards(list: HTMLElement): () => void {
   let positions: ReadonlyMap<Element, string> = new Map();
   const checkPositions = () => {
@@ -12,13 +13,13 @@ export function ignoreClicksOnMovedCards(list: HTMLElement): () => void {
       if (previousPositions.get(card) !== position)
         card.animate({ pointerEvents: ['none', 'none'] }, IGNORE_CLICKS_MS);
   };
-  // Whoever scrolls the cards himself sees them come.
+  // If the user scrolls the list, he sees the cards move, so they accept clicks at once.
   list.addEventListener('scroll', () => {
     positions = positionsIn(list);
   });
   const cardObserver = new MutationObserver(checkPositions);
   cardObserver.observe(list, { childList: true });
-  // The question box takes its room from below the cards, and the window from all.
+  // Cards also move when the question box below the list or the window changes its size.
   const sizeObserver = new ResizeObserver(checkPositions);
   for (const part of [list, list.nextElementSibling!, list.parentElement!]) sizeObserver.observe(part);
   return () => {
@@ -27,7 +28,7 @@ export function ignoreClicksOnMovedCards(list: HTMLElement): () => void {
   };
 }
 
-/** As they are seen: where one goes from the end of a scrolled list, those above it come down. */
+/** Returns the cards' positions in the window. They also change if another card disappears from the list. */
 function positionsIn(list: HTMLElement): ReadonlyMap<Element, string> {
   const positionOf = ({ x, y }: DOMRect) => `${x} ${y}`;
   return new Map(Array.from(list.children, (card) => [card, positionOf(card.getBoundingClientRect())]));

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { isAgentSwitchedOff } from '../account/account.ts';
 
-/** The account's policy may change while the page is open. */
+/** How often the account's policy is checked: it may change while the page is open. */
 const POLL_MS = 60_000;
 
 export function AgentSwitchedOff() {

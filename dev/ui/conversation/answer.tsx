@@ -4,10 +4,10 @@ import { sourcesOf } from '../sources/source.ts';
 import { WithSourceNumbers } from '../sources/sourceLinks.tsx';
 import type { ShownTurn } from './question.ts';
 
-/** With a turn, the numbers in the text lead to its sources. */
+/** Draws the text of an answer. If `turn` is given, numbers such as [1] become links to the turn's sources. */
 export function Answer({ text, turn }: { readonly text: string; readonly turn?: ShownTurn }) {
   const sources = turn ? sourcesOf(turn) : [];
-  // Every piece of the answer makes a new turn. Only other sources are a reason to draw the whole text again.
+  // `turn` is a new object whenever more text arrives. But only new sources require drawing all the text again.
   const titles = sources.map(({ document_title }) => document_title).join('\n');
   const drawWords = useMemo(
     () => turn && ((words: string) => <WithSourceNumbers text={words} turn={turn} />),

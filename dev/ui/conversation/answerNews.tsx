@@ -1,14 +1,14 @@
-// Tells whoever can't see the page what becomes of the answers, each thing once.
+// Tells users of screen readers when an answer begins or ends, or when the agent waits for them.
 import { signal } from '@preact/signals';
 import { desk } from '../desk.ts';
 import type { Conversation } from './conversation.ts';
 
-/** Told apart also where two have the same words. */
+/** An object, so that two announcements with the same text have different keys. */
 interface Announcement {
   readonly text: string;
 }
 
-/** One may come so soon after the other that both have to be there for either to be heard. */
+/** Several announcements stay on the page, because the next may come before the last has been read aloud. */
 const MAX_ANNOUNCEMENTS = 3;
 
 const announcements = signal<readonly Announcement[]>([]);

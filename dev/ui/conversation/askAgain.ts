@@ -1,5 +1,5 @@
-// Asks a question once more whose answer has failed. What the cloud has done for it would be paid for twice, and others may
-// have written in its files since.
+// Asks a question again after its answer has failed. The user must confirm this if he would pay for cloud work a second
+// time, or if an attached file has changed.
 import { workIdOfTurn } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { ATTACH_AGAIN_ADVICE } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { followedConversation, openInBackground, textForWorkspace } from '../desk.ts';
@@ -24,13 +24,13 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
   else await askWithFiles({ turn, conversation }, refuseIfUnderWay);
 }
 
-/** There is nothing here that could be attached anew, so the user is asked whether the present files will do. */
+/** Sends the question with its files. If a file has changed, asks the user whether to send its current version. */
 async function askWithFiles(
   { turn, conversation }: TurnProps,
   refuseIfNotAllowed: typeof refuseIfUnderWay = async () => {},
   readFiles: typeof readCurrentFiles = async () => ({}),
 ): Promise<void> {
-  // Until it is sent, it stands there with the files of before.
+  // Until `readFiles` is done, the question is shown with its earlier files.
   const question = { ...turn };
   const filesRead = readFiles(turn).then((present) => Object.assign(question, present));
   const allowedAndRead = Promise.all([refuseIfNotAllowed({ turn, conversation }), filesRead]);
@@ -44,7 +44,7 @@ async function askWithFiles(
       `另一个工作空间里，要重新生成的问题附有已变化的文件。${explanation}`,
     );
     askToConfirm(warning, '仍要重新生成', async () => {
-      // He may have left it since. Whoever comes back to it finds the question there, however late the engine is.
+      // The user may have left the conversation. Open it again, so that the question is there when he returns.
       const { isDeleted, id, conversations } = conversation;
       const opening = isDeleted ? null : openInBackground(id, conversations);
       const followed = followedConversation(id) ?? conversation;
@@ -66,14 +66,17 @@ async function readCurrentFiles({ files }: Draft): Promise<Partial<Draft>> {
     }),
   );
   const currentFiles = (await Promise.all(readings)).flat();
-  // The cloud would be paid for an opinion on nothing.
+  // Without its files, the question would get a useless answer, for which the user may have to pay.
   if (currentFiles.length === 0) throw new Error('附上的文件都已不在原处，请重新附上再问');
   return { files: currentFiles, goneFiles };
 }
 
-/** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */
+/**
+ * Throws if the question is still being worked on. The host may know this earlier than the page. If the host knows only
+ * the conversation, the work counts for the newest turn.
+ */
 async function refuseIfUnderWay({ turn: { turnId }, conversation }: TurnProps): Promise<void> {
-  // Until the engine runs again and has told its turns, the host may not know what they have left to the cloud.
+  // The host may not know of work in the cloud until the engine has started and sent its old turns.
   const sessionId = await conversation.ensureSession();
   while (await isPromptOnWay(sessionId)) await pause(POLL_MS);
   const runningWork = await listRunningWork();
@@ -82,7 +85,10 @@ async function refuseIfUnderWay({ turn: { turnId }, conversation }: TurnProps): 
     throw new Error('这个问题已经在处理，所以没有再问一次。结果会出现在原来的回答下面');
 }
 
-/** Once it is saved, the file doesn't tell any more where it was made. */
+/**
+ * True if the cloud has made a file for the question. A saved file doesn't show where it was made, so any file counts
+ * if the question had a cloud task.
+ */
 function hasCloudResult({ turn, conversation }: TurnProps): boolean {
   const { agentFiles = [], cloudTasks = [] } = turn;
   const hasFiles = agentFiles.length + waitingFilesOf({ turn, conversation }).length > 0;

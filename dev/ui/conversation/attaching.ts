@@ -1,5 +1,5 @@
-// The files that go with a question. They may take a while to come: the agent has to start first, a large scan is copied, or
-// the drive is slow. Whoever sends his question meanwhile means them, too.
+// Attaches files to a question. This may take a while: the agent may have to start, a file may be large, or the drive
+// slow. If the user sends the question meanwhile, it waits for the files.
 import { signal } from '@preact/signals';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { idOf, rememberOwnVersion } from '../files/ownVersions.ts';
@@ -14,11 +14,15 @@ type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
 
 const REFUSAL_READ_MS = 1000;
 
+/** Files that are being attached. */
 interface Arrival {
   readonly conversation: Conversation;
-  /** Settles once all its files are there. */
+  /** Resolves when all the files are attached. Rejects if a file is refused. */
   finished: Promise<unknown>;
-  /** Sent meanwhile. Where it comes back, the box takes what is still to come. */
+  /**
+   * Set if the user sends his question before the files are there. If the question comes back to the question box, the
+   * remaining files are attached there.
+   */
   question?: Draft;
 }
 
@@ -30,24 +34,27 @@ function forgetArrival(arrival: Arrival): void {
 
 const isSent = ({ question }: Arrival): boolean => question !== undefined && isBeingSent(question);
 
-/** The work gives its files one by one, with their session where they belong to that alone. */
+/** Attaches each file that `provideFiles` passes on. `sessionId` is given if the file belongs only to that session. */
 export async function attachWhenReady(
   conversation: Conversation,
   provideFiles: (attach: (file: AttachableFile, sessionId?: string) => Promise<void>) => Promise<unknown>,
 ): Promise<void> {
-  // Until the files are there, he may have turned to something else.
+  // Focus the question box now. When the files are there, the user may already be doing something else.
   focusQuestionBox();
   const arrival: Arrival = { conversation, finished: Promise.resolve() };
   arrivals.value = [...arrivals.value, arrival];
   arrival.finished = provideFiles((file, sessionId) => attach(arrival, file, sessionId));
   arrival.finished.catch(waitUntilRefusalRead).finally(() => forgetArrival(arrival));
   await arrival.finished.catch((error) => {
-    // Else the question comes back with it.
+    // If the question has been sent, it comes back with this error, so the error isn't reported here.
     if (!isSent(arrival)) throw error;
   });
 }
 
-/** Whoever sends his question before that, without having written on, gets it back with the reason. */
+/**
+ * Waits until the user has had time to read why a file was refused, or until he types. If he sends the question before
+ * that, it comes back with the reason.
+ */
 const waitUntilRefusalRead = () =>
   Promise.race([
     pause(REFUSAL_READ_MS),
@@ -66,35 +73,35 @@ async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string
   else await attachToDraft(conversation, attached, sessionId);
 }
 
-/** On their way to the question that is being written there. */
+/** Returns the files that are still being attached to the unsent question of this conversation. */
 export const arrivalsFor = (conversation: Conversation): readonly Arrival[] =>
   arrivals.value.filter((arrival) => !isSent(arrival) && isForBoxOf(conversation, arrival.conversation));
 
-/** Settles once they are with the question. */
+/** Adds the files that are still being attached to a question that is being sent. Rejects if a file is refused. */
 export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
   const ownArrivals = arrivalsFor(conversation);
   for (const arrival of ownArrivals) arrival.question = question;
   await Promise.all(ownArrivals.map((arrival) => arrival.finished.finally(() => forgetArrival(arrival))));
 }
 
-/** Whoever has given a file to an empty conversation finds it in the next new one. */
+/** True if both conversations use the same question box. All new conversations of a workspace share one. */
 const isForBoxOf = (conversation: Conversation, attachedTo: Conversation): boolean =>
   attachedTo === conversation || (attachedTo.turns.length === 0 && haveSameBox(attachedTo, conversation));
 
-/** In place of the same one attached before, which may have been another version. */
+/** Adds a file. Replaces the same file if it was attached before, because it may have changed since. */
 const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly AttachedFile[] => [
   ...files.filter((other) => idOf(other) !== file.id),
   file,
 ];
 
-/** The host refuses pictures with a question. The agent reads them by itself, once it knows of them. */
+/** Throws for pictures: the host refuses them. The agent can read a picture itself if the question names it. */
 function sendableFile(file: AttachableFile): AttachedFile {
   if (file.capability.preview_kind === 'image')
     throw new Error('图片不能附在问题上。在问题里写上文件名，助手就会去读');
   return toAttachedFile(file);
 }
 
-/** What is kept of a file with its question. */
+/** Returns only the fields that are stored with a question. */
 export function toAttachedFile(file: AttachedFile): AttachedFile {
   const { id, workspace_id, name, area, relative_path, content_hash, truncationLimit } = file;
   return { id, workspace_id, name, area, relative_path, content_hash, truncationLimit };

@@ -15,7 +15,7 @@ export function Chat() {
   const cards = useRef<HTMLDivElement>(null);
   useEffect(() => ignoreClicksOnMovedCards(cards.current!), []);
   const stopOnEscape = ({ key, isComposing }: KeyboardEvent) => {
-    // While a word is being put together, the key belongs to the input method; with a menu or a list open, to that.
+    // Escape first cancels a word in the input method, or closes an open menu or list.
     if (key !== 'Escape' || isComposing || document.querySelector(':popover-open, select:open')) return;
     if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };

@@ -1,4 +1,4 @@
-// Where questions are written, with the files that go with them and what the agent may do.
+// The form below the conversation: the question box, the attached files, the agent's permissions and the buttons.
 import { distinctName } from '../files/sameNames.ts';
 import { Action } from '../frame/action.tsx';
 import { focusWhenDrawn } from '../frame/focus.ts';
@@ -17,11 +17,11 @@ export function Composer({ conversation }: { readonly conversation: Conversation
     void attempt(sendDraft);
   };
   const sendOnEnter = (event: KeyboardEvent) => {
-    // While a word is being put together, Enter belongs to the input method.
+    // While the user composes a Chinese word, Enter only confirms the word.
     if (event.key === 'Enter' && !event.shiftKey && !event.isComposing) submit(event);
   };
   const stop = async () => {
-    // The button goes.
+    // The button disappears, so move the focus to the question box.
     focusWhenDrawn(questionBox);
     await conversation.stop();
   };
@@ -65,7 +65,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
       />
       <footer>
         <PermissionControls />
-        {/* What is typed in a menu belongs to its conversation. */}
+        {/* With a key, each conversation has its own menu, so what the user types there stays in its conversation. */}
         <Menu key={conversation} items={questionMenu} subject={conversation} />
         <span class="end">
           {conversation.isAnswering.value && (

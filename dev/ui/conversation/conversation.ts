@@ -1,5 +1,5 @@
-// One open conversation: questions go to the agent, and the events of its session come back as turns. The events name
-// no question, so the page puts them together: a turn that starts answers the oldest question that waits.
+// A conversation that the page follows. Sends questions to the agent, and builds turns from the events of its session.
+// The events don't say which question they answer, so a new turn is assigned to the oldest waiting question.
 
 import { batch, signal } from '@preact/signals';
 import {
@@ -32,58 +32,63 @@ import type { Question, ShownTurn, SubAgentSession } from './question.ts';
 import { buildShownTurns } from './shownTurns.ts';
 
 const RECONNECT_DELAY_MS = 500;
-/** The engine tells of a session's turns at once; what it doesn't know by then, it has lost. */
+/** How long the engine may take to send the turns of a session. Questions that still have no turn then are lost. */
 const REPLAY_LIMIT_MS = 1000;
-/** Sources also come after their turn's end. */
+/** The conversation is saved after these events. Sources may arrive after the end of their turn. */
 const SAVED_EVENT_TYPES = /^(turn\.|citations\.)/;
-/** Whoever signs out waits no longer for a host that is busy. */
+/** How long a sign-out waits for the host, at most. */
 const WITHDRAWAL_LIMIT_MS = 3000;
 export const NOT_SENT = '刚才切换了工作空间，问题没有发出。它留在原来工作空间的输入框里';
 const CANCELLED = '已取消发送';
 
 export class Conversation {
   readonly isAnswering = signal(false);
-  /** In the cloud, for whatever turn. Whoever follows the session is told of them. */
+  /** The ids of the conversation's tasks that are running in the cloud. */
   readonly runningCloudTasks = signal<readonly string[]>([]);
-  /** Those of the agent about which the user hasn't decided. */
+  /** Files from the agent that the user has neither saved nor refused yet. */
   readonly waitingFiles = signal<readonly WaitingFile[]>([]);
-  /** Those of its workspace, among which it is kept. */
+  /** The conversations of the workspace. This object also stores the turns of each conversation. */
   readonly conversations: Conversations;
   isDeleted = false;
   #isClosed = false;
 
-  /** Settles once what was kept of it is there. Before that, nothing is kept anew, and no question is sent. */
+  /** Settles when the stored turns have been read. Until then, nothing is saved and no question is sent. */
   #keptTurnsRead: Promise<unknown> = Promise.resolve();
-  /** Settles once it is known which of the kept questions wait at the engine: a lost one would get the next answer. */
+  /**
+   * Settles when it is known which stored questions the engine still has. Until then, a new turn could be assigned to a
+   * question that the engine has lost.
+   */
   #questionsChecked: Promise<unknown> = Promise.resolve();
   readonly #sessionId = signal<string | null>(null);
   #session: Promise<string> | null = null;
-  /** How often the session's stream was lost. */
   #streamLosses = 0;
   #stopFollowing = () => {};
-  /** The newest answer when the page last had the engine started. */
+  /** The id of the newest turn when this object last restarted a crashed engine. */
   #engineStartedFor: string | undefined;
   #projection: DshMessageProjection;
-  /** Turns whose end is known, and isn't news when the engine tells it again. */
+  /** Turns whose end is already known. The engine may send the end again, but it is announced only once. */
   readonly #endedTurnIds = new Set<unknown>();
-  /** By turn, how an answer had failed that stood last when the stream was lost. */
+  /**
+   * By turn, the failure that was announced when the event stream was lost. If the turn really ends with this failure,
+   * that isn't announced again.
+   */
   readonly #failuresByTurn = new Map<unknown, string>();
 
   #questions: Question[] = [];
-  /** Later ones, which the host doesn't have yet, each with the way to take it back. */
+  /** Questions that the host doesn't have yet, each with a function that cancels the sending. */
   readonly #unsentQuestions = new Map<Question, (reason: Error) => void>();
-  /** Those on their way to the engine, which the host may be starting for them. */
+  /** Questions that the host is passing on to the engine, which may have to start first. */
   readonly #questionsAtHost = signal<readonly Question[]>([]);
-  /** Since its first question was sent from here. */
+  /** True if this object has added the conversation to the list. If its question comes back, this is undone. */
   #isNewInList = false;
-  /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
+  /** Settles when the earlier questions are sent. The host accepts only one question of a conversation at a time. */
   #earlierQuestionsSent: Promise<unknown> = Promise.resolve();
 
-  /** Goes up with every change, and whoever has asked for the turns asks anew. */
+  /** Increases with each change of the turns. Components that show the turns are then drawn again. */
   readonly #changeCount = signal(0);
   #cachedTurns: { changeCount: number; turns: readonly ShownTurn[] } = { changeCount: 0, turns: [] };
 
-  /** A new conversation has no id until the first question. */
+  /** `id` is null for a new conversation. The engine assigns an id when the session is created. */
   constructor(id: string | null, conversations: Conversations) {
     this.#sessionId.value = id;
     this.conversations = conversations;
@@ -94,7 +99,7 @@ export class Conversation {
     return this.#sessionId.value;
   }
 
-  /** In the order in which they were asked. */
+  /** All questions in the order in which they were asked, with their answers. */
   get turns(): readonly ShownTurn[] {
     const changeCount = this.#changeCount.value;
     if (this.#cachedTurns.changeCount !== changeCount) {
@@ -105,17 +110,17 @@ export class Conversation {
     return this.#cachedTurns.turns;
   }
 
-  /** The turn that is being answered, else the last one that was. */
+  /** The id of the running turn or, if no turn is running, of the last one. */
   get newestTurnId(): string | undefined {
     return this.#projection.streamingTurnId() ?? this.turns.findLast(({ view }) => view)?.turnId ?? undefined;
   }
 
-  /** For a new conversation: the session with which the files lie that were dropped into it before. */
+  /** Makes a new conversation use an existing session: the one to which its attached files belong. */
   adoptSession(sessionId: string): void {
     if (this.id === null && this.#session === null) this.#sessionId.value = sessionId;
   }
 
-  /** Shows what was kept, then follows the engine's own record. */
+  /** Shows the stored turns, then connects to the engine, which sends its own record of them. */
   async open(): Promise<void> {
     if (this.id === null) return;
     const reading = this.#readKeptTurns(this.id);
@@ -135,11 +140,12 @@ export class Conversation {
       if (view && view.status !== 'streaming') this.#endedTurnIds.add(turnId);
     this.#resetProjection(turns);
     this.#markChanged();
-    // It may be changed in the box, and isn't found there any more.
+    // Some questions are back in the question box. Delete them from the stored turns now: once the user has edited them
+    // in the box, they can't be recognised any more.
     if (turns.length < kept.length) void this.#save();
   }
 
-  /** The engine's session, followed. It waits for an engine that is still starting. */
+  /** Opens the engine's session, follows its events, and returns its id. Waits if the engine is still starting. */
   ensureSession(): Promise<string> {
     this.#session ??= this.#keptTurnsRead
       .then(() => this.#followSession())
@@ -156,9 +162,10 @@ export class Conversation {
     const { sessionId } = await askAgent('createSession', known);
     this.#sessionId.value = sessionId;
     if (this.#isClosed) return sessionId;
-    // Each subscription tells the session from its beginning.
+    // After each subscription, the engine sends all events of the session again, so start with a new projection.
     this.#resetProjection(this.turns);
-    // As one change: whoever hears of an answer's end may want the conversation followed a little longer.
+    // Without `batch`, a background conversation would be closed at the end of its answer, before a listener can ask
+    // for it to be followed longer.
     this.#stopFollowing = await followSession(sessionId, (event) =>
       batch(() => this.#handleStreamEvent(event)),
     );
@@ -167,8 +174,8 @@ export class Conversation {
   }
 
   /**
-   * The host does so by itself after the first loss only, and work in the cloud may still have something to tell. Once for
-   * each answer: one may be what the engine fails on.
+   * Restarts a crashed engine, because cloud work may still have results to report. The host restarts the engine by
+   * itself only after the first crash. Tries this only once for each turn, in case the turn causes the crash.
    */
   async #restartCrashedEngine(): Promise<void> {
     const answer = this.newestTurnId;
@@ -185,21 +192,22 @@ export class Conversation {
       this.#projection.applyRestoredTerminal({ ...view, index, turnId: RESTORED_PREFIX + turnId });
   }
 
-  /** Where `mayAsk` fails, or the user takes the question back before, the host never hears of it. */
+  /** Sends a question. The host doesn't get it if `untilAllowed` rejects or if the user cancels in time. */
   async ask(draft: Draft, untilAllowed?: Promise<unknown>): Promise<void> {
     const { text, files, choices, taskId, sentAs = crypto.randomUUID() } = draft;
     const question: Question = { text, files, choices, taskId, sentAs, turnId: null, isWaiting: true };
-    // What is too long is refused at once.
+    // `promptOf` throws if the question is too long. Check this before the question is shown.
     promptOf(question);
     const sent = this.#send(question, draft, untilAllowed).catch(async (error) => {
-      // It reached the engine all the same, and is answered here.
+      // The engine has begun to answer in spite of the error, so the question was sent.
       if (question.turnId !== null) return;
-      // One that the host never had was kept nowhere, and needn't wait for a slow disk.
+      // A question that wasn't sent to the host isn't among the stored turns, so nothing has to be saved.
       if (this.#questions.includes(question)) await this.#removeQuestion(question);
       else this.#markChanged();
       throw error;
     });
-    // The next one may list the conversation anew, and has to find it taken off then.
+    // `sent` includes the error handling above, which may take the conversation off the list. The next question must
+    // wait for that, because it may add the conversation again.
     this.#earlierQuestionsSent = Promise.allSettled([this.#earlierQuestionsSent, sent]);
     this.#markChanged();
     await sent;
@@ -214,7 +222,7 @@ export class Conversation {
     const answer = await this.#sendPrompt(question, prompt).finally(() => {
       this.#questionsAtHost.value = this.#questionsAtHost.value.filter((other) => other !== question);
     });
-    // Either engine may have taken it, the one that has gone or the next.
+    // The connection was lost while the question was being sent. Check whether the engine has the question.
     if (this.#session !== session)
       this.#questionsChecked = Promise.all([this.#questionsChecked, this.#checkQuestions([question])]);
     if (!answer) return;
@@ -225,11 +233,11 @@ export class Conversation {
       unsentFiles: unsent.map(([name]) => name),
       unsentReasons: Object.fromEntries(unsent),
     });
-    // There is room for one notice.
+    // This notice replaces the one about missing files, so it names these files again.
     this.#notifyUnsentFiles([...gone, ...unsent]);
   }
 
-  /** Gives the session once it can take the question. The user may take it back before. */
+  /** Returns the session's id when the question can be sent. Rejects if the user cancels the question before that. */
   async #waitUntilReady(question: Question, draft: Draft, untilAllowed?: Promise<unknown>): Promise<string> {
     const { promise: cancelled, reject } = Promise.withResolvers<never>();
     this.#unsentQuestions.set(question, reject);
@@ -246,7 +254,7 @@ export class Conversation {
 
   async #prepare(question: Question, draft: Draft, untilAllowed?: Promise<unknown>): Promise<string> {
     const sessionReady = provideModelAccess().then(() => this.ensureSession());
-    // The earlier one may have left something to settle, too.
+    // Read `#questionsChecked` only after the earlier questions are sent, because they may replace it.
     const earlierQuestionsChecked = this.#earlierQuestionsSent.then(() => this.#questionsChecked);
     const listenersDone = pageEvents.questionAsked.emit(question);
     const [sessionId] = await Promise.all([
@@ -255,24 +263,25 @@ export class Conversation {
       untilAllowed,
       listenersDone,
     ]);
-    // Since he asked, more files may have come, and he may have gone on writing in them.
+    // Since the user sent the question, more files may have been attached, and he may have saved changes in them.
     Object.assign(question, { files: await withOwnVersions(draft.files) });
     this.#markChanged();
     return sessionId;
   }
 
   /**
-   * In one go it leaves its box, is kept and listed here, and goes to the host: wherever the page is loaded anew, it stands in
-   * one of the two places, and the host has it only where it stands here.
+   * Moves the question from the question box to the stored turns and sends it to the host, without waiting in between.
+   * So the question is in one of these two places whenever the page is reloaded. If the host has the question, it is
+   * among the stored turns.
    */
   async #sendPrompt(question: Question, prompt: PromptRequest) {
-    // The host takes a question for the case that is open when it comes.
+    // The host assigns a question to the case that is open when the question arrives.
     if (hasLeftWorkspace(this.conversations.workspaceId)) throw new Error(NOT_SENT);
-    // Its record would begin anew.
+    // With a new question, the engine would create the deleted session again.
     if (this.isDeleted) throw new Error(CANCELLED);
     this.#questionsAtHost.value = [...this.#questionsAtHost.value, question];
     this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
-    // In this order: a host that ends between two of them leaves it in both places, and never in none.
+    // Keep this order. If the host ends in between, the question is stored in both places, but never lost.
     this.#saveNow().catch(notifyFailure);
     this.conversations.addOrMoveToTop(prompt.sessionId, question.text).catch(notifyFailure);
     void saveDrafts();
@@ -280,11 +289,17 @@ export class Conversation {
     return askAgent('prompt', prompt);
   }
 
-  /** From then on it is kept here, and the host sees to it, whatever becomes of the page. */
+  /**
+   * True while the host passes the question on to the engine. The question is then stored with the conversation, and is
+   * sent even if the page closes.
+   */
   isAtHost = ({ sentAs }: Draft): boolean =>
     this.#questionsAtHost.value.some((other) => other.sentAs === sentAs);
 
-  /** For one that comes back. Without others, the conversation leaves the list. */
+  /**
+   * Removes a question that returns to the question box. If it was the only question of a new conversation, the
+   * conversation also leaves the list.
+   */
   async #removeQuestion(question: Question): Promise<void> {
     this.#questions = this.#questions.filter((one) => one !== question);
     this.#markChanged();
@@ -305,13 +320,16 @@ export class Conversation {
     this.#projection.applyAll(events);
     for (const { turnId } of eventsOfType(events, 'turn.started')) this.#beginTurn(turnId);
     this.#changeCount.value += 1;
-    // Before it counts as finished: whoever hears of it may want it to be followed a while longer.
+    // Report the end before `#markChanged`: a listener may want the page to follow the conversation a little longer.
     for (const event of events) if (isTurnEnd(event)) this.#reportEnd(event.turnId);
     this.#markChanged();
     if (events.some(({ type }) => SAVED_EVENT_TYPES.test(type))) this.#save();
   }
 
-  /** Where no question waits, the turn is of one that was given up too soon. */
+  /**
+   * Assigns a new turn to the oldest waiting question. If no question is waiting, the turn belongs to a question that
+   * was given up too early.
+   */
   #beginTurn(turnId: string): void {
     const unansweredQuestions = this.#questions.filter(
       (question) => question.turnId === null && !question.isLost,
@@ -348,14 +366,14 @@ export class Conversation {
     if (this.id !== null) await askAgent('cancel', { sessionId: this.id });
   }
 
-  /** For a workspace that is left: its questions can't be sent any more, and the user learns it at once. */
+  /** Cancels questions that aren't sent yet, because the user has switched to another workspace. */
   cancelUnsent(): void {
     this.#cancelSending(NOT_SENT);
   }
 
   /**
-   * For a user who signs out: what the engine doesn't have by then is in the question box again, and all else stays here. A
-   * running answer isn't cancelled, because its work in the cloud would go with it.
+   * Called when the user signs out. Questions that the engine doesn't have yet return to the question box. A running
+   * answer isn't cancelled, because that would also cancel its work in the cloud.
    */
   async withdrawFromHost(): Promise<void> {
     this.#cancelSending();
@@ -369,7 +387,10 @@ export class Conversation {
     for (const cancel of this.#unsentQuestions.values()) cancel(new Error(reason));
   }
 
-  /** Where the engine has gone, what waited there went with it. Where only the stream was lost, all of that goes on. */
+  /**
+   * Reconnects after the event stream was lost. If the engine has ended, its waiting questions are lost. If only the
+   * stream was lost, the engine still has them.
+   */
   async #reconnect(): Promise<void> {
     this.#streamLosses += 1;
     const losses = this.#streamLosses;
@@ -384,7 +405,10 @@ export class Conversation {
     await this.#giveUpOnceIdle(sent, losses);
   }
 
-  /** The host may have called the running answer broken off. Then its real end is still to be told, which is another one. */
+  /**
+   * When the stream is lost, the host may report the running answer as failed although it goes on. In this case, the
+   * real end of the answer is still expected.
+   */
   #expectRealEnd(): void {
     const newest = this.turns.findLast(({ view }) => view);
     if (newest?.view?.status !== 'failed') return;
@@ -406,9 +430,9 @@ export class Conversation {
   }
 
   /**
-   * Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. The host
-   * may still be reading files for one that was sent before the page was loaded anew. Where the stream was lost since, they
-   * are settled with all others.
+   * Gives up the questions if the engine doesn't have them. This is certain only if the engine is idle and the host
+   * isn't preparing a question: otherwise, checks again later. If the stream is lost meanwhile, `#reconnect` does the
+   * checking.
    */
   async #giveUpOnceIdle(questions: readonly Question[], losses: number): Promise<void> {
     if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
@@ -419,7 +443,7 @@ export class Conversation {
     const isOnWay = this.id !== null && (await isPromptOnWay(this.id));
     const wasIdle = await this.#isIdleAfterWait();
     const isIdle = await this.#isIdleAfterWait();
-    // Between two turns it is idle for a moment, too.
+    // The engine is also idle for a moment between two turns, so check twice.
     if (wasIdle && isIdle && !isOnWay && this.#streamLosses === losses) {
       this.#giveUp(questions);
       return;
@@ -442,7 +466,10 @@ export class Conversation {
     this.#markChanged();
   }
 
-  /** The host tells of every file whenever the session is followed, and of no file's turn: the first time counts. */
+  /**
+   * Adds a file to the question of the turn. The host sends all files again whenever the page follows the session, so a
+   * file that is already known stays where it is.
+   */
   addFile(file: ArtifactRefDto, turnId?: string): void {
     const isKnown = this.#questions.some(({ agentFiles }) =>
       agentFiles?.some((other) => artifactKeyOf(other) === artifactKeyOf(file)),
@@ -451,7 +478,7 @@ export class Conversation {
     if (question) this.#updateQuestion(question, { agentFiles: [...(question.agentFiles ?? []), file] });
   }
 
-  /** Settles once that is kept. */
+  /** Removes a file from its question. Settles when this is saved. */
   removeFile(file: ArtifactRefDto): Promise<void> {
     for (const question of this.#questions)
       question.agentFiles = question.agentFiles?.filter(
@@ -461,12 +488,12 @@ export class Conversation {
     return this.#save();
   }
 
-  /** In which a task in the cloud was begun. */
+  /** Returns the id of the turn that has started the cloud task. */
   turnOfTask(taskId: string): string | undefined {
     return this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId))?.turnId ?? undefined;
   }
 
-  /** The first time counts here, too. */
+  /** Assigns a cloud task to a turn. A task that already belongs to a turn stays there. */
   addCloudTask(taskId: string, turnId?: string): void {
     const question = this.turnOfTask(taskId) === undefined ? this.#questionOf(turnId) : null;
     if (question) this.#updateQuestion(question, { cloudTasks: [...(question.cloudTasks ?? []), taskId] });
@@ -481,7 +508,7 @@ export class Conversation {
       this.#updateQuestion(question, { undoneTasks: { ...question.undoneTasks, [taskId]: words } });
   }
 
-  /** Those that aren't known yet belong to the newest turn. */
+  /** Assigns new sub-agents to the newest turn. */
   addSubAgents(runs: readonly SubAgentSession[]): void {
     const known = new Set(
       this.#questions.flatMap(({ subAgents = [] }) => subAgents.map(({ subSessionId }) => subSessionId)),
@@ -499,7 +526,7 @@ export class Conversation {
     this.#save();
   }
 
-  /** Of the newest turn where none is named. One that the page didn't ask for has a question without words. */
+  /** Returns the question of a turn, by default the newest. If the turn has none, adds a question without text. */
   #questionOf(turnId = this.newestTurnId) {
     if (!turnId) return null;
     const known = this.#questions.find((question) => question.turnId === turnId);
@@ -509,13 +536,13 @@ export class Conversation {
     return question;
   }
 
-  /** An answer that is being written goes on, and is there when the conversation is opened again. */
+  /** Stops following the session. A running answer continues, and is shown when the conversation is opened again. */
   close(): void {
     this.#isClosed = true;
     this.#stopFollowing();
   }
 
-  /** Nothing that still arrives is kept. */
+  /** Called when the conversation is deleted. Nothing that still arrives is saved. */
   discard(): void {
     this.isDeleted = true;
     this.#cancelSending();
@@ -534,7 +561,7 @@ export class Conversation {
     return this.#keptTurnsRead.then(() => this.#saveNow()).catch(notifyFailure);
   }
 
-  /** Without the questions that weren't sent, which stand last: these are kept with the question box. */
+  /** Saves the turns without the unsent questions at the end of the list. Those are stored with the question box. */
   async #saveNow(): Promise<void> {
     const sent = this.turns.slice(0, this.turns.length - this.#unsentQuestions.size);
     if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sent);

@@ -1,5 +1,5 @@
-// The conversations of a workspace. The engine has their records; the page keeps their titles, and what was asked and
-// answered last, in the host's sealed cache.
+// The conversations of a workspace, with their titles, turns and unsent questions. The page stores them in the host's
+// encrypted cache. The engine has its own record of each conversation.
 import { signal } from '@preact/signals';
 import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
 import { isTooLongToKeep } from '../failures.ts';
@@ -14,13 +14,13 @@ import type { ShownTurn } from './question.ts';
 export interface ConversationEntry {
   readonly id: string;
   readonly title: string;
-  /** Its copy in the user's cloud account. */
+  /** The id of the conversation's copy in the user's cloud account. */
   readonly cloudId?: string;
-  /** There it tells the first question that was copied, and none from before. */
+  /** The title of the copy in the cloud: the first question that was copied, and not an earlier one. */
   readonly cloudTitle?: string;
-  /** Begun with an instruction that was written there. */
+  /** True if the conversation began with an instruction that the user wrote on the web. */
   readonly isFromWeb?: boolean;
-  /** So many of its first turns were there when the workspace was shared, and aren't copied afterwards. */
+  /** How many turns there were when the workspace was shared. These turns aren't copied to the cloud. */
   readonly keptTurns?: number;
 }
 
@@ -32,13 +32,16 @@ export type Conversations = ReturnType<typeof conversationsOf>;
 
 const conversationsByWorkspace = new Map<string, Promise<Conversations>>();
 
-/** For a page that goes: it never learns that a slow disk has written what all else waits behind. */
+/** Starts all waiting saves at once. The page is closing and can't wait until a slow disk has finished. */
 export function flushAllSaves(): void {
   for (const conversations of conversationsByWorkspace.values())
     conversations.then(({ flushSaves }) => flushSaves()).catch(() => {});
 }
 
-/** The same for everybody who asks. Without a workspace they last as long as the page. */
+/**
+ * Returns the same object each time for a workspace. Without a workspace, the conversations aren't stored and are lost
+ * when the page closes.
+ */
 export async function openConversations(workspace: Workspace | null): Promise<Conversations> {
   if (!workspace) return conversationsOf();
   const { id } = workspace;
@@ -54,7 +57,7 @@ async function loadConversations(workspaceId: string): Promise<Conversations> {
   return conversations;
 }
 
-/** For a workspace that is taken off the list. */
+/** Deletes everything that is stored for the conversations of a workspace that leaves the list. */
 export async function forgetConversations(workspace: Workspace): Promise<void> {
   const conversations = await openConversations(workspace);
   conversationsByWorkspace.delete(workspace.id);
@@ -62,15 +65,18 @@ export async function forgetConversations(workspace: Workspace): Promise<void> {
 }
 
 export function conversationsOf(workspaceId = '') {
-  /** The last used first. */
+  /** The conversation that was used last comes first. */
   const entries = signal<readonly ConversationEntry[]>([]);
-  /** Without one, nothing is kept. */
+  /** Where the conversations are stored in the cache. If null, nothing is stored. */
   let cachePlace = workspaceId ? cachePlaceOf(workspaceId) : null;
   const readCached = async <Value>(kind: string, key: string): Promise<readonly Value[]> =>
     ((cachePlace && (await askCache('read', { ...cachePlace, cacheKey: cacheKeyOf(kind, key) }))) as
       | Value[]
       | null) ?? [];
-  /** Null removes what is kept. What is never written, as something newer has come, isn't put together either. */
+  /**
+   * `payloadOf` returns the value to store, or null to delete the entry. It is called only when the writing begins: a
+   * newer value may have replaced this one by then.
+   */
   const { keep, unwritten, flushSaves } = createWriteQueue(
     async (kind, key, payloadOf: () => readonly unknown[] | null) => {
       if (cachePlace === null) return;
@@ -85,26 +91,26 @@ export function conversationsOf(workspaceId = '') {
   };
 
   const find = (id: string | null) => entries.value.find((entry) => entry.id === id);
-  /** All else that belongs to it stays. */
+  /** Takes a conversation off the list, but leaves its turns and its draft in the cache. */
   const removeEntry = (id: string) => keepEntries(entries.value.filter((entry) => entry.id !== id));
 
   return {
-    /** Empty where there is none. */
+    /** Empty if there is no workspace. */
     workspaceId,
     entries,
     find,
-    /** What stands in the question boxes that the user has left. */
+    /** Drafts of conversations that aren't open, by the conversation's id. The key null is for new conversations. */
     leftDrafts: new Map<string | null, Draft>(),
     async load(): Promise<void> {
       entries.value = await readCached('history', 'conversations');
     },
-    /** Puts a conversation first, with its first question as its title. */
+    /** Moves a conversation to the top of the list. If it is new, its first question becomes its title. */
     addOrMoveToTop(id: string, firstQuestion: string): Promise<void> {
       const title = titleOf(firstQuestion);
       const known = find(id);
       return keepEntries([known ?? { id, title }, ...entries.value.filter((entry) => entry !== known)]);
     },
-    /** What isn't in the list stays out of it. */
+    /** Does nothing if the conversation isn't in the list. */
     async changeEntry(id: string, changes: Partial<ConversationEntry>): Promise<void> {
       if (find(id))
         await keepEntries(entries.value.map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)));
@@ -116,15 +122,15 @@ export function conversationsOf(workspaceId = '') {
       await keep('files', draftKey(id), () => null);
       await removeEntry(id);
     },
-    /** Nothing that still arrives is kept. */
+    /** Deletes everything that is stored. Nothing is stored from now on. */
     async deleteAll(): Promise<void> {
       const kept = cachePlace;
       cachePlace = null;
       if (kept) await askCache('delete', kept);
     },
-    /** At once, also behind what a slow disk still writes, and in the order in which it was kept. */
+    /** Starts all waiting saves at once, in their order, even if earlier ones are still running. */
     flushSaves,
-    /** As they were last seen, also where a full disk hasn't taken them yet. */
+    /** Returns the latest turns, even if they couldn't be written to the disk yet. */
     readTurns: async (id: string) =>
       (unwritten('messages', id)?.() as ShownTurn[] | null | undefined) ??
       readCached<ShownTurn>('messages', id),
@@ -133,7 +139,7 @@ export function conversationsOf(workspaceId = '') {
       const [draft] = await readCached<Draft>('files', draftKey(id));
       return draft;
     },
-    /** Null for one that was sent. */
+    /** If `draft` is null, deletes the stored draft. */
     keepDraft: (id: string | null, draft: Draft | null) =>
       keep('files', draftKey(id), () => draft && [draft]),
     async readUnsaved(): Promise<UnsavedText | undefined> {
@@ -142,7 +148,7 @@ export function conversationsOf(workspaceId = '') {
       return unsaved as UnsavedText | undefined;
     },
     keepUnsaved: (unsaved: UnsavedText) => keep('files', UNSAVED_TEXT_KEY, () => [unsaved]),
-    /** Where that fails, it is tried again without anybody's doing. */
+    /** Errors are ignored here, because the write queue tries again by itself. */
     forgetUnsaved: () => void keep('files', UNSAVED_TEXT_KEY, () => null).catch(() => {}),
   };
 }
@@ -154,9 +160,9 @@ const draftKey = (id: string | null) => `draft:${id ?? 'new'}`;
 const RETRY_DELAY_MS = 2000;
 
 /**
- * While a document is being written, the next one for its place waits; of several only the last is written. Everybody
- * learns when his own, or a later one, is there. What fails is tried again: the user may make room on a full disk. What
- * is too long stays so.
+ * Writes values in the background. While a value is being written, the next one for the same key waits, and a newer
+ * value replaces it. `keep` settles when its value, or a newer one, is written. After an error, the value is written
+ * again later, because the user may make room on a full disk. Values that are too long aren't tried again.
  */
 function createWriteQueue<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
   interface Job {
@@ -165,14 +171,14 @@ function createWriteQueue<Payload>(write: (kind: string, key: string, payload: P
     begin(): void;
   }
   const waitingJobs = new Map<string, Job>();
-  /** Until it is written. */
+  /** The newest job for each key, until its value is written. */
   const lastJobs = new Map<string, Job>();
   function keep(kind: string, key: string, payload: Payload): Promise<void> {
     const place = `${kind}/${key}`;
     const next = waitingJobs.get(place);
     if (next) {
       next.payload = payload;
-      // Behind what was kept since.
+      // Move the job to the end, behind the jobs that were added since.
       waitingJobs.delete(place);
       waitingJobs.set(place, next);
       return next.written;

@@ -1,5 +1,5 @@
-// The question that is being written, with all that goes with it. Each conversation has its own, which outlasts the
-// window.
+// The draft: the question that the user is writing, with its files and choices. Each conversation in the list has its
+// own draft. Drafts are saved, so they are still there after a restart.
 import { effect, signal } from '@preact/signals';
 import { cutText, isBlank, toOneLine } from '../../../src/services/dsh/text.ts';
 import {
@@ -23,28 +23,34 @@ import { questionBox, showInQuestionBox } from './questionField.ts';
 const SAVE_DELAY_MS = 1000;
 
 export const draft = signal(EMPTY_DRAFT);
-/** False while what was kept of it is on its way. Whoever wrote or sent before that would do it with two at once. */
+/** False while a stored draft is being loaded. The question box is read-only until then. */
 export const isDraftLoaded = signal(true);
 
-/** Whose draft it is. */
+/** The conversation to which the draft belongs. */
 let owner: Conversation | null = null;
-/** What comes into the box while a word is being put together there. */
+/** Changes to the draft that wait until the user has finished composing a word in the question box. */
 let pendingInsertions: ((inBox: Draft) => Draft)[] = [];
 let saveTimer = 0;
 /**
- * Questions for an agent that may have to start first, and answers that are being written on its cards. What doesn't reach
- * it comes to the question box, also after the window has gone.
+ * Texts that the agent doesn't have yet: questions that are being sent, and answers that the user is writing on cards.
+ * If such a text doesn't reach the agent, it returns to the question box, even after a restart.
  */
 const unsentTexts = new Map<object, UnsentText>();
 
 interface UnsentText {
   readonly conversation: Conversation;
   readonly written: Draft;
-  /** In which it was written. With its first question a conversation gets a box of its own. */
+  /**
+   * The question box in which the text was written. The conversation may have another box by now, because it gets its
+   * own box when its first question is sent.
+   */
   readonly sentFrom: Box;
 }
 
-/** A listed conversation has its own. All others of a workspace share one: nobody finds the way back to them. */
+/**
+ * A question box. Each conversation in the list has its own. All new conversations of a workspace share one, with the
+ * id null, because the user can't return to a conversation that isn't in the list.
+ */
 interface Box {
   readonly conversations: Conversations;
   readonly id: string | null;
@@ -59,23 +65,23 @@ draft.subscribe(saveSoon);
 
 effect(() => showInQuestionBox(draft.value.text, !isDraftLoaded.value));
 
-// An application that quits hides its window, and ends without closing it.
+// When the application quits, it only hides its window. Then there is a `blur` event, but no `beforeunload`.
 addEventListener('blur', saveDrafts);
 addEventListener('beforeunload', () => {
   void saveDrafts();
   flushAllSaves();
 });
 
-/** Whoever writes without a pause has it kept, too. */
+/** A running timer isn't restarted, so the draft is also saved while the user writes without a pause. */
 function saveSoon(): void {
   saveTimer ||= setTimeout(saveDrafts, SAVE_DELAY_MS);
 }
 
-/** For a user who signs out: what didn't reach the agent stands in the question box when he is back. */
+/** Called when the user signs out: questions that haven't reached the agent return to the question box. */
 export async function withdrawQuestions(): Promise<void> {
   const askedConversations = new Set([...unsentTexts.values()].map(({ conversation }) => conversation));
   await Promise.all([...askedConversations].map((conversation) => conversation.withdrawFromHost()));
-  // What comes back is put into its box right afterwards.
+  // A cancelled question is put back into its box a moment later, so wait for that.
   await pause(0);
   await returningToBoxes;
   await Promise.all([
@@ -95,7 +101,10 @@ export async function saveDrafts(): Promise<void> {
   await Promise.all(boxes.map(saveBox));
 }
 
-/** With what may still come back to it. A question that the host has is kept with its conversation. */
+/**
+ * Saves the text of a question box, together with the texts that may still return to the box. A question that the host
+ * already has is stored with its conversation instead.
+ */
 async function saveBox(box: Box): Promise<void> {
   if (isBoxOpen(box) && !isDraftLoaded.value) return;
   const { conversations, id } = box;
@@ -104,7 +113,7 @@ async function saveBox(box: Box): Promise<void> {
     return !isGone && areSameBoxes(boxOf(conversation), box) ? written : [];
   });
   const inBox = isBoxOpen(box) ? draftWithInsertions() : (conversations.leftDrafts.get(id) ?? EMPTY_DRAFT);
-  // What is kept beside it is on its way, and must not be read back from there.
+  // The stored draft also contains texts that may still return. Remember the box without them, to avoid duplicates.
   if (!isBoxOpen(box)) conversations.leftDrafts.set(id, inBox);
   const all = [...comingBack, inBox].reduce(joinDrafts);
   await conversations.keepDraft(id, all === EMPTY_DRAFT ? null : all).catch(notifyFailure);
@@ -127,7 +136,7 @@ export function saveCardText(card: object, conversation: Conversation, text: str
   saveSoon();
 }
 
-/** What was written on a card that goes without having been answered stands in the question box then. */
+/** Called when a card disappears. If the card wasn't answered, its text moves to the question box. */
 export function releaseCardText(card: object, isAnswered: boolean): void {
   const cardText = unsentTexts.get(card);
   if (!cardText) return;
@@ -137,7 +146,7 @@ export function releaseCardText(card: object, isAnswered: boolean): void {
   saveSoon();
 }
 
-/** Puts away that of the conversation before, and takes out this one's. */
+/** Puts the draft of the previous conversation away, and loads the draft of this one. */
 export async function openDraft(conversation: Conversation): Promise<void> {
   applyInsertions();
   void saveDrafts();
@@ -159,21 +168,24 @@ export async function openDraft(conversation: Conversation): Promise<void> {
     conversations.leftDrafts.delete(box.id);
     if (keptDraft.sessionId && !conversations.find(keptDraft.sessionId))
       conversation.adoptSession(keptDraft.sessionId);
-    // A file may have been attached meanwhile, or a question have come back.
+    // Meanwhile, a file may have been attached, or a question may have come back.
     draft.value = joinDrafts(keptDraft, draft.value);
   } finally {
     if (owner === conversation) isDraftLoaded.value = true;
   }
 }
 
-/** Of a box that isn't open yet. With what the user has left there, the cache has what was on its way then. */
+/**
+ * Returns the draft of a box that isn't open. A draft in memory is better than the stored one, which may also contain
+ * questions that were being sent.
+ */
 const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
   conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY_DRAFT;
 
-/** For a conversation that is being opened. */
+/** Returns the draft that was stored for a conversation. Use this while the conversation is being opened. */
 export const draftOf = (conversation: Conversation): Promise<Draft> => draftIn(boxOf(conversation));
 
-/** Of a workspace that lists no conversation: in its question box, or in a question that may still come back to it. */
+/** True if the user has written something in a new conversation of the workspace, even if it is being sent. */
 export async function hasText(conversations: Conversations): Promise<boolean> {
   const mayComeBack = unsentTexts
     .values()
@@ -191,18 +203,18 @@ export function detachFile(fileId: string): void {
   const detached = files.find(({ id }) => id === fileId);
   const remainingFiles = files.filter((file) => file !== detached);
   const remainingRefusal = detached ? refusal.replace(nameInRefusal(detached), '') : refusal;
-  // Of those that have changed, the user still has to look at the others.
+  // The message names the files that have changed. Keep it while such a file is still attached.
   const isStillValid =
     remainingRefusal.endsWith(ATTACH_AGAIN_ADVICE) &&
     remainingFiles.some((file) => remainingRefusal.includes(nameInRefusal(file)));
   changeDraft({ files: remainingFiles, refusal: isStillValid ? remainingRefusal : undefined });
 }
 
-/** As the host tells it. */
+/** Returns the file's name as the host writes it in its message. */
 const nameInRefusal = ({ name }: AttachedFile): string =>
   `《${cutText(toOneLine(name), DISPLAY_NAME_MAX_LENGTH)}》`;
 
-/** The user may be in another conversation by now. */
+/** Attaches a file to the draft of the conversation, even if another conversation is open by now. */
 export async function attachToDraft(
   conversation: Conversation,
   file: AttachedFile,
@@ -217,13 +229,13 @@ export async function attachToDraft(
     owner?.adoptSession(sessionId);
     changeDraft({ sessionId });
   }
-  // Whoever attaches it anew has seen to it, also where it was away for a while.
+  // If the file is already attached, detach it first. This also removes the message that the file has changed.
   const earlier = draft.value.files.find((other) => idOf(other) === file.id);
   if (earlier) detachFile(earlier.id);
   changeDraft({ files: [...draft.value.files, file] });
 }
 
-/** In its own conversation, also where the page still shows the one before. */
+/** Sends the draft in its own conversation, even if the page still shows the previous one. */
 export async function sendDraft(): Promise<void> {
   const { value } = draft;
   if (!owner || isBlank(value.text)) return;
@@ -231,7 +243,7 @@ export async function sendDraft(): Promise<void> {
   await sendQuestion(owner, { ...value, refusal: undefined }, waitForFiles);
 }
 
-/** What is refused stands in the question box then, with the reason, to be sent once more. */
+/** Sends a question. If it is refused, it returns to the question box with the reason. */
 export async function sendQuestion(
   conversation: Conversation,
   written: Draft,
@@ -249,26 +261,29 @@ export async function sendQuestion(
   } catch (error) {
     if (conversation.isDeleted) throw error;
     const { message: refusal } = error as Error;
-    // What has changed may lie in a folder that nobody watches. Once it is in view, it can be attached anew.
+    // An attached file has changed. Update the list of files, so that the user can attach the new version.
     if (refusal.endsWith(ATTACH_AGAIN_ADVICE)) void desk.value.files?.rescan().catch(notifyFailure);
     await returnToBox(conversation, { ...asked, refusal }, sendOrder);
-    // Whoever is about to leave the box doesn't see the reason there.
+    // If the user has left the question box or is leaving it, he doesn't see the reason there. Then he gets a notice.
     const { workspaceId } = conversation.conversations;
     if (!isBoxOpen(boxOf(conversation)) || hasLeftWorkspace(workspaceId))
       throw Object.assign(error as Error, { told: textForWorkspace(workspaceId, refusal, NOT_SENT) });
   } finally {
-    // Others that come back with it stand neither on their way nor in the box until then.
+    // Wait until all returning questions are back in their boxes. Before that, some would be missing in what is saved.
     await returningToBoxes;
     void saveDrafts();
     for (const box of [sentFrom, boxOf(conversation)]) void saveBox(box);
   }
 }
 
-/** For a conversation whose only question came back. What was written in its box goes to that of all new ones. */
+/**
+ * Takes a conversation off the list because its only question wasn't sent. The text in its question box moves to the
+ * box for new conversations.
+ */
 export async function unlistConversation(conversation: Conversation): Promise<void> {
   const { id, conversations } = conversation;
   if (id === null) return;
-  // At once, with its box: the user may go on writing there, or leave it.
+  // Do this without waiting: the user may go on writing in the question box, or leave the conversation.
   const unlisted = conversations.removeEntry(id);
   const isOpenHere = owner === conversation;
   const boxDraft = conversations.leftDrafts.get(isOpenHere ? null : id) ?? EMPTY_DRAFT;
@@ -284,7 +299,7 @@ export async function unlistConversation(conversation: Conversation): Promise<vo
 let returningToBoxes = Promise.resolve();
 let questionsSent = 0;
 
-/** Several may come back at once. What was no question yet stands first. */
+/** Puts a text back into its question box. Returning questions keep the order in which they were sent. */
 function returnToBox(conversation: Conversation, asked: Draft, sendOrder = 0): Promise<void> {
   const add = (inBox: Draft) => insertInOrder(asked, sendOrder, inBox);
   if (isBoxOpen(boxOf(conversation))) insertIntoOpenBox(add);
@@ -293,16 +308,16 @@ function returnToBox(conversation: Conversation, asked: Draft, sendOrder = 0): P
   return returningToBoxes;
 }
 
-/** The user may be in another conversation by now. */
+/** Puts a text back into a question box that was closed. The user may have opened the box since. */
 async function returnToClosedBox(conversation: Conversation, add: (inBox: Draft) => Draft): Promise<void> {
   const box = boxOf(conversation);
   if (isBoxOpen(box)) return insertIntoOpenBox(add);
   box.conversations.leftDrafts.set(box.id, add(await draftIn(box)));
-  // With the others that come back by now: they stand nowhere else.
+  // Save only when all returning texts are in their boxes. Until then, the others would be missing in what is saved.
   void returningToBoxes.then(() => saveBox(box));
 }
 
-/** Into the open box. Another text there would break up a word that is being put together. */
+/** Changes the draft in the open question box, but not while the user is composing a word there. */
 function insertIntoOpenBox(add: (inBox: Draft) => Draft): void {
   pendingInsertions.push(add);
   runAfterComposition(questionBox.current, applyInsertions);
@@ -314,5 +329,5 @@ function applyInsertions(): void {
   draft.value = all;
 }
 
-/** Kept as if it stood there already. */
+/** Returns the draft as it will be after the waiting changes. */
 const draftWithInsertions = (): Draft => pendingInsertions.reduce((inBox, add) => add(inBox), draft.value);

@@ -5,10 +5,10 @@ import type { ShownTurn } from './question.ts';
 
 const { userCopy: INTERRUPTED } = DSH_RUNTIME_FAILURE_COPY['turn-interrupted'];
 
-/** Empty for a complete answer, and until it has ended. */
+/** Returns why an answer is missing or incomplete. Empty if the answer is complete or still being written. */
 export function endingOf({ view, isWaiting, isStopped, files, unsentFiles = [] }: ShownTurn): string {
   if (!view) return isWaiting ? '' : INTERRUPTED;
-  // The engine says so, too, of what a power cut or a restart has ended.
+  // The engine also reports turns as cancelled that were interrupted by a power cut or a restart.
   if (view.status === 'cancelled') return isStopped ? view.phaseSummary : INTERRUPTED;
   if (view.status !== 'failed') return '';
   const words = wordsForTurnFailure(view);

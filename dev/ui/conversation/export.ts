@@ -1,4 +1,4 @@
-// A conversation as a document, put where the user's downloads go.
+// Exports a conversation as a Word or PDF document, which is saved like a download.
 import type { ExportedConversation } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { desk, openInBackground, textForWorkspace, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
@@ -8,7 +8,7 @@ import type { ConversationEntry, Conversations } from './conversations.ts';
 import { documentsOf } from './exportedMessages.ts';
 import type { ShownTurn } from './question.ts';
 
-/** By the document's name, the workspace from which it came last. */
+/** The workspace from which each document was exported, by the name of the document. */
 const workspaceByFilename = new Map<string, string>();
 
 hollarvineDesktop.onDownloadSaved(({ filename, path, state }) => {
@@ -42,7 +42,10 @@ export async function exportConversation(
   if (missingCount > 0) notify(`有 ${missingCount} 个回答没有读到，文档里缺少它们的文字`);
 }
 
-/** Of a long conversation the page keeps only the newest answers. The engine tells the others when it is followed. */
+/**
+ * Returns the turns with all answers. Of a long conversation, the page stores only the newest answers. The engine sends
+ * the others again when the page follows the conversation.
+ */
 async function loadCompleteTurns(id: string, conversations: Conversations): Promise<readonly ShownTurn[]> {
   const turns = await turnsOf(conversations, id);
   if (!turns.some(isTextMissing)) return turns;
@@ -52,7 +55,10 @@ async function loadCompleteTurns(id: string, conversations: Conversations): Prom
   return conversation.turns;
 }
 
-/** Also while it is being told: later turns are there already then. */
+/**
+ * True if the answer's text isn't complete on the page. If a streaming answer isn't the last one, the engine is sending
+ * an old turn again.
+ */
 function isTextMissing({ view }: ShownTurn, index: number, turns: readonly ShownTurn[]): boolean {
   if (view?.status === 'streaming') return turns.slice(index + 1).some((later) => later.view);
   return view?.status === 'completed' && view.answerText === '';
@@ -64,6 +70,6 @@ function download({ filename, mediaType, contentB64 }: ExportedConversation): vo
   link.href = URL.createObjectURL(new Blob([bytes], { type: mediaType }));
   link.download = filename;
   link.click();
-  // The download reads it after this.
+  // The download reads the data after the click, so the URL must stay valid for a while.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }

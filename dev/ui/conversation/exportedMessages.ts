@@ -1,4 +1,5 @@
-// A conversation as the host takes it for a document: in messages and documents of a bounded size, with every word.
+// Divides a conversation into messages and documents for the export. The host limits the size of both, so long texts
+// are split and nothing is left out.
 import type { ConversationToExport } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
@@ -15,7 +16,7 @@ const { maxExportConversationBytes, maxExportMessages, maxExportMessageContentLe
 /** Leaves room for the title and the rest of the request. */
 const MAX_DOCUMENT_BYTES = maxExportConversationBytes - 10_000;
 
-/** One document, or several where it is too long for that. An answer stands in the same one as its question. */
+/** Returns the messages for one or several documents, depending on their size. An answer stays with its question. */
 export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Message[][] {
   const documents: Message[][] = [];
   let bytesLeft = 0;
@@ -33,7 +34,7 @@ export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Messag
   return documents;
 }
 
-/** With the sources to which its numbers lead. */
+/** Returns the text of the answer, followed by a list of the sources to which its numbers refer. */
 function answerOf(turn: AnsweredQuestion): string {
   const { view } = turn;
   if (!view || isBlank(view.answerText)) return '';

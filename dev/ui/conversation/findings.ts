@@ -1,5 +1,5 @@
-// What is wrong with an answer: articles that its checks haven't found, and files that nobody got. It goes wherever the
-// answer goes: without it, an invented article would look checked there, and a missing letter delivered.
+// Notices about what is wrong with an answer, for example if an article of law wasn't found or if a file is missing.
+// Copies of the answer must contain them too: otherwise, an invented article would seem to be checked.
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 
@@ -10,11 +10,11 @@ export interface CheckedTurn {
 }
 
 export function findingsOf({ view, files, unsentFiles = [] }: CheckedTurn): readonly string[] {
-  // The agent had no need to open what came with the question.
+  // If files were sent with the question, the agent knows their text without opening them.
   const hasSentFiles = files.length > unsentFiles.length;
   return [view?.citationGateNotice, hasSentFiles ? null : view?.noEvidenceNotice].filter(isFilled);
 }
 
-/** The answer for who reads it outside the window. */
+/** Returns the answer together with its notices, for readers outside this page. */
 export const answerWithFindings = (turn: CheckedTurn): string =>
   [turn.view?.answerText ?? '', ...findingsOf(turn).map((words) => `（${words}）`)].join('\n\n');

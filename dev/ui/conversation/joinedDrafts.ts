@@ -1,33 +1,37 @@
-// What a draft holds, and how several become one: questions that come back meet in their box what was written since.
+// What a draft contains, and how drafts are joined. If a question comes back to the question box, it is joined with
+// what the user has written since.
 import type { PromptChoices } from './prompt.ts';
 import type { AttachedFile } from './question.ts';
 
 export interface Draft {
   readonly text: string;
   readonly files: readonly AttachedFile[];
-  /** Names of those that went with it the last time and aren't there any more. */
+  /** Names of files that were attached to the question before and no longer exist. */
   readonly goneFiles?: readonly string[];
-  /** Made in the question box's menu, for this question only. */
+  /** What the user has chosen for this question in the menu of the question box. */
   readonly choices?: PromptChoices;
-  /** Of the instruction from the web that it repeats. */
+  /** The id of the instruction, if the user wrote this question on the web. */
   readonly taskId?: string;
-  /** Of the conversation into which files were dropped. A new one isn't found again by anything else. */
+  /** The session to which dropped files belong. Needed for a new conversation, which isn't in the list yet. */
   readonly sessionId?: string;
-  /** Another one each time it is sent: somebody may write the same words anew. */
+  /**
+   * An id that distinguishes sent questions with the same text. A question keeps this id if it is asked again with the
+   * button below its answer.
+   */
   readonly sentAs?: string;
-  /** Why it came back instead of being answered, in words for the user. */
+  /** Why the question came back without an answer, in words for the user. */
   readonly refusal?: string;
 }
 
 export const EMPTY_DRAFT: Draft = { text: '', files: [], choices: {} };
 
-/** Of the questions that came back: which they were of all that were sent, and their texts. */
+/** The texts of questions that came back. The key says in which order the questions were sent. */
 const returnedTextBySendOrder = new Map<number, string>();
 
-/** For what was written after all questions that may come back. */
+/** The `sendOrder` of a text that was written after all questions that may come back. */
 export const AFTER_ALL_QUESTIONS = Number.POSITIVE_INFINITY;
 
-/** Behind those that were sent before it and stand there already, and before all else. */
+/** Inserts a returned question: after returned questions that were sent earlier, and before everything else. */
 export function insertInOrder(asked: Draft, sendOrder: number, inBox: Draft): Draft {
   const { text } = inBox;
   const earlier = [...returnedTextBySendOrder].filter(([other]) => other < sendOrder);
@@ -38,13 +42,13 @@ export function insertInOrder(asked: Draft, sendOrder: number, inBox: Draft): Dr
   return joinDrafts(joinDrafts(first, asked), { ...inBox, text: text.slice(end).trimStart() });
 }
 
-/** 0 where it doesn't stand there by itself: its words may well be part of another question. */
+/** Returns where the question ends in the text, or 0 if it isn't a separate paragraph there. */
 function endOfQuestionIn(text: string, question: string): number {
   const start = `\n\n${text}\n\n`.indexOf(`\n\n${question}\n\n`);
   return start < 0 ? 0 : start + question.length;
 }
 
-/** Nothing that was written is lost where two drafts meet. */
+/** Joins two drafts without losing text or files. */
 export function joinDrafts(first: Draft, second: Draft): Draft {
   if (second === EMPTY_DRAFT) return first;
   const others = second.files.filter(({ id }) => !first.files.some((file) => file.id === id));
@@ -58,6 +62,6 @@ export function joinDrafts(first: Draft, second: Draft): Draft {
   };
 }
 
-/** It was being sent when the page or the host ended, and the host never had it. */
+/** True if the question is in the question box again because it wasn't sent before the page or the host ended. */
 export const hasQuestion = (inBox: Draft, { text, sentAs }: Draft): boolean =>
   inBox.sentAs === sentAs && endOfQuestionIn(inBox.text, text) > 0;

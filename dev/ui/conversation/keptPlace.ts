@@ -1,7 +1,11 @@
-// Under which id the host keeps what belongs to a workspace's conversations. It is never that of a workspace in the cloud:
-// with one of those, the host forgets all that is kept for it, what was never shared included.
+// Where the host's cache stores the conversations of a workspace. The id must not be that of a cloud workspace: when
+// such a workspace is unlinked, the host deletes everything that is stored under its id, even conversations that were
+// never shared.
 
-/** The digits of the workspace's own id, marked as made from them. The host takes only the kind "files" there. */
+/**
+ * Builds an id in the form of a UUID from the workspace's own id. The digit 5 marks it as derived from another id. For
+ * such an id, the host accepts only the kind "files".
+ */
 export function cachePlaceOf(workspaceId: string) {
   const digits = workspaceId.replace(/^\w+_/, '');
   return {
@@ -10,5 +14,5 @@ export function cachePlaceOf(workspaceId: string) {
   } as const;
 }
 
-/** For what was kept by kinds: documents of several kinds may have one key. */
+/** Puts the kind into the key, because entries of different kinds may have the same key. */
 export const cacheKeyOf = (kind: string, key: string): string => `${kind}:${key}`;

@@ -1,6 +1,7 @@
-// What is kept of a conversation. Its steps aren't: only who follows it is shown them. Where it is longer than the host's
-// cache takes, every question with its files and the titles of its sources stays, then the newest answers, then the newest
-// passages and thoughts. What the engine doesn't tell any more is nowhere else.
+// Chooses what is stored of a conversation. Its steps are never stored. If the rest is too long for the host's cache,
+// all questions are stored with the names of their files and sources, then as many answers as possible, then the texts
+// of sources and the agent's thoughts. The newest come first. The engine may lose its own record, so this may be the
+// only copy.
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 
 interface AnsweredTurn {
@@ -9,7 +10,7 @@ interface AnsweredTurn {
 
 /** The cache takes 5 MB, and a character has up to 3 bytes. */
 const MAX_KEPT_LENGTH = 1_700_000;
-/** However long the answers are. */
+/** This much is reserved for the texts of sources and the agent's thoughts, however long the answers are. */
 const MAX_PASSAGES_LENGTH = 400_000;
 
 export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): readonly Turn[] {
@@ -39,14 +40,14 @@ function changeView<Turn extends AnsweredTurn>(
   return turn.view ? { ...turn, view: { ...turn.view, ...change(turn.view) } } : turn;
 }
 
-/** Of the tools, one of each kind tells whether the answer has looked at files. */
+/** Removes the steps. One completed call of each tool stays: these calls show whether the agent has looked at files. */
 const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
   changeView(turn, ({ tools }) => {
     const completed = tools.filter(({ phase }) => phase === 'completed');
     return {
       tools: [...new Map(completed.map((tool) => [tool.toolId, tool])).values()],
       traceTimeline: [],
-      // The answer holds it, once there is one.
+      // When the turn has ended, `answerText` contains this text.
       restoredAnswerText: '',
     };
   });

@@ -1,5 +1,5 @@
-// The conversation's text. It follows the answer that is being written, unless the user has turned back from its end or
-// selected words. Going to the end makes it follow again.
+// The text of the conversation, which scrolls along while an answer is written. This stops when the user scrolls up or
+// selects text, and starts again when he returns to the end.
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Action } from '../frame/action.tsx';
 import type { Conversation } from './conversation.ts';
@@ -7,26 +7,28 @@ import { sendQuestion } from './draft.ts';
 import { TurnArticle } from './turn.tsx';
 
 const EXAMPLE_QUESTIONS = ['民法典对违约金过高怎么规定？', '查一查逾期付款的类案'];
-/** So near to its end, the conversation follows the answer. */
+/** If the text is scrolled this close to its end, it scrolls along with the answer. */
 const NEAR_END_PX = 80;
 
 export function Paper({ conversation }: { readonly conversation: Conversation }) {
   const paper = useRef<HTMLDivElement>(null);
   const drawnTurnCount = useRef(0);
   const isFollowing = useRef(true);
-  /** By a pressed mouse, while more was written. */
+  /** True if the text hasn't scrolled along because the mouse button was pressed. */
   const isPausedByMouse = useRef(false);
-  /** How far down the text stood, and how far it could. */
+  /** The last scroll position, and the lowest possible one at that time. */
   const lastPosition = useRef({ top: 0, lowest: 0 });
   const { turns } = conversation;
   const handleScroll = () => {
-    // The last scrolling is told after another conversation has taken the place.
+    // The last scroll event may arrive after another conversation has replaced this one.
     if (!paper.current) return;
     const { top, lowest } = lastPosition.current;
     lastPosition.current = scrollPositionOf(paper.current);
-    // The smallest step up turns back. A text that has got shorter, or more room for it, also moves it up.
+    // Stop following if the user scrolls up. The text also moves up if it gets shorter or its area larger, but then the
+    // lowest possible position changes, too.
     if (lastPosition.current.top < top && lastPosition.current.lowest >= lowest) isFollowing.current = false;
-    // Whoever selects words down to the end has the mouse pressed outside. On the scroll bar it counts as inside.
+    // True if the mouse button is pressed outside the text area, because the user is extending a selection. On the
+    // scroll bar, the mouse counts as inside.
     const isSelecting = paper.current.matches(':active:not(:hover)');
     if (lastPosition.current.top > top && isNearEnd(paper.current) && !isSelecting)
       isFollowing.current = true;
@@ -41,21 +43,22 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     updateScrollAnchoring(paper.current!);
   };
   useLayoutEffect(() => {
-    // A new question is shown wherever the user was reading.
+    // Scroll to a new question, even if the user was reading further up.
     if (turns.length > drawnTurnCount.current) isFollowing.current = true;
     drawnTurnCount.current = turns.length;
     followEnd();
   });
   useLayoutEffect(() => {
-    // The agent's cards take their room from the conversation's end, as does a smaller window.
+    // Scroll again when the text area changes its size, for example because a card appears below it.
     const observer = new ResizeObserver(followEnd);
     observer.observe(paper.current!);
-    // Files and sources come below an answer that has ended, too. What the user opens in the text stays in its place.
+    // Files and sources may also be added after the end of an answer. But if the user opens something in the text, it
+    // must stay where it is.
     const contentObserver = new ResizeObserver(() => {
       if (!paper.current!.matches(':focus-within')) followEnd();
     });
     contentObserver.observe(paper.current!.lastElementChild!);
-    // The mouse may be released beside the text, which still counts as pressed at that moment.
+    // Wait for the next frame: while the mouse button is being released, the text still matches `:active`.
     const handleRelease = () =>
       requestAnimationFrame(() => {
         if (paper.current && isPausedByMouse.current) followEnd();
@@ -63,10 +66,11 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     const handleSelection = () => {
       const { top, lowest } = lastPosition.current;
       if (hasSelectedWords(paper.current!)) isFollowing.current = false;
-      // Nothing is selected any more, and he hasn't turned back.
+      // The user has cleared his selection and hasn't scrolled up, so follow the answer again.
       else if (lowest - top < 1 && isNearEnd(paper.current!)) {
         isFollowing.current = true;
-        // The answer may have ended meanwhile. A click into the text moves nothing under the mouse.
+        // Scroll now, because the answer may have ended meanwhile. But if the user has clicked in the text, don't move
+        // it away under the mouse.
         if (!paper.current!.matches(':hover')) followEnd();
       }
     };
@@ -113,7 +117,10 @@ function isNearEnd(paper: HTMLElement): boolean {
   return lowest - top < NEAR_END_PX;
 }
 
-/** The browser does so where the text above a reader changes. Near the end that would seem to be a step of his. */
+/**
+ * Switches scroll anchoring on or off. With it, the browser scrolls by itself when text above the reader changes. Near
+ * the end, this would look as if the user had scrolled.
+ */
 function updateScrollAnchoring(paper: HTMLElement): void {
   paper.style.overflowAnchor = isNearEnd(paper) ? 'none' : 'auto';
 }

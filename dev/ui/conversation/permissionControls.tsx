@@ -1,4 +1,4 @@
-// What the agent may do, which the host keeps for the user.
+// Lets the user choose what the agent may do. The host stores the choice.
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';

@@ -1,4 +1,4 @@
-// What the host is sent for a question.
+// Builds the request with which a question is sent to the host.
 import type {
   DshPromptDesensitizationSettings,
   PromptFileRef,
@@ -9,14 +9,17 @@ import type { KnowledgeBase } from '../knowledge/knowledgeBases.ts';
 import type { Draft } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
 
-/** Otherwise the model would look for the file, and find the other one. */
+/**
+ * Tells the model that this computer has added numbers to the names of attached files. Without this hint, the model
+ * would look for the name in the question and find another file.
+ */
 const NUMBERED_NAMES_HINT = '\n\n附件名字里的编号是这台电脑加的：问题里说的是附件，不是没有编号的同名文件。';
 
-/** What goes with a question besides text and files. */
+/** What the user can choose for a question, in addition to its text and files. */
 export interface PromptChoices {
-  /** Professional work that is to be done in the cloud. */
+  /** The professional work that the cloud should do. */
   readonly capabilityId?: string;
-  /** Files that are to be masked on this computer, and how. */
+  /** How to mask the attached files on this computer. Missing if they aren't masked. */
   readonly masking?: DshPromptDesensitizationSettings;
   /** The agent may search these and no others. */
   readonly knowledgeBases?: readonly KnowledgeBase[];
@@ -36,9 +39,9 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
   return {
     text,
     resourceRefs: files.map(referenceTo),
-    // Only for the runtime of this name are the sources of an answer checked, and searches allowed.
+    // The host checks the sources of answers and allows searches only for this runtime.
     selectedRuntime: 'dsh_agent',
-    // Also when empty: without it, those of the question before stay open to the agent.
+    // Send this list even if empty: otherwise, the agent could still search the knowledge bases of the last question.
     mountedKnowledgeBaseIds,
     delegation: capabilityId
       ? { capabilityId, question, selectionSnapshot, attachmentRefs: attachmentsOf(files) }
@@ -47,7 +50,7 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
   };
 }
 
-/** Nobody may believe that a word is masked which the host doesn't take. */
+/** Throws if the masking settings are longer than the host accepts, and tells the user what to shorten. */
 function refuseTooLong({ extraTerms = [], supplementary = '' }: DshPromptDesensitizationSettings): void {
   const {
     maxDesensitizationExtraTerms: maxWords,
@@ -62,21 +65,21 @@ function refuseTooLong({ extraTerms = [], supplementary = '' }: DshPromptDesensi
     throw new Error(`脱敏的补充要求最多 ${maxWishLength} 字，这里有 ${supplementary.length} 字`);
 }
 
-/** The cloud takes no more of them. */
+/** Returns the files that are passed to the cloud. Their number is limited. */
 function attachmentsOf(files: readonly AttachedFile[]) {
   return files
     .slice(0, DSH_BRIDGE_LIMITS.maxDelegationAttachmentRefs)
     .map((file) => ({ displayName: file.name, sourceUri: referenceTo(file).uri }));
 }
 
-/** The model learns from nowhere else what there is to search. */
+/** Returns a list of the knowledge bases for the question's text: the model doesn't learn of them in another way. */
 function describeKnowledgeBases(knowledgeBases: readonly KnowledgeBase[]): string {
   if (knowledgeBases.length === 0) return '';
   const lines = knowledgeBases.map(({ id, name }) => `${name}，knowledge_base_id：${id}`);
   return ['\n\n可以检索的知识库：', ...lines].join('\n');
 }
 
-/** The host refuses a file that holds something else by then. */
+/** Refers to this version of the file. If the file has changed since, the host refuses the question. */
 function referenceTo({
   workspace_id,
   id,

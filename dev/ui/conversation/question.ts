@@ -7,31 +7,34 @@ import type { Draft } from './joinedDrafts.ts';
 export interface AttachedFile
   extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'>,
     Partial<Pick<CaseFile, 'relative_path'>> {
-  /** So many bytes of the text go along, and no more. Otherwise the agent reads a long one by itself. */
+  /** Set if the user wants to send only the beginning of a long file: at most this many bytes. */
   readonly truncationLimit?: number;
-  /** It came from the web, and another file had its name here: the question calls it by that. */
+  /**
+   * True if the file came from the web and got a number in its name, because its name was taken. The question still
+   * uses the name without the number.
+   */
   readonly isNumbered?: boolean;
 }
 
 export interface Question extends Draft {
   turnId: string | null;
-  /** Names of those that the host couldn't send. */
+  /** Names of attached files that the host couldn't send. */
   unsentFiles?: readonly string[];
-  /** Why, by their names. */
+  /** Why these files weren't sent, by their names. */
   unsentReasons?: Readonly<Record<string, string>>;
-  /** For its turn to start. False, too, once the engine that had the question is gone. */
+  /** True until the turn for this question starts, or until the question is given up. */
   isWaiting: boolean;
-  /** By the user. */
+  /** True if the user has stopped the answer. */
   isStopped?: boolean;
-  /** It was given up, and a later one sent since. No turn will answer it any more. */
+  /** True if the question was given up and another one was sent later. No turn will answer the question any more. */
   isLost?: boolean;
-  /** That the agent has made for the answer, and that are saved. */
+  /** Files that the agent has made for the answer. They are saved in the workspace or still in the cloud. */
   agentFiles?: readonly ArtifactRefDto[];
-  /** That were begun for it in the cloud. Their files may come long after its answer. */
+  /** The ids of the cloud tasks for this question. Their files may come long after the answer. */
   cloudTasks?: readonly string[];
-  /** Those of them that came to nothing, each with words for it. */
+  /** Cloud tasks that ended without a result: by the task's id, a message for the user. */
   undoneTasks?: Readonly<Record<string, string>>;
-  /** Sessions in which parts of it were worked on. */
+  /** The sub-agents that worked on parts of the question. */
   subAgents?: readonly SubAgentSession[];
 }
 
@@ -43,6 +46,6 @@ export interface SubAgentSession {
 /** A question with the turn that answers it. */
 export interface ShownTurn extends Readonly<Question> {
   readonly view: DshTurnView | null;
-  /** It has failed, and the same was asked later. */
+  /** True if the answer has failed and the user has asked the same question again. */
   readonly isAskedAgain?: boolean;
 }

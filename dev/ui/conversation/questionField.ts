@@ -1,4 +1,4 @@
-// The field in which questions are written. What is written there belongs to the draft.
+// The question box: the text field in which the user writes questions. Its text is stored in the draft.
 import { createRef } from 'preact';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { clearUndoHistory } from '../frame/undo.ts';
@@ -11,10 +11,7 @@ export function focusQuestionBox(): void {
   focusWhenDrawn(questionBox);
 }
 
-/**
- * Without waiting for the page to be drawn: somebody may write faster than that, and would write into a text that is no
- * longer the draft's.
- */
+/** Changes the text without waiting until the page is drawn: a fast user would type into the old text. */
 export function showInQuestionBox(text: string, isReadOnly: boolean): void {
   const box = questionBox.current;
   if (!box) return;
@@ -22,14 +19,14 @@ export function showInQuestionBox(text: string, isReadOnly: boolean): void {
   box.readOnly = isReadOnly;
 }
 
-/** Where more stands there than before, the cursor stays between the same words, and these stay in view. */
+/** Replaces the text. The cursor stays between the same words, and these stay in view. */
 function replaceText(box: HTMLTextAreaElement, text: string): void {
   const { value, selectionStart, selectionEnd } = box;
   const distanceToEnd = box.scrollHeight - box.scrollTop;
   const movedCursor = (cursor: number) =>
     text.endsWith(value.slice(cursor)) ? cursor + text.length - value.length : cursor;
   box.value = text;
-  // Ctrl+Z would put into it what belonged to the text before.
+  // Otherwise, Ctrl+Z would bring back parts of the previous text.
   clearUndoHistory(box);
   box.setSelectionRange(movedCursor(selectionStart), movedCursor(selectionEnd));
   box.scrollTop = box.scrollHeight - distanceToEnd;

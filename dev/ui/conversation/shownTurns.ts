@@ -1,4 +1,4 @@
-// Questions and the engine's turns, put together to what the page shows.
+// Combines the questions with the engine's turns into the list that the page shows.
 import {
   type DshTurnView,
   isRestoredTurnId,
@@ -6,7 +6,7 @@ import {
 } from '../../../src/services/dsh/messageProjection.ts';
 import type { Question, ShownTurn } from './question.ts';
 
-/** In the order of the turns; a question without one keeps its place among the others. */
+/** Returns the turns in the engine's order. A question without a turn keeps its place among the other questions. */
 export function buildShownTurns(
   questions: readonly Question[],
   views: readonly DshTurnView[],
@@ -42,10 +42,13 @@ export function buildShownTurns(
   });
 }
 
-/** The engine may tell a turn again from its beginning. Where it had ended, it stays drawn meanwhile for who reads it. */
+/**
+ * Returns the new view of a turn, or the view that is already shown if it is more complete. The engine may send a
+ * finished turn again from its beginning, and the user must not lose the text that he is reading.
+ */
 function moreCompleteView(view: DshTurnView, drawn: DshTurnView | null | undefined): DshTurnView {
   if (!drawn || drawn.status === 'streaming') return view;
-  // Only one that was given up may still go on.
+  // A turn that is shown as failed may really be continuing. Other finished turns are only sent again.
   const isBehind =
     view.status === 'streaming'
       ? drawn.status !== 'failed' || view.answerText.length < drawn.answerText.length
@@ -59,7 +62,7 @@ const hasFailed = ({ view, isWaiting }: ShownTurn): boolean =>
 function isSameQuestion(one: ShownTurn, other: ShownTurn): boolean {
   const filesAndChoices = ({ files, choices }: ShownTurn) =>
     JSON.stringify([files.map(({ id }) => id), { ...choices }]);
-  // Asked once more from its own button, it may have other files by now.
+  // A question that is asked again with the button below its answer keeps `sentAs`, but may have other files.
   if (one.sentAs && one.sentAs === other.sentAs) return true;
   return one.text !== '' && one.text === other.text && filesAndChoices(one) === filesAndChoices(other);
 }

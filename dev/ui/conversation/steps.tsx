@@ -1,4 +1,4 @@
-// What the agent does for an answer, a line each. Some can be opened.
+// The steps that the agent takes for an answer, one per line. Some can be opened to show details.
 import { useState } from 'preact/hooks';
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { stepDetails } from '../places.ts';

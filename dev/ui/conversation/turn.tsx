@@ -1,5 +1,4 @@
-// One question and its answer, written as it arrives: what the agent thinks and does, then the answer, then how it
-// ended.
+// Shows a question with its answer: what the agent thinks and does, then the text, then how the answer ended.
 import { useMemo, useState } from 'preact/hooks';
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { ownValue } from '../../../src/services/dsh/text.ts';
@@ -18,7 +17,7 @@ export interface TurnProps {
   readonly conversation: Conversation;
 }
 
-/** Not drawn again until something in it has changed: there may be hundreds. */
+/** Draws the turn again only if it has changed, because a conversation may have hundreds of turns. */
 export function TurnArticle({ turn, conversation }: TurnProps) {
   return useMemo(() => <Article turn={turn} conversation={conversation} />, [turn, conversation]);
 }
@@ -35,7 +34,7 @@ function Article({ turn, conversation }: TurnProps) {
       {answerExtras.map((Piece) => (
         <Piece key={Piece} turn={turn} conversation={conversation} />
       ))}
-      {/* To make it anew would cost the user a second time. */}
+      {/* Hidden while cloud work is running: if the user asked again, he would pay for this work twice. */}
       {ending && !conversation.hasRunningTaskFor(turn) && (
         <p class="ending">
           {ending}
@@ -46,7 +45,7 @@ function Article({ turn, conversation }: TurnProps) {
   );
 }
 
-/** More than a heading: a pasted statement of facts would fill screens. */
+/** True if the question is too long to be shown as a heading, for example because it contains a pasted text. */
 const isLong = (text: string) => text.length > 120 || text.split('\n').length > 4;
 
 function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
@@ -67,7 +66,7 @@ function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
   );
 }
 
-/** Open until the answer begins. Once the user has opened or closed it, it stays that way. */
+/** Shows the agent's thoughts and steps. They are hidden when the answer begins, unless the user has opened them. */
 function AgentWork({ turn, conversation }: TurnProps) {
   const [openChoice, setOpenChoice] = useState<boolean | null>(null);
   const { view, isWaiting } = turn;

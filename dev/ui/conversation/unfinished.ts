@@ -1,5 +1,5 @@
-// Conversations that were answering when the page was loaded again are followed on, whatever workspace is open: the agent
-// may be waiting for the user in one of them.
+// After a reload, follows the conversations again in which an answer was being written, in all workspaces of the user.
+// The agent may be waiting for him in one of them.
 import { effect } from '@preact/signals';
 import { desk, followedConversations, openInBackground } from '../desk.ts';
 import { openConversations } from './conversations.ts';
@@ -9,7 +9,7 @@ interface Unfinished {
   readonly workspaceId: string;
 }
 
-/** Of this window, and gone with it. */
+/** The list is in `sessionStorage`, which belongs to this window and is deleted with it. */
 const STORAGE_KEY = 'unfinished-conversations';
 
 let unfinished: readonly Unfinished[] = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '[]');
@@ -21,7 +21,7 @@ effect(() => {
   sessionStorage.setItem(STORAGE_KEY, JSON.stringify(answering));
 });
 
-/** Those of another user wait until he is back. */
+/** Leaves out conversations whose workspaces don't belong to the signed-in user. */
 export async function followUnfinished(): Promise<void> {
   const { all } = desk.value.workspaces;
   const workspaceOf = ({ workspaceId }: Unfinished) => all.find(({ id }) => id === workspaceId);

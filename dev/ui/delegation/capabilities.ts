@@ -1,13 +1,16 @@
-// Professional work that the user asks for. All but masking is done in the cloud, and may go on after the answer that
-// began it.
+// The professional work that the user can choose for a question. Masking is done on this computer. Everything else is
+// done in the cloud, and may go on after the answer.
 import { DSH_CAPABILITY_RULES } from '../../../src/services/dsh/routeDecision.ts';
 import { changeDraft, draft } from '../conversation/draft.ts';
 import { followFor } from '../desk.ts';
 import type { EndedTurn } from '../occasions.ts';
 
-/** Done on this computer, with settings of its own. */
+/** Masking of personal data in files. It has its own settings. */
 const MASKING_CAPABILITY = 'legal.file.desensitization';
-/** So long the host waits for work that the model hasn't passed on by itself. */
+/**
+ * How long the page follows a conversation after its answer. If the model hasn't started the chosen cloud work, the
+ * host does, and waits up to 6.5 minutes for the result.
+ */
 const FALLBACK_LIMIT_MS = 7 * 60_000;
 
 export function chosenCapability() {
@@ -23,7 +26,10 @@ export function chooseCapability(chosen: string | undefined): void {
   changeDraft({ choices: { ...others, ...choice } });
 }
 
-/** Why nothing came of it may be told once only, and to who listens. */
+/**
+ * Follows the conversation after the answer: if the cloud work fails, the host may report the reason only once, and
+ * only to a page that follows the conversation.
+ */
 export function expectCloudFiles({ conversation, turn }: EndedTurn): void {
   if (turn.choices?.capabilityId) followFor(conversation, FALLBACK_LIMIT_MS);
 }

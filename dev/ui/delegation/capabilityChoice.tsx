@@ -5,7 +5,7 @@ import { desk } from '../desk.ts';
 import { chooseCapability, chosenCapability } from './capabilities.ts';
 import { MaskingSettings } from './maskingSettings.tsx';
 
-/** In the question box's menu. */
+/** Lets the user choose professional work in the question box's menu. */
 export function CapabilityChoice() {
   return (
     <>
@@ -28,7 +28,7 @@ export function CapabilityChoice() {
   );
 }
 
-/** With the question, so that nobody has to open the menu to see it. */
+/** Shows the chosen work beside the question box, so that the user needn't open the menu to see it. */
 export function ChosenCapability() {
   const chosen = chosenCapability();
   if (!chosen) return null;
@@ -40,7 +40,7 @@ export function ChosenCapability() {
       <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>
         {chosen.name}
       </button>
-      {/* What was attached to the question before is easily taken to go along. */}
+      {/* The user may think that the files of the previous question are sent again. */}
       {!hasFiles && !choices?.masking && (
         <span class="hint" role="alert">
           没有附上文件，云端只会收到这段话

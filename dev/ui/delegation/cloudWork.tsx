@@ -1,4 +1,4 @@
-// What becomes of work in the cloud that no answer tells: it goes on after its question's answer, and may come to nothing.
+// Shows what answers don't mention: cloud work that goes on after the answer, or that ends without a result.
 import {
   afterAnswerStageOf,
   CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX,
@@ -40,8 +40,9 @@ function handleStage(conversation: Conversation, event: DshProjectedEventDto<'cl
 }
 
 /**
- * The one that is named, else the newest that has been answered without that work. The next question may be under way
- * already.
+ * Returns the id of the turn to which the cloud work belongs. If the event doesn't identify the turn, returns the
+ * newest finished turn that should have this work and doesn't have it yet. The running turn may already be that of the
+ * next question.
  */
 function turnThatChose(
   conversation: Conversation,
@@ -65,7 +66,10 @@ function turnThatChose(
 
 const capabilityNameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '专业处理';
 
-/** Under the answer, which could pass for the work itself otherwise. */
+/**
+ * A remark below the answer that says whether the cloud work is still running or has failed. Without it, the answer
+ * might be taken for the result of that work.
+ */
 export function CloudWork({ turn, conversation }: TurnProps) {
   const { view, choices, undoneTasks = {} } = turn;
   const remarks = Object.values(undoneTasks);

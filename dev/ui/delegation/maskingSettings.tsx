@@ -11,8 +11,8 @@ type Masking = NonNullable<PromptChoices['masking']>;
 const { maxDesensitizationOutputStemLength: MAX_NAME_LENGTH } = DSH_BRIDGE_LIMITS;
 
 /**
- * How the attached files are masked; there while 文件脱敏 is chosen. The fields begin with what was chosen and aren't
- * held to it: the page may be drawn anew while somebody writes.
+ * Settings for masking the attached files, shown while 文件脱敏 is chosen. The text fields use `defaultValue` instead of
+ * `value`: if the page is drawn again while the user is typing, his text stays.
  */
 export function MaskingSettings() {
   const masking = draft.value.choices?.masking;
@@ -82,7 +82,7 @@ export function MaskingSettings() {
   );
 }
 
-/** As they stand by now: another field may have changed since they were drawn. */
+/** Changes the settings that the draft has now. Another field may have changed them since the page was drawn. */
 function changeMasking(changes: Partial<Masking>): void {
   const { choices } = draft.value;
   if (!choices?.masking) return;
@@ -92,7 +92,7 @@ function changeMasking(changes: Partial<Masking>): void {
   changeDraft({ choices: { ...choices, masking: Object.fromEntries(changed) }, refusal: undefined });
 }
 
-/** The question box around the settings would send the question. */
+/** Enter finishes the input in a field. Without this, it would send the question. */
 function finishOnEnter(event: KeyboardEvent): void {
   if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return;
   event.preventDefault();
@@ -100,18 +100,18 @@ function finishOnEnter(event: KeyboardEvent): void {
 }
 
 /**
- * The browser makes blanks of what parts the cells of a list, and blanks may belong to a name. The first cell mustn't grow
- * together with the word before it.
+ * Separates pasted list entries or table cells with commas. The browser would turn line breaks and tabs into spaces,
+ * which may also be part of a name. The first comma separates the list from the word before it.
  */
 function pasteList(event: ClipboardEvent): void {
   const text = event.clipboardData?.getData('text/plain') ?? '';
   if (!/[\n\t]/.test(text)) return;
   event.preventDefault();
-  // The only way that Ctrl+Z takes back.
+  // With this command, the user can undo the insertion with Ctrl+Z.
   document.execCommand('insertText', false, `，${wordsOf(text).join('，')}，`);
 }
 
-/** Without what would make a path of it. */
+/** Removes characters that would turn the name into a path. */
 function toFileName(text: string): string {
   const name = text.replace(/[/\\]/g, ' ').trim();
   return /^\.+$/.test(name) ? '' : name;

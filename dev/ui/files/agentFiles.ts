@@ -1,6 +1,6 @@
-// The files that the agent has made. Those that are saved stand under their answers; the others wait there for the
-// user's word, also where the host has given one up since: who wants it is told so. As nothing tells of these, they are
-// asked for when one may have come.
+// Files that the agent has made, which are listed below their answers. The user can open saved files, and save or
+// refuse the others. The host doesn't report files that wait for this decision, so the page asks for them whenever
+// there may be new ones.
 import type {
   ArtifactDecision,
   ArtifactDecisionOutcome,
@@ -24,7 +24,7 @@ import { hasLeftWorkspace } from '../workspace/workspaces.ts';
 import type { CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 
-/** What the page reads of the host's record, and where it stands. */
+/** A file that waits until the user saves or refuses it. */
 export interface WaitingFile {
   readonly candidateId: string;
   readonly turnId: string;
@@ -32,16 +32,16 @@ export interface WaitingFile {
   readonly conversation: Conversation;
 }
 
-/** A name that another file has. */
+/** What the user can do if another file already has the name. */
 export interface TakenName {
   readonly suggestedName: string;
-  /** Missing where that file can't be replaced from here. */
+  /** Replaces the other file. Missing if that isn't possible. */
   readonly replacing?: FileDecision;
 }
 
 type FileDecision = Omit<ArtifactDecision, 'candidateId'>;
 
-/** What the host answers where a file isn't saved, which then stays in the cloud: what waits here is gone after a while. */
+/** Messages for the user if a file from the cloud couldn't be saved. The file then stays in the cloud. */
 const CLOUD_FILE_REFUSALS: Readonly<Record<string, string>> = {
   'task-not-found': '云端已经没有这份文件',
   'artifact-not-found': '云端已经没有这份文件',
@@ -52,14 +52,14 @@ const CLOUD_FILE_REFUSALS: Readonly<Record<string, string>> = {
 
 const CLOUD_URI = /^cloud-artifact:\/\/([^/]+)\/(.+)$/;
 const SAVED_URI = /^artifact:\/\/local\/[^/]+\/([^/]+)$/;
-/** The host saves most files by itself, one after the other. */
+/** How long to wait for more events before asking for waiting files. The host often saves several files in a row. */
 const READ_DELAY_MS = 300;
 
 const readTimers = new Map<string, number>();
-/** The turns of files that were fetched from the cloud, by the files' ids, until the page has heard of these. */
+/** The turns of files that were fetched from the cloud, by file id. Needed until the host reports the file. */
 const turnByFetchedFile = new Map<string, string | undefined>();
 
-/** Once the answer is written: until then the host saves what it can. */
+/** Returns the turn's files that wait for the user. None during the answer: the host may still save them itself. */
 export function waitingFilesOf({ turn, conversation }: TurnProps): readonly WaitingFile[] {
   const { turnId, view, agentFiles = [] } = turn;
   if (view?.status === 'streaming') return [];
@@ -77,7 +77,7 @@ export function handleFileEvents({ conversation, news }: AgentNews): void {
   if (news.events.some(mayHaveMadeFiles)) readWaitingFilesSoon(conversation);
 }
 
-/** One that has waited for the user stays with its turn. */
+/** Adds a file to its turn. The host's event doesn't say which turn that is. */
 function addAgentFile(conversation: Conversation, file: ArtifactRefDto): void {
   const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
   const waitingFile = conversation.waitingFiles.value.find(
@@ -90,7 +90,7 @@ function addAgentFile(conversation: Conversation, file: ArtifactRefDto): void {
   conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
 
-/** Once it has become quiet. Without a workspace there is no place for any. */
+/** Asks for the waiting files after a short pause. Does nothing if no workspace is open: files couldn't be saved. */
 export function readWaitingFilesSoon(conversation: Conversation): void {
   const { id } = conversation;
   if (id === null || !desk.value.files) return;
@@ -105,8 +105,9 @@ async function readWaitingFiles(conversation: Conversation, decidedId?: string):
   const { id, waitingFiles } = conversation;
   readTimers.delete(id!);
   const { candidates } = await askAgent('artifacts', { op: 'list-candidates', sessionId: id! });
-  // What was fetched from the cloud is offered as lying there until it is saved.
+  // Files from the cloud are left out. Until they are saved, the page shows them as files in the cloud.
   const localCandidates = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TASK_TURN_PREFIX));
+  /** Files that the host no longer offers stay in the list. If the user tries to save them, he learns why he can't. */
   const isGivenUp = ({ candidateId, displayName, turnId }: WaitingFile) =>
     candidateId !== decidedId &&
     !localCandidates.some(
@@ -120,15 +121,15 @@ async function readWaitingFiles(conversation: Conversation, decidedId?: string):
   await desk.value.files?.refresh();
 }
 
-/** Gives what stands in the way where that is a name; the user can choose then. */
+/** Saves a file. If another file has the same name, returns what the user can do about that, otherwise null. */
 export async function saveFile(
   file: WaitingFile,
   choice: FileDecision = { decision: 'create' },
 ): Promise<TakenName | null> {
   const displayName = choice.displayName ?? file.displayName;
-  // The user may open another case meanwhile, which may have a file of that name, too.
+  // Read this now: the user may open another case meanwhile, which may also have a file with this name.
   const { files } = desk.value;
-  // The host would also replace one that was renamed to be kept.
+  // The user may have renamed the other file to keep it. The host would replace it all the same, so check first.
   if (
     choice.overwriteFileId &&
     (await findFileToReplace(files, displayName))?.overwriteFileId !== choice.overwriteFileId
@@ -140,7 +141,7 @@ export async function saveFile(
   return { suggestedName: result.suggestedName, replacing };
 }
 
-/** As it is on the disk: the list may not tell yet what another program has done to it. */
+/** Returns the decision that replaces the file with this name. The list may be out of date, so the file is read. */
 async function findFileToReplace(
   files: CaseFiles | null,
   displayName: string,
@@ -161,7 +162,7 @@ async function sendDecision(
   const { result } = await askAgent('artifacts', { op: 'decide', candidateId, ...choice });
   if (result.outcome === 'name-conflict') return result;
   await readWaitingFiles(conversation, candidateId);
-  // Nobody misses one that he doesn't want.
+  // If the user refuses a file that no longer exists, that isn't an error.
   const isGone = choice.decision === 'reject' && ['expired', 'not-found'].includes(result.outcome);
   if (result.outcome !== 'created' && result.outcome !== 'rejected' && !isGone)
     throw new Error(wordsForUnsavedFile(result.outcome, 'reason' in result ? result.reason : undefined));
@@ -177,13 +178,14 @@ export const fetchFromCloud = (
   file: ArtifactRefDto,
 ): Promise<void> => followDuring(conversation, fetchFile(conversation, turn, file));
 
-/** Settles once the file stands under its answer and is kept there. */
+/** Saves a file from the cloud in the workspace, and lists it below its answer. */
 async function fetchFile(
   conversation: Conversation,
   { turnId }: ShownTurn,
   file: ArtifactRefDto,
 ): Promise<void> {
-  // Of a conversation in which nothing was asked since its start, the host doesn't know the case: it takes the open one.
+  // If no question was asked in this conversation since the application started, the host doesn't know its case and
+  // saves the file in the open one.
   if (hasLeftWorkspace(desk.value.conversations.workspaceId))
     throw new Error('刚才切换了工作空间，文件没有保存。它留在原来工作空间的回答下面');
   const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
@@ -199,7 +201,10 @@ async function fetchFile(
   await conversation.removeFile(file);
 }
 
-/** The news of the file mostly comes first, and has put it under the newest answer. */
+/**
+ * Assigns a fetched file to its turn. The host has usually reported the file before, and the page has then assigned it
+ * to the newest turn.
+ */
 function moveToTurn(conversation: Conversation, turnId: string | undefined, fileId: string): void {
   const files = conversation.turns.flatMap(({ agentFiles = [] }) => agentFiles);
   const saved = files.find((file) => savedFileIdOf(file) === fileId);
@@ -209,7 +214,6 @@ function moveToTurn(conversation: Conversation, turnId: string | undefined, file
   } else turnByFetchedFile.set(fileId, turnId);
 }
 
-/** Beside the conversation. */
 export async function openSavedFile(saved: ArtifactRefDto): Promise<void> {
   const fileId = savedFileIdOf(saved);
   const find = () => desk.value.files?.listed.value.find(({ id }) => id === fileId);

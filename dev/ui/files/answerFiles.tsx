@@ -44,7 +44,7 @@ function WaitingRow({ file }: { readonly file: WaitingFile }) {
   const [takenName, setTakenName] = useState<TakenName | null>(null);
   const save = (choice?: Parameters<typeof saveFile>[1]) =>
     saveFile(file, choice).then(setTakenName, (error) => {
-      // What it was to replace has changed.
+      // The file that should be replaced may have changed, so let the user start again.
       setTakenName(null);
       throw error;
     });

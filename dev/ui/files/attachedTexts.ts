@@ -1,14 +1,16 @@
-// Texts that are attached to a question while they are being written.
 import type { Question } from '../conversation/question.ts';
 import { openDocument } from './openDocument.ts';
 import { idOf } from './ownVersions.ts';
 
-/** The host reads the file, and whoever asks means what stands here. What others have written there comes into view. */
+/**
+ * Called before a question is sent. If the open text is attached to it, saves the text, because the host reads the file
+ * from the disk. Also shows what other programs have changed in the file.
+ */
 export async function saveAttachedText({ files }: Question): Promise<void> {
   const { value: document } = openDocument;
   if (!document || !files.some((file) => idOf(file) === document.file().id)) return;
   await document.syncWithFile().catch((error) => {
-    // Where nothing is unsaved, the host says what has become of the file.
+    // If nothing is unsaved, the question can be sent: the host checks the file itself.
     if (document.isChanged()) throw error;
   });
 }

@@ -1,4 +1,4 @@
-// The files that belong to the open conversation alone.
+// Lists the files that were dropped into the open conversation. They belong only to this conversation.
 import { useEffect, useState } from 'preact/hooks';
 import { attachWhenReady } from '../conversation/attaching.ts';
 import { detachFile, draft } from '../conversation/draft.ts';
@@ -14,7 +14,7 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
   const { id } = conversation;
   const attached = draft.value.files;
   const readAttachments = async () => setAttachments(id ? await files.listAttachments(id) : []);
-  // A dropped file comes with the question that is being written.
+  // When a file is dropped, it is also attached to the draft. So read the list again when `attached` changes.
   useEffect(() => void readAttachments().catch(notifyFailure), [files, id, attached]);
 
   const saveToWorkspace = async ({ id: fileId, name }: CaseFile) => {

@@ -1,4 +1,4 @@
-// The files of one workspace: listing, bringing in, reading and writing them, and their earlier versions.
+// The files of one workspace: lists, imports, reads and writes them, and restores earlier versions.
 import { signal } from '@preact/signals';
 import {
   type PublicFile as CaseFile,
@@ -20,27 +20,27 @@ import { type Group, OwnWords } from './ownWords.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 
-/** Of each area. */
+/** At most this many files of each area are listed. */
 const MAX_LISTED = 500;
 const MAX_VERSIONS = 500;
-/** What a long scan has found until then is listed after this time, and again after twice, four times as long. */
+/** During a long scan, the files found so far are listed after this time. Each following interval is twice as long. */
 const FIRST_REFRESH_MS = 1000;
 
 export type CaseFiles = ReturnType<typeof createCaseFiles>;
 
-/** The signal tells that the user has left the case: it isn't scanned any more then. */
+/** `leftCase` is aborted when the user leaves the case. The folder isn't scanned any more then. */
 export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
   const listVersions = (fileId?: string) =>
     askWorkspace('listDocumentBackups', { workspaceId, fileId, limit: MAX_VERSIONS });
-  /** One level, folders first. */
+  /** Lists the entries of one folder, with subfolders first. */
   const listFolder = (relativePath: string) => askWorkspace('treeList', { workspaceId, relativePath });
-  /** Those that came or changed last stand first. */
+  /** The file that was added or changed last comes first. */
   const listed = signal<readonly CaseFile[]>([]);
-  /** Empty where every file is listed, else the time since which every changed one is. */
+  /** Empty if all files are listed. Otherwise, files that haven't changed since this time may be missing. */
   const listedSince = signal('');
-  /** How many files the folder holds. 0 where it can't be told. */
+  /** How many files the workspace contains, or 0 if this isn't known. */
   const count = signal(0);
-  /** The folder is being scanned for the first time, which takes long. */
+  /** True while the first scan of the folder is running, if it takes long. */
   const isCounting = signal(false);
   let wasScanned = false;
   let scanning: Promise<void> | null = null;
@@ -72,7 +72,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
   }
 
   async function scan(): Promise<void> {
-    // A file that can't be read keeps no other from being listed, only from being counted.
+    // The scan fails if a file can't be read. The other files are still listed, but their number isn't known.
     const scannedCount = askWorkspace('scan', { workspaceId }).then(
       ({ scanned }) => scanned,
       () => 0,
@@ -81,7 +81,8 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
       if (leftCase?.aborted) return;
       isCounting.value = !wasScanned;
       await refresh();
-      // If the host only waits for a file to be fetched, a new request makes it look for other files first.
+      // Stop waiting if something has changed meanwhile. If the host is only waiting for a download of a file, a new
+      // request makes it look at the other files first.
       if (isOutdated) return;
     }
     if (leftCase?.aborted) return;
@@ -91,12 +92,13 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
   }
 
   async function importFile(file: File): Promise<void> {
+    // A dropped file that isn't on the disk has no path, so its content is passed instead.
     const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
     if (path) await askWorkspace('importFiles', { workspaceId, sourcePaths: [path] });
     else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
   }
 
-  /** What the last save from here has brought in, also before a restart. */
+  /** The cache entry for the words that the user has added to the file with his last save (see `OwnWords`). */
   const ownWordsEntry = (fileId: string) => ({
     ...cachePlaceOf(workspaceId),
     cacheKey: cacheKeyOf('words', fileId),
@@ -112,7 +114,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
     rememberOwnVersion(restoring);
     return restoring.finally(refresh);
   }
-  /** Under its name of that time, or one like it. */
+  /** Restores a version as a new file. It gets the name that the file had then, or a similar one if that is taken. */
   const restoreAsCopy = (fileId: string, backupId: string) =>
     restore(fileId, backupId, { conflict: 'auto_rename' });
 
@@ -123,21 +125,21 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
     count,
     isCounting,
     refresh,
-    /** As it is called by now. One that was away for a moment comes back to its place as another one. */
+    /** Finds a file by its id, or else by its path: a file that was missing for a moment gets a new id. */
     find: ({ id, relative_path: path }: { readonly id: string; readonly relative_path?: string }) =>
       listed.value.find((file) => file.id === id) ??
       listed.value.find(({ relative_path }) => relative_path === path),
-    /** Takes up what has changed in the folder. */
+    /** Looks for changes in the folder, and updates the list. */
     rescan(): Promise<void> {
       isOutdated = true;
       scanning ??= scanUntilCurrent();
       return scanning;
     },
-    /** Until then a file that was moved may be missing in the list, and one that is gone stand there. */
+    /** Before the scan has finished, the list may lack a moved file, or still contain a deleted one. */
     waitForScan: (): Promise<void> => scanning ?? Promise.resolve(),
     listFolder,
 
-    /** Lets the user choose the files. The host stops at the first that it refuses, and doesn't say which. */
+    /** Lets the user choose files to import. The host stops at the first file that it refuses, without naming it. */
     async importChosenFiles(): Promise<void> {
       try {
         await askWorkspace('importFiles', { workspaceId });
@@ -147,10 +149,12 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
         await refresh();
       }
     },
-    /** Dropped files. One that doesn't lie on the disk comes as bytes. */
     importDroppedFiles: (files: readonly DroppedItem[]) =>
       processDroppedFiles(workspaceId, files, importFile).finally(refresh),
-    /** At the path, or beside what is there. Where the folder has gone, at the top. */
+    /**
+     * Creates a text file at the path. If the name is taken, the new file gets a number. If the folder no longer
+     * exists, the file is created in the workspace's main folder.
+     */
     async create(path: string, content: string): Promise<CaseFile> {
       const name = path.slice(path.lastIndexOf('/') + 1);
       const wantedFolder = path.slice(0, -name.length - 1);
@@ -161,7 +165,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
         const relativePath = folder ? `${folder}/${free}` : free;
         const request = { workspaceId, relativePath, content, area: 'my_file' } as const;
         const created = await askWorkspace('createDocument', request).catch((error) => {
-          // The list of a large folder isn't whole.
+          // The host doesn't list all files of a large folder, so the name may be taken although it seemed free.
           if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
           taken.add(free);
         });
@@ -169,7 +173,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
       }
     },
 
-    /** A file dropped into a conversation belongs to that alone. */
+    /** Imports a file that was dropped into a conversation. It belongs only to this conversation. */
     async attachToSession(sessionId: string, file: File) {
       const sourcePath = hollarvineDesktop.localWorkspace.getPathForFile(file);
       const source = sourcePath ? { name: file.name, sourcePath } : await bytesOf(file);
@@ -183,7 +187,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
       askWorkspace('moveSessionAttachmentToMyFile', { workspaceId, sessionId, fileId }).finally(refresh),
 
     read: (fileId: string) => askWorkspace('readFileBytesById', { workspaceId, fileId }),
-    /** Gives the new version. */
+    /** Writes the text, and returns the new version of the file. */
     async write(fileId: string, content: string, expectedVersion: string): Promise<string> {
       const writing = askWorkspace('updateDocumentById', { workspaceId, fileId, content, expectedVersion });
       const hashing = writing.then(() => hashOf(new TextEncoder().encode(content)));
@@ -204,10 +208,10 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
       askWorkspace('renameDocument', { workspaceId, fileId, name }).finally(refresh),
     openInSystem: (fileId: string) => askWorkspace('openDocument', { workspaceId, fileId }),
     showInFolder: (fileId: string) => askWorkspace('showItemInFolder', { workspaceId, fileId }),
-    /** For one that isn't listed. */
+    /** Opens a file by its path, because the ids of files that aren't listed are unknown. */
     openPathInSystem: (relativePath: string) =>
       askWorkspace('openPathInSystem', { workspaceId, relativePath }),
-    /** False when the user has chosen no place for it. */
+    /** Lets the user choose where to save a copy. Returns false if he cancels. */
     saveCopy: (fileId: string) => askWorkspace('exportDocument', { workspaceId, fileId }),
 
     listVersions,
@@ -217,7 +221,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
     removeVersion,
 
     remove: (fileId: string) => askWorkspace('deleteDocument', { workspaceId, fileId }).finally(refresh),
-    /** The last state of each, the last deleted first. */
+    /** Returns the last version of each deleted file. The file that was deleted last comes first. */
     async listDeleted(): Promise<FileVersion[]> {
       const listedIds = new Set(listed.value.map(({ id }) => id));
       const lastVersionByFile = new Map<string, FileVersion>();
@@ -225,11 +229,11 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
         if (!lastVersionByFile.has(version.file_id)) lastVersionByFile.set(version.file_id, version);
       return [...lastVersionByFile.values()].filter(
         ({ file_id, area, created_at }) =>
-          // Whatever was replaced before that may be there, only not listed.
+          // Versions from before `listedSince` may belong to existing files that aren't listed.
           !listedIds.has(file_id) && area !== 'session_attachment' && created_at >= listedSince.value,
       );
     },
-    /** Gives its name, which is another one where its own is taken by now. */
+    /** Returns the name of the restored file. This is a new name if another file has taken the old one. */
     async restoreDeletedFile(fileId: string): Promise<string> {
       const [latest] = await listVersions(fileId);
       if (!latest) throw new Error('这份文件的副本已不在了，无法恢复');
@@ -239,12 +243,15 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
       for (const { id } of await listVersions(fileId)) await removeVersion(id);
       await askCache('delete', ownWordsEntry(fileId));
     },
-    /** Of all files, deleted or not. */
+    /** Deletes the earlier versions of all files, including deleted files. */
     removeAllVersions: () => askWorkspace('cleanupDocumentBackups', { workspaceId, maxAgeMs: 0 }),
   };
 }
 
-/** The name itself or the next with a number: after 笔录 2.txt comes 笔录 3.txt. 判决 2023.txt is no such copy. */
+/**
+ * Returns the name, with a number if it is taken. 笔录 2.txt becomes 笔录 3.txt if it is a copy of 笔录.txt. But the number
+ * in 判决 2023.txt belongs to the name, so that becomes 判决 2023 2.txt.
+ */
 function freeName(wanted: string, taken: ReadonlySet<string>): string {
   const [stem, extension] = splitName(wanted);
   const namesFrom = (first: string): readonly string[] => {
@@ -258,7 +265,7 @@ function freeName(wanted: string, taken: ReadonlySet<string>): string {
 
 const withoutNumber = (stem: string) => stem.replace(/ \d+$/, '');
 
-/** By their names. */
+/** True if one file seems to be a copy of the other, judging by their names: 笔录.txt and 笔录 2.txt. */
 export function areCopies(path: string, other: string): boolean {
   const [one, another] = [path, other]
     .map(splitName)
@@ -266,13 +273,13 @@ export function areCopies(path: string, other: string): boolean {
   return one === another && path !== other;
 }
 
-/** Before its extension, and that with the dot. */
+/** Splits a file name into the part before the extension, and the extension with its dot. */
 export function splitName(name: string): [string, string] {
   const dot = name.lastIndexOf('.');
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
 
-/** A file above the host's limit isn't read at all: the page has no room for many of them. */
+/** Reads a file. Throws if it is larger than the host allows: the page hasn't enough memory for many such files. */
 async function bytesOf(file: File) {
   if (file.size > MAX_CASE_FILE_BYTES) throw new Error(wordsForWorkspaceFailure('FILE_TOO_LARGE'));
   return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()), mimeType: file.type };

@@ -1,4 +1,4 @@
-// What can be done with the open file besides writing in it.
+// Actions for the open file, such as saving, attaching, renaming and deleting.
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
 import { attachWhenReady } from '../conversation/attaching.ts';
 import { formatTime } from '../dates.ts';
@@ -13,29 +13,30 @@ import { adoptCurrentVersion } from './ownVersions.ts';
 export async function save(document: OpenDocument): Promise<void> {
   const isLatest = startRequest('save');
   await document.saveAndCompare();
-  // Whoever has asked again means what he has written since.
+  // If the user has saved again meanwhile, only the later save is confirmed.
   if (isLatest() && document.text()?.canChange)
     notify(document.takeNewCopyNotice() || '已保存，原来的版本也留着');
 }
 
 export async function attach(document: OpenDocument, truncationLimit?: number): Promise<void> {
   const { conversation, files } = desk.value;
-  // A text that can't be saved stays in view, whichever case is open.
+  // The document may belong to the previous case, because its text couldn't be saved. Then only save it.
   if (files !== document.files) return document.save();
-  // Others may write there at any moment, and he means what he sees.
+  // Remember what the user sees now: another program may change the file at any moment.
   const { value: shown } = document.content;
   await attachWhenReady(conversation, async (attachFile) => {
-    // Where they have, words that weren't saved are in a copy then.
+    // If another program has changed the file, unsaved text is saved in a copy.
     await document.save();
     const file = document.file();
     const hash = await shownHash(shown);
     await attachFile({ ...file, content_hash: hash ?? file.content_hash, truncationLimit });
-    // What isn't shown here goes as it is. Where it's gone, the question comes back.
+    // The page doesn't show the content of this file, so the user means the version on the disk. If the file is gone,
+    // the host refuses the question.
     if (!hash) adoptCurrentVersion(file).catch(() => {});
   });
 }
 
-/** It stays a file of its kind. */
+/** Changes the name, but keeps the extension. */
 export async function rename({ files, file }: OpenDocument, stem: string): Promise<void> {
   const { id, name } = file();
   const [, extension] = splitName(name);
@@ -54,7 +55,7 @@ export async function openInSystem({ save, files, file }: OpenDocument): Promise
 
 export const showInFolder = ({ files, file }: OpenDocument) => files.showInFolder(file().id);
 
-/** The present text becomes a version itself. */
+/** Restores an earlier version. The current text is kept as an earlier version, too. */
 export async function restore(document: OpenDocument, version: FileVersion): Promise<void> {
   const { files, file, readVersions } = document;
   if (!(await document.saveInPlace())) return contentBox.current?.focus({ preventScroll: true });
@@ -78,15 +79,15 @@ export async function removeVersion({ files, readVersions }: OpenDocument, versi
 }
 
 export async function remove(document: OpenDocument): Promise<void> {
-  // Else it would be written beside the deleted file, as if that were still there.
+  // Save first. Otherwise, unsaved text would be saved in a new file after the deletion.
   if (!(await document.saveInPlace())) return;
   const { files } = document;
   const file = document.file();
-  // Once the file is gone, its copy is soon forgotten. Until then one may have set out.
+  // Check before and after the deletion: the record of a copy may be deleted, or a copy may be sent meanwhile.
   const hadCopy = await hasCopyOnWeb(file).catch(() => false);
   await files.remove(file.id);
   const hasCopy = hadCopy || (await hasCopyOnWeb(file).catch(() => false));
-  // What was written meanwhile isn't with the deleted file.
+  // Text that the user has written during the deletion is saved in a new file.
   if (!(await saveAndClose())) return;
   const deleted = `已删除《${file.name}》`;
   notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', async () => {

@@ -1,4 +1,4 @@
-// What a file's view shows, by the kind of the file.
+// What the page shows of an open file, depending on the type of the file.
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { hashOf } from './contentHash.ts';
 import { type OpenText, openText, type UnsavedText } from './openText.ts';
@@ -10,10 +10,10 @@ export type Content =
   | PagedContent
   | { readonly kind: 'other' };
 
-/** The document opens before these are read. Each state of the file has a content of its own. */
+/** A PDF or Word file. It is read only after the document has opened. Each version of the file has its own object. */
 export interface PagedContent {
   readonly kind: 'pdf' | 'docx';
-  /** Of what is in view: until this state is read, that is the one before, if there was one. */
+  /** The hash of the version that the user sees. Until `read` is called, this may be the previous version. */
   shownHash: Promise<string> | string;
   read(): Promise<Uint8Array<ArrayBuffer>>;
 }
@@ -24,12 +24,12 @@ export async function readContent(
   unsaved: UnsavedText | null = null,
 ): Promise<Content> {
   const { preview_kind: preview } = capability;
-  // Tables are changed in a program of their own, and what came with a question stays as it was sent.
+  // Tables are edited in other programs. Files that were dropped into a conversation can't be changed.
   const mayChange = capability.can_edit_directly && preview !== 'sheet' && area !== 'session_attachment';
   if (capability.can_read_text) {
     const text = openText(await files.read(id), mayChange, unsaved);
     const { hash } = text.savedState();
-    // It has reached the file as the page went.
+    // The unsaved text was written to the file just before the page closed.
     if (unsaved && !text.isChanged())
       rememberOwnVersion(
         hash.then((content_hash) => ({ id, workspace_id: files.workspaceId, content_hash })),
@@ -53,7 +53,7 @@ export async function readContent(
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
 }
 
-/** Undefined where the file isn't shown here. */
+/** Returns the hash of the text or document that the user sees. Returns undefined for other types of files. */
 export function shownHash(content: Content): Promise<string> | string | undefined {
   if (content.kind === 'text') return content.text.savedState().hash;
   return 'read' in content ? content.shownHash : undefined;

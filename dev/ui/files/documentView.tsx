@@ -1,4 +1,4 @@
-// One file in the place of the list.
+// Shows the open file in place of the lists of files.
 import type { RefObject } from 'preact';
 import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
@@ -49,7 +49,7 @@ export function DocumentView({ document }: DocumentProps) {
   const file = document.file();
   const copyNotice = document.copyNotice();
   const handleKeyDown = (event: KeyboardEvent) => {
-    // While a word is being put together, Esc belongs to the input method; with a menu open, to that.
+    // Escape first cancels a word in the input method, or closes an open menu.
     const isTaken = event.isComposing || (event.currentTarget as Element).querySelector(':popover-open');
     if (event.key === 'Escape' && !isTaken) void attempt(closeDocument);
     if (!isCommand(event, 's')) return;
@@ -110,9 +110,9 @@ interface EditorProps extends DocumentProps {
   readonly text: OpenText;
 }
 
-/** Whoever turns to something else finds the text saved. */
+/** The text field for a text file. The text is saved when the field loses the focus. */
 function Editor({ name, text, document }: EditorProps) {
-  // Nothing is drawn while somebody writes: the text may be long.
+  // The text is set only once and not bound to the state: drawing a long text after each key would be slow.
   useLayoutEffect(() => {
     const editor = contentBox.current as HTMLTextAreaElement;
     editor.value = text.current;

@@ -6,8 +6,9 @@ export interface DroppedItem {
 }
 
 /**
- * Whatever becomes of the others, each is tried. Those that were refused are named in the end, by reason, and only as long
- * as their workspace is open: the next one may be another client's.
+ * Processes dropped files one after the other, even if some of them fail. Then throws an error that names the refused
+ * files with the reasons. The names are shown only while their workspace is open, because another workspace may belong
+ * to another client.
  */
 export async function processDroppedFiles(
   workspaceId: string,

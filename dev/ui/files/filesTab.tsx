@@ -1,5 +1,4 @@
-// The workspace's files beside the conversation: found by a word, by folder, or among what was deleted. An opened one
-// takes the place of the lists.
+// The tab with the workspace's files. It shows a search field and several lists or, if a file is open, that file.
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { createDropHandlers } from '../frame/dropTarget.ts';

@@ -1,4 +1,4 @@
-// The workspace's folder as it lies on the disk, each level read when it is opened.
+// Shows the workspace's folder as a tree. Each folder is read when the user opens it.
 import { useEffect, useState } from 'preact/hooks';
 import { formatTime } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
@@ -17,7 +17,7 @@ interface FolderProps {
 export function FolderTree({ files, path = '' }: FolderProps) {
   const [folder, setFolder] = useState<Folder | null>(null);
   const listed = files.listed.value;
-  // The list is made anew with every change of the workspace.
+  // `listed` is a new array after each change in the workspace. Then the folder is read again, too.
   useEffect(() => void files.listFolder(path).then(setFolder, notifyQuietly), [files, path, listed]);
   if (!folder) return null;
   const { entries, truncated } = folder;
@@ -62,7 +62,10 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
   );
 }
 
-/** Of a very large workspace the host lists the last changed files only: the others are opened by their own programs. */
+/**
+ * A file in the tree. In a very large workspace, the host lists only the files that have changed last. Other files are
+ * opened in their default program.
+ */
 function FileEntry({ files, entry: { name, path, mtime_ms } }: EntryProps) {
   const file = files.listed.value.find(({ relative_path }) => relative_path === path);
   const button = useReturnFocus(file?.id);
@@ -70,7 +73,7 @@ function FileEntry({ files, entry: { name, path, mtime_ms } }: EntryProps) {
   return (
     <Action run={open} title={file ? name : `${name}（用默认程序打开）`} ref={button}>
       {name}
-      {/* Of one that went as it was looked at, nothing is known. */}
+      {/* The time is 0 if the file was deleted while the folder was being read. */}
       {mtime_ms > 0 && <time>{formatTime(mtime_ms)}</time>}
     </Action>
   );

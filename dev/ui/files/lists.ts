@@ -1,4 +1,4 @@
-// Which of its lists the files' tab shows while no document is open, and what is looked for.
+// Which list of files is shown while no file is open, and what the user is searching for.
 import { signal } from '@preact/signals';
 import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
@@ -11,7 +11,7 @@ export type ListName = 'recent' | 'folders' | 'attachments' | 'deleted';
 
 export const shownList = signal<ListName>('recent');
 export const searchText = signal('');
-/** By workspace and path. They stay open behind a document. */
+/** The open folders of the tree, as "workspace id/path". They are remembered while a file is open. */
 const openFolders = signal<ReadonlySet<string>>(new Set());
 
 export const isFolderOpen = (workspaceId: string, path: string): boolean =>
@@ -28,7 +28,7 @@ export function setFolderOpen(workspaceId: string, path: string, isOpen: boolean
 export function resetLists(): void {
   shownList.value = 'recent';
   searchText.value = '';
-  // Whatever is written from now on belongs to this case.
+  // Draw the page at once: what the user types from now on belongs to the new case.
   drawNow();
   clearUndoHistory(searchBox.current);
 }

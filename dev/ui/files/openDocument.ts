@@ -1,4 +1,4 @@
-// Which file is open: it takes the place of the list of files, and closes once nothing of it is unsaved.
+// Opens and closes files in the files tab. A file closes when its text is saved, or when the user gives up his changes.
 import { effect, signal } from '@preact/signals';
 import { createRef } from 'preact';
 import { flushAllSaves } from '../conversation/conversations.ts';
@@ -18,13 +18,13 @@ import { createSafekeeping, type OpenCase, wordsForCopy } from './safekeeping.ts
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
 export const openDocument = signal<OpenDocument | null>(null);
-/** Takes the focus: the text, or what stands in its place. */
+/** The element that gets the focus when a file opens: the text field or the preview. */
 export const contentBox = createRef<HTMLElement>();
 
 const NEW_FILE = '新文档.txt';
 
-// What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
-// the folder.
+// Unsaved text is stored in the cache when the user leaves or closes the window. Saving it in the file might fail: the
+// host may be quitting, or the folder may be missing.
 const storeOpenText = () => openDocument.value?.storeUnsaved().catch(() => {});
 addEventListener('blur', storeOpenText);
 addEventListener('beforeunload', () => {
@@ -35,20 +35,23 @@ addEventListener('beforeunload', () => {
 
 effect(() => void openDocument.value?.handleListChange());
 
-/** A file may take long to open. It is wanted until the user asks for something else in its place, or leaves the case. */
+/**
+ * Call this when the user wants to open a file. Opening may take long. The returned function returns false if the user
+ * has requested something else since, or has left the case.
+ */
 function startFileRequest(): () => boolean {
   const { files } = desk.value;
   const isLatest = startRequest('file');
   return () => isLatest() && desk.value.files === files;
 }
 
-/** Beside the conversation, once the document that is open there is closed. */
+/** Opens a file in the files tab, after the file that is open there has been closed. */
 export async function openFile(file: CaseFile): Promise<void> {
   const { activeElement } = document;
   const { files, conversations } = desk.value;
   const isWanted = startFileRequest();
   if (!files || !(await settleUnsavedText()) || !isWanted() || !(await closeAndCheck())) return;
-  // What others have written over in it is safe first.
+  // If the same file was closed a moment ago, its text may still have to be saved.
   await finalCheckByFile.get(file.id);
   const opened = await readDocument(file, { files, conversations }).catch((error) => {
     if (isWanted()) throw error;
@@ -65,7 +68,7 @@ export async function createFile(): Promise<void> {
   if (file && isWanted()) await openFile(file);
 }
 
-/** False while something of it is neither saved nor given up by the user. It stays open then. */
+/** Closes the open file. Returns false if its text couldn't be saved: the user is then asked whether to discard it. */
 export function closeDocument(): Promise<boolean> {
   startFileRequest();
   return closeAndCheck();
@@ -78,7 +81,7 @@ async function closeAndCheck(): Promise<boolean> {
   return isClosed;
 }
 
-/** By file. Each settles once what others have written over is safe. False where that is left to the user. */
+/** The final checks that are still running, by file id. False if the user must decide what happens to his text. */
 const finalCheckByFile = new Map<string, Promise<boolean>>();
 
 function startFinalCheck(document: OpenDocument): void {
@@ -87,12 +90,15 @@ function startFinalCheck(document: OpenDocument): void {
   finalCheckByFile.set(id, check);
 }
 
-/** For whoever signs out, or gives the workspace up. False as above. */
+/**
+ * Closes the open file, and waits for all final checks. Returns false if some text still isn't saved. Called before the
+ * user signs out or removes a workspace.
+ */
 export async function closeAndFinishChecks(): Promise<boolean> {
   return (await closeDocument()) && (await Promise.all(finalCheckByFile.values())).every(Boolean);
 }
 
-/** Without a last look at the file. */
+/** Like `closeDocument`, but doesn't check the file for changes afterwards. */
 export async function saveAndClose(): Promise<boolean> {
   const { value: document } = openDocument;
   const error = await document?.saveSomewhere().catch((failure: Error) => failure);
@@ -102,38 +108,42 @@ export async function saveAndClose(): Promise<boolean> {
 }
 
 /**
- * For whoever goes to another workspace: what can't be saved because the folder is missing is kept, and opens again with
- * its own workspace. Until then it stays in view. False as above.
+ * Called before the user switches to another workspace. If the text can't be saved because the folder is missing, it is
+ * stored in the cache, and the file opens again with its workspace. Returns false if the text is neither saved nor
+ * stored.
  */
 export async function closeForWorkspaceChange(): Promise<boolean> {
-  // What isn't kept either has to be given up first.
+  // If the text can't be stored in the cache either, `closeDocument` asks the user whether to give it up.
   const isKept = await openDocument.value?.storeIfFolderMissing().catch(() => false);
   return isKept || closeDocument();
 }
 
-/** To be called in a moment in which nothing of it is unsaved, or somebody sees to that. */
+/** Takes the document off the page. Before you call this, make sure that its text is saved, or save it afterwards. */
 function hideDocument(document: OpenDocument | null): void {
   if (!document || openDocument.value !== document) return;
   openDocument.value = null;
-  // The page may go while a folder is still being missed.
+  // If the folder is missing, the text can't be saved yet. Store it in the cache, in case the page closes before that.
   document.storeUnsaved().catch(() => {});
-  // Its last word may still be put together there.
+  // The user may still be composing a word there. This finishes the word.
   contentBox.current?.blur();
   returnFocusTo(document.file().id);
-  // An input method writes on in whatever text is there, with or without the focus.
+  // Remove the text field from the page now: an input method could still write in it, even without the focus.
   drawNow();
 }
 
-/** Whether nothing that was written in the workspace waits to be saved. Null where that has to be tried again. */
+/** True once the unsaved text that is stored for the workspace is open or saved. Null if this must be tried again. */
 let unsavedTextSettled: Promise<boolean> | null = null;
 
-/** The text that was being written when the window or the workspace went. */
+/** Opens the text that wasn't saved when the window was closed or the workspace was left. */
 export async function reopenUnsaved(): Promise<void> {
   unsavedTextSettled = null;
   await settleUnsavedText();
 }
 
-/** There is room for one such text: it has to be safe before somebody writes another. */
+/**
+ * Opens or saves the unsaved text that is stored for the workspace. The cache has room for one such text, so this must
+ * succeed before the user writes another.
+ */
 function settleUnsavedText(): Promise<boolean> {
   if (unsavedTextSettled) return unsavedTextSettled;
   const tried = openUnsavedText();
@@ -152,28 +162,28 @@ async function openUnsavedText(): Promise<boolean> {
   if (!files || !unsaved) return true;
   await files.refresh();
   const file = files.find({ id: unsaved.fileId, relative_path: unsaved.path });
-  // The list may still have one that is gone.
+  // The list may still contain a file that no longer exists.
   const document = file && (await readDocument(file, { files, conversations }, unsaved).catch(() => null));
-  // It waits for whoever comes back to the workspace.
+  // The user has left the workspace. The text stays in the cache until he returns.
   if (desk.value.files !== files) return true;
   if (!document) return saveUnsavedAsCopy(unsaved, { files, conversations });
   if (document.isChanged()) {
     openDocument.value = document;
     showTab('files');
-    // Where the file has changed since, it is told at once.
+    // Save now: if another program has changed the file since, the user learns this at once.
     void document.saveOrNotify();
   } else document.clearUnsaved();
   return true;
 }
 
-/** Beside its file, which can't be read any more. */
+/** Saves the unsaved text in a new file, because the original file can't be read any more. */
 async function saveUnsavedAsCopy(unsaved: UnsavedText, { files, conversations }: OpenCase): Promise<boolean> {
   const { name, path = name, text } = unsaved;
   try {
     const copy = await files.create(path, text);
     notify(`《${name}》已不在原处，${wordsForCopy(copy)}`);
   } catch (error) {
-    // The file may well be there once the folder is back.
+    // If the whole folder is missing, keep the text in the cache: the file may be there again when the folder is back.
     if (isCausedBy(error, 'WORKSPACE_UNAVAILABLE')) throw error;
     const { message } = error as Error;
     askToConfirm(`您上次在《${name}》里写的文字还没有保存。${message}`, '放弃改动', async () =>
@@ -185,7 +195,7 @@ async function saveUnsavedAsCopy(unsaved: UnsavedText, { files, conversations }:
   return true;
 }
 
-/** What somebody has written since he left for another workspace, where nothing of that is shown. */
+/** Closes and saves a document that is still open although the user has switched to another workspace. */
 async function saveLeftDocument(): Promise<void> {
   const { value: document } = openDocument;
   if (!document || document.files === desk.value.files) return;
@@ -215,16 +225,17 @@ async function readDocument(opened: CaseFile, openCase: OpenCase, unsaved: Unsav
   let listedVersion = file().version;
 
   async function discardChanges(): Promise<void> {
-    // Since the user was asked, it may have been put away, and stand here again.
+    // Since the user was asked, the document may have been closed and opened again.
     if (!isOpen()) return;
     hideDocument(openDocument.value);
     clearUnsaved();
   }
 
   async function saveOrNotify(): Promise<void> {
-    // What was put away loses the focus as it goes from view, and may be open anew by then.
+    // When a document closes, its text field loses the focus. By then, the same file may already be open again.
     if (!isOpen()) return;
-    // The focus also leaves the text for the question what to do with it, which may be answered by then.
+    // The text field also loses the focus when the user is asked what to do with the text. Don't replace that question
+    // by a notice, and show none if he has already decided.
     await save().catch(
       ({ message }: Error) =>
         notice.value?.isQuestion ||
@@ -233,7 +244,7 @@ async function readDocument(opened: CaseFile, openCase: OpenCase, unsaved: Unsav
     );
   }
 
-  /** The text is in no file, so it is offered again where that fails. */
+  /** Offers to save text that isn't in any file. If saving fails, offers it again. */
   function offerToSave(reason: string, written: OpenText): void {
     notify(reason, '留下文字', async () => {
       const copy = await files
@@ -247,23 +258,25 @@ async function readDocument(opened: CaseFile, openCase: OpenCase, unsaved: Unsav
     ...safekeeping,
     files,
     content,
-    /** To be called with each change of the list. */
+    /** Call this after each change in the list of files. If the file has changed, its new content is shown. */
     async handleListChange(): Promise<void> {
       if (file().version === listedVersion) return;
       listedVersion = file().version;
       try {
-        // While words are being written, it is too early to tell.
+        // Unsaved text isn't replaced. Try again after the next change in the list.
         if (!(await showFileChanges())) listedVersion = '';
       } catch {
-        // A file that is gone for the moment stays in view, and so does what has no room beside it.
+        // If the file can't be read at the moment, its text stays on the page. But if another program has overwritten
+        // text of the user, try to save that.
         if (text()?.isOverwritten()) await saveOrNotify();
       }
     },
     saveOrNotify,
     discardChanges,
     /**
-     * To be called once it is closed. The file may have been renamed or deleted on purpose, so it isn't written anew. False
-     * where the user is asked.
+     * Call this after the document has been closed. Checks whether another program has overwritten text of the user. If
+     * the file is gone, the user may have deleted or renamed it, so he is asked before it is created again. Returns
+     * false if he is asked.
      */
     async runFinalCheck(): Promise<boolean> {
       const written = text();

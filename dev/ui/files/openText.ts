@@ -1,12 +1,12 @@
-// The text of an open file. It goes back with the line ends that it came with, and only where it can be written as it
-// was read.
+// The content of an open text file. The text is saved with the same kind of line breaks as before. Files that aren't in
+// UTF-8 can't be changed.
 import type { FileContent } from './caseFiles.ts';
 import { hashOf } from './contentHash.ts';
 
 export type OpenText = ReturnType<typeof openText>;
 
 interface SavedText {
-  /** Null where another program has changed the file since. */
+  /** Null if another program has changed the file, so that its text isn't known here. */
   readonly text: string | null;
   readonly version: string;
   readonly hash: Promise<string>;
@@ -14,16 +14,16 @@ interface SavedText {
   readonly hasWindowsLines: boolean;
 }
 
-/** What was written, and isn't in its file. */
+/** Text that the user has written and that isn't saved in its file yet. */
 export interface UnsavedText {
   readonly fileId: string;
   readonly name: string;
-  /** Former versions haven't kept it. */
+  /** Missing if the text was stored by an earlier version of the application. */
   readonly path?: string;
   readonly text: string;
-  /** Of the file into which it was written. */
+  /** The version of the file that the user has edited. */
   readonly version: string;
-  /** An earlier state of it, which was saved last, or was being saved: the file may hold that by now. */
+  /** The text that was saved last, or that was just being saved. The file may contain this text by now. */
   readonly onWay: string | null;
 }
 
@@ -33,9 +33,9 @@ export function openText(
   unsaved: UnsavedText | null = null,
 ) {
   const { text, isUtf8 } = decode(bytes);
-  // As editors give it back.
+  // Text fields return all line breaks as \n.
   const textInFile = text.replace(/\r\n?/g, '\n');
-  // What was written may have reached the file in the last moment.
+  // The unsaved text may have been saved in the last moment before the page closed.
   const isKnown =
     !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(textInFile);
   const canChange = mayChange && isUtf8;
@@ -46,27 +46,30 @@ export function openText(
     canChange,
     hasWindowsLines: text.includes('\r\n'),
   };
-  /** What the file holds once a save that is under way is done. */
+  /** What the file will contain when the running save has finished. */
   let textAfterSave = saved.text;
   let isSaving = false;
-  /** What was saved, and others have written over. */
+  /** Text that the user had saved and that another program has overwritten. */
   let overwritten: string | null = null;
   return {
-    /** As it was read, or has been written since. */
+    /** The text on the page, with the user's changes. */
     current: unsaved?.text ?? textInFile,
     canChange,
-    /** Could be changed if it were in the encoding in which the host writes. */
+    /** True if the file can't be changed only because it isn't in UTF-8. */
     isInOldEncoding: mayChange && !isUtf8,
-    /** Also where the file is about to get another text. */
+    /** True if there are unsaved changes, or if a save is still running. */
     isChanged(): boolean {
       return this.current !== saved.text || textAfterSave !== saved.text;
     },
     isBeingSaved(): boolean {
       return isSaving && this.current === textAfterSave;
     },
-    /** What the file holds, so far as that is known here. */
+    /** What the file contains, as far as this is known here. */
     savedState: () => saved,
-    /** Whether the file holds what was or is being saved, or stands here. Its new time and line ends are taken over. */
+    /**
+     * Returns true if the file's new version has the text that was saved last or that is shown here. Then there is
+     * nothing to show, and only the version is updated.
+     */
     adoptIfSame(file: SavedText): boolean {
       if (file.version === saved.version) return true;
       if (![textAfterSave, this.current].includes(file.text) || file.canChange !== canChange) return false;
@@ -74,19 +77,19 @@ export function openText(
       textAfterSave = file.text;
       return true;
     },
-    /** From then on what stands here is in no file. */
+    /** Called when another program has overwritten the saved text. The text on the page isn't in the file any more. */
     markOverwritten(): void {
       overwritten = saved.text;
       saved = { ...saved, text: null };
     },
-    /** False once somebody has written on. */
+    /** True if another program has overwritten the text and the user hasn't changed it since. */
     isOverwritten(): boolean {
       return this.current === overwritten;
     },
     unsaved(): Omit<UnsavedText, 'fileId' | 'name' | 'path'> {
       return { text: this.current, version: saved.version, onWay: textAfterSave };
     },
-    /** Gives what was saved before, and what is now. */
+    /** Saves the text. Returns the text that was saved before, and the new one. */
     async save(write: (content: string, expectedVersion: string) => Promise<string>) {
       const { current } = this;
       const content = saved.hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
@@ -105,7 +108,7 @@ export function openText(
   };
 }
 
-/** Older documents are in other encodings, in which the host doesn't write: two bytes a sign with a mark, or Chinese. */
+/** Older files may be in UTF-16 or in the Chinese encoding GB 18030. The host can't write these encodings. */
 function decode(bytes: Uint8Array<ArrayBuffer>): { text: string; isUtf8: boolean } {
   try {
     return { text: new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes), isUtf8: true };

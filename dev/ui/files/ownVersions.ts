@@ -1,5 +1,6 @@
-// Of each file its user means what he has last saved or attached here. Nothing else goes with his questions: others write in
-// the same files, and a drive may bring back an earlier text of his own.
+// Remembers which version of each file the user has last saved or attached. Only this version may be sent with his
+// questions. The file may contain something else: other programs write to it, and a synchronised drive may bring back
+// an older text.
 import { cacheKeyOf, cachePlaceOf } from '../conversation/keptPlace.ts';
 import type { AttachedFile } from '../conversation/question.ts';
 import { desk } from '../desk.ts';
@@ -15,7 +16,7 @@ const cacheEntryOf = ({ id, workspace_id }: KnownFile) => ({
 
 let versionsRemembered: Promise<unknown> = Promise.resolve();
 
-/** Also for the next run. What is being saved may stand in its file before that is known here. */
+/** Remembers the user's version of a file, even after a restart. Questions wait until a running save has finished. */
 export function rememberOwnVersion(file: KnownFile | Promise<KnownFile>): void {
   const remember = async () => {
     const own = await file;
@@ -24,13 +25,13 @@ export function rememberOwnVersion(file: KnownFile | Promise<KnownFile>): void {
   versionsRemembered = Promise.allSettled([versionsRemembered, remember()]);
 }
 
-/** It gets another one where it was away for a while. */
+/** Returns the file's current id. A file that was missing for a while gets a new one. */
 export function idOf(file: AttachedFile): string {
   const { files } = desk.value;
   return (files?.workspaceId === file.workspace_id && files.find(file)?.id) || file.id;
 }
 
-/** From now on its user means what the file holds on the disk: the host's list may be behind that. */
+/** Makes the content on the disk the user's version. Reads the file, because the host's list may be out of date. */
 export function adoptCurrentVersion<File extends AttachedFile>(file: File): Promise<File> {
   const take = async () => {
     const id = idOf(file);
@@ -42,14 +43,14 @@ export function adoptCurrentVersion<File extends AttachedFile>(file: File): Prom
   return taken;
 }
 
-/** As they go with a question. The host sends it back where one of them holds something else by now. */
+/** Returns the files with the user's versions of them. If a file has changed since, the host refuses the question. */
 export async function withOwnVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
   if (files.length > 0) await versionsRemembered;
   const readOwnHash = (file: AttachedFile) => askCache('read', cacheEntryOf(file)) as Promise<string | null>;
   return Promise.all(
     files.map(async (file) => {
       const present = { ...file, id: idOf(file) };
-      // Since it was away, its user may have written in it under the new id.
+      // The file may have a new id. Look for a version that was saved under the new id first.
       const own = (await readOwnHash(present)) ?? (await readOwnHash(file));
       return { ...present, content_hash: own ?? file.content_hash };
     }),

@@ -1,20 +1,20 @@
-// What the user's last save has brought into a file. Another program that writes without most of it doesn't know of it;
-// somebody who has only corrected the text keeps most of it. Nor does a program that brings back just what stood there
-// before a save, which may have only struck something out.
+// Finds out whether another program has overwritten the user's changes to a file by mistake. This is assumed if most of
+// the words are gone that the user's last save has added, or if the file contains exactly a text from before a save. If
+// most of the words are still there, somebody has edited the text on purpose.
 
-/** Of three letters each, with how often they come: an answer such as “是” may stand there already. */
+/** How often each group of three characters occurs. Short additions such as “是” may occur several times. */
 type GroupCounts = ReadonlyMap<string, number>;
 export type Group = readonly [letters: string, count: number];
 
 const MAX_KEPT_GROUPS = 1000;
 const MAX_FORMER_TEXTS = 100;
-/** Enough to have all groups that a change touches. */
+/** How many unchanged characters around a change are also compared, so that no group is cut at the edge. */
 const CONTEXT_LENGTH = 32;
 
 export class OwnWords {
-  /** So far as they still stand there. */
+  /** The groups that the user has added and that are still in the file. */
   #groups: GroupCounts;
-  /** The marks of the texts that his saves have replaced. */
+  /** Hashes of the texts that the user's saves have replaced. */
   readonly #formerTextHashes: Set<string>;
 
   constructor(kept: readonly Group[] = []) {
@@ -22,16 +22,19 @@ export class OwnWords {
     this.#formerTextHashes = new Set(kept.filter(([, count]) => count === 0).map(([mark]) => mark));
   }
 
-  /** Of a long text some are enough. The former texts are kept as groups that don't come at all. */
+  /**
+   * Returns the data for the cache. The hashes are stored as groups with the count 0. Of a long text, only some groups
+   * are stored, which is enough.
+   */
   toStored(): readonly Group[] {
     const former = [...this.#formerTextHashes].slice(-MAX_FORMER_TEXTS).map((mark) => [mark, 0] as const);
     return [...former, ...[...this.#groups].slice(0, MAX_KEPT_GROUPS)];
   }
 
-  /** Whoever only takes something away has brought nothing in. */
+  /** Call this after each save. If the user has only deleted something, the words of earlier saves stay remembered. */
   markSaved(before: string, text: string): void {
     this.#formerTextHashes.add(shortHashOf(before));
-    // What he has put back himself is no former text any more.
+    // If the user has brought back an earlier text himself, that text is the current one again.
     this.#formerTextHashes.delete(shortHashOf(text));
     const added = newGroupsIn(text, before);
     if (added.size > 0) this.#groups = added;
@@ -42,7 +45,7 @@ export class OwnWords {
     this.#groups = subtractGroups(this.#groups, newGroupsIn(before, text));
   }
 
-  /** Whether whoever wrote the next text didn't know of them. */
+  /** True if another program has changed the text to `next` without knowing the user's words. */
   areLost(text: string, next: string): boolean {
     if (this.#formerTextHashes.has(shortHashOf(next))) return true;
     const left = subtractGroups(this.#groups, newGroupsIn(text, next));
@@ -50,19 +53,19 @@ export class OwnWords {
   }
 }
 
-/** Short, and another one for nearly every other text. */
+/** Returns a short hash. Two different texts hardly ever have the same one. */
 function shortHashOf(text: string): string {
   let hash = text.length;
   for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 0x01000193);
   return `${text.length} ${hash}`;
 }
 
-/** Of which the text has more than the other one. */
+/** Returns the groups that occur more often in the text than in the other text. */
 function newGroupsIn(text: string, other: string): GroupCounts {
   const [start, end] = commonEnds(text, other);
   const counts = new Map<string, number>();
   const count = (part: string, by: number) => {
-    // Whatever stands between words is one sign.
+    // Punctuation and spaces between two words count as a single space.
     const letters = ` ${part} `.replace(/[\p{P}\s]+/gu, ' ');
     for (let at = 3; at <= letters.length; at++) {
       const group = letters.slice(at - 3, at);
@@ -74,7 +77,10 @@ function newGroupsIn(text: string, other: string): GroupCounts {
   return new Map([...counts].filter(([, more]) => more > 0));
 }
 
-/** A small change in a long text takes no time. */
+/**
+ * Returns how many characters at the start and at the end needn't be compared, because they are the same in both texts.
+ * This makes a small change in a long text fast.
+ */
 function commonEnds(text: string, other: string): readonly [start: number, end: number] {
   const shorter = Math.min(text.length, other.length);
   let start = 0;

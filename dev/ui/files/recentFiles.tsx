@@ -1,4 +1,4 @@
-// The files that came or changed last, or those of them that hold all the words.
+// Lists the files that were added or changed last, or those that contain all words of the user's search.
 import { useMemo } from 'preact/hooks';
 import { normalizeName } from '../../../src/services/dsh/nameSpellings.ts';
 import { formatTime } from '../dates.ts';
@@ -47,7 +47,7 @@ export function RecentFiles({ files, search }: RecentFilesProps) {
   );
 }
 
-/** What the list doesn't hold. */
+/** Tells the user if the list doesn't contain all files. */
 function ListLimit({ files }: { readonly files: CaseFiles }) {
   const count = files.count.value;
   const listed = files.listed.value.length;
@@ -75,7 +75,7 @@ function FileRow({ file, isNameShared }: FileRowProps) {
         <b>{name}</b>
         <time>{formatTime(updated_at)}</time>
         {isNameShared && <em>{folderOf(file)}</em>}
-        {/* Where bytes were no text, there is nothing to read. */}
+        {/* A summary with this character was made from bytes that aren't text, so it can't be read. */}
         {!summary.includes('\ufffd') && <small>{summary}</small>}
         {fileMarks
           .filter(({ isShown }) => isShown(file))

@@ -1,8 +1,8 @@
-// Whoever closes a document comes back to its place in the list, or else to the search.
+// When a document closes, the focus returns to its file in the list or, if that isn't there, to the search field.
 import { createRef, type RefObject } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 
-/** A level of the folder tree is read anew first. */
+/** How long to wait until the file appears in the list. The folder tree is read again first. */
 const LISTED_WITHIN_MS = 500;
 
 export const searchBox = createRef<HTMLInputElement>();
@@ -18,12 +18,12 @@ export function returnFocusTo(fileId: string): void {
   }, LISTED_WITHIN_MS);
 }
 
-/** Whoever has turned to something else meanwhile, such as the next question, stays there. */
+/** Focuses the element, unless something else has the focus, such as the question box. */
 function focusIfNothingElse({ current }: RefObject<HTMLElement | null>): void {
   if (document.activeElement === document.body) current?.focus();
 }
 
-/** For the file's button in a list. */
+/** Returns a ref for the file's button in a list. The button gets the focus when the file closes. */
 export function useReturnFocus(fileId: string | undefined): RefObject<HTMLButtonElement | null> {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {

@@ -1,5 +1,6 @@
-// Keeps what is written in an open file safe while others write there, too: in that file or, where it would go, in one
-// beside it; until it is saved there, in the host's sealed cache.
+// Protects what the user writes in an open file while other programs change the same file. The text is saved in that
+// file or, if it would be lost there, in a copy beside it. Until it is saved, it is stored in the host's encrypted
+// cache.
 import { type Signal, signal } from '@preact/signals';
 import type { RefObject } from 'preact';
 import type { Desk } from '../desk.ts';
@@ -13,26 +14,26 @@ import type { OpenText, UnsavedText } from './openText.ts';
 import { rememberOwnVersion } from './ownVersions.ts';
 import { OwnWords } from './ownWords.ts';
 
-/** A workspace with its files, and with what is kept for it. */
+/** The files and conversations of an open workspace. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };
 
 const STORE_DELAY_MS = 1000;
-/** Until then, whoever presses a button means what stood there before. */
+/** A click this soon after the text was saved in a copy was meant for the original file. */
 const NOTICE_READ_MS = 500;
 
-/** The last one that was made beside the file. */
+/** A copy that was created beside the file, because the text couldn't be saved there. */
 interface Copy {
   readonly file: CaseFile;
-  /** In words for the user. */
+  /** Why the copy was made, in words for the user. */
   readonly reason: string;
   readonly madeAt: number;
 }
 
 interface ShownDocument {
   readonly content: Signal<Content>;
-  /** Null unless it is in view. */
+  /** Null if the document isn't on the page. */
   readonly field: RefObject<HTMLElement | null>;
-  /** In the file. */
+  /** The words that the user has added to the file. */
   readonly ownWords: OwnWords;
 }
 
@@ -47,7 +48,7 @@ export function createSafekeeping(
   const versions = signal<readonly FileVersion[]>([]);
   const copy = signal<Copy | null>(null);
   let announcedCopy: Copy | null = null;
-  /** The one that was asked for last. Each waits for those before. */
+  /** The last requested save. Each save waits for the earlier ones. */
   let saving = Promise.resolve();
   let isNextSaveWaiting = false;
   let timer = 0;
@@ -59,7 +60,7 @@ export function createSafekeeping(
   };
   const isChanged = () => text()?.isChanged() === true;
 
-  /** As it was last listed. */
+  /** Returns the file as it is in the list now. It may have a new name or id. */
   function file(): CaseFile {
     const { id } = currentFile;
     currentFile = files.find(currentFile) ?? currentFile;
@@ -72,7 +73,7 @@ export function createSafekeeping(
     return made ? `${made.reason}，${wordsForCopy(files.find(made.file) ?? made.file)}` : '';
   }
 
-  /** Until then an input method has its letters in the place of the Chinese word. */
+  /** Until the user has finished a word in the input method, the text contains letters instead of the Chinese word. */
   const waitForComposition = () =>
     new Promise<void>((resolve) => runAfterComposition(field.current, resolve));
 
@@ -80,7 +81,10 @@ export function createSafekeeping(
     versions.value = await files.listVersions(file().id);
   }
 
-  /** Shows what another program has written in the file. False where something is in no file then, and stays in view. */
+  /**
+   * Reads the file again, and shows what another program has written. Returns false if this would replace text of the
+   * user that isn't in the file. His text then stays on the page.
+   */
   async function rereadFile(): Promise<boolean> {
     const version = text()?.savedState().version;
     const next = await readContent(file(), files);
@@ -89,13 +93,13 @@ export function createSafekeeping(
     const shown = text();
     if (shown && next.kind === 'text') {
       if (shown.adoptIfSame(next.text.savedState())) return true;
-      // What was read is older than what was saved or shown meanwhile.
+      // Something was saved or shown while the file was being read, so read it again.
       if (shown.savedState().version !== version) return rereadFile();
       if (isChanged()) return false;
       const isInVersions = versions.peek().some(({ version }) => version === shown.savedState().version);
       if (!isInVersions && currentOwnWords.areLost(shown.current, next.text.current)) {
         shown.markOverwritten();
-        // A closed text must not take the place of another one in the cache.
+        // Only for an open document. The cache has room for one text, which may belong to another document.
         if (field.current) storeUnsavedSoon();
         return false;
       }
@@ -108,9 +112,9 @@ export function createSafekeeping(
     return true;
   }
 
-  /** For whoever isn't saving. Only where somebody is writing here, the other text isn't shown yet. */
+  /** Shows what other programs have written. Returns false if unsaved text of the user must stay on the page. */
   async function showFileChanges(): Promise<boolean> {
-    // Only then is it known which words the user has saved.
+    // Wait for the running save, which records the words that the user has added.
     await saving.catch(() => {});
     if (await rereadFile()) return true;
     const isOverwritten = text()!.isOverwritten();
@@ -129,8 +133,8 @@ export function createSafekeeping(
   }
 
   /**
-   * What stands there now: each save costs an earlier version its place, so what is written meanwhile waits until somebody
-   * asks again. One save is enough for all who ask before it begins, or for the same text.
+   * Saves the text as it is now. Calls share one save if it hasn't begun yet or if the text is the same: each save
+   * creates a backup, and the number of backups is limited.
    */
   function save(): Promise<void> {
     if (isNextSaveWaiting || text()?.isBeingSaved()) return saving;
@@ -153,7 +157,10 @@ export function createSafekeeping(
     void storeUnsaved().catch(notifyStoreFailure);
   }
 
-  /** Its writer goes on there. Whoever has written nothing since his last save sees what the others have written. */
+  /**
+   * Saves the user's text in a copy beside the file. If he is still writing, he continues in the copy. Otherwise, the
+   * page shows what the other program has written in the original.
+   */
   async function saveAsCopy(reason: string): Promise<void> {
     const original = file();
     const shown = text()!;
@@ -163,9 +170,10 @@ export function createSafekeeping(
       return copyFile.version;
     });
     copy.value = { file: copyFile, reason: `《${original.name}》${reason}`, madeAt: performance.now() };
-    // A question that has the file comes back, also where its former text is there again.
+    // The user's version isn't in the original file any more. So the host refuses questions with this file, until the
+    // user attaches it again.
     rememberOwnVersion({ ...original, content_hash: copyFile.content_hash });
-    // They stand elsewhere, too.
+    // The copy contains the user's words, so they no longer need protection in the original.
     currentOwnWords = new OwnWords();
     files.keepOwnWords(original.id, currentOwnWords);
     if (shown.isOverwritten()) {
@@ -177,26 +185,26 @@ export function createSafekeeping(
   }
 
   /**
-   * One that holds the same is enough: a folder that is synchronised may go back and forth, and the page may have gone
-   * before it heard of its copy.
+   * Returns an existing copy with the same text, or creates one. There may be one already: a synchronised folder may
+   * switch between two texts several times, or the page may have closed right after the copy was made.
    */
   async function findOrCreateCopy(content: string): Promise<CaseFile> {
     const { relative_path: path } = file();
     for (const copy of files.listed.value.filter(({ relative_path }) => areCopies(relative_path, path))) {
-      // The list may still have one that is gone.
+      // The list may still contain a copy that no longer exists.
       const found = await files.read(copy.id).catch(() => null);
       if (found && new TextDecoder('utf-8', { ignoreBOM: true }).decode(found.bytes) === content) return copy;
     }
     return files.create(path, content);
   }
 
-  /** Unsaved words meet what others have written as they're saved. */
+  /** If nothing is unsaved, shows what other programs have written in the file. Otherwise, saves the text. */
   async function syncWithFile(): Promise<void> {
     const isSaved = text() && !isChanged() && (await showFileChanges());
     if (!isSaved) await save();
   }
 
-  /** Until it is saved, the text lies in the host's sealed cache. */
+  /** Stores unsaved text in the host's encrypted cache. If nothing is unsaved, deletes it there. */
   async function storeUnsaved(): Promise<void> {
     stopTimer();
     if (!isChanged()) return clearUnsaved();
@@ -205,7 +213,7 @@ export function createSafekeeping(
     await conversations.keepUnsaved({ fileId: id, name, path, ...text()!.unsaved() });
   }
 
-  /** Whoever writes without a pause has it kept, too. */
+  /** A running timer isn't restarted, so the text is also stored while the user writes without a pause. */
   function storeUnsavedSoon(): void {
     timer ||= setTimeout(() => storeUnsaved().catch(notifyStoreFailure), STORE_DELAY_MS);
   }
@@ -221,7 +229,7 @@ export function createSafekeeping(
     isKept = false;
   }
 
-  /** To whoever hasn't been told of it yet. */
+  /** Returns the notice about the last copy, but only once. Then returns an empty string. */
   function takeNewCopyNotice(): string {
     if (announcedCopy === copy.value) return '';
     announcedCopy = copy.value;
@@ -237,14 +245,17 @@ export function createSafekeeping(
     copyNotice,
     takeNewCopyNotice,
     showFileChanges,
-    /** What the user has put back is as good as written by him. */
+    /** Shows a version that the user has restored. Its words count as written by him. */
     async showRestoredText(): Promise<void> {
       const before = text()?.current;
       await showFileChanges();
       if (before !== undefined) markSaved(before, text()!.current);
     },
     save,
-    /** For what is meant for this very file. False where the text has only just gone to another, which is told. */
+    /**
+     * Saves the text before an action that must apply to this file. Returns false, and tells the user, if his text has
+     * just been saved in a copy instead.
+     */
     async saveInPlace(): Promise<boolean> {
       const before = copy.value;
       await syncWithFile();
@@ -255,20 +266,26 @@ export function createSafekeeping(
       return false;
     },
     syncWithFile,
-    /** Fails where the file has another text by now, which is shown. */
+    /** Saves the text. Throws if another program has changed the file, so that the page now shows another text. */
     async saveAndCompare(): Promise<void> {
       const shown = text();
       await syncWithFile();
       if (text() !== shown)
         throw new Error(takeNewCopyNotice() || wordsForWorkspaceFailure('VERSION_CONFLICT'));
     },
-    /** Also where the file is gone. It ends in a moment in which nothing is unsaved: nothing is awaited after the last look. */
+    /**
+     * Saves the text, in a copy if the file is gone. Nothing may be unsaved when this ends, so there is no `await`
+     * after the last check.
+     */
     async saveSomewhere(): Promise<void> {
       do await runSerially(() => saveChanges(true));
       while (isChanged());
     },
     storeUnsaved,
-    /** False where it is saved, or can't be for another reason. Fails where the text is too long for that. */
+    /**
+     * If the text can't be saved because the folder is missing, stores it in the cache and returns true. Throws if the
+     * text is too long for the cache.
+     */
     async storeIfFolderMissing(): Promise<boolean> {
       const error = await save().catch((failure: Error) => failure);
       const isFolderMissing = isCausedBy(error, 'WORKSPACE_UNAVAILABLE');

@@ -1,8 +1,8 @@
-// Files of one name are told apart by where they lie.
+// Distinguishes files with the same name by their folders.
 import { desk } from '../desk.ts';
 import type { CaseFile } from './caseFiles.ts';
 
-/** Of a file that was attached by an earlier version, the path isn't known. */
+/** The path is missing if the file was attached with an earlier version of the application. */
 type PlacedFile = Pick<CaseFile, 'name' | 'area'> & Partial<Pick<CaseFile, 'relative_path'>>;
 
 export function folderOf({ relative_path, area }: PlacedFile): string {
@@ -12,7 +12,7 @@ export function folderOf({ relative_path, area }: PlacedFile): string {
   return folder || (desk.value.workspaces.active?.name ?? '');
 }
 
-/** With the folder where another of them has the same name. */
+/** Returns the file's name, with its folder if another one of the files has the same name. */
 export function distinctName(file: PlacedFile, files: readonly PlacedFile[]): string {
   const isShared = files.some((other) => other !== file && other.name === file.name);
   const folder = isShared ? folderOf(file) : '';

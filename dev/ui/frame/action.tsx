@@ -3,11 +3,11 @@ import { attempt } from '../notices.ts';
 
 interface ActionProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   run(): Promise<unknown>;
-  /** Each press is a wish of its own, also while the one before is at work. */
+  /** True if the button can be pressed again while its work is still running. */
   readonly isRepeatable?: boolean;
 }
 
-/** A button. Where its work fails, the user is told. */
+/** A button that runs some work. If the work fails, the user is told why. */
 export function Action({ run, isRepeatable, ...rest }: ActionProps) {
   const press = ({ currentTarget }: { currentTarget: Element }) =>
     void attempt(run, isRepeatable ? null : currentTarget);

@@ -1,4 +1,4 @@
-// Of the clicks of a double click only one presses a button or a link: by then another may lie there.
+// Only the first click of a double click presses a button or link. After that, another button may be there.
 let hasPressed = false;
 
 document.addEventListener(

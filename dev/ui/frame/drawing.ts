@@ -1,13 +1,13 @@
-// When the page is drawn.
+// Controls when the page is drawn.
 import { options } from 'preact';
 
 let draw = () => {};
 
-// An answer arrives in many more pieces than the screen can show.
+// Draw once per frame: an answer arrives in many more pieces than the screen can show.
 options.debounceRendering = (drawChanges) => {
   draw = drawChanges;
   requestAnimationFrame(drawChanges);
 };
 
-/** For what must not be used any more from this moment on. */
+/** Draws all changes immediately. Needed if the user must not be able to use an old element any more. */
 export const drawNow = (): void => draw();

@@ -1,7 +1,7 @@
 import type { DroppedItem } from '../files/droppedFiles.ts';
 import { attempt } from '../notices.ts';
 
-/** What an element needs to take dropped files. It is marked while they hang over it. */
+/** Returns event handlers that let an element accept dropped files, and mark it while files are dragged over it. */
 export function createDropHandlers(handleFiles: (files: readonly DroppedItem[]) => Promise<unknown>) {
   const markDropTarget = ({ currentTarget }: DragEvent, isOver: boolean) =>
     (currentTarget as Element).toggleAttribute('data-drop', isOver);
@@ -14,7 +14,7 @@ export function createDropHandlers(handleFiles: (files: readonly DroppedItem[]) 
     onDrop(event: DragEvent): void {
       event.preventDefault();
       markDropTarget(event, false);
-      // Only while the event lasts.
+      // Read the files now: they aren't available after the event.
       const dropped = Array.from(event.dataTransfer?.items ?? [], (item) => ({
         file: item.getAsFile(),
         isFolder: item.webkitGetAsEntry()?.isDirectory === true,

@@ -1,11 +1,11 @@
 import type { RefObject } from 'preact';
 
 /**
- * For an element that appears, or can be used, only once the last change of the state is drawn. Whoever has turned to
- * another text `since` then goes on writing there.
+ * Focuses an element after the page has been drawn: the element may not exist before that. If the user has moved from
+ * the element `since` to another text field, the focus stays there.
  */
 export function focusWhenDrawn(element: RefObject<HTMLElement | null>, since = document.activeElement): void {
-  // Drawing waits for the same moment, and was asked for before.
+  // The page is drawn in the same frame, before this function runs.
   requestAnimationFrame(() => {
     const { activeElement } = document;
     if (activeElement === since || !activeElement?.matches('input, textarea')) element.current?.focus();

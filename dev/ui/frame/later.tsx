@@ -1,4 +1,4 @@
-// Pieces of the page that are loaded once they are first needed: the window opens no later for them.
+// Loads components when they are first needed, so that the window opens faster.
 import { signal } from '@preact/signals';
 import type { ComponentType } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
@@ -20,7 +20,7 @@ export function lazyComponent<Props extends object>(
   };
 }
 
-/** A new build takes away the pieces of the one before, whose page may still be open. */
+/** Shown if a component can't be loaded: an update may have deleted its file while the old page was open. */
 const ReloadNotice = () => (
   <>
     <p class="hint">应用已更新，重新加载后才能显示。</p>

@@ -1,14 +1,14 @@
-// The menu of one thing: a workspace, a conversation, the question that is being written.
+// A button that opens a menu for one subject, such as a workspace, a conversation or the draft.
 import type { ComponentType } from 'preact';
 import { useId, useRef } from 'preact/hooks';
 import { attempt } from '../notices.ts';
 
 export type MenuItem<Subject> = {
-  /** Always, where nothing is said. */
+  /** If missing, the item is always shown. */
   isShown?(subject: Subject): boolean;
 } & (
   | { readonly label: string; run(subject: Subject): Promise<unknown> }
-  /** For a choice that stays in the menu, such as a switch. */
+  /** For a setting in the menu, such as a switch. */
   | { readonly component: ComponentType<{ subject: Subject }> }
 );
 
@@ -17,14 +17,14 @@ interface MenuProps<Subject> {
   readonly subject: Subject;
 }
 
-/** Without items there is nothing to see. */
+/** Draws nothing if no item is shown. */
 export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
   const shown = items.filter(({ isShown }) => isShown?.(subject) ?? true);
   if (shown.length === 0) return null;
 
-  /** Below the button or above it, towards the side where there is more room. */
+  /** Places the menu above or below the button, and towards the left or right, where there is more room. */
   function positionMenu(button: HTMLElement): void {
     const { left, right, top, bottom } = button.getBoundingClientRect();
     const isLow = top > innerHeight / 2;

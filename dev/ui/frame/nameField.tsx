@@ -5,7 +5,7 @@ interface NameFieldProps {
   rename(name: string): Promise<unknown>;
 }
 
-/** In a menu: the name of its thing, to be written anew. Whoever leaves it without Enter keeps the old one. */
+/** A field in a menu to rename something. Enter saves the new name, and leaving the field restores the old one. */
 export function NameField({ name, rename }: NameFieldProps) {
   const submit = (event: Event) => {
     event.preventDefault();

@@ -2,15 +2,18 @@ import { useEffect, useId, useRef } from 'preact/hooks';
 import { notice } from '../notices.ts';
 import { Action } from './action.tsx';
 
-/** There also while it is empty: what appears together with its words is seldom read aloud. */
+/**
+ * Shows the current notice. The element is on the page even if there is no notice: screen readers often ignore an
+ * element that appears together with its text.
+ */
 export function NoticeBoard() {
   const board = useRef<HTMLDivElement>(null);
-  /** What the user turned to the board from. */
+  /** The element that had the focus before the notice. */
   const focusBefore = useRef<HTMLElement | null>(null);
   const textId = useId();
   const { text, label, action, isQuestion, isInterruption } = notice.value ?? {};
   useEffect(() => {
-    // Who works with the keys can answer at once, and a hasty one changes nothing.
+    // Focus the cancel button. A keyboard user can answer at once, and if he presses Enter by mistake, nothing happens.
     if (isQuestion && !isInterruption)
       board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
     return () => {
@@ -36,7 +39,7 @@ export function NoticeBoard() {
       onKeyDown={({ key }) => key === 'Escape' && void dismiss()}
     >
       {text && (
-        // Anew where the same is said again, or nobody would hear it.
+        // The key makes a new element for each notice: otherwise, a repeated text wouldn't be read aloud.
         <p key={notice.value} id={textId}>
           {text}
         </p>

@@ -1,4 +1,4 @@
-// The page: a title bar that fits the window's own buttons, and below it the user's work.
+// The whole page: a title bar and, below it, the sidebar, the conversation and the tabs.
 import { useEffect } from 'preact/hooks';
 import { user } from '../account/account.ts';
 import { Welcome } from '../account/welcome.tsx';
@@ -33,7 +33,7 @@ export function Page() {
   );
 }
 
-/** What somebody who is signed in works with. */
+/** The parts of the page that are shown only to a signed-in user. */
 function SignedInPage() {
   useEffect(() => listenForCommands({ j: beginConversation, k: openFileSearch }), []);
   return (
@@ -45,7 +45,7 @@ function SignedInPage() {
   );
 }
 
-/** What is being written in a field belongs to the conversation that is left, and is taken up there first. */
+/** Opens a new conversation. Removes the focus first, because some fields save their text only when they lose it. */
 function beginConversation(): Promise<void> {
   (document.activeElement as HTMLElement | null)?.blur();
   return openConversation(null);

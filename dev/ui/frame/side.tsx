@@ -1,5 +1,5 @@
-// The window's right edge: the tabs, of which one lies open beside the conversation, and the ways to the conversation
-// and the sidebar where there is no room for these.
+// The right edge of the window: the tabs, and the buttons that open them. In a narrow window, there are also buttons
+// for the conversation and the sidebar.
 import { user } from '../account/account.ts';
 import { tabs } from '../places.ts';
 import { isSidebarOpen, openTab, showConversation, startedTabs, toggleSidebar, toggleTab } from '../tabs.ts';

@@ -11,11 +11,11 @@ import { LostFolders } from '../workspace/lostFolders.tsx';
 import { WaitingElsewhere, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
 
-/** What is being written belongs to whom is signed in. */
+/** Signs the user out. Before that, the open file is saved, and unsent questions return to the question box. */
 async function saveAndSignOut(): Promise<void> {
   if (!(await closeAndFinishChecks())) return;
   await withdrawQuestions();
-  // Another one may have been opened meanwhile.
+  // The user may have opened another file meanwhile.
   if (await closeAndFinishChecks()) await signOut();
 }
 

@@ -1,5 +1,5 @@
-// A text that takes the place of another one gets a field of its own: in the old one, Ctrl+Z would write into it what
-// belonged to the other. The cursor stays at its words.
+// Shows a new text in a new text field. In the old field, Ctrl+Z would insert parts of the old text into the new one.
+// The cursor stays at the same words.
 import type { RefObject } from 'preact';
 import { drawNow } from './drawing.ts';
 
@@ -13,7 +13,7 @@ export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: 
     scrollTop: old.scrollTop,
   };
   showNext();
-  // Whatever is written from now on belongs to the next text.
+  // Draw the page at once: what the user types from now on belongs to the new text.
   drawNow();
   const field = fieldRef.current;
   if (!before || field === old || !(field instanceof HTMLTextAreaElement)) return;
@@ -23,7 +23,7 @@ export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: 
   field.scrollTop = before.scrollTop;
 }
 
-/** Returns where the cursor belongs in the new text: as far from the beginning or end as before, if that side is the same. */
+/** Returns the cursor's position in the new text. Its distance from an unchanged beginning or end stays the same. */
 function movedCursor(text: string, old: string, cursor: number): number {
   if (text.startsWith(old.slice(0, cursor))) return cursor;
   if (text.endsWith(old.slice(cursor))) return cursor + text.length - old.length;

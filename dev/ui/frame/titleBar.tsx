@@ -1,4 +1,4 @@
-// The strip at the window's top: the user moves the window by it, and the system's buttons lie over its end.
+// The title bar. The user can drag the window by it. The system's window buttons cover one end of it.
 import { useEffect, useState } from 'preact/hooks';
 import type { WindowChromeState } from '../../../src/services/dsh/shellRequests.ts';
 import { desktop, hollarvineDesktop } from '../host.ts';
@@ -18,7 +18,7 @@ export function TitleBar() {
   );
 }
 
-/** The system's buttons take the page's colours, in the light and in the dark. */
+/** Gives the system's window buttons the page's colours, in light and dark mode. */
 function matchColours(): void {
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const sendColours = () => {

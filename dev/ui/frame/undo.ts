@@ -1,9 +1,12 @@
-// The browser has one history for all fields of the page. Here Ctrl+Z belongs to the field in which it is pressed.
+// Makes Ctrl+Z undo only changes in the focused field. The browser has one history for all fields of the page.
 
-/** In which something can be undone. Undoing comes to the first one first. */
+/** Fields with changes that can be undone. The field that was edited last comes first. */
 let editedFields: readonly Element[] = [];
 
-/** The browser forgets what was written in a field as it moves it, be it to the same place. All else of it stays. */
+/**
+ * Deletes the undo history of a field. The browser does this when the field is moved, even to the same place.
+ * Everything else in the field stays as it is.
+ */
 export function clearUndoHistory(field: Element | null): void {
   field?.parentElement?.moveBefore(field, field.nextSibling);
 }
@@ -19,8 +22,9 @@ addEventListener('beforeinput', (event) => {
   const field = document.activeElement as Element;
   if (inputType === 'historyUndo') editedFields = editedFields.slice(editedFields.indexOf(undoneField));
   if (!inputType.startsWith('history') || undoneField === field) return;
-  // What was written elsewhere since bars the way back here. For the text of a file all of it makes way, and for a question
-  // what was looked for.
+  // The user wants to undo a change in this field, but other fields were edited later. Their history must be deleted
+  // first. This is done if the field is the text of a file, or if the others are only short fields such as the search.
+  // Otherwise, Ctrl+Z does nothing.
   const editedSince = editedFields.slice(0, Math.max(0, editedFields.indexOf(field)));
   const canLoseHistory = (other: Element) =>
     field.matches('.document textarea') || !other.matches('textarea');

@@ -1,10 +1,11 @@
-// An input method puts a word together from letters. It falls apart when its text changes meanwhile, or its field goes.
+// Chinese words are composed from letters with an input method. If the text or the field changes during this, the word
+// is broken. So such changes wait until the word is finished.
 import { pause } from '../pause.ts';
 
-/** Nobody looks so long for a word. Its end isn't always told either. */
+/** How long to wait for the end of a word, at most. The browser doesn't always report the end. */
 const COMPOSITION_LIMIT_MS = 15_000;
 
-/** In which a word is being put together. */
+/** The field in which the user is composing a word. */
 let composingField: Node | null = null;
 addEventListener('compositionstart', ({ target }) => {
   composingField = target as Node;
@@ -13,7 +14,7 @@ addEventListener('compositionend', () => {
   composingField = null;
 });
 
-/** At once where no word is being put together in the element. */
+/** Runs the work when no word is being composed in the element: at once, or after the current word. */
 export function runAfterComposition(
   element: Element | null,
   work: () => void,
@@ -25,7 +26,7 @@ export function runAfterComposition(
     return;
   }
   const ended = new Promise((resolve) => addEventListener('compositionend', resolve, { once: true }));
-  // The input method moves the cursor after that.
+  // The input method moves the cursor right after the event, so wait for that, too.
   const cursorSet = Promise.race([ended, pause(msLeft)]).then(() => pause(0));
   void cursorSet.then(() => runAfterComposition(element, work, until));
 }

@@ -1,5 +1,5 @@
-// Draws Markdown as components of the page's own. What somebody else has planted in a text can't run or load anything:
-// HTML and pictures stay the words that they are written with, and links lead to the web only.
+// Draws Markdown with components of this page. The text may come from anybody, so it can't run or load anything: HTML
+// and pictures are shown as plain text, and links lead only to websites.
 import type { MarkedToken, Token, Tokens } from 'marked';
 import { type ComponentChildren, h } from 'preact';
 import { useMemo, useRef } from 'preact/hooks';
@@ -7,7 +7,7 @@ import { numbersIn } from '../../markdownMarks.ts';
 import { decodeCharacters } from './characters.ts';
 import { NOTHING_READ, readMarkdown } from './reading.ts';
 
-/** Draws the words of a text, in which there may be something to point at. */
+/** Draws a plain piece of the text. It may turn parts of it into links, for example to sources. */
 export type DrawWords = (words: string) => ComponentChildren;
 
 interface MarkdownProps {
@@ -17,7 +17,7 @@ interface MarkdownProps {
 
 const drawPlain: DrawWords = (words) => words;
 const BLOCKS_PER_STRETCH = 40;
-/** Above the headings of an answer stand those of the page and of the question. */
+/** The page and the question have headings of level 1 and 2, so the headings of an answer begin at level 3. */
 const OUTER_HEADINGS = 2;
 
 export function Markdown({ text, drawWords = drawPlain }: MarkdownProps) {
@@ -37,7 +37,7 @@ interface StretchProps {
   readonly drawWords: DrawWords;
 }
 
-/** Of a long text neither this page nor the browser looks at the finished stretches again. */
+/** Draws a part of a long text. Parts that haven't changed aren't drawn again. */
 function Stretch({ blocks, drawWords }: StretchProps) {
   const draw = () => (
     <div>
@@ -49,7 +49,7 @@ function Stretch({ blocks, drawWords }: StretchProps) {
   return useMemo(draw, [drawWords, ...blocks]);
 }
 
-/** Not drawn again until something in it has changed. */
+/** Draws a block again only if it has changed. */
 function Block({ token, drawWords }: { readonly token: MarkedToken; readonly drawWords: DrawWords }) {
   return useMemo(() => drawToken(token, drawWords), [token, drawWords]);
 }
@@ -138,7 +138,7 @@ function Table({
 function WebLink({ link, drawWords }: { readonly link: Tokens.Link; readonly drawWords: DrawWords }) {
   const { protocol, href } = URL.parse(decodeCharacters(link.href)) ?? {};
   if (protocol !== 'http:' && protocol !== 'https:') return drawWords(link.raw);
-  // Its words may name another address.
+  // Show the real address as a tooltip: the text of the link may contain another one.
   return (
     <a href={href} title={href} target="_blank" rel="noreferrer">
       {link.tokens.map((inner) => drawToken(inner, drawPlain))}

@@ -1,4 +1,4 @@
-// Reads Markdown into the tokens of its blocks. A text that grows is read anew from its last blocks only.
+// Divides Markdown into blocks. If the text only gets longer, only its last blocks are read again.
 import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked';
 import { TextTokenizer, textReading } from '../../markdownMarks.ts';
 
@@ -10,13 +10,16 @@ export interface ReadText {
 export const NOTHING_READ: ReadText = { text: '', blocks: [] };
 
 /**
- * A line that is half written may become part of the block before it. Each of the two may have a token of blank lines
- * after it.
+ * How many tokens at the end are read again when the text gets longer. An unfinished last line may become part of the
+ * block before it. Both blocks may be followed by a token for empty lines.
  */
 const UNFINISHED_TOKENS = 4;
-/** Deeper than anybody reads; a thousand levels would take the page down. */
+/** How deep lists and quotes can be nested. Deeper text isn't parsed: a thousand levels would crash the page. */
 const MAX_DEPTH = 20;
-/** For each mark the reader may look through the whole text. */
+/**
+ * For each mark, the parser may search the whole text. If the number of marks times the length of the text is larger
+ * than this, the text isn't parsed.
+ */
 const MAX_MARK_SEARCH = 1_000_000;
 const MARKS = /[*_~`)\]@]/g;
 
@@ -41,7 +44,7 @@ function blocksOf(source: string): readonly MarkedToken[] {
 
 const plainToken = (text: string): Tokens.Text => ({ type: 'text', raw: text, text });
 
-/** What would take it too deep or too long stays as it was written. */
+/** A parser with limits: text that is nested too deeply, or that would take too long, stays as it was written. */
 class BoundedLexer extends Lexer {
   #depth = 0;
 
@@ -81,7 +84,10 @@ class BoundedLexer extends Lexer {
 }
 
 class AnswerTokenizer extends TextTokenizer {
-  /** Reads a quote again for each line that goes on without its mark, which takes it deeper by itself. */
+  /**
+   * For each line that continues a quote without its own mark, the parser reads the quote again, one level deeper. So
+   * this must count as a level.
+   */
   override blockquote(source: string) {
     return (this.lexer as Lexer as BoundedLexer).readDeeper<Tokens.Blockquote | undefined>(
       () => super.blockquote(source),

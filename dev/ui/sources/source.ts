@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import type { ShownTurn } from '../conversation/question.ts';
 import { showTab } from '../tabs.ts';
 
-/** Null leaves it to the tab, which then has the newest answer's sources. */
+/** If null, the tab shows the sources of the newest answer. */
 export const wantedSource = signal<{ readonly turnId: string; readonly number: number } | null>(null);
 
 export function showSource({ turnId }: ShownTurn, number: number): void {

@@ -1,16 +1,16 @@
-// The ways from an answer to what it stands on.
+// Links from an answer to its sources.
 import type { ComponentChildren } from 'preact';
 import type { ShownTurn } from '../conversation/question.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
 import { showSource, sourcesOf } from './source.ts';
 import { sourceName } from './sourceName.ts';
 
-/** Before and after each [n], and after each mark between words. */
+/** The text is split here: before and after each number such as [1], and after punctuation. */
 const BETWEEN_PIECES = /(?=\[\d{1,3}\])|(?<=\[\d{1,3}\]|\p{Po})/u;
 
 /**
- * A text of an answer, in which each [n] leads to the source of that number. Words don't stay selected where the browser's
- * text changes around them. So each piece is a text of its own, which stays when more is written and when sources arrive.
+ * Draws a part of an answer, with links at numbers such as [1]. The text is split into small pieces that don't change
+ * later: if a piece changed, the browser would clear the user's selection there.
  */
 export function WithSourceNumbers({ text, turn }: { readonly text: string; readonly turn: ShownTurn }) {
   const sources = sourcesOf(turn);

@@ -1,4 +1,4 @@
-// What an answer stands on, to be read beside it.
+// The tab that lists the sources of an answer.
 import { useEffect, useMemo, useRef } from 'preact/hooks';
 import type { CitationDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import type { ShownTurn } from '../conversation/question.ts';
@@ -13,7 +13,7 @@ export function SourcesTab() {
   const turnCountBefore = useMemo(() => turns.length, [wanted]);
   const answers = turns.filter(hasSources);
   const shownTurn = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? answers.at(-1);
-  // Whoever reads a source keeps it until an answer has some that was asked for later.
+  // The source that the user has opened stays until a question that was asked later has sources, too.
   const hasNewerSources = turns.slice(turnCountBefore).some(hasSources);
   useEffect(() => {
     if (hasNewerSources) clearWantedSource();

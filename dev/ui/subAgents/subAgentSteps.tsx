@@ -5,7 +5,7 @@ import { type StepProps, Steps } from '../conversation/steps.tsx';
 import { followSession } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 
-/** What a background assistant does, followed while the step is open. */
+/** Shows what a sub-agent does. The page follows its session while the step is open. */
 export function SubAgentSteps({ step, turn, conversation }: StepProps) {
   const [view, setView] = useState<DshTurnView | null>(null);
   const sessionId = turn.subAgents?.find(({ callId }) => callId === step.callId)?.subSessionId;

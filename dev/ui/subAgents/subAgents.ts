@@ -1,5 +1,5 @@
-// Background assistants that work on parts of a question. Each has a session of its own at the engine. Once the host has
-// ended, only the turn knows which: that's why their ids are kept with it.
+// Sub-agents, which work on parts of a question. Each has its own session in the engine. The ids of these sessions are
+// saved with the turn, because the host forgets them when it ends.
 import { eventsOfType } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { askAgent } from '../host.ts';
@@ -7,10 +7,13 @@ import { notifyFailure } from '../notices.ts';
 import type { AgentNews } from '../occasions.ts';
 
 export const SPAWNING_TOOL = 'spawn_agent';
-/** So long the host takes as a rule to begin a session. */
+/** How long it usually takes until the session of a new sub-agent exists. */
 const SESSION_START_MS = 500;
 
-/** At the end of the call, too, for one that was over sooner. */
+/**
+ * Asks for new sub-agents shortly after a call has started, and again when it has ended: a fast sub-agent may have
+ * finished before the first request.
+ */
 export function handleSubAgentEvents({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
   const { events } = news;

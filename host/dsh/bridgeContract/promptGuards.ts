@@ -1,5 +1,5 @@
-// Guards of the optional parts of a prompt: the local tool that the user chose, with its desensitisation
-// settings, and the task that the user hands to the cloud. Each takes any value and never throws.
+// Type guards for the optional parts of a prompt: the local tool that the user has chosen, the tool's desensitization
+// settings, and a task for a cloud agent. Each guard can be called with any value.
 import type {
   DshDelegationAttachmentRef,
   DshPromptDelegationMarker,
@@ -80,7 +80,7 @@ export function isDshPromptLocalToolIntent(value: unknown): value is DshPromptLo
 
 export const isDelegationSourceUriLike = isOpaqueUri;
 
-/** A file name, not a path; it may be blank. */
+/** True for a file name, but not for a path. Spaces alone count as a name. */
 export function isDelegationDisplayNameLike(value: unknown): value is string {
   return isFileName(value) && !PATH_CHARACTERS.test(value);
 }

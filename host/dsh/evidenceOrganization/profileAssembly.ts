@@ -1,5 +1,5 @@
-// Second names for the profile layer of the evidence organization tools, an export each. The host itself goes by the
-// row in tools/toolFaces.ts. Their calls are served by documentReading/.
+// Exports the functions and names for installing the evidence organization tool in the engine. The host doesn't use
+// these exports: it installs all tools by the table in tools/toolFaces.ts. documentReading/ handles the tool's calls.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

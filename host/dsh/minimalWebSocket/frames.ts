@@ -1,12 +1,11 @@
-// The frames of a WebSocket connection: what is sent is put into them, and what is received is taken out again,
-// message by message.
+// Packs messages into WebSocket frames, and unpacks the messages from received frames.
 import { randomBytes } from 'node:crypto';
 
 export const OPCODE = { continuation: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 } as const;
 export const MAX_SINGLE_BYTE_LENGTH = 125;
 export const MAX_16_BIT_LENGTH = 65_535;
 
-/** One final frame. The payload handed in is not changed. */
+/** Packs a whole message into one frame. */
 export function encodeFrame(opcode: number, payload: Uint8Array, isMasked: boolean): Buffer {
   const maskBit = isMasked ? 0x80 : 0;
   let header: Buffer;
@@ -52,12 +51,15 @@ interface Frame {
   readonly payload: Buffer;
 }
 
-/** Takes the received bytes in any portions and hands on each message once it is whole. */
+/**
+ * Decodes received bytes and calls the handlers for text messages, pings and the end. The bytes can be pushed in chunks
+ * of any size: a message is reported once it is complete.
+ */
 export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffer): void } {
   let received: Buffer[] = [];
   let receivedBytes = 0;
-  // Bytes that the next frame takes as far as its header tells. Nothing is joined before they are there, so a
-  // long message in small portions costs one copy.
+  // How many bytes to wait for before the next frame is read. The chunks are joined only when these bytes have arrived:
+  // joining them after every chunk would take quadratic time for a long message.
   let neededBytes = 2;
   let fragments: Buffer[] = [];
   let fragmentOpcode = 0;
@@ -127,7 +129,10 @@ export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffe
   };
 }
 
-/** The first frame of the buffer, or the number of bytes that must be there before it is worth looking again. */
+/**
+ * Returns the first frame of the buffer. If the frame is incomplete, returns how many bytes the buffer must have before
+ * the next try. Returns 'unacceptable' if the frame is too long.
+ */
 function readFrame(buffer: Buffer): (Frame & { readonly size: number }) | number | 'unacceptable' {
   if (buffer.length < 2) return 2;
   const lengthCode = buffer[1] & 0x7f;
@@ -139,7 +144,7 @@ function readFrame(buffer: Buffer): (Frame & { readonly size: number }) | number
   if (lengthCode === 126) length = buffer.readUInt16BE(2);
   if (lengthCode === 127) {
     const extended = buffer.readBigUInt64BE(2);
-    // A message that can never be held: waiting for it would keep the connection silent for ever.
+    // No buffer can hold a frame of this size. Waiting for the whole frame would make the connection hang forever.
     if (extended > BigInt(Number.MAX_SAFE_INTEGER)) return 'unacceptable';
     length = Number(extended);
   }
