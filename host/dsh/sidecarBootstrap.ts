@@ -1,6 +1,5 @@
-// Puts the agent's runtime together, once a run: who is signed in, which tools that account has, the engine's
-// configuration and its supervisor. It starts nothing: the engine's first start waits for a credential and for
-// the account's tools.
+// Creates and connects the parts of the agent's runtime: the user's session, his tool configuration, and the manager of
+// the engine's process. The engine itself starts later, when there is a credential for the models.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { withoutTrailing } from '../../src/services/dsh/text.ts';
@@ -63,7 +62,7 @@ import { getSharedCloudAgentToolService } from './tools/toolServices.ts';
 const DARWIN_PATH_PREFIX_DEFAULT = '/opt/homebrew/bin';
 
 export interface RuntimeHostPlatform {
-  /** Read when the runtime is put together: the folder is settled by then. */
+  /** A function, because the folder can still change after this object was created. */
   userDataDir(): string;
   tempDir(): string;
   /** Folder of the installed application's resources; null in a development run. */
@@ -77,11 +76,11 @@ export interface RuntimeHostPlatform {
 
 export interface InitDshSidecarOptions {
   readonly extraLogSink?: LogSink;
-  /** When the process began, for reading the log's times. */
+  /** When the process started. This is logged, so that the times in the log can be compared with it. */
   readonly timelineAnchorMs?: number;
 }
 
-/** Everything is made on first use and then stays the same for the life of the process. */
+/** Creates the manager, the user's session and the tool configuration when they are first needed, and only once. */
 export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   const { env = process.env, platform = process.platform, origins = backendOrigins() } = host;
   const devAppRoot = path.resolve(host.scriptDir, '../..');
@@ -105,7 +104,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     readonly log?: (message: string) => void;
   }) => createDeviceAgentBridge({ ...options, baseUrl: syncApiBaseUrl(env, origins) });
 
-  /** One instance, made once the user's data folder is settled. */
+  /** Call this only when the folder for the user's data is known. */
   const getToolConfiguration = () => {
     toolConfiguration ??= createPcToolConfiguration({
       filePath: path.join(host.userDataDir(), 'dsh-pc-effective-config.json'),
@@ -151,7 +150,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     const redactor = createGatewayRedactor(createRedactor());
     const logger = createBoundedLogger({ sink: consoleSink, redact: (text) => redactor.redact(text) });
     const deviceBridge = createDeviceBridge({ stateDir: stateDir(), log: (message) => logger.info(message) });
-    // The manager and the first start's controller are made after the session, so each hook looks them up.
+    // `manager` and `deferredStart` are created later, so the functions below read these variables only when called.
     gatewaySession = new GatewaySessionManager({
       client: new GatewayCredentialClient({
         http: defaultGatewayHttp,
@@ -188,7 +187,8 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     const session = initDshGatewaySession();
     const config = buildRuntimeConfig();
     makeEngineHomePrivate(config.resolver.dshHome, logger);
-    // No account's configuration is known yet, and a manager that is built without the guard never serves it.
+    // The manager creates the guard's server only if the guard is enabled now. `applyToRuntimeConfig` then sets the
+    // value from the account's configuration.
     preExecuteGuard.enabled = true;
     const newManager = new SidecarManager({
       config,
@@ -237,25 +237,29 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     getDshSidecarManager: (): SidecarManager | null => manager,
     getDshGatewaySession: (): GatewaySessionManager | null => gatewaySession,
 
-    /** The final stop. Always resolves. */
+    /** Stops the engine for good and revokes its credential. Never rejects. */
     async shutdownDshSidecar(timeoutMs?: number): Promise<void> {
       toolsRecheck.stop();
       gatewaySession?.dispose();
       await manager?.close(timeoutMs);
       await gatewaySession?.revokeForSidecarStop();
-      // The engine's stop has begun it already; the process must not end under it.
+      // The revocation that began when the engine stopped must finish before the process ends.
       await revocation;
-      // The user would pay for work that nobody has noted, or that he has stopped. The engine's end comes first: a stop
-      // that it hasn't answered counts only then.
+      // Wait until the cloud has answered the requests to start or cancel work, because the user pays for this work.
+      // This comes last: if the user has just stopped an answer, its work may be cancelled only after the engine has
+      // ended.
       await getSharedCloudAgentToolService()?.waitForCloudAnswers();
     },
 
-    /** What of the final stop is done when this returns. */
+    /**
+     * Kills the engine and deletes its drafts without waiting. Use this if the process ends as soon as the function
+     * returns.
+     */
     endDshSidecarAtOnce: (): void => manager?.closeAtOnce(),
 
     /**
-     * Ends the session of a user who has gone: credential, backend token, engine and drafts. With the token of
-     * whoever is signed in now, only a session of somebody else ends.
+     * Ends the agent's session when its user has signed out: revokes the credential, stops the engine and deletes its
+     * drafts. If somebody has signed in, pass his token: his own session is then left alone.
      */
     async endDshSession(voktToken?: string): Promise<void> {
       if (voktToken === undefined) await gatewaySession?.revokeForLogout();
@@ -270,13 +274,18 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       withoutTrailing(readSetting('MORVELIN_PROXY_DATACENTER'), '/') || `${origins.web}/datacenter`,
 
     getDshPcEffectiveConfigSnapshot: (): DshPcEffectiveConfig | null => toolConfiguration?.snapshot() ?? null,
-    /** The new user's configuration stays where it is applied already. */
+    /**
+     * Stops using the previous user's tool configuration. If the new user's configuration is already in use, it stays.
+     */
     invalidateDshPcEffectiveConfigForIdentityChange: (newUserId?: string): void =>
       getToolConfiguration().invalidateForIdentityChange(newUserId),
   };
 }
 
-/** The engine logs whole conversations there. A home that can't be made fails the engine's start, not the host's. */
+/**
+ * Lets only the current user open the folder, because the engine stores whole conversations in it. Errors are only
+ * logged, so that the host starts anyway.
+ */
 function makeEngineHomePrivate(dshHome: string, logger: BoundedLogger): void {
   try {
     makePrivateFolder(dshHome);
@@ -285,7 +294,7 @@ function makeEngineHomePrivate(dshHome: string, logger: BoundedLogger): void {
   }
 }
 
-/** Folders that every engine process gets ahead of its search path. */
+/** Returns the folders to insert at the beginning of the engine's PATH, or null if there are none. */
 function resolvePathPrefix(paths: PackagedResourcePaths, platform: NodeJS.Platform): string | null {
   const directories = packagedPathPrefix(paths);
   if (directories !== null) return directories.join(path.delimiter);

@@ -15,7 +15,10 @@ interface SentRequest {
 
 type Answer = (sent: SentRequest) => { status?: number; cookie?: string; body?: unknown };
 
-/** A client whose engine answers from a list; an answer may also throw, as a lost connection does. */
+/**
+ * Creates a client with a fake engine that sends the given answers in this order. An answer that throws stands for a
+ * lost connection.
+ */
 function createClient(...answers: Answer[]) {
   const sent: SentRequest[] = [];
   const log: string[] = [];
@@ -89,7 +92,7 @@ function createFakeSocket(url: string, headers: Readonly<Record<string, string>>
   };
 }
 
-test('readiness lines', () => {
+test('a readiness line needs a local address, a valid port and a token', () => {
   const base = { port: 81, token: 't/1', baseUrl: 'http://127.0.0.1:81' };
   for (const [line, expected] of [
     ['  dsh web: https://localhost:0081/?token=t/1 \r', base],
@@ -103,7 +106,7 @@ test('readiness lines', () => {
     assert.deepEqual(parseReadinessLine(line), expected, line);
 });
 
-test('session cookies', () => {
+test('a session cookie is read with its attributes, and an invalid cookie is refused', () => {
   assert.deepEqual(parseSetCookieHeader('sid=a=b; Path=/; MAX-AGE=1x; httponly; SameSite=Lax'), {
     cookie: 'sid=a=b',
     cookieName: 'sid',
@@ -113,7 +116,7 @@ test('session cookies', () => {
   for (const header of ['', '=a', 'sid; HttpOnly']) assert.equal(parseSetCookieHeader(header), null);
 });
 
-test('the launch token is exchanged for the cookie that every later call carries', async () => {
+test('the launch token is exchanged for a cookie, which is sent with later requests', async () => {
   const { client, sent, log } = createClient(
     answerTokenExchange,
     succeedWith({ accepted: true }),
@@ -141,7 +144,7 @@ test('the launch token is exchanged for the cookie that every later call carries
     });
 });
 
-test('a call without a usable answer fails with its own code', async () => {
+test('a command without a valid answer fails with an error that says why', async () => {
   const answerWithResult =
     (value: unknown): Answer =>
     ({ body }) => ({
@@ -168,7 +171,7 @@ test('a call without a usable answer fails with its own code', async () => {
     await assert.rejects(createClient(answer).client.sessionCancel('dshs_1'), expected);
 });
 
-test('no command is lost on a connection that the engine has given up', async (t) => {
+test('no command is lost if the engine closes old connections', async (t) => {
   const knownSockets = new Set<Socket>();
   const engine = createServer(({ socket }, response) => {
     if (knownSockets.has(socket)) socket.destroy();
@@ -208,7 +211,7 @@ test('a prompt without an answer is sent once more under the same request id', a
   assert.equal(clientWithRefusal.sent.length, 1);
 });
 
-test('a followed session tells its frames, its end and its cursor', async () => {
+test('a followed session reports its events and end, and pages are read only up to a known position', async () => {
   const records = { records: [{ event: { seq: 45 } }, { event: { seq: 44 } }] };
   const { client, sockets, sent, log } = createClient(
     answerTokenExchange,
@@ -256,7 +259,7 @@ test('a followed session tells its frames, its end and its cursor', async () => 
   assert.match(log.at(-1) as string, /clamped to known cursor 45 \(requested 50\)/);
 });
 
-test('the events stream opens with the client id, hands on requests, and closes what the engine refuses', async () => {
+test('the events stream reports the client id and requests, and is closed if the engine refuses it', async () => {
   const { client, sockets } = createClient(answerTokenExchange);
   await client.exchangeToken('t');
   const received: unknown[] = [];

@@ -1,5 +1,4 @@
-// The host's client of the running engine: one cookie, one method for each command that the host sends, and
-// the two kinds of long-lived stream. The cookie lives in memory only.
+// Sends the host's commands to the running engine and opens its streams. The engine's cookie is stored only in memory.
 
 import { randomUUID } from 'node:crypto';
 import type { UserQuestionAnswer } from '../../src/services/dsh/protocol/agentRequests.ts';
@@ -25,7 +24,7 @@ import {
   type SidecarRpcMethod,
 } from './sidecarProtocol.ts';
 
-/** Every command but the prompt is answered at once or not at all. */
+/** How long the engine may take to answer a command. This limit doesn't apply to prompts. */
 const RPC_TIMEOUT_MS = 60_000;
 
 export interface SidecarHttpResponse {
@@ -44,8 +43,8 @@ export type SidecarHttp = (
 ) => Promise<SidecarHttpResponse>;
 
 /**
- * Redirects come back as they are: the token exchange answers with one. Each call has a connection of its own: a busy
- * engine may give up one that has waited just when the next command is on it.
+ * Doesn't follow redirects, because the response to the token exchange is a redirect with the cookie. Opens a new
+ * connection for each request: the engine might close an old connection just when the next request is sent.
  */
 export const defaultSidecarHttp: SidecarHttp = async (url, init) => {
   const headers = { ...init.headers, connection: 'close' };
@@ -68,13 +67,13 @@ export interface SidecarClientDeps {
   readonly baseUrl: string;
   readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly clock?: Clock;
-  /** Told each time that the engine refuses the cookie. It won't take that one again. */
+  /** Called when the engine refuses a command because of the cookie. The engine won't accept this cookie again. */
   readonly onCookieRefused?: () => void;
 }
 
 export interface SessionCreateOptions {
   readonly sessionId?: string;
-  /** The session that has it work, where it is a sub-agent's. The engine isn't told. */
+  /** For a sub-agent's session: the session that the sub-agent works for. The engine doesn't get this id. */
   readonly askingSessionId?: string;
   readonly cwd?: string;
 }
@@ -192,7 +191,10 @@ export class SidecarClient {
     return this.rpc<{ accepted: boolean }>('session/cancel', { request: { sessionId } });
   }
 
-  /** Reads no further than what a follow stream has told: the engine refuses a position it has not reached. */
+  /**
+   * Reads events up to `throughSeq`, but not beyond the position known from the last snapshot or page: the engine
+   * refuses positions that it hasn't reached.
+   */
   async sessionPage(sessionId: string, args: SessionPageArgs): Promise<SessionPage> {
     const knownCursor = this.lastKnownCursor.get(sessionId);
     const throughSeq = Math.min(args.throughSeq, knownCursor ?? args.throughSeq);
@@ -218,7 +220,10 @@ export class SidecarClient {
     return this.rpc<{ selected: SelectedModel }>('session/selectModel', { request });
   }
 
-  /** Sent again once when no answer came: the engine starts no second turn for the same `requestId`. */
+  /**
+   * Sends a prompt, and sends it once more if the connection fails. The engine starts only one turn for each
+   * `requestId`.
+   */
   async sessionPrompt(prompt: SessionPromptRequest): Promise<{ accepted: boolean }> {
     const { requestId, sessionId, mode } = prompt;
     const content = prompt.content.map(({ type, text }) => ({ type, text }));

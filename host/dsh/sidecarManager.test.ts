@@ -10,7 +10,7 @@ import { DEFAULT_SIDECAR_TIMEOUTS } from './runtimeConfig.ts';
 import { resolveFirstStartReadinessTimeoutMs, SidecarManager, type SidecarState } from './sidecarManager.ts';
 import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
 
-/** A manager whose engine processes start and stay silent; the profile's initialisation succeeds at once. */
+/** Creates a manager whose engine starts but never reports that it is ready. Creating the profile succeeds at once. */
 function createSilentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm = false } = {}) {
   const folder = temporaryFolder(t);
   const clock = createTestClock();
@@ -51,20 +51,21 @@ function createSilentEngine(t: { after(clean: () => unknown): void }, { ignoresS
   return { manager, clock, launches, states, folder };
 }
 
-test('an engine that is too slow is tried again in two bounded rounds', async (t) => {
+test('an engine that starts too slowly is tried again twice, and then no more', async (t) => {
   const { manager, clock, launches, states } = createSilentEngine(t);
   const startedAt = clock.now();
   void manager.start();
   await clock.advance(60 * 60_000);
   const seconds = launches.map((at) => (at - startedAt) / 1_000);
-  // The first launch may take 180 s and every later one 30 s; the rounds follow after 30 s and 60 s.
+  // The first start may take 180 s, and later ones 30 s. After giving up, the manager tries again in 30 s, then in 60
+  // s.
   assert.deepEqual(seconds, [0, 180, 240, 270, 360, 390]);
   assert.equal(states.at(-1), 'degraded');
   assert.equal(manager.health().detail, 'readiness line not observed before timeout');
   assert.deepEqual(clock.pending(), []);
 });
 
-test('a shutdown drops the rounds that wait', async (t) => {
+test('a shutdown cancels the next attempt to start the engine', async (t) => {
   const { manager, clock, launches } = createSilentEngine(t);
   void manager.start();
   await clock.advance(215_000);
@@ -75,7 +76,7 @@ test('a shutdown drops the rounds that wait', async (t) => {
   assert.equal(manager.currentState, 'stopped');
 });
 
-test('a shutdown waits for an engine that a failed start is still ending', async (t) => {
+test('a shutdown waits until the engine of a failed start has ended', async (t) => {
   const { manager, clock } = createSilentEngine(t, { ignoresSigterm: true });
   void manager.start();
   await clock.advance(180_000);
@@ -85,7 +86,7 @@ test('a shutdown waits for an engine that a failed start is still ending', async
   assert.equal((await stopped) - askedAt, DEFAULT_SIDECAR_TIMEOUTS.stopTimeoutMs);
 });
 
-test('a changed persona keeps no engine from starting, but a shell that stays does', async (t) => {
+test("the engine starts if its persona can't be replaced, but not if its shell can't be removed", async (t) => {
   const entries = '- id: persona\n- id: tool-bash\n- id: present\n';
   const engineVersions = [
     {
@@ -125,7 +126,7 @@ test('a changed persona keeps no engine from starting, but a shell that stays do
   }
 });
 
-test('the first readiness window comes from the environment, within bounds', () => {
+test('an environment variable sets the timeout of the first start, within limits', () => {
   for (const [value, expected] of [
     [' 90000 ', 90_000],
     ['9999999', 600_000],

@@ -1,5 +1,5 @@
-// Owner of the engine process for the whole run of the application: brings it up, tells whether it is usable,
-// hands out its client, restarts it within bounds, and never leaves it behind. It holds one process at a time.
+// Manages the engine's process while the application runs: starts it, reports its state, provides the client for it,
+// restarts it after a failure, and stops it at the end.
 import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/index.ts';
 import { errorText } from '../common/errorText.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from './boundedLog.ts';
@@ -35,7 +35,7 @@ export type SidecarState = 'stopped' | 'starting' | 'ready' | 'degraded' | 'cras
 export interface SidecarHealth {
   readonly status: SidecarState;
   readonly protocolVersion: number;
-  /** The last start error, unredacted: for the host only. */
+  /** The last error. It may contain secrets, so use it only inside the host. */
   readonly detail?: string;
 }
 
@@ -53,7 +53,7 @@ export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, I
   readonly gatewayTokenProvider?: () => string | null;
   readonly gatewayModelAliasesProvider?: () => readonly string[];
   readonly onGatewayCredentialRefused?: (authorization: string | undefined) => void;
-  /** The engine in use no longer takes the host's commands, and only a new one will. */
+  /** Called when the running engine refuses the host's cookie. Only a new engine will accept commands again. */
   readonly onCookieRefused?: () => void;
   readonly sandbox?: InjectedSandbox;
   readonly firstStartReadinessTimeoutMs?: number;
@@ -61,11 +61,11 @@ export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, I
 }
 
 export interface ShutdownOptions {
-  /** The engine comes back for the same user, whose sessions work in the sandbox. */
+  /** Set this if the engine will start again for the same user: his sessions still need their files in the sandbox. */
   readonly shouldKeepSandbox?: boolean;
 }
 
-/** In force from its beginning until the next start. */
+/** A shutdown that is running or has finished. The next start of the engine removes it. */
 interface Shutdown {
   done: Promise<void>;
   isRunning: boolean;
@@ -75,7 +75,7 @@ interface Shutdown {
 type FailureState = 'degraded' | 'crashed';
 type StateListener = (state: SidecarState, health: SidecarHealth) => void;
 
-/** One start; aborted once it is superseded. */
+/** Represents one start of the engine. A shutdown aborts it. */
 type Attempt = AbortController;
 
 export class SidecarManager {
@@ -98,10 +98,13 @@ export class SidecarManager {
   private client: SidecarClient | null = null;
   private spawnedGatewayToken: string | null = null;
 
-  /** A manual retry gives the one automatic restart back. */
+  /** True after an automatic restart: the engine isn't restarted automatically again until `retry` resets this. */
   private autoRestartUsed = false;
   private latestShutdown: Shutdown | null = null;
-  /** Tells whoever has waited for a shutdown whether another was asked for meanwhile. */
+  /**
+   * Counts the requests for a shutdown. Code that has waited for a shutdown sees here if another one was requested
+   * meanwhile.
+   */
   private shutdownRequestCount = 0;
   private restartPromise: Promise<void> | null = null;
   private isClosed = false;
@@ -132,7 +135,7 @@ export class SidecarManager {
     });
     this.callbackServers = createCallbackServers(deps, this.logger);
     const { toolSecret, guardSecret } = this.callbackServers;
-    // Known to the log's redactor before any engine could print them.
+    // The redactor must know the secrets before an engine starts, because the engine might print them.
     for (const secret of [toolSecret, guardSecret]) if (secret) this.redactor.register(secret);
   }
 
@@ -144,7 +147,7 @@ export class SidecarManager {
     return this.startSequence;
   }
 
-  /** From the moment somebody wants the engine to end, until the next start. */
+  /** True from the beginning of a shutdown until the next start. */
   get isStopped(): boolean {
     return this.latestShutdown !== null;
   }
@@ -172,7 +175,7 @@ export class SidecarManager {
       try {
         listener(newState, health);
       } catch {
-        // One listener's fault must not keep the others from hearing.
+        // If a listener throws, the other listeners must still be called.
       }
     }
   }
@@ -186,28 +189,37 @@ export class SidecarManager {
     return { running, deliveredToken: running ? this.spawnedGatewayToken : null };
   }
 
-  /** Called with each new session's id; its result is not awaited. */
+  /**
+   * Sets a function that gets the id of each created session. After a restart of the engine, the function may get the
+   * same id again.
+   */
   setOnSessionCreatedHook(hook: SessionCreatedHook | null): void {
     this.sessions.setOnCreated(hook);
   }
 
-  /** How many of the sessions made through the handed-out client took the cancel. */
+  /**
+   * Cancels the running turns of all sessions that were created with this manager's client. Returns how many of these
+   * requests succeeded.
+   */
   async cancelTrackedSessions(): Promise<number> {
     const client = this.getClient();
     return client === null ? 0 : this.sessions.cancelAll(client);
   }
 
-  /** What an earlier run has left; every start waits for it, so it may well begin before. */
+  /**
+   * Ends an engine that an earlier run of the application has left running. Every start does this, too, but calling it
+   * earlier saves time.
+   */
   endLeftoverEngine(): Promise<void> {
     return this.engineNote.endLeftover();
   }
 
-  /** Never fails: its outcome is the state. */
+  /** Never rejects. Read the result from `currentState`. */
   start(): Promise<void> {
     return this.startUnlessRunning(() => {});
   }
 
-  /** As `start`, and the engine may once more be restarted automatically. */
+  /** Like `start`, but also allows one more automatic restart. */
   retry(): Promise<void> {
     return this.startUnlessRunning(() => {
       this.logger.warn('manual retry requested');
@@ -217,7 +229,7 @@ export class SidecarManager {
 
   private async startUnlessRunning(prepare: () => void): Promise<void> {
     if (this.latestShutdown?.isRunning) {
-      // A start in the middle of a shutdown would have its servers stopped under it.
+      // Wait for the running shutdown: it would stop the servers that the new engine needs.
       const requestsBefore = this.shutdownRequestCount;
       await this.latestShutdown.done;
       if (this.shutdownRequestCount !== requestsBefore) return;
@@ -228,7 +240,7 @@ export class SidecarManager {
     await this.startAttempt('degraded');
   }
 
-  /** A controlled restart; callers that ask during one share it. */
+  /** Stops the engine and starts it again. If a restart is already running, waits for that one. */
   restart(options: ShutdownOptions = {}): Promise<void> {
     this.restartPromise ??= this.stopAndRetry(options).finally(() => {
       this.restartPromise = null;
@@ -240,11 +252,11 @@ export class SidecarManager {
     const shutdownDone = this.shutdown(undefined, options);
     const requestsBefore = this.shutdownRequestCount;
     await shutdownDone;
-    // Somebody else asked for a stop meanwhile, and means it.
+    // If another shutdown was requested meanwhile, the engine must stay stopped.
     if (this.shutdownRequestCount === requestsBefore) await this.retry();
   }
 
-  /** Makes every cookie that the engine ever issued invalid. */
+  /** Makes all cookies of the engine invalid, and restarts it. */
   async revokeCredentialsAndRestart(): Promise<SidecarHealth> {
     this.logger.warn('credential revocation requested: removing credential file and restarting sidecar');
     await this.shutdown();
@@ -268,7 +280,7 @@ export class SidecarManager {
           logger: this.logger,
           callbackServers: this.callbackServers,
           onCookieRefused: () => {
-            // An earlier engine's refusal may come late, and means nothing for this one.
+            // Ignore a late refusal from an engine that is no longer in use.
             if (attempt === this.latestAttempt && this.getClient() !== null) this.deps.onCookieRefused?.();
           },
           spawnAndWaitReadiness: (dshRoot, extraEnv) =>
@@ -293,7 +305,7 @@ export class SidecarManager {
   ): Promise<void> {
     const isSuperseded = () => attempt.signal.aborted;
     if (isSuperseded()) {
-      // It may have opened the servers again after the shutdown had closed them.
+      // This attempt may have started the servers again after the shutdown had stopped them.
       if (this.latestAttempt === attempt) await this.callbackServers.stop();
       return;
     }
@@ -350,7 +362,10 @@ export class SidecarManager {
     });
   }
 
-  /** The engine's own end while it was in use. Ends during a start fail the attempt instead. */
+  /**
+   * Handles an engine that has ended unexpectedly while it was in use: restarts it, but only once.
+   * `handleFailedAttempt` handles an engine that ends while it is still starting.
+   */
   private handleProcessExit(proc: SidecarProcess, attempt: Attempt): void {
     const isCurrent = proc === this.proc && attempt === this.latestAttempt && this.latestShutdown === null;
     if (!isCurrent || this.state !== 'ready') return;
@@ -376,11 +391,11 @@ export class SidecarManager {
     } catch (error) {
       this.logger.warn(`sidecar cleanup kill failed: ${errorText(error)}`);
     }
-    // Kept until here, so that a shutdown meanwhile waits for its end too.
+    // `this.proc` is cleared only now, so that a shutdown in the meantime also waits for this process to end.
     if (this.proc === proc) this.proc = null;
   }
 
-  /** Never fails. A second call joins the first until the next start. */
+  /** Stops the engine. Never rejects. Until the next start, further calls wait for the same shutdown. */
   shutdown(timeoutMs?: number, { shouldKeepSandbox = false }: ShutdownOptions = {}): Promise<void> {
     this.shutdownRequestCount += 1;
     const latest = this.latestShutdown;
@@ -395,7 +410,7 @@ export class SidecarManager {
     }
     if (latest.isSandboxKept && !shouldKeepSandbox) {
       latest.isSandboxKept = false;
-      // It meant to keep it, and may be past that step.
+      // The earlier shutdown may already have decided to keep the sandbox, so empty the sandbox after it.
       latest.done = latest.done.then(() => this.emptySandbox());
     }
     return latest.done;
@@ -407,7 +422,10 @@ export class SidecarManager {
     return this.shutdown(timeoutMs);
   }
 
-  /** For a process that ends as soon as this returns: the engine is killed, and its drafts are gone. */
+  /**
+   * Kills the engine and deletes its drafts without waiting. Use this if the process ends as soon as the function
+   * returns.
+   */
   closeAtOnce(): void {
     const { proc } = this;
     void this.close();

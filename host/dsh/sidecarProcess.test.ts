@@ -46,11 +46,11 @@ function startProcess() {
   return { child, engine, log, reported, clock: deps.clock };
 }
 
-test('the readiness line is taken once, whole, and its token never reaches the log', async () => {
+test("the readiness line is found once, even if it arrives in pieces, and its token isn't logged", async () => {
   const { child, log, reported, clock } = startProcess();
   const line = 'dsh web: http://127.0.0.1:4000/?token=launch-token-1\r\n';
   const output = Buffer.from(`正在启动\n${line}${line}`);
-  // The cuts fall into a character and into the line.
+  // The output arrives in pieces that split a Chinese character and the readiness line.
   for (const [start, end] of [
     [0, 4],
     [4, 50],
@@ -69,7 +69,7 @@ test('the readiness line is taken once, whole, and its token never reaches the l
   ]);
 });
 
-test('a stop goes from asking to force, and never waits for ever', async () => {
+test('an engine that ignores the request to stop is killed, and the wait for its end is limited', async () => {
   for (const [exitAt, expected, signals] of [
     [10, 'terminated', ['SIGTERM']],
     [110, 'killed', ['SIGTERM', 'SIGKILL']],
@@ -84,14 +84,14 @@ test('a stop goes from asking to force, and never waits for ever', async () => {
   }
 });
 
-test('an engine whose program is missing is stopped at once', async () => {
+test('stopping an engine whose program is missing succeeds at once', async () => {
   const { engine, child } = startProcess();
   child.pid = undefined;
   child.emit('error', new Error('spawn engine ENOENT'));
   assert.equal(await engine.stop(100), 'terminated');
 });
 
-test('output without a line feed is handed on in pieces', () => {
+test('long output without line breaks is logged in pieces', () => {
   const { child, log } = startProcess();
   const chunk = '字'.repeat(10_000);
   for (let sent = 0; sent < 10; sent += 1) child.stdout.emit('data', Buffer.from(chunk));
@@ -100,11 +100,11 @@ test('output without a line feed is handed on in pieces', () => {
   assert.equal(log.map((line) => line.replace('sidecar stdout: ', '')).join(''), chunk.repeat(10));
 });
 
-test('whether the profile was created is judged by the exit and all of the output', async () => {
+test('the exit code and the whole output decide whether the profile was created', async () => {
   const run = (code: number | null, ...output: string[]) => {
     const child = createFakeChild();
     const result = prepareDshProfile({ ...createLaunchDeps(child), logger: { info() {} }, timeoutMs: 1_000 });
-    // The exit comes first, the output after it, the last line without its end.
+    // The output arrives after the exit, and its last line has no line break.
     child.emit('exit', code, null);
     for (const text of output) child.stderr.emit('data', text);
     child.stdout.emit('end');

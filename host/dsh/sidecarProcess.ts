@@ -1,5 +1,5 @@
-// The engine as a child process: one launched engine with its output, readiness and end, and the short run
-// with which it creates its profile. When to start and stop is the manager's business.
+// Runs the engine as a child process: reports its output, when it is ready and when it ends. Also runs the engine
+// briefly to create its profile. `SidecarManager` decides when the engine starts and stops.
 import type { Clock, TimerHandle } from '../common/clock.ts';
 import { toError } from '../common/errorText.ts';
 import type { BoundedLogger } from './boundedLog.ts';
@@ -14,12 +14,12 @@ export {
   writeProfilePatch,
 } from './engineProfile/engineFiles.ts';
 
-/** What the engine prints when the profile to be created is there already. */
+/** The engine prints this if the profile already exists. */
 export const ALREADY_EXISTS_MARKER = 'already exists';
 const OUTPUT_TAIL_LENGTH = 500;
-/** More than this without a line feed is taken as a line, so that no output piles up here. */
+/** Longer lines are split, so that output without line breaks doesn't fill the memory. */
 const MAX_LINE_BYTES = 64 * 1024;
-/** How long a finished run's last output may take to arrive. */
+/** How long to wait for the last output after the process has ended. */
 const OUTPUT_GRACE_MS = 250;
 
 interface OutputStream {
@@ -28,7 +28,7 @@ interface OutputStream {
 }
 
 export interface EngineChild {
-  /** Undefined where the program could not be started. */
+  /** Undefined if the program couldn't be started. */
   readonly pid?: number;
   readonly stdout?: OutputStream | null;
   readonly stderr?: OutputStream | null;
@@ -93,7 +93,7 @@ export class SidecarProcess {
     });
     child.on('error', (error) => {
       logger.error(`sidecar process error: ${redactor.redact(error.message)}`);
-      // Such a child tells of no exit.
+      // If the program couldn't be started, there is no `exit` event.
       if (child.pid === undefined) this.notifyExitListeners({ code: null, signal: null });
     });
     readLines(child.stdout, (line) => this.handleOutputLine(line));
@@ -117,7 +117,10 @@ export class SidecarProcess {
     return new Promise((resolve) => this.exitListeners.push(resolve));
   }
 
-  /** Ends the process politely, then by force. It never takes longer than twice the limit and never fails. */
+  /**
+   * Asks the process to end, and kills it if it is still running after `stopTimeoutMs`. Resolves after twice that time
+   * at the latest, even if the process still runs.
+   */
   stop(stopTimeoutMs: number): Promise<StopOutcome> {
     if (this.hasExited) return Promise.resolve('terminated');
     const { clock } = this.deps;
@@ -143,7 +146,7 @@ export class SidecarProcess {
   }
 
   private handleExit(exit: SidecarExit): void {
-    // Whoever hears of the exit already finds it noted.
+    // Set this before calling the listeners, because they may read `hasExited`.
     this.exit = exit;
     this.deps.logger.info(`sidecar process exited code=${exit.code} signal=${exit.signal}`);
     this.deps.onExit(exit.code, exit.signal);
@@ -174,11 +177,11 @@ export class SidecarProcess {
 export interface ProfileInitDeps extends LaunchDeps {
   readonly logger: Pick<BoundedLogger, 'info'>;
   readonly timeoutMs: number;
-  /** Ends the run early; it then fails with the signal's reason. */
+  /** If aborted, the process is killed, and the promise rejects with the signal's reason. */
   readonly signal?: AbortSignal;
 }
 
-/** Lets the engine create its profile. A run that finds the profile there already has succeeded too. */
+/** Lets the engine create its profile. Also succeeds if the profile already exists. */
 export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' | 'already-exists'> {
   const { spawnFn, command, args, env, clock, logger, signal } = deps;
   return new Promise((resolve, reject) => {
@@ -207,7 +210,7 @@ export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' 
         try {
           child.kill('SIGKILL');
         } catch {
-          // It may have ended by itself.
+          // The process may already have ended.
         }
         reject(error);
       });
@@ -215,7 +218,7 @@ export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' 
     const timer = clock.setTimeout(() => killAndReject(new Error('profile init timed out')), deps.timeoutMs);
     signal?.addEventListener('abort', handleAbort);
 
-    /** The exit may overtake the last output, which tells whether the run failed. */
+    /** The last output may arrive after the `exit` event. It shows whether the profile already existed. */
     const settleIfDecided = (hasOutputEnded: boolean) => {
       if (exitCode === undefined) return;
       if (exitCode === 0) settle(() => resolve('initialized'));
@@ -276,9 +279,9 @@ function readLines(
 
 const LINE_FEED = 10;
 
-/** Cuts one stream into lines; a rest without a line feed counts only once the stream has ended. */
+/** Splits a stream into lines. `push` returns the complete lines, and `end` returns the rest. */
 export function createLineSplitter() {
-  /** The line that has not ended yet. It may be a whole document, so it is put together only once. */
+  /** The parts of a line that isn't complete yet. They are joined only once, because a line can be very long. */
   let linePieces: Buffer[] = [];
   function finishLine(): string {
     const line = Buffer.concat(linePieces).toString();

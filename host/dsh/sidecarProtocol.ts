@@ -1,7 +1,10 @@
-// The engine's loopback interface as texts and records: the readiness line, the session cookie, the request
-// envelope and the two errors that a call can end with.
+// Reads and builds the messages between the host and the engine: the readiness line, the session cookie and the
+// requests. Also defines the errors that a request can throw.
 
-/** The line with which the engine tells its port and the launch token, good for one exchange. */
+/**
+ * The engine prints this line when it is ready. It contains the port and a token, which the host exchanges for a
+ * cookie.
+ */
 export const READINESS_LINE_PATTERN =
   /^dsh web: https?:\/\/(?:127\.0\.0\.1|localhost|\[::1\]):(\d+)\/\?token=(\S+)$/;
 
@@ -77,7 +80,7 @@ export function buildClientRequest(
   return { type: 'client-request', rpcId, method, payload: { args } };
 }
 
-/** The engine answered, or could not be reached in a way that its code tells. */
+/** The engine refused the request, sent an invalid answer or couldn't be reached. `code` tells which. */
 export class SidecarRpcError extends Error {
   override readonly name = 'SidecarRpcError';
   readonly code: string;
@@ -92,7 +95,7 @@ export class SidecarAuthError extends Error {
   override readonly name = 'SidecarAuthError';
 }
 
-/** True when no answer of the engine was obtained, so that the same request may be sent again. */
+/** Returns true if the connection failed before an answer arrived. The same request may then be sent again. */
 export function isTransportClassFailure(error: unknown): boolean {
   return !(error instanceof SidecarRpcError || error instanceof SidecarAuthError);
 }

@@ -24,7 +24,7 @@ const deps = { tempDir: () => folder, isDev: false };
 const usualRoot = () => path.join(folder, 'hollarvine-dsh-sandbox');
 const modeOf = (file: string) => lstatSync(file).mode & 0o777;
 
-test('the sandbox is open to its user alone, is emptied whole and stays', () => {
+test('only the current user can open the sandbox, and cleaning it deletes everything but the folder itself', () => {
   const sandbox = createSidecarSandboxController(deps);
   assert.equal(cleanSidecarSandbox(deps), false);
   const root = sandbox.ensureRoot();
@@ -42,7 +42,7 @@ test('the sandbox is open to its user alone, is emptied whole and stays', () => 
   assert.deepEqual(readdirSync(root), []);
 });
 
-test('a file that is held by another program keeps no other one in the sandbox', () => {
+test("if one file in the sandbox can't be deleted, all others are still deleted", () => {
   const root = createSidecarSandboxController(deps).ensureRoot();
   for (const name of ['a', 'b', 'c']) writeFileSync(path.join(root, name), '');
   const fs = {
@@ -56,11 +56,11 @@ test('a file that is held by another program keeps no other one in the sandbox',
   assert.deepEqual(readdirSync(root), ['a']);
 });
 
-test('a development run has a sandbox of its own', () => {
+test('a development run has its own sandbox', () => {
   assert.equal(createSidecarSandboxController({ ...deps, isDev: true }).root(), `${usualRoot()}-dev`);
 });
 
-test('a link in place of the sandbox is neither used nor emptied', () => {
+test('a link with the name of the sandbox is not used, and its target is not emptied', () => {
   const elsewhere = path.join(folder, 'elsewhere');
   mkdirSync(elsewhere);
   writeFileSync(path.join(elsewhere, 'file'), '');
@@ -79,7 +79,7 @@ test('a link in place of the sandbox is neither used nor emptied', () => {
   assert.deepEqual(readdirSync(elsewhere), ['file']);
 });
 
-test('a link that an agent has put in place of its folder goes, and what it led to stays', () => {
+test('if an agent has replaced its folder by a link, the link is deleted, but not its target', () => {
   const sandbox = createSidecarSandboxController(deps);
   const ownFolder = sandbox.ensureSessionFolder('dshs_1');
   const otherFolder = sandbox.ensureSessionFolder('dshs_2');

@@ -1,6 +1,6 @@
-// The engine's private folder: the same one for every run, below the temporary directory. In it each session has one of
-// its own, where what the engine writes at relative paths lands. Nobody else may read it, fill it or make it a link to
-// somewhere else.
+// The sandbox is the engine's working folder, inside the folder for temporary files. Each session has its own folder in
+// it, where the engine saves files with relative paths. Other users of the computer can't read it, write to it or
+// replace it by a link.
 import { hash } from 'node:crypto';
 import { chmodSync, lstatSync, mkdirSync, readdirSync, type Stats } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -11,19 +11,19 @@ import { createSlot } from '../common/sharedSlot.ts';
 
 export const SIDECAR_SANDBOX_DIR_NAME = 'hollarvine-dsh-sandbox';
 const OWNER_ONLY_MODE = 0o700;
-/** Enough to tell all sessions apart, and short: Windows limits the length of whole paths. */
+/** Long enough for unique names, but short, because Windows limits the length of paths. */
 const FOLDER_NAME_LENGTH = 32;
-/** Windows has none; the temporary directory is each user's own there. */
+/** Null on Windows, where each user has his own folder for temporary files. */
 const USER_ID = process.getuid?.() ?? null;
 
 export interface SandboxFs {
-  /** Of the entry itself, a link not followed; null where there is none. */
+  /** Doesn't follow links. Returns null if the path doesn't exist. */
   status(file: string): Pick<Stats, 'isDirectory' | 'uid'> | null;
-  /** Creates missing parents too. */
+  /** Also creates missing parent folders. */
   makeDirectory(directory: string, mode: number): void;
   setMode(directory: string, mode: number): void;
   list(directory: string): string[];
-  /** Removes the entry with all below it; a missing one is no error. */
+  /** Deletes a file, or a folder with everything in it. Does nothing if the path doesn't exist. */
   remove(file: string): void;
 }
 
@@ -38,21 +38,26 @@ export const realSandboxFs: SandboxFs = {
 export interface SidecarSandboxDeps {
   readonly tempDir?: () => string;
   readonly fs?: SandboxFs;
-  /** A development run keeps out of the installed application's folder. */
+  /** A development run uses another folder than the installed application. */
   readonly isDev?: boolean;
 }
 
 export interface SidecarSandboxController {
-  /** Worked out on the first call and then kept. */
+  /** Returns the path of the sandbox, which is determined only once. */
   root(): string;
-  /** The root, which exists afterwards and is open to this user alone; throws where that can't be had. */
+  /**
+   * Returns the root folder. Creates it if it is missing, and lets only the current user open it. Throws if that fails.
+   */
   ensureRoot(): string;
-  /** The session's folder, likewise. */
+  /** Returns the session's own folder, and creates it if it is missing. */
   ensureSessionFolder(sessionId: string): string;
   clean(): void;
 }
 
-/** One without folders for sessions has them all work in the root. */
+/**
+ * The sandbox as the engine's manager uses it. In tests, `ensureSessionFolder` may be missing: then all sessions work
+ * in the root folder.
+ */
 export type InjectedSandbox = Omit<SidecarSandboxController, 'ensureSessionFolder'> &
   Partial<SidecarSandboxController>;
 
@@ -78,7 +83,7 @@ export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): S
     ensureSessionFolder(sessionId) {
       const folder = sessionFolderOf(ensureRoot(), sessionId);
       if (isOwnDirectory(fs, folder)) return folder;
-      // The agent itself may have put a link in its place.
+      // The agent may have replaced its folder by a link.
       fs.remove(folder);
       fs.makeDirectory(folder, OWNER_ONLY_MODE);
       return folder;
@@ -87,7 +92,10 @@ export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): S
   };
 }
 
-/** The one answer to where the sandbox is. Its usual name may be taken in a temporary directory of all users. */
+/**
+ * Returns the path of the sandbox. If the usual name is taken, for example by another user of the computer, the path
+ * ends with the current user's id.
+ */
 export function resolveSidecarSandboxRoot(deps: SidecarSandboxDeps = {}): string {
   const { tempDir = defaultTempDir, fs = realSandboxFs } = deps;
   const isDev = deps.isDev ?? resolveRunMode(process.env, process.platform).isDev;
@@ -95,12 +103,15 @@ export function resolveSidecarSandboxRoot(deps: SidecarSandboxDeps = {}): string
   return fs.status(root) === null || isOwnDirectory(fs, root) ? root : `${root}-${USER_ID}`;
 }
 
-/** The one answer to which folder is a session's. Its id comes from the page, and may hold anything. */
+/** Returns the path of a session's folder. The id may contain any characters, so the folder's name is a hash. */
 export function sessionFolderOf(sandboxRoot: string, sessionId: string): string {
   return path.join(sandboxRoot, hash('sha256', sessionId).slice(0, FOLDER_NAME_LENGTH));
 }
 
-/** Removes everything in the sandbox, which itself stays. False where there is none; throws when something is left. */
+/**
+ * Deletes everything in the sandbox, but not the sandbox itself. Returns false if there is no sandbox. Throws if
+ * something couldn't be deleted.
+ */
 export function cleanSidecarSandbox(deps: SidecarSandboxDeps = {}): boolean {
   const { fs = realSandboxFs } = deps;
   const root = resolveSidecarSandboxRoot(deps);
@@ -123,7 +134,9 @@ function isOwnDirectory(fs: SandboxFs, directory: string): boolean {
 }
 
 const shellTempDir = createSlot<() => string>('last');
-/** Names the desktop shell's own temporary directory, where the host runs inside a shell. */
+/**
+ * Sets a function that returns the desktop shell's folder for temporary files. Without it, the system's folder is used.
+ */
 export const registerShellTempDir = shellTempDir.register;
 
 export function defaultTempDir(): string {

@@ -1,11 +1,11 @@
-// The one way from the rest of the host to the user's case files: the local workspace publishes its entry points here.
-// Whatever is asked while its store is not ready fails or answers null, and works on a later call.
+// Lets the rest of the host use the local workspace, which registers its functions here when the application starts.
+// Until then, the functions below return null or do nothing.
 import { createSlot } from '../common/sharedSlot.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 
 export interface LocalWorkspaceAccess {
   readonly store: LinkedWorkspaceStore;
-  /** Fails while nobody is signed in. */
+  /** Identifies the signed-in user. Throws while nobody is signed in. */
   ownerScope(): string;
   activeWorkspaceId(): string | null;
 }
@@ -34,7 +34,7 @@ export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
   return entryPoints.get()?.getDshLocalWorkspaceAccess() ?? null;
 }
 
-/** Null while nobody is signed in. */
+/** Like `workspace.ownerScope()`, but returns null instead of throwing while nobody is signed in. */
 export function ownerScopeOf(workspace: { ownerScope(): string | null } | null): string | null {
   try {
     return workspace?.ownerScope() || null;
@@ -75,7 +75,10 @@ export async function createDefaultApprovalWorkspaceContext(): Promise<ApprovalW
   };
 }
 
-/** Takes up what others did in the folder. Never fails, and keeps nobody waiting for long: the rest follows. */
+/**
+ * Updates the index after other programs have changed files in the workspace's folder. Never fails. If the scan takes
+ * more than a few seconds, it continues in the background.
+ */
 export async function findChanges(workspaceId: string | null): Promise<void> {
   if (workspaceId !== null) await entryPoints.get()?.findChanges?.(workspaceId);
 }
@@ -89,6 +92,6 @@ export async function notifyLocalWorkspaceArtifactsWritten(written: {
     const { workspaceId, fileName } = written;
     entryPoints.get()?.notifyDshArtifactsWritten?.({ workspaceId, names: [fileName] });
   } catch {
-    // The file is written all the same.
+    // The file has already been saved, so the caller must not get an error.
   }
 }

@@ -1,11 +1,10 @@
-// Tells the page that the host wrote files into a workspace. It needs to know only where the workspace is synchronised
-// with a conversation workspace of the cloud.
+// Tells the page that the host has written files into a shared workspace. The page then copies them to the cloud.
 import { isRecord, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { WorkspacePushPayload } from '../../src/services/dsh/workspaceRequests.ts';
 
 type ArtifactsWrittenPayload = WorkspacePushPayload<'onArtifactsWritten'>;
 
-/** Null where the workspace is not synchronised or no name is left. */
+/** Returns null if the workspace isn't shared, or if an id or all file names are missing. */
 export function buildArtifactsWrittenPayload({
   workspace,
   ownerScope,
@@ -25,7 +24,7 @@ export function buildArtifactsWrittenPayload({
   return Object.values(payload).every((value) => value.length > 0) ? payload : null;
 }
 
-/** Tells whether a notice was sent. Never fails. */
+/** Returns whether a notice was sent to the page. Never throws. */
 export function notifyArtifactsWritten({
   findWorkspaceById,
   ownerScope,

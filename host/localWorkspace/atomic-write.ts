@@ -1,4 +1,4 @@
-// Durable writes in one step: after a crash or a power cut a file holds either its old content or the new one.
+// Writes files so that a crash or a power cut can't damage them: the file then has either its old or its new content.
 import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync } from 'node:fs';
 import path from 'node:path';
@@ -6,21 +6,24 @@ import { replaceFile } from '../common/smallDocument.ts';
 
 const TEMPORARY_NAME_PATTERN = /^\.hollarvine-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
-/** Whether a write of this module gave the name: a kill leaves such a file behind, with the content in it. */
+/**
+ * Whether the name is the default name of a temporary file from `writeFileAtomically`. If the process is killed while
+ * writing, this file remains on the disk.
+ */
 export function isTemporaryFileName(name: string): boolean {
   return TEMPORARY_NAME_PATTERN.test(name);
 }
 
 export interface AtomicWriteOptions {
-  /** Name under which the content is collected beside the target. */
+  /** The name of the temporary file, which is in the same folder as the target. */
   readonly temporaryName?: string;
-  /** Asks once more, right before the new content takes the target's place, whether it may; throws if not. */
+  /** Runs just before the old file is replaced. If it throws, the old file stays. */
   readonly lastCheck?: () => void;
-  /** Private to the user, unless another one is given. */
+  /** The permissions of the file. By default, only the user can read and write it. */
   readonly mode?: number;
 }
 
-/** Creates or replaces the file. A write that fails leaves nothing behind. */
+/** Creates or replaces a file. Throws if that fails: the old file then stays unchanged. */
 export function writeFileAtomically(
   target: string,
   content: string | Uint8Array,
@@ -31,7 +34,10 @@ export function writeFileAtomically(
   fsyncDirectory(folder);
 }
 
-/** Makes created, renamed and deleted entries of a folder last. Some platforms can't open folders: no harm. */
+/**
+ * Makes sure that a power cut doesn't undo the creation, renaming or deletion of files in the folder. Some systems
+ * can't do this, so errors are ignored.
+ */
 export function fsyncDirectory(folder: string): void {
   try {
     const descriptor = openSync(folder, 'r');

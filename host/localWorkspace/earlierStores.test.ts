@@ -1,4 +1,4 @@
-// Stores that users have already go on with today's program.
+// Tests that the databases of earlier versions of the application get today's columns and indexes.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -17,7 +17,7 @@ const EARLIER_TABLES = readFileSync(new URL('earlierStores.sql', import.meta.url
   .slice(1)
   .map((section) => [section.slice(0, section.indexOf('\n')), section.slice(section.indexOf('\n'))] as const);
 
-test('a store that holds rows gets every column and index that was added since', (t) => {
+test('opening a database of an earlier version adds all missing columns and indexes', (t) => {
   const folder = temporaryFolder(t);
   const [upgradedFolder, newFolder] = ['before', 'fresh'].map((name) => path.join(folder, name)) as [
     string,
@@ -43,7 +43,7 @@ test('a store that holds rows gets every column and index that was added since',
     );
 });
 
-/** With a row in each table: a column that must have a value can only be added to an empty one. */
+/** Adds a row to each table: SQLite refuses a new NOT NULL column without a default only if the table has rows. */
 function createEarlierStore(databasePath: string, tables: string): void {
   const database = new DatabaseSync(databasePath);
   database.exec(tables);

@@ -1,26 +1,30 @@
-// Many small changes of a database that go to disk together. They wait in an open transaction, be it for several turns
-// of the event loop, and are saved before anybody else's next change: no other work ever becomes part of them.
+// Collects many small changes of a database in one open transaction and saves them together, because this is faster.
+// The collected changes are saved before other code changes the database, so that no other change becomes part of this
+// transaction.
 import type { DatabaseSync } from 'node:sqlite';
 
-/** With so many the engine empties its log by itself. */
+/** Once the log has this many pages, SQLite copies them to the database by itself. This is SQLite's default. */
 const MAX_LOG_PAGES = 1000;
 
-/** For changes that can be made again: a kill loses those that aren't saved. */
+/** Use this only for changes that can be repeated. If the process is killed, unsaved changes are lost. */
 export class GatheredChanges {
   readonly #connection: DatabaseSync;
-  /** The transaction is open. */
+  /** While this is true, a transaction is open. */
   #hasUnsavedChanges = false;
   #isAdding = false;
-  /** The engine doesn't empty its log by itself now. */
+  /** True while SQLite doesn't copy its log to the database by itself. `emptyLog` must then do it. */
   #isCheckpointingOff = false;
-  /** Why gathered changes were lost the last time. Each loss has an error of its own. */
+  /** Why unsaved changes were last lost. Each loss sets another error object, so callers can notice a new loss. */
   lastLossError: unknown = null;
 
   constructor(connection: DatabaseSync) {
     this.#connection = connection;
   }
 
-  /** Where the work throws, all that waits is lost with it. It must not wait for anything. */
+  /**
+   * Runs `work`, which changes the database, but doesn't save the changes yet. If `work` throws, all unsaved changes
+   * are lost. `work` must be synchronous.
+   */
   add<T>(work: () => T): T {
     if (!this.#hasUnsavedChanges) {
       this.#isCheckpointingOff = true;
@@ -49,7 +53,10 @@ export class GatheredChanges {
     }
   }
 
-  /** Who gathers hears of a loss by `lastLoss`; everybody else's work goes on. */
+  /**
+   * Saves the collected changes before other code changes the database. If this fails, `lastLossError` reports the
+   * loss, and the other code can continue.
+   */
   saveBeforeOthers(): void {
     if (this.#isAdding) return;
     try {
@@ -58,8 +65,8 @@ export class GatheredChanges {
   }
 
   /**
-   * Carries saved changes over from the log to the database. After a gathering that is much, and left to whoever gathers:
-   * it takes as long as saving them, so the two are better done apart.
+   * Copies the saved changes from SQLite's log to the database. After `add`, SQLite no longer does this by itself.
+   * Copying takes about as long as saving, so it is better to pause between the two.
    */
   emptyLog(): void {
     if (!this.#isCheckpointingOff || !this.#connection.isOpen) return;
@@ -76,6 +83,6 @@ export class GatheredChanges {
 }
 
 export function rollBack(connection: DatabaseSync): void {
-  // After some failures, a full disk for one, the engine has rolled back by itself.
+  // After some errors, such as a full disk, SQLite has already ended the transaction.
   if (connection.isTransaction) connection.exec('ROLLBACK');
 }

@@ -9,7 +9,7 @@ type Running = ReturnType<typeof startLocalWorkspace>;
 
 const WORKSPACE_ID = `lws_${'0'.repeat(32)}`;
 
-/** Sound for every channel, so that only what is missing can refuse it. */
+/** A valid request for every channel. If a channel refuses it, the reason must be a missing store or user. */
 const REQUEST = {
   workspaceId: WORKSPACE_ID,
   fileId: `lf_${'0'.repeat(32)}`,
@@ -27,7 +27,7 @@ const REQUEST = {
   conversationWorkspaceId: 'cloud',
 };
 
-/** What answers although the workspace store is missing. */
+/** The answers of the channels that don't need the workspace store. */
 const ANSWERS_WITHOUT_STORE: Record<string, unknown> = {
   'local-workspace:is-available': false,
   'local-workspace:pick-workspace-folder': { path: null },
@@ -50,7 +50,10 @@ const ANSWERS_WITHOUT_STORE: Record<string, unknown> = {
   'resource-cache:stats': { entryCount: 0, totalBytes: 0 },
 };
 
-/** The cloud's channels while none of its parts stands, with or without the store, signed in or not. */
+/**
+ * The answers of the cloud channels. The synchronisation with the cloud doesn't run in these tests, so the answers are
+ * the same with or without a store and a user.
+ */
 const ANSWERS_WITHOUT_CLOUD: Record<string, unknown> = {
   'local-workspace:device-agent-status': { enabled: false },
   'local-workspace:task-execute-result': 'device agent unavailable',
@@ -78,33 +81,33 @@ const ANSWERS_WITHOUT_CLOUD: Record<string, unknown> = {
   'local-workspace:workspace-file-mirror-remove-files-by-name': { accepted: false, removed: 0 },
 };
 
-/** What answers although nobody is signed in. */
+/** The answers of the channels that don't need a signed-in user. */
 const ANSWERS_WHEN_SIGNED_OUT: Record<string, unknown> = {
   'local-workspace:is-available': true,
   'local-workspace:tree-unwatch': { success: true, watched: false },
 };
 
-/** Leaves a key in the folder that no store can work with. */
+/** Writes a key that is too short, so that the store in this folder can't be opened. */
 const writeInvalidKey = (folder: string) => (userData: string) => {
   mkdirSync(path.join(userData, folder));
   writeFileSync(path.join(userData, folder, 'key.enc'), testKeyProtector.encryptString('short'));
 };
 
-/** Asks every channel; a failure stands for itself as its message. */
+/** Sends the request to every channel and returns the answers. If a channel throws, its error message is the answer. */
 async function requestAllChannels(
   { channels, invoke }: Running,
   from?: object,
 ): Promise<Record<string, unknown>> {
   const answers: Record<string, unknown> = {};
   for (const channel of channels()) {
-    // Its answer is the end of the identity that the others need.
+    // On this channel, a request without a token signs the user out. The other channels need him.
     if (channel === 'local-workspace:set-identity-token' && !from) continue;
     answers[channel] = await invoke(channel, REQUEST, from).catch((error: Error) => error.message);
   }
   return answers;
 }
 
-/** The given answers, and for all other channels the one failure. */
+/** Returns the given exceptions, the answers of the cloud channels, and `otherwise` for all other channels. */
 function buildExpectedAnswers(
   actualAnswers: object,
   exceptions: object,
@@ -114,7 +117,7 @@ function buildExpectedAnswers(
   return { ...Object.fromEntries(others), ...ANSWERS_WITHOUT_CLOUD, ...exceptions };
 }
 
-test('each method of the page has its channel, and serves nobody but the page', async (t) => {
+test('each method of the page has a channel, which refuses requests from anybody else', async (t) => {
   const running = startLocalWorkspace(t);
   const { localWorkspace, conversationCache, resourceCache, reportTaskExecuteResult } = running.desktop;
   const { getPathForFile: _local, ...requests } = localWorkspace;
@@ -142,7 +145,7 @@ test('each method of the page has its channel, and serves nobody but the page', 
   assert.deepEqual(running.asked, []);
 });
 
-test('without the workspace store every channel still answers, and the page learns why', async (t) => {
+test("if the workspace store can't be opened, every channel still answers and the page gets the reason", async (t) => {
   const logLines = t.mock.method(console, 'error', () => {});
   const running = startLocalWorkspace(t, { prepare: writeInvalidKey('local-agent') });
   await running.signIn('7');
@@ -164,7 +167,7 @@ test('without the workspace store every channel still answers, and the page lear
   );
 });
 
-test('what is noted of a failing store names no folder of this machine', (t) => {
+test("if the store can't be opened, the error log doesn't contain the path of the user's folder", (t) => {
   t.mock.method(console, 'error', () => {});
   const prepare = (userData: string) => writeFileSync(path.join(userData, 'local-agent'), 'in the way');
   const { userData } = startLocalWorkspace(t, { prepare });
@@ -173,7 +176,7 @@ test('what is noted of a failing store names no folder of this machine', (t) => 
   assert.ok(!record.includes(userData), record);
 });
 
-test('without the resource cache only its own channels fail', async (t) => {
+test("if the resource cache can't be opened, only its own channels fail", async (t) => {
   t.mock.method(console, 'error', () => {});
   const running = startLocalWorkspace(t, { prepare: writeInvalidKey('resource-cache') });
   await running.signIn('7');
@@ -183,12 +186,12 @@ test('without the resource cache only its own channels fail', async (t) => {
   assert.deepEqual(await running.ask('listWorkspaces').then((list) => (list as []).length), 1);
 });
 
-test('while nobody is signed in, what belongs to a user is refused before it is looked at', async (t) => {
+test('while nobody is signed in, requests that need a user are refused without showing a dialog', async (t) => {
   const running = startLocalWorkspace(t);
   const actualAnswers = await requestAllChannels(running);
   assert.deepEqual(
     actualAnswers,
     buildExpectedAnswers(actualAnswers, ANSWERS_WHEN_SIGNED_OUT, 'desktop customer identity unavailable'),
   );
-  assert.deepEqual(running.asked, [], 'no dialog was shown');
+  assert.deepEqual(running.asked, [], 'no dialog should be shown');
 });

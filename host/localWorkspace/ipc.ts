@@ -1,4 +1,4 @@
-// The local workspace as the rest of the host and the page see it: a few entry points, and the page's request channels.
+// Connects the local workspace with the page, which sends requests through channels, and with the rest of the host.
 import type { IpcMain, WebContents } from 'electron';
 import { isRecord } from '../../src/services/dsh/text.ts';
 import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';
@@ -29,8 +29,8 @@ import {
 import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
 
 /**
- * The methods whose record goes to one operation of the workspace store, which checks it. They need the store, then an
- * identity.
+ * By method of the page: the operation of the workspace store that answers the request. The operation gets the request
+ * together with the signed-in user, and checks it.
  */
 const STORE_OPERATIONS = {
   listWorkspaces: 'listWorkspaces',
@@ -67,7 +67,10 @@ const STORE_OPERATIONS = {
   'conversationCache.delete': 'deleteConversationCache',
 } as const satisfies { readonly [Method in WorkspaceMethod]?: OperationFor<Method> };
 
-/** They look for the folder first. What is to be written waits for nothing: the application may be about to quit. */
+/**
+ * Before these methods, the host checks whether the workspace's folder can be reached, which may take long. Writing
+ * methods don't wait for this, because the application may be about to quit.
+ */
 const READING_METHODS: readonly string[] = [
   'treeList',
   'readDocumentByPath',
@@ -78,10 +81,10 @@ const READING_METHODS: readonly string[] = [
 ] satisfies (keyof typeof STORE_OPERATIONS)[];
 
 type OwnedInput<Method extends WorkspaceMethod> = OwnerRequest & WorkspaceInput<Method>;
-/** An operation without a result answers null. */
+/** If an operation returns nothing, the page gets null. */
 type AnswerFor<Result> = undefined extends Result ? null : Result;
 
-/** The store's operations that take the method's fields, all of them and no other, and give its answer. */
+/** The names of the store's operations that fit the method: they take exactly its fields and return its answer. */
 type OperationFor<Method extends WorkspaceMethod> = {
   [Name in keyof LinkedWorkspaceStore]: LinkedWorkspaceStore[Name] extends (
     request: infer Taken,
@@ -114,7 +117,7 @@ function createStoreChannels({
   return Object.fromEntries(channels) as Required<Pick<Channels, keyof typeof STORE_OPERATIONS>>;
 }
 
-/** Made once a run; it touches nothing before `initLocalWorkspace`. */
+/** Called once when the application starts. Opens no files: `initLocalWorkspace` does that. */
 export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   let service: LocalWorkspaceService | null = null;
   const entryPoints: LocalWorkspaceEntryPoints = {
@@ -124,9 +127,8 @@ export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   };
   return {
     ...entryPoints,
-    /** Null after a sign-out. */
+    /** The number of the current sign-in, or null after a sign-out. */
     currentSignIn: (): number | null => service?.currentSignIn() ?? null,
-    /** The channels come last, so that no request reaches a half-built service. */
     initLocalWorkspace(mainWindow: MainWindowSource): void {
       service = createLocalWorkspaceService(deps, mainWindow);
       registerLocalWorkspaceIpc(deps.shell.ipcMain, service, mainWindow);
@@ -163,7 +165,7 @@ function registerLocalWorkspaceIpc(
         throw new Error('untrusted IPC caller');
       }
       if (!arePreviewsRemoved) {
-        // With the page's first request the window is open, and no longer waits for the disk.
+        // Waits for the page's first request, so that this doesn't delay the opening of the window.
         arePreviewsRemoved = true;
         void removeEarlierPreviews(service.tempDir(), startedAt);
       }

@@ -11,7 +11,7 @@ import { openTestStore, testKeyProtector } from './testStore.ts';
 const owner = 'vokt-customer:7';
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-test('opening makes private files, and opening again keeps what is there', (t) => {
+test("only the user can read the store's files, and reopening the store keeps its data", (t) => {
   const { store, folder, baseDir, databasePath } = openTestStore(t);
   const { id } = store.createWorkspace({ ownerScope: owner, name: '案卷', rootPath: folder });
   const modes = () =>
@@ -37,7 +37,7 @@ test('opening makes private files, and opening again keeps what is there', (t) =
   });
 });
 
-test('a file that is no database fails the opening and stays as it is', (t) => {
+test("if the database file isn't a database, the store doesn't open and the file stays unchanged", (t) => {
   const baseDir = temporaryFolder(t);
   const databasePath = path.join(baseDir, 'state.sqlite');
   const content = 'no database '.repeat(100);
@@ -48,10 +48,10 @@ test('a file that is no database fails the opening and stays as it is', (t) => {
   assert.equal(readFileSync(databasePath, 'utf8'), content);
 });
 
-test('a store opens where the file that connections share has no room', (t) => {
+test("a store opens even if SQLite can't create its -shm file, as on a full disk", (t) => {
   const { store, folder, databasePath } = openTestStore(t);
   store.close();
-  // A full disk refuses the file just so.
+  // A folder with the file's name has the same effect as a full disk: SQLite can't create the file.
   mkdirSync(`${databasePath}-shm`);
   store.initialize();
   assert.ok(store.createWorkspace({ ownerScope: owner, name: '案卷', rootPath: folder }));
@@ -92,7 +92,7 @@ test('a database of an earlier version is brought up to date', (t) => {
   database.close();
 });
 
-test('the audit log tells how operations ended, and nothing that could be read back', (t) => {
+test('the audit log records how operations ended, and contains file ids only as hashes', (t) => {
   const { store, folder, clock } = openTestStore(t);
   const request = { ownerScope: owner, name: '秘密', rootPath: folder };
   const { id } = store.createWorkspace(request);
@@ -119,7 +119,7 @@ test('the audit log tells how operations ended, and nothing that could be read b
   assert.deepEqual(store.listAuditEvents({ ownerScope: 'vokt-customer:8' }), []);
 });
 
-test('every hundredth event drops the old ones and those above the limit', (t) => {
+test('every 100th audit event deletes old events and those above the limit', (t) => {
   const { store, clock } = openTestStore(t, { maxAuditEvents: 150 });
   const writeEvents = (count: number) => {
     for (let index = 0; index < count; index += 1) store.noteUserCancelled('document_import');

@@ -1,6 +1,5 @@
-// The encrypted store of the user's workspaces: plain files in folders that the user chooses, with a sealed
-// index, backups and caches beside them. This class joins the operations; each is a function of its own in
-// `store/`, where one module holds one subject.
+// Stores the user's workspaces. The case files are ordinary files in ordinary folders. Their index, backups and caches
+// are encrypted and stored elsewhere. Most methods are functions from the modules in `store/`.
 import { errorText } from '../common/errorText.ts';
 import {
   getWorkspaceApprovalGrantRow,
@@ -107,7 +106,7 @@ export { safeRelativePath } from './store/paths.ts';
 export class LinkedWorkspaceStore {
   readonly #context: StoreContext;
 
-  /** Touches no file; `initialize` does. */
+  /** Doesn't open or create any files yet: `initialize` does that. */
   constructor(options: StoreOptions) {
     this.#context = new StoreContext(options);
   }
@@ -126,7 +125,7 @@ export class LinkedWorkspaceStore {
     this.#context.close();
   }
 
-  /** The operation as a method: the store's context is given, the rest is the caller's. */
+  /** Turns an operation into a method. Its callers pass all parameters except the context. */
   #createMethod<Args extends unknown[], Result>(
     operation: (context: StoreContext, ...args: Args) => Result,
   ): (...args: Args) => Result {

@@ -16,13 +16,15 @@ import {
 import { testKeyProtector } from './testStore.ts';
 
 const key = Buffer.from(Array.from({ length: 32 }, (_, index) => index));
-/** Made by another implementation, as are the two digests below: what is on users' disks must stay readable. */
+/**
+ * This value and the two hashes below were made by another program. They test that data on users' disks stay readable.
+ */
 const sealedByOtherProgram = Buffer.from(
   '514b52316465666768696a6b6c6d6e6fbdc6220bd43e210069e77ca47df7e1e5aeba5683f45e767ca4f4b050556f8248f52aa9836ce645',
   'hex',
 );
 
-test('sealed values keep their format', () => {
+test('encrypted values and search tokens keep their format', () => {
   assert.equal(decryptField(key, sealedByOtherProgram), '案卷 ⚖️\n起诉状');
   const indexKey = deriveIndexKey(key);
   assert.equal(indexKey.toString('hex'), '6185a4e7f2d4014d2a18f3fc6961f4b0be2a31c594169ab17ae5832da868e737');
@@ -32,7 +34,7 @@ test('sealed values keep their format', () => {
   );
 });
 
-test('what is sealed opens again, and no two sealings are alike', () => {
+test('encrypted data can be decrypted, and encrypting a text twice gives different results', () => {
   for (const size of [0, 1, 1024 * 1024, 2 * 1024 * 1024 + 5]) {
     const plain = Buffer.alloc(size, 'abc');
     const sealed = encryptBuffer(key, plain);
@@ -42,7 +44,7 @@ test('what is sealed opens again, and no two sealings are alike', () => {
   assert.notDeepEqual(encryptField(key, '').subarray(4), encryptField(key, '').subarray(4));
 });
 
-test('a changed, cut or foreign value does not open', () => {
+test('decrypting fails if the value was changed, shortened or encrypted with another key', () => {
   for (let index = 4; index < sealedByOtherProgram.length; index += 1) {
     const changed = Buffer.from(sealedByOtherProgram);
     changed[index] = (changed[index] as number) ^ 1;
@@ -55,7 +57,7 @@ test('a changed, cut or foreign value does not open', () => {
   }
 });
 
-test('search words are whole runs of letters and digits, whatever their width and case', () => {
+test('a text is split into search words, ignoring character width and letter case', () => {
   const cases: [string | undefined, string[]][] = [
     ['ＡＢ１２ 合同法 x', ['ab12', '合同法']],
     ['劳动合同纠纷.docx', ['劳动合同纠纷', 'docx']],
@@ -68,7 +70,7 @@ test('search words are whole runs of letters and digits, whatever their width an
   for (const [text, words] of cases) assert.deepEqual(normalizeSearchTokens(text), words, text);
 });
 
-test('the first store makes the data key, the next ones read it', (t) => {
+test('the data key is created once and then read from its file', (t) => {
   const baseDir = path.join(temporaryFolder(t), 'a', 'local-agent');
   assert.throws(() => openDataKey(baseDir, { ...testKeyProtector, isEncryptionAvailable: () => false }), {
     message: 'secure storage unavailable',
@@ -83,7 +85,7 @@ test('the first store makes the data key, the next ones read it', (t) => {
   assert.equal(statSync(path.join(baseDir, 'key.enc')).mode & 0o777, 0o600);
 });
 
-test('a key file that does not open is never replaced', (t) => {
+test("a key file that can't be used is never replaced", (t) => {
   const baseDir = temporaryFolder(t);
   const keyFile = path.join(baseDir, 'key.enc');
   mkdirSync(baseDir, { recursive: true });

@@ -1,5 +1,5 @@
-// What the encrypted local stores share: the data key that only the system's secret storage can open, the
-// sealing of texts and files with it, the keyed tokens of the search index, and the forms of local ids.
+// Encryption for the local stores. Each store's folder has a data key, which only the secret storage of the operating
+// system can decrypt. This module also makes the tokens of the search index and the ids of local records.
 import {
   createCipheriv,
   createDecipheriv,
@@ -21,7 +21,10 @@ export interface KeyProtector {
   decryptString(sealed: Buffer): string;
 }
 
-/** The bytes of a key, or its prepared form: with that, short texts take a fifth of the time. */
+/**
+ * The bytes of a key, or a KeyObject made from them. A KeyObject makes the encryption of short texts five times as
+ * fast.
+ */
 export type SecretKey = Uint8Array | KeyObject;
 
 const KEY_FILE_NAME = 'key.enc';
@@ -30,12 +33,14 @@ const KEY_BYTES = 32;
 const KEY_TEXT_PATTERN = /^[A-Za-z0-9+/]{43}=$/;
 
 const CIPHER = 'aes-256-gcm';
-/** A sealed value is the magic, the IV, the authentication tag and the ciphertext, in this order. */
+/**
+ * An encrypted value begins with these bytes. The IV, the authentication tag and the ciphertext follow in this order.
+ */
 const FIELD_MAGIC = Buffer.from('QKR1');
 const IV_START = 4;
 const TAG_START = 16;
 const CIPHERTEXT_START = 32;
-/** Large files are sealed piece by piece, so that the whole ciphertext is in memory only once. */
+/** How much of a file is encrypted at once. With one large piece, the whole ciphertext would be in memory twice. */
 const PIECE_BYTES = 1024 * 1024;
 
 const INDEX_KEY_SALT = 'quintessa-vault-marker';
@@ -46,8 +51,8 @@ export function dataKeyPath(baseDir: string): string {
 }
 
 /**
- * The data key of a store's folder; the first store that opens there makes it. A key file that can't be opened
- * stays as it is, so that what it sealed can still be read once the secret storage works again.
+ * Returns the data key of a store's folder, and creates it if there is none. A key file that can't be decrypted is
+ * never replaced: once the secret storage works again, the data can be read again.
  */
 export function openDataKey(baseDir: string, keyProtector: KeyProtector | null): Buffer {
   if (keyProtector?.isEncryptionAvailable() !== true) throw new Error('secure storage unavailable');
@@ -65,7 +70,7 @@ function createDataKey(baseDir: string, keyProtector: KeyProtector): Buffer {
   return key;
 }
 
-/** The file's content, or null where no file is; any other failure is thrown. */
+/** Returns the file's content, or null if the file doesn't exist. Throws if the file can't be read. */
 export function readIfPresent(filePath: string): Buffer | null {
   try {
     return readFileSync(filePath);
@@ -82,7 +87,7 @@ export function encryptBuffer(key: SecretKey, plain: Uint8Array): Buffer {
   for (let start = 0; start < plain.length; start += PIECE_BYTES) {
     const piece = cipher.update(plain.subarray(start, start + PIECE_BYTES));
     sealed.set(piece, CIPHERTEXT_START + start);
-    // Gives the memory back at once, for the next piece: new memory for each takes half as long again.
+    // Frees the piece's memory at once, so that the next piece can use it. Without this, encryption takes 50 % longer.
     if (piece.length === PIECE_BYTES) (piece.buffer as ArrayBuffer).transfer(0);
   }
   cipher.final();
@@ -104,7 +109,7 @@ export function decryptField(key: SecretKey, sealed: Uint8Array): string {
   return decryptChecked(key, sealed, 'encrypted field invalid').toString();
 }
 
-/** Fails when a single bit was changed or the key is another one. */
+/** Throws if the value has been changed or was encrypted with another key. */
 function decryptChecked(key: SecretKey, sealed: Uint8Array, invalidMessage: string): Buffer {
   if (sealed.length < CIPHERTEXT_START || !FIELD_MAGIC.equals(sealed.subarray(0, IV_START))) {
     throw new Error(invalidMessage);
@@ -120,14 +125,17 @@ export function deriveIndexKey(dataKey: SecretKey): Buffer {
   return Buffer.from(hkdfSync('sha256', dataKey, INDEX_KEY_SALT, INDEX_KEY_INFO, KEY_BYTES));
 }
 
-/** What the search index stores in place of a word: equal words meet, and the word can't be read back. */
+/**
+ * Returns the token that the search index stores instead of a word. Equal words have equal tokens, but nobody can read
+ * the word from its token.
+ */
 export function hmacToken(indexKey: SecretKey, word: string): string {
   return createHmac('sha256', indexKey).update(word).digest('hex');
 }
 
 /**
- * The distinct words of a text: runs of two or more letters and digits, whatever their width and case. A run of
- * Chinese characters is one word.
+ * Returns the different words of a text, in lower case. A word is a run of at least two letters or digits, so Chinese
+ * text without spaces or punctuation is one word.
  */
 export function normalizeSearchTokens(text: string | null | undefined): string[] {
   const words = (text ?? '')
@@ -137,7 +145,10 @@ export function normalizeSearchTokens(text: string | null | undefined): string[]
   return [...new Set(words)];
 }
 
-/** Lets equal values meet in a query without storing them in clear; it hides nothing that can be guessed. */
+/**
+ * Hashes an id, so that the database can find its records without containing the id itself. This doesn't protect ids
+ * that can be guessed.
+ */
 export function hashIdentity(value: string): string {
   return createHash('sha256').update(value).digest('hex');
 }

@@ -20,7 +20,7 @@ function openDatabase(t: TestContext, tables: string) {
   return { database, databasePath };
 }
 
-test('after much work the log on disk is short again', (t) => {
+test('after large changes, the log file becomes small again', (t) => {
   const { database, databasePath } = openDatabase(t, 'CREATE TABLE texts (content)');
   const add = (bytes: number) => database.run('INSERT INTO texts VALUES (zeroblob(?))', bytes);
   const logSize = () => statSync(`${databasePath}-wal`).size;
@@ -32,7 +32,7 @@ test('after much work the log on disk is short again', (t) => {
   assert.ok(logSize() < 20_000_000);
 });
 
-test('gathered changes reach the disk before any other change, and cost it nothing when they are lost', (t) => {
+test("gathered changes are saved before any other change, and losing them doesn't affect other changes", (t) => {
   const { database, databasePath } = openDatabase(
     t,
     'CREATE TABLE words (word TEXT PRIMARY KEY); CREATE TABLE others (word TEXT)',

@@ -1,5 +1,5 @@
-// Opens the SQLite databases of the local stores. They lie in one folder and share its data key, which seals
-// every column that holds a name, a path or a text.
+// Opens the SQLite databases of the local stores. Columns with names, paths or texts are encrypted. All databases in
+// the same folder use the same key.
 import { createSecretKey, type KeyObject } from 'node:crypto';
 import { chmodSync, closeSync, openSync } from 'node:fs';
 import path from 'node:path';
@@ -17,13 +17,13 @@ export interface SealedDatabaseOptions {
   readonly baseDir: string;
   readonly databasePath: string;
   readonly keyProtector: KeyProtector | null;
-  /** Creates what is missing in the schema; it runs at every open. */
+  /** Creates missing tables, columns and indexes. Runs each time the database is opened. */
   readonly createSchema: (database: SealedDatabase) => void;
 }
 
 export type ColumnValue = SQLInputValue;
 
-/** Every change outside a transaction is on disk when the call returns. */
+/** Each change is on the disk when the call returns, except within a transaction and in `gathered`. */
 export class SealedDatabase {
   readonly key: KeyObject;
   readonly gathered: GatheredChanges;
@@ -36,7 +36,7 @@ export class SealedDatabase {
     this.key = createSecretKey(key);
   }
 
-  /** The engine's rows are objects without a prototype: a store hands on copies, which are ordinary ones. */
+  /** The rows are objects without a prototype. A store must copy them before it returns them to its callers. */
   all<Row>(sql: string, ...values: ColumnValue[]): Row[] {
     return this.#statement(sql).all(...values) as Row[];
   }
@@ -45,18 +45,21 @@ export class SealedDatabase {
     return this.#statement(sql).get(...values) as Row | undefined;
   }
 
-  /** Gives the number of rows that changed. */
+  /** Returns how many rows have changed. */
   run(sql: string, ...values: ColumnValue[]): number {
     return Number(this.#statement(sql).run(...values).changes);
   }
 
-  /** Runs a script without values. */
+  /** Runs one or more SQL statements without parameters. */
   exec(script: string): void {
     this.gathered.saveBeforeOthers();
     this.#connection.exec(script);
   }
 
-  /** All changes of the work or, when it throws, none. The work must not wait for anything. */
+  /**
+   * Runs `work` and saves all its changes together. If `work` throws, none of them is saved. `work` must be
+   * synchronous.
+   */
   transaction<T>(work: () => T): T {
     this.exec('BEGIN IMMEDIATE');
     try {
@@ -70,9 +73,9 @@ export class SealedDatabase {
   }
 
   /**
-   * Creates what is missing of the tables and indexes in the script, in which each statement says IF NOT EXISTS.
-   * A table of an earlier version gets the columns that it lacks, so a new column only needs its line in the script,
-   * and a default where it can't be null.
+   * Creates the missing tables and indexes of the script, and adds missing columns to existing tables. Each statement
+   * must contain IF NOT EXISTS. To add a column, just add its line to the script. A NOT NULL column needs a default
+   * value.
    */
   createMissingTables(script: string): void {
     const expectedSchema = new DatabaseSync(':memory:');
@@ -114,7 +117,7 @@ export class SealedDatabase {
   }
 
   #statement(sql: string): StatementSync {
-    // Whatever else there is changes something, even where it gives rows.
+    // Statements other than SELECT may change data, even if they return rows.
     if (!/^\s*SELECT\b/.test(sql)) this.gathered.saveBeforeOthers();
     let statement = this.#statements.get(sql);
     if (!statement) {
@@ -128,14 +131,15 @@ export class SealedDatabase {
 export function openSealedDatabase(options: SealedDatabaseOptions): SealedDatabase {
   const baseDir = path.resolve(options.baseDir);
   const key = openDataKey(baseDir, options.keyProtector);
-  // The engine gives its log files the mode that the database has when it opens.
+  // SQLite gives its log files the same permissions as the database, so these are set before SQLite opens the database.
   closeSync(openSync(options.databasePath, 'a', 0o600));
   for (const file of [dataKeyPath(baseDir), options.databasePath]) chmodSync(file, 0o600);
   try {
     return openConnection(options, key);
   } catch (error) {
     try {
-      // On a full disk there is no room for the file that connections share. One that stays alone does without.
+      // On a full disk, SQLite can't create the -shm file, through which connections share the database. A connection
+      // in exclusive mode doesn't need this file.
       return openConnection(options, key, 'PRAGMA locking_mode = EXCLUSIVE;');
     } catch {
       throw error;
@@ -150,10 +154,10 @@ function openConnection(
 ): SealedDatabase {
   const database = new SealedDatabase(new DatabaseSync(databasePath), key);
   try {
-    // Only a new database takes the page size, and only before it gets its log. With the usual 4 KB, and with the
-    // usual cache of 2 MB, a large workspace takes longer to index and to forget.
-    // The log never gets shorter by itself, and the first scan of a large case makes it one of a gigabyte.
-    // On macOS an ordinary flush leaves data in the disk's own memory, and a power cut could damage the database.
+    // The page size can be set only for a new database, and only before its log is created. Large pages and a large
+    // cache make it faster to index or delete a large workspace. Without the size limit, the log would never become
+    // smaller, and the first scan of a large case makes it 1 GB large. Without checkpoint_fullfsync, macOS leaves data
+    // in the disk's own cache, and a power cut could damage the database.
     database.exec(`
       ${initialPragma}
       PRAGMA page_size = 16384;

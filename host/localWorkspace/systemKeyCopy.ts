@@ -1,20 +1,20 @@
-// On Windows the key behind the system's secret storage lies only in a settings file of the shell, sealed for the user's
-// account. Where that file is damaged, the shell makes a new key, and the workspace could never be opened again. So the
-// sealed key has a copy beside the data key that it protects. Other systems keep it themselves, and there is nothing to copy.
+// Keeps a copy of the system key on Windows. Electron encrypts our data key with this system key, which it stores only
+// in its settings file. If that file is damaged, Electron creates a new system key, and the workspace's data could
+// never be read again. On other systems, the settings contain no system key, and nothing is copied.
 import path from 'node:path';
 import { isRecord } from '../../src/services/dsh/text.ts';
 import { errorText } from '../common/errorText.ts';
 import { readJsonDocument, replaceFile } from '../common/smallDocument.ts';
 import { readIfPresent } from './local-agent-crypto.ts';
 
-/** Lies in the folder of the data key. */
+/** The copy is in the same folder as the data key. */
 const COPY_NAME = 'system-key';
 
 const settingsPath = (userDataDir: string) => path.join(userDataDir, 'Local State');
 
 /**
- * For the moment when a data key of an earlier run has been opened: that proves that the settings hold the right key. One
- * that has just been made may be sealed with a key that isn't written yet, so it is for a while later then.
+ * Call this after a data key from an earlier run has been decrypted: this proves that the settings contain the right
+ * system key. If the data key is new, wait a while first, because the system key may not be in the settings yet.
  */
 export function backUpSystemKey(userDataDir: string, storeDir: string): void {
   tryOrWarn('kept', () => {
@@ -23,7 +23,10 @@ export function backUpSystemKey(userDataDir: string, storeDir: string): void {
   });
 }
 
-/** Has to come before the shell is ready, for only then it reads its settings. */
+/**
+ * Puts the copy back into the settings if they contain no system key or another one. Call this before Electron is
+ * ready: at that moment, Electron reads its settings.
+ */
 export function restoreSystemKey(userDataDir: string, storeDir: string): void {
   tryOrWarn('put back', () => {
     const copy = readCopy(storeDir);
@@ -47,7 +50,7 @@ function readSettings(userDataDir: string) {
   return { settings, encryptionSettings, key: typeof key === 'string' && key !== '' ? key : null };
 }
 
-/** Without the copy everything works as long as the shell's settings are sound. */
+/** Prints errors instead of throwing them: the copy is needed only if Electron's settings are damaged. */
 function tryOrWarn(action: string, work: () => void): void {
   try {
     work();

@@ -1,4 +1,5 @@
-// The whole local workspace on real stores in a temporary folder, asked through the page's own methods. For tests.
+// For tests: starts the whole local workspace with real stores in a temporary folder. Tests send requests as the page
+// does.
 import { EventEmitter } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
@@ -22,7 +23,10 @@ const ORIGIN = 'tqxapp://bundle';
 export interface TestWorkspaceOptions {
   readonly syncParts?: Partial<SyncParts>;
   readonly clock?: Clock;
-  /** Runs before the start, for example to spoil a store's folder. Without it, an earlier run has left its key. */
+  /**
+   * Runs before the start, for example to damage a store's folder. By default, creates a data key, as an earlier run
+   * would have done.
+   */
   readonly prepare?: (userData: string) => void;
 }
 
@@ -35,10 +39,10 @@ export function startLocalWorkspace(t: TestContext, options: TestWorkspaceOption
   const { prepare = createDataKeyFile } = options;
   prepare(folders.userData);
 
-  /** What the host asked of the desktop, and of the agent's runtime. */
+  /** Calls that the host has made to the desktop (dialogs, opening files) and to the agent's runtime. */
   const asked: unknown[][] = [];
   const recordCall = (name: string) => async (value?: unknown) => void asked.push([name, value]);
-  /** What the user will choose in the next dialogs; without an answer a dialog is cancelled. */
+  /** The user's answers to the next dialogs. If this list is empty, a dialog is cancelled. */
   const choices: object[] = [];
   const createDialog =
     (name: string, cancelled: object) =>
@@ -93,7 +97,7 @@ export function startLocalWorkspace(t: TestContext, options: TestWorkspaceOption
   });
   t.after(() => workspace.getDshLocalWorkspaceAccess()?.store.close());
 
-  /** Sends a request as the page does, or as somebody else. */
+  /** Sends a request to the host. By default, the page is the sender. */
   const invoke = async (channel: string, payload?: unknown, from: object = caller) => {
     const handler = handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);

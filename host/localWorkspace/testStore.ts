@@ -1,4 +1,4 @@
-// Real stores in temporary folders, for tests.
+// For tests: opens real stores in temporary folders, and simulates problems such as a full disk.
 import fs, { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
@@ -9,7 +9,7 @@ import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import type { KeyProtector } from './local-agent-crypto.ts';
 import type { StoreOptions } from './store/context.ts';
 
-/** Stands for the system's secret storage; it refuses what it has not sealed. */
+/** Stands in for the operating system's secret storage. Throws if it didn't encrypt the data itself. */
 export const testKeyProtector: KeyProtector = {
   isEncryptionAvailable: () => true,
   encryptString: (text) => Buffer.from(`sealed:${text}`).reverse(),
@@ -20,7 +20,7 @@ export const testKeyProtector: KeyProtector = {
   },
 };
 
-/** An open store whose clock stands still until `clock.now` is moved. */
+/** Opens a store. Its clock stands still until the test changes `clock.now`. */
 export function openTestStore(t: TestContext, options: Partial<StoreOptions> = {}) {
   const folder = temporaryFolder(t);
   const baseDir = path.join(folder, 'local-agent');
@@ -36,14 +36,16 @@ export function openTestStore(t: TestContext, options: Partial<StoreOptions> = {
   return { store, folder, baseDir, databasePath: path.join(baseDir, 'state.sqlite'), clock };
 }
 
-/** An open store with one workspace, which lies in a folder of its own. */
+/** Opens a store that has one workspace with an empty folder. */
 export function openTestWorkspace(t: TestContext, options: Partial<StoreOptions> = {}) {
   const opened = openTestStore(t, options);
   const root = path.join(opened.folder, 'workspace');
   mkdirSync(root);
   const ownerScope = 'vokt-customer:7';
   const { id } = opened.store.createWorkspace({ ownerScope, name: '', rootPath: root });
-  /** Puts a file into the folder as another program would, by default an hour ago. */
+  /**
+   * Writes a file into the workspace's folder, as another program would. By default, the file seems to be an hour old.
+   */
   const addFile = (relativePath: string, content: string | Uint8Array = relativePath, ageMs = 3_600_000) => {
     const target = path.join(root, relativePath);
     mkdirSync(path.dirname(target), { recursive: true });
@@ -55,7 +57,7 @@ export function openTestWorkspace(t: TestContext, options: Partial<StoreOptions>
   return { ...opened, root, addFile, scope: { ownerScope, workspaceId: id } };
 }
 
-/** Lets the folder lie on a disk that takes "A.txt" and "a.txt" for one file, as those of Windows and macOS do. */
+/** Makes the folder ignore letter case, as on Windows and macOS: "A.txt" and "a.txt" are then the same file. */
 export function ignoreLetterCase(t: TestContext, folder: string): void {
   const { readdirSync, renameSync } = fs;
   const toListedPath = (given: unknown) => {
@@ -85,7 +87,7 @@ export function ignoreLetterCase(t: TestContext, folder: string): void {
   });
 }
 
-/** What a look for a folder comes to from now on. */
+/** From now on, checks whether a folder exists get this answer. */
 export function mockFolderChecks(t: TestContext, answer: () => Promise<void>) {
   const checks = t.mock.method(fs.promises, 'access', answer);
   syncBuiltinESMExports();
@@ -96,7 +98,7 @@ export function mockFolderChecks(t: TestContext, answer: () => Promise<void>) {
   return checks;
 }
 
-/** Until the given function is called, nothing new can be written below the folder. */
+/** Simulates a full disk: no new file can be written in the folder until the returned function is called. */
 export function fillDisk(t: TestContext, folder: string): () => void {
   const { openSync } = fs;
   const openSyncMock = t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
@@ -110,7 +112,10 @@ export function fillDisk(t: TestContext, folder: string): () => void {
   };
 }
 
-/** Until the given function is called, the database has no room for a changed row that meets the condition. */
+/**
+ * Simulates a full disk for one table: rows that meet the condition can't be added, changed or deleted until the
+ * returned function is called.
+ */
 export function fillDatabase(databasePath: string, table: string, condition = 'TRUE'): () => void {
   const changes = ['INSERT', 'UPDATE', 'DELETE'];
   const changeTriggers = (createStatement: (change: string) => string) => {

@@ -24,7 +24,7 @@ function openLedger(t: TestContext) {
   return { ledger, baseDir, createFileRecord };
 }
 
-test('a file has one mapping, which the last synchronisation replaces', (t) => {
+test('a file has one mapping, which is replaced by a newer one', (t) => {
   const { ledger, baseDir, createFileRecord } = openLedger(t);
   ledger.upsertMapping(createFileRecord({ syncedDigest: 'AB12', syncedContentVersion: 1 }));
   ledger.upsertMapping(
@@ -51,7 +51,7 @@ test('a file has one mapping, which the last synchronisation replaces', (t) => {
     assert.equal(readFileSync(path.join(baseDir, name)).includes('合同'), false);
 });
 
-test('records are found and removed by name, blanks around it aside', (t) => {
+test('records are found and removed by file name, ignoring spaces around the name', (t) => {
   const { ledger, createFileRecord } = openLedger(t);
   ledger.upsertMapping(createFileRecord({ fileName: ' 合同.docx ' }));
   ledger.upsertMapping(createFileRecord({ localFileId: 'lf_2' }));
@@ -68,7 +68,7 @@ test('records are found and removed by name, blanks around it aside', (t) => {
   assert.deepEqual(leftFileIds.sort(), ['lf_3', 'lf_4']);
 });
 
-test('removing a file or a workspace takes both kinds of records along', (t) => {
+test('removing a file or a workspace removes its mappings and its records of deleted cloud copies', (t) => {
   const { ledger, createFileRecord } = openLedger(t);
   for (const localFileId of ['lf_1', 'lf_2']) {
     ledger.upsertMapping(createFileRecord({ localFileId }));
@@ -86,7 +86,7 @@ test('removing a file or a workspace takes both kinds of records along', (t) => 
   assert.throws(() => ledger.listMappingsByWorkspace(WORKSPACE), { message });
 });
 
-test('what the page may not record is refused with its code', (t) => {
+test('each invalid value from the page is refused with its own error code', (t) => {
   const { ledger, createFileRecord } = openLedger(t);
   ledger.upsertMapping(createFileRecord({ fileName: `${'名'.repeat(341)}a`, syncedDigest: 'a'.repeat(128) }));
   const refused: [object, string][] = [

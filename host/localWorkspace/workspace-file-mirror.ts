@@ -1,5 +1,5 @@
-// The sealed ledger of cloud copies: which one belongs to which local file, what was last synchronised, and which of
-// them have disappeared in the cloud. The page does the synchronising; nothing here reaches the cloud.
+// Records which files of shared workspaces have a copy in the cloud, which content was copied last, and which copies
+// were deleted in the cloud. File names are encrypted. The page does the copying: nothing here contacts the cloud.
 import { createHash } from 'node:crypto';
 import { isBlank, isRecord, isWholeNumber, textOrEmpty, toText } from '../../src/services/dsh/text.ts';
 import type { CloudDeletedRecord, FileMirrorMapping } from '../../src/services/dsh/workspaceCopies.ts';
@@ -67,7 +67,7 @@ const WHERE_NAME = `${WHERE_WORKSPACE} AND area = ? AND file_name_hmac = ?`;
 export class WorkspaceFileMirrorStore {
   readonly #database: SyncDatabase;
 
-  /** Touches no file; `initialize` does. */
+  /** Doesn't open or create any files yet: `initialize` does that. */
   constructor(options: SyncDatabaseOptions) {
     const closedMessage = 'workspace file mirror store unavailable';
     this.#database = new SyncDatabase(options, 'workspace-file-mirror.sqlite', closedMessage);
@@ -81,7 +81,7 @@ export class WorkspaceFileMirrorStore {
     this.#database.close();
   }
 
-  /** Checks the mapping, which comes from the page. */
+  /** Creates or replaces the mapping of a file. Throws if the page has sent an invalid value. */
   upsertMapping(mapping: OwnerRequest & PageRequest<'workspaceFileMirrorUpsert'>): true {
     const file = validateFile(mapping, { needsCloudFile: true });
     const digest = validateDigest(mapping.syncedDigest);
@@ -110,7 +110,7 @@ export class WorkspaceFileMirrorStore {
     return this.#readMappings(where, hashIdentity(request.ownerScope), request.conversationWorkspaceId);
   }
 
-  /** Removes all records under these names, and answers how many mappings there were. */
+  /** Removes all records of files with these names. Returns the number of removed mappings. */
   removeMappingsByName(request: LocalWorkspaceRequest & { readonly keys: readonly NameKey[] }): number {
     if (!Array.isArray(request.keys)) return 0;
     const database = this.#database.current;
@@ -127,7 +127,10 @@ export class WorkspaceFileMirrorStore {
     });
   }
 
-  /** Checks the record, which comes from the page. The mapping stays. */
+  /**
+   * Records that a file's copy was deleted in the cloud. The file's mapping stays. Throws if the page has sent an
+   * invalid value.
+   */
   recordCloudDeleted(record: OwnerRequest & PageRequest<'workspaceFileMirrorRecordCloudDeleted'>): true {
     const file = validateFile(record, { needsCloudFile: false });
     this.#upsertRecord('workspace_file_cloud_deleted', file, {
@@ -157,7 +160,7 @@ export class WorkspaceFileMirrorStore {
     return this.#removeFiles('workspace_file_cloud_deleted', request);
   }
 
-  /** Removes all records of these files, and answers how many mappings there were. */
+  /** Removes all records of these files. Returns the number of removed mappings. */
   removeFiles(request: FilesRequest): number {
     const removed = this.#removeFiles('workspace_file_mirror_map', request);
     this.clearCloudDeleted(request);
@@ -177,7 +180,7 @@ export class WorkspaceFileMirrorStore {
     }));
   }
 
-  /** Writes the record of a file in place of an earlier one, whose time of creation stays. */
+  /** Creates or replaces the record of a file. A replaced record keeps its creation time. */
   #upsertRecord(
     table: 'workspace_file_mirror_map' | 'workspace_file_cloud_deleted',
     file: CheckedFile,
@@ -296,7 +299,7 @@ function toFileArea(value: unknown): UserFileArea | undefined {
   return USER_FILE_AREAS.find((area) => area === textOrEmpty(value).trim());
 }
 
-/** Area and name key; null for a key that can match nothing. */
+/** Returns the area and the hashed file name, by which records are found. Null if the area or the name is invalid. */
 function toNameColumns(key: unknown): [UserFileArea, string] | null {
   if (!isRecord(key)) return null;
   const area = toFileArea(key.area);
@@ -304,7 +307,7 @@ function toNameColumns(key: unknown): [UserFileArea, string] | null {
   return area && !isBlank(fileName) ? [area, fileNameHmac(area, fileName)] : null;
 }
 
-/** Finds a record by its name without opening the sealed names. Blanks around the name don't count. */
+/** Returns a hash by which a record is found without decrypting all names. Ignores spaces around the name. */
 export function fileNameHmac(area: string, fileName: string): string {
   return createHash('sha256').update(`workspace-file-name:${area}:${fileName.trim()}`).digest('hex');
 }

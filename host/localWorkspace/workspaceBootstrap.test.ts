@@ -40,7 +40,7 @@ function createBootstrap(
   };
 }
 
-test('a new owner gets the default workspace, and only one, however often the run is asked for', async (t) => {
+test('a new user gets one default workspace, even if ensureBootstrapped is called several times', async (t) => {
   const { store, service, run, rootOf } = createBootstrap(t);
   assert.equal(service.getBootstrapState({ ownerScope }).state, 'pending');
   const [state, same] = await Promise.all([run(), run()]);
@@ -69,7 +69,7 @@ test('a new owner gets the default workspace, and only one, however often the ru
   });
 });
 
-test('the last active workspace stays active on its device while its folder is there', async (t) => {
+test('the last active workspace stays active on its device while its folder exists', async (t) => {
   const { store, deps, service, linkFolder, run } = createBootstrap(t);
   const { id, rootPath } = linkFolder('案件');
   await service.setActiveWorkspace({ ownerScope, workspaceId: id });
@@ -84,10 +84,14 @@ test('the last active workspace stays active on its device while its folder is t
   const { activeWorkspaceId } = await run();
   assert.equal(activeWorkspaceId, store.findDefaultWorkspace({ ownerScope })?.id);
   mkdirSync(rootPath);
-  assert.equal((await run()).activeWorkspaceId, activeWorkspaceId, 'the default has taken its place');
+  assert.equal(
+    (await run()).activeWorkspaceId,
+    activeWorkspaceId,
+    'the default workspace should stay active',
+  );
 });
 
-test('while a file server is looked for, the store waits for none, and what the user chose last holds', async (t) => {
+test("a slow file server doesn't block the store, and the workspace that the user chose last is active", async (t) => {
   let folderCheck = Promise.withResolvers<boolean>();
   folderCheck.resolve(true);
   let signIn = 1;
@@ -122,12 +126,12 @@ test('while a file server is looked for, the store waits for none, and what the 
   await run();
   folderCheck.resolve(true);
   await assert.rejects(chosenBefore, { message: 'desktop customer identity unavailable' });
-  assert.equal(activeWorkspaceId(), other.id, 'a new sign-in knows nothing of the choice');
+  assert.equal(activeWorkspaceId(), other.id, 'a choice from before the sign-in must have no effect');
   await chooseWorkspace(slow);
   assert.equal(activeWorkspaceId(), slow.id);
 });
 
-test('a missing default folder is made again while it is empty, else it waits for the user', async (t) => {
+test('the missing folder of the default workspace is created again only if no files were indexed', async (t) => {
   const { store, run, rootOf } = createBootstrap(t);
   const { activeWorkspaceId } = await run();
   const workspaceId = activeWorkspaceId!;
@@ -153,7 +157,7 @@ test('a missing default folder is made again while it is empty, else it waits fo
   assert.equal(store.findWorkspaceById({ ownerScope, workspaceId })?.status, 'available');
 });
 
-test('the default workspace goes along with the user data, and its files stay the same ones', async (t) => {
+test('the default workspace moves with the user data folder, and its files keep their ids', async (t) => {
   const { store, deps, linkFolder, run, rootOf } = createBootstrap(t);
   const { activeWorkspaceId } = await run();
   const scope = { ownerScope, workspaceId: activeWorkspaceId! };
@@ -164,7 +168,7 @@ test('the default workspace goes along with the user data, and its files stay th
   };
   moveTo('empty');
   mkdirSync(rootOf(scope.workspaceId), { recursive: true });
-  // Nobody may make a folder where other users' folders lie.
+  // A file now has the name of the old folder, so no new folder can be created there.
   rmSync(path.join(first, 'workspaces'), { recursive: true });
   writeFileSync(path.join(first, 'workspaces'), '');
   assert.equal((await run()).activeWorkspaceId, scope.workspaceId);
@@ -178,7 +182,7 @@ test('the default workspace goes along with the user data, and its files stay th
   assert.deepEqual(
     (await run()).degradedWorkspaceIds,
     [scope.workspaceId],
-    'an empty one would cost the index',
+    'an empty folder must not be used, because the index would be lost',
   );
 
   rmSync(rootOf(scope.workspaceId), { recursive: true });
@@ -210,7 +214,7 @@ test('only a usable workspace of the owner becomes active', async (t) => {
   assert.deepEqual(service.getBootstrapState({ ownerScope }), ready);
 });
 
-test('a full disk keeps nobody from his workspace', async (t) => {
+test('on a full disk, the user can still open his workspace', async (t) => {
   const logLines = t.mock.method(console, 'warn', () => {});
   const { store, deps, run } = createBootstrap(t);
   const ready = await run();
@@ -223,7 +227,7 @@ test('a full disk keeps nobody from his workspace', async (t) => {
   assert.equal(logLines.mock.callCount(), 1);
 });
 
-test('a run that fails is reported by its code and leaves the record of the run before', async (t) => {
+test('if choosing the workspace fails, the error code is logged and the previous state stays', async (t) => {
   const logLines = t.mock.method(console, 'error', () => {});
   const { store, deps, service, run } = createBootstrap(t);
   const ready = await run();

@@ -1,5 +1,5 @@
-// Decides which workspace is active for whoever signed in: the last active one while it can be used, else the owner's
-// default workspace, which is created on first need and repaired where nothing can be lost.
+// Chooses the active workspace when a user signs in: the last active one or, if that can't be used, the user's default
+// workspace. Creates the default workspace if there is none.
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isBlank } from '../../src/services/dsh/text.ts';
@@ -20,9 +20,12 @@ export interface WorkspaceBootstrapDeps {
   getUserDataPath(): string;
   getDeviceId(): string;
   getEnvironment(): 'production' | 'development';
-  /** Asked first: the store itself would hold up the host until it misses a file server that has gone. */
+  /**
+   * Checks whether a folder exists, without blocking the host. The store's own check blocks the host, for a long time
+   * if a file server is down.
+   */
   isFolderThere?(folder: string): Promise<boolean>;
-  /** Another number for each sign-in. */
+  /** Returns the number of the last sign-in. */
   getSignIn?(): number;
 }
 
@@ -39,7 +42,10 @@ export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope
 export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   const runsByOwner = new Map<string, Promise<BootstrapState>>();
   const statesByOwner = new Map<string, BootstrapState>();
-  /** The user's choices of a workspace are numbered: one may take long, and a later one be in force by then. */
+  /**
+   * The user's choices of a workspace are numbered. Checking a choice may take long, and a later choice may be in
+   * effect by then.
+   */
   let lastChoiceNumber = 0;
   let appliedChoiceNumber = 0;
 
@@ -76,8 +82,8 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   }
 
   /**
-   * The default workspace has gone along where a folder above the user data was renamed. An empty folder is no place for
-   * files that are indexed: the next scan would forget them.
+   * If the user data folder was moved or renamed, the default workspace has moved with it: records its new path. If the
+   * new folder is empty although files are indexed, keeps the old path, because the next scan would clear the index.
    */
   async function followMovedUserData(store: LinkedWorkspaceStore, ownerScope: string): Promise<void> {
     try {
@@ -85,20 +91,22 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if (workspace === null) return;
       const request = { ownerScope, workspaceId: workspace.id };
       const rootPath = defaultWorkspacePath(workspace.id);
-      // Somebody may have put a link to a file server there.
+      // Don't read this folder synchronously: it may be a link to a file server that is down.
       const isEmpty = (await readdir(rootPath)).length === 0;
       if (isEmpty && store.countWorkspaceFiles(request) > 0) return;
       if ((await isFolderMissing(store, request)) || !store.isWorkspaceRootAvailable(request))
         store.restoreManagedWorkspaceRoot({ ...request, rootPath });
     } catch {
-      // It isn't there either, or the disk is full: another workspace may be the active one all the same.
+      // The folder is missing or the disk is full. The user can still work if another workspace is the active one.
     }
   }
 
   const defaultWorkspacePath = (workspaceId: string) =>
     path.join(deps.getUserDataPath(), 'workspaces', workspaceId);
 
-  /** On a full disk the files can still be read, and the next start chooses anew. */
+  /**
+   * Remembers the workspace for the next start. Doesn't throw: even on a full disk, the user can still read his files.
+   */
   function saveActiveWorkspace(store: LinkedWorkspaceStore, scope: RuntimeScope, workspaceId: string): void {
     try {
       store.setLastActiveWorkspaceId({ ...scope, workspaceId });
@@ -114,7 +122,10 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     return isThere === false;
   }
 
-  /** The user may have chosen another one while the last one was looked for. */
+  /**
+   * Returns the last active workspace or, if that can't be used, the default one. Reads again which one was last
+   * active, because the user may have chosen another one since the folder check began.
+   */
   function chooseWorkspace(
     store: LinkedWorkspaceStore,
     scope: RuntimeScope,
@@ -146,7 +157,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     }).workspace;
   }
 
-  /** A failed run leaves the record of the run before. */
+  /** If this fails, `getBootstrapState` still returns the result of the previous run. */
   async function runBootstrap(ownerScope: string): Promise<BootstrapState> {
     try {
       const state = await decideActiveWorkspace(ownerScope);
@@ -159,7 +170,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   }
 
   return {
-    /** Never fails. Calls that overlap share one run. */
+    /** Chooses the active workspace. Never fails. Simultaneous calls for the same user share one run. */
     async ensureBootstrapped({ ownerScope }: OwnerRequest): Promise<BootstrapState> {
       if (ownerScope === '') return emptyBootstrapState('unavailable', '');
       const pending = runsByOwner.get(ownerScope);
@@ -171,7 +182,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       return state;
     },
 
-    /** What the last run found, or the last switch made of it; starts no run. */
+    /** Returns the result of the last run, changed by later calls of `setActiveWorkspace`. Starts no run. */
     getBootstrapState,
 
     async setActiveWorkspace({
@@ -185,7 +196,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       const choiceNumber = lastChoiceNumber;
       const signIn = deps.getSignIn?.();
       const wasFolderMissing = await isFolderMissing(store, { ownerScope, workspaceId });
-      // Whoever has signed in since was told of another one, and asks his questions there.
+      // The choice no longer counts after a new sign-in: the page has already been told which workspace is active.
       if (deps.getSignIn?.() !== signIn) throw new Error('desktop customer identity unavailable');
       if (wasFolderMissing) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
       if (choiceNumber < appliedChoiceNumber) return true;
@@ -204,7 +215,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   };
 }
 
-/** The workspace of that id where it may be the active one, else null. */
+/** Returns the workspace, or null if it can't be the active one, for example because its folder is missing. */
 export function resolveLastActiveCandidate(
   store: LinkedWorkspaceStore,
   { ownerScope, lastActiveWorkspaceId }: OwnerRequest & { readonly lastActiveWorkspaceId: string },
@@ -216,8 +227,8 @@ export function resolveLastActiveCandidate(
 }
 
 /**
- * The default workspace ready for use. A missing folder is made again only where no file was indexed in it: else the
- * user may bring it back, and decides.
+ * Makes sure that the default workspace can be used. If its folder is missing, creates a new one, but only if no files
+ * were indexed. Otherwise, `degraded` is true and the user decides, because he may be able to bring the folder back.
  */
 export function resolveDefaultWorkspaceHealth(
   store: LinkedWorkspaceStore,

@@ -31,7 +31,7 @@ function mergeSettings(document: string): string {
   return content;
 }
 
-test('an empty settings document gets both pieces', () => {
+test('empty settings get the model provider and the default model', () => {
   const expected = `# Managed by Hollarvine desktop: Morvelin Model Gateway route (S2-01B2-FIX2).
 # The morvelin-gateway provider below is re-provisioned on each sidecar start;
 # sibling providers and other sections in this document are preserved.
@@ -54,7 +54,7 @@ agent-default-model:
   assert.equal(mergeSettings('ui:\n  theme: dark\n\n\n'), `ui:\n  theme: dark\n\n${expected}`);
 });
 
-test('what the user wrote stays, whatever its indentation', () => {
+test("the user's own settings stay unchanged, however they are indented", () => {
   const providers = (document: string) => parse(mergeSettings(document))['llm-pi-ai'].providers;
   const otherProvider = { api: 'x', models: [{ id: 'm' }] };
   for (const document of [
@@ -79,7 +79,7 @@ test('what the user wrote stays, whatever its indentation', () => {
   assert.match(rewritten, /title\n {4}# about the next\n {4}other:\n {6}api: x\n/);
 });
 
-test("the user's own default provider wins", () => {
+test('the default model stays unchanged if the user has chosen another provider', () => {
   const mergeDefaultModel = (section: string) =>
     parse(mergeSettings(`agent-default-model:\n${section}`))['agent-default-model'];
   assert.deepEqual(mergeDefaultModel('  provider: mine\n  model: m\n'), { provider: 'mine', model: 'm' });
@@ -96,7 +96,7 @@ test("the user's own default provider wins", () => {
   );
 });
 
-test('a document that cannot be entered stays as it is', () => {
+test('settings that cannot be merged stay unchanged, and a warning says why', () => {
   for (const [document, reason] of [
     ['ui:\n\ttheme: dark\n', 'settings document uses tab indentation'],
     ['llm-pi-ai: {}\n', 'settings key "llm-pi-ai" is not block-form'],
@@ -124,7 +124,7 @@ test('a document that cannot be entered stays as it is', () => {
   assert.equal(mergeDshSettingsDocument('a: "x\ty"\n', route).warning, undefined);
 });
 
-test('a route that points at an earlier run is noticed in any form', () => {
+test("another base URL for the route is found even if the settings can't be merged", () => {
   for (const [document, expected] of [
     ['llm-pi-ai: {providers: {morvelin-gateway: {baseURL: "http://127.0.0.1:1"}}}', true],
     ['llm-pi-ai: {providers: {"morvelin-gateway": {baseURL: http://127.0.0.1:4100}}}', false],
@@ -133,7 +133,7 @@ test('a route that points at an earlier run is noticed in any form', () => {
     assert.equal(hasOtherBaseUrl(document, route), expected, document);
 });
 
-test('the profile patch is one list of rows', () => {
+test('the profile patch is a YAML list with a row for each changed entry', () => {
   assert.equal(
     cookiePatchContent(1.9),
     "# Hollarvine desktop sidecar overlay: 1-day browser session cookie (G0 ruling).\n# A patch replaces the targeted row's whole config, so trustedHosts is restated.\n" +

@@ -1,4 +1,4 @@
-// The engine's files that the host writes or removes, through an adapter that tests can replace.
+// Writes and deletes files in the engine's home folder. Tests can replace the file functions.
 import { existsSync, mkdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { replaceFile } from '../../common/smallDocument.ts';
@@ -29,7 +29,7 @@ export const realFs: EngineFileAdapter = {
 
 type Logger = Pick<BoundedLogger, 'info' | 'warn'>;
 
-/** True when the patch was written, false when it already read so. */
+/** Writes the patch of the engine's profile. Returns false if the file already has this content. */
 export function writeProfilePatch(deps: {
   readonly fs: EngineFileAdapter;
   readonly profileDir: string;
@@ -49,8 +49,9 @@ export function writeProfilePatch(deps: {
 }
 
 /**
- * Merges the model route into the engine's settings. A document that can't be merged is left alone, unless it
- * points the route at another address: the engine would send its credential there.
+ * Adds the model route to the engine's settings. Returns false if nothing was written. Settings that can't be merged
+ * stay unchanged. But if they contain another address for the route, this throws: the engine would send its credential
+ * to that address.
  */
 export function writeDshSettings(deps: {
   readonly fs: EngineFileAdapter;
@@ -81,7 +82,9 @@ export function writeDshSettings(deps: {
   return true;
 }
 
-/** Removes the secret with which the engine signs its cookies, so that every older cookie is refused. */
+/**
+ * Deletes the secret with which the engine signs its cookies. After a restart, the engine refuses all older cookies.
+ */
 export function revokeDshCredentialFile(deps: {
   readonly fs: EngineFileAdapter;
   readonly dshHome: string;

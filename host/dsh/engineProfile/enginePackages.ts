@@ -1,23 +1,28 @@
-// Words of the engine's own: the names of its plug-in packages and tools, by which the host takes the unsafe ones
-// out of its presets, and how it asks for a title. The stand-in engine is built to them.
+// Names of the engine's plug-in packages and tools. The host finds unsafe tools in the engine's presets by these names.
+// The stand-in engine uses the same names.
 
-/** Packages that ship the standard preset, each for its generation of the engine. */
+/**
+ * The packages that contain the engine's standard preset: the first one before version 0.2 of the engine, the second
+ * one from version 0.2 on.
+ */
 export const ENGINE_AGENT_PRESETS_PACKAGE = '@deepseek-ai/dsh-agent-presets';
 export const ENGINE_WEB_APP_PACKAGE = '@deepseek-ai/dsh-web-app';
 
 export const DSH_PERSONA_PLUGIN_NAME = '@deepseek-ai/dsh-persona';
 /** The engine's file tools: read, read_image, write and edit. */
 export const DSH_FS_TOOLS_PLUGIN_NAME = '@deepseek-ai/dsh-tool-fs';
-/** How the names of all plug-ins begin that bring a tool. */
 export const ENGINE_TOOL_PLUGIN_PREFIX = '@deepseek-ai/dsh-tool-';
 
-/** Plug-ins whose tools the workbench keeps. */
+/** Tool plug-ins that stay in the engine's presets. */
 export const DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST: readonly string[] = [
   '@deepseek-ai/dsh-tool-ask-user',
   '@deepseek-ai/dsh-tool-present',
 ];
 
-/** Plug-ins that no session of the workbench may have. */
+/**
+ * Plug-ins that the host removes from the engine's presets. The file tools stay if the account's configuration allows
+ * them.
+ */
 export const DSH_BUILTIN_PRESET_PLUGIN_DENYLIST: readonly string[] = [
   '@deepseek-ai/dsh-tool-bash',
   '@deepseek-ai/dsh-tool-pwsh',
@@ -39,9 +44,9 @@ export const DSH_BUILTIN_PRESET_PLUGIN_DENYLIST: readonly string[] = [
   '@deepseek-ai/dsh-plugin-manager/tools',
 ];
 
-/** The engine's own tools that the workbench keeps: a question to the user, and handing over files. */
+/** The engine's tools for asking the user a question and for handing over files. */
 export const ENGINE_ASK_USER_TOOL = 'ask_user_question';
 export const ENGINE_PRESENT_TOOL = 'present';
 
-/** How the engine's request for a session title begins; the messages follow as JSON. */
+/** The engine's request for a session title begins with this text. The user's messages follow as JSON. */
 export const ENGINE_TITLE_PROMPT = 'Generate the session title from this JSON array of human messages:';

@@ -1,5 +1,6 @@
-// Gets the engine's profile ready for one start: created by the engine where needed, with the plug-in packages
-// that the account's tool configuration enables, the product's persona, and the patch that names them all.
+// Prepares the engine's profile before each start. The engine creates the profile if needed. Then the host installs the
+// plug-in packages that the account's configuration enables, and writes the patch that loads them and sets the
+// product's persona.
 import { type Clock, withTimeLimit } from '../../common/clock.ts';
 import { toError } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -62,7 +63,7 @@ export interface EngineProfileDeps {
   readonly config: RuntimeConfig;
   readonly preExecuteGuard?: Readonly<PreExecuteGuardState>;
   readonly fs: EngineFileAdapter;
-  /** Adapter of the workspace and cloud layers and of the persona preset. */
+  /** Replaces the file functions that install the workspace tools, the cloud tools and the persona preset. */
   readonly profileAssemblyFs?: ProfileAssemblyFs;
   readonly preExecuteGuardAssemblyFs?: ProfileAssemblyFs;
   readonly spawnFn: SpawnFn;
@@ -70,7 +71,10 @@ export interface EngineProfileDeps {
   readonly logger: BoundedLogger;
 }
 
-/** A tool face as this start attempt uses it, whatever the account's configuration becomes meanwhile. */
+/**
+ * A tool face with a copy of its state. The copy stays the same during a start, even if the account's configuration
+ * changes.
+ */
 export interface AttemptFace extends ToolFaceState {
   readonly face: ToolFace;
 }
@@ -113,7 +117,7 @@ export async function prepareEngineProfile(
   return faces;
 }
 
-/** Lets the engine create its profile, unless it did so for the very build that is installed. */
+/** Lets the engine create its profile. Does nothing if the installed build of the engine has already created it. */
 async function initialiseProfile(
   { config, fs, spawnFn, clock, logger }: EngineProfileDeps,
   dshRoot: string,
@@ -212,9 +216,9 @@ const UNSAFE_TOOLS_ERROR =
   "persona preset layer skipped: sessions would keep the engine's own shell and file tools";
 
 /**
- * The rows that give sessions the product's persona and take the engine's own shell and file tools from them; their
- * place and form depend on the engine's generation. Where the persona doesn't fit, the engine's own stays; where the
- * tools can't be taken out, the start fails.
+ * Returns the patch rows that give sessions the product's persona and remove the engine's unsafe tools, such as its
+ * shell. If the persona can't be replaced, the engine's own persona stays. If the tools can't be removed, this throws,
+ * so that the engine doesn't start.
  */
 function preparePersona(
   deps: EngineProfileDeps,
@@ -240,7 +244,7 @@ function preparePersona(
   return { firstRows: [], lastRows: personaPresetLayerReady(outcome) ? [agentPresetsDefaultPatchRow()] : [] };
 }
 
-/** No row where the engine ships no standard preset. */
+/** Returns the patch row for engines from version 0.2 on, or no row if the engine has no standard preset. */
 function buildPresetRows(
   deps: EngineProfileDeps,
   dshRoot: string,

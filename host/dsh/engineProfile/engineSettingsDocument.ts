@@ -1,5 +1,5 @@
-// The engine's settings document is shared: the engine and the user keep their own sections in it. The host
-// puts its model provider and default model into it line by line and leaves every other line as it stands.
+// Adds the host's model provider and default model to the engine's settings, a YAML file. The engine and the user also
+// have settings in this file, so the host changes only its own entries.
 import { indentOf } from '../../../src/services/dsh/text.ts';
 import { DEFAULT_MODEL_ALIAS, GATEWAY_PROVIDER_API, type ModelGatewayRoute } from '../runtimeConfig.ts';
 
@@ -15,11 +15,11 @@ const MANAGED_COMMENT = [
 export interface SettingsMergeResult {
   readonly content: string;
   readonly changed: boolean;
-  /** Present only when nothing was merged. */
+  /** Why the settings couldn't be merged. `content` is then unchanged. */
   readonly warning?: string;
 }
 
-/** A document that the merge cannot enter without breaking it. */
+/** Thrown if the settings have a form in which the host can't insert its entries. */
 class UnmergeableDocument extends Error {}
 
 export function mergeDshSettingsDocument(
@@ -37,7 +37,9 @@ export function mergeDshSettingsDocument(
   }
 }
 
-/** True when the document gives the route another base URL than this run's, in whatever form it is written. */
+/**
+ * Returns true if the settings contain another base URL for this route. Works for settings that can't be merged, too.
+ */
 export function hasOtherBaseUrl(document: string, route: ModelGatewayRoute): boolean {
   const start = new RegExp(`["']?${escapePattern(route.routeId)}["']?[ \\t]*:`).exec(document);
   const baseUrlMatch =
@@ -59,7 +61,9 @@ export function modelGatewayRouteBlock(route: ModelGatewayRoute, indent = 4): st
   ];
 }
 
-/** `reasoningEffort` is the scalar as the document wrote it, so that it keeps its meaning. */
+/**
+ * Pass `reasoningEffort` exactly as it is written in the settings, with its quotes: in YAML, 1 and "1" are different.
+ */
 export function defaultModelBlock(route: ModelGatewayRoute, reasoningEffort?: string): string[] {
   return [
     `${DSH_SETTINGS_NS_DEFAULT_MODEL}:`,
@@ -74,7 +78,7 @@ export function yamlValue(text: string): string {
 }
 
 function readLines(document: string): string[] {
-  // A power cut can leave a file of its old length with nothing in it.
+  // After a power cut, the file may contain nothing but zero bytes.
   if (document.trim() === '{}' || /^\0+$/.test(document)) return [''];
   const lines = document.split('\n');
   if (lines.some((line) => /^ *\t/.test(line) && line.trim() !== ''))
@@ -109,7 +113,8 @@ function mergeProvider(lines: readonly string[], route: ModelGatewayRoute): stri
   }
   const block = modelGatewayRouteBlock(route, providers.childIndent);
   const existingBlock = findBlock(lines, route.routeId, providers, `${providersPath}.${route.routeId}`);
-  // What looks like a comment deeper down may be a line of the last provider's own text.
+  // Comments at the end stay below the new provider. But a deeper line that begins with # isn't skipped: it may be part
+  // of the last provider's text.
   if (!existingBlock)
     return lines.toSpliced(skipCommentsBackward(lines, providers.end, providers.childIndent), 0, ...block);
   const keyLine = existingBlock.start - 1;
@@ -135,7 +140,10 @@ function mergeDefaultModel(lines: readonly string[], route: ModelGatewayRoute): 
   return lines.toSpliced(keyLine, skipCommentsBackward(lines, section.end) - keyLine, ...block);
 }
 
-/** The children of a key: lines `start` to `end`, their keys standing at `childIndent`. */
+/**
+ * The lines that contain a key's value, from `start` to before `end`. The outermost lines are indented by `childIndent`
+ * spaces.
+ */
 interface Block {
   readonly start: number;
   readonly end: number;
@@ -146,7 +154,10 @@ function wholeDocumentBlock(lines: readonly string[]): Block {
   return { start: 0, end: lines.length, childIndent: 0 };
 }
 
-/** The block of a key among the parent's children; undefined where the key is missing. */
+/**
+ * Returns the lines below a key of `parent`, or undefined if the key is missing. Throws if the key's value is a list or
+ * is written on the same line as the key.
+ */
 function findBlock(lines: readonly string[], key: string, parent: Block, keyPath: string): Block | undefined {
   const keyLine = findKeyLine(lines, key, parent);
   if (keyLine === -1) return undefined;
@@ -157,7 +168,7 @@ function findBlock(lines: readonly string[], key: string, parent: Block, keyPath
   return block;
 }
 
-/** As `findBlock`, for a block that lines are to be put into. */
+/** Like `findBlock`, but also throws if the value is written in braces: new lines can't be inserted there. */
 function findExtendableBlock(lines: readonly string[], key: string, parent: Block, keyPath: string) {
   const block = findBlock(lines, key, parent, keyPath);
   if (block && isFlowMap(lines, block))
@@ -165,7 +176,7 @@ function findExtendableBlock(lines: readonly string[], key: string, parent: Bloc
   return block;
 }
 
-/** Whether the key's value stands in braces on the lines after it. */
+/** Returns true if the lines below the key contain a value in braces, such as `{retries: 2}`. */
 function isFlowMap(lines: readonly string[], { start, end }: Block): boolean {
   return lines.slice(start, end).find(isSignificant)?.trim().startsWith('{') ?? false;
 }
@@ -179,7 +190,7 @@ function findKeyLine(lines: readonly string[], key: string, parent: Block): numb
 function readBlock(lines: readonly string[], keyLine: number, parent: Block): Block {
   const start = keyLine + 1;
   const endsBlock = (line: string) =>
-    // A list may stand as far left as the key that it belongs to.
+    // The items of a list may have the same indent as the list's key.
     isSignificant(line) && indentOf(line) <= parent.childIndent && !/^ *- /.test(line);
   const blockLength = lines.slice(start, parent.end).findIndex(endsBlock);
   const end = blockLength === -1 ? parent.end : start + blockLength;
@@ -196,7 +207,7 @@ function isSignificant(line: string): boolean {
   return text !== '' && !text.startsWith('#');
 }
 
-/** Steps back over the blank and comment lines before an index, so that they stay where they are. */
+/** Moves `index` back over the empty lines and comments before it, because they belong to the entry that follows. */
 function skipCommentsBackward(
   lines: readonly string[],
   index: number,

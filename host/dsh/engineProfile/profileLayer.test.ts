@@ -60,7 +60,7 @@ function assertInstalled(): void {
 
 const ensure = () => ensureProfileLayer(face, { fs, profileDir, sourceDir });
 
-test('the copy follows every change of the package, byte for byte', () => {
+test('the installed copy is updated after every change of the package', () => {
   const firstPackage = {
     'package.json': manifest('1.0.0'),
     'lib/index.js': Buffer.from([0xff, 0x00, 0x80]),
@@ -82,12 +82,12 @@ test('the copy follows every change of the package, byte for byte', () => {
   }
 });
 
-test('a package with a fingerprint of its own is installed once', () => {
+test('a package that already contains a fingerprint file is installed only once', () => {
   writeSource({ 'package.json': manifest('1.0.0'), [PROFILE_FINGERPRINT_FILE]: 'its own' });
   assert.deepEqual([ensure(), ensure()], ['installed', 'up-to-date']);
 });
 
-test('a file that was emptied or taken away comes back', () => {
+test('an emptied or deleted file is installed again', () => {
   writeSource({ 'package.json': manifest('1.0.0'), 'lib/index.js': 'code', 'lib/empty.js': '' });
   ensure();
   for (const damageCopy of [
@@ -103,7 +103,7 @@ test('a file that was emptied or taken away comes back', () => {
   }
 });
 
-test('whatever a kill leaves behind is repaired, also when the package is the old one again', () => {
+test('after a kill during an update or a removal, the old package can be installed again completely', () => {
   const oldPackage = { 'package.json': manifest('1.0.0'), 'lib/index.js': 'old', 'lib/gone.js': 'old' };
   const newPackage = { 'package.json': manifest('1.1.0'), 'lib/index.js': 'new' };
   const operations: readonly ((fs: ProfileAssemblyFs) => void)[] = [
@@ -123,7 +123,7 @@ test('whatever a kill leaves behind is repaired, also when the package is the ol
   }
 });
 
-test('a source that is no usable package leaves the installed copy alone', () => {
+test("the installed copy stays if the source isn't a valid package", () => {
   writeSource({ 'package.json': manifest('1.0.0') });
   ensure();
   const installedFiles = filesOf(installedDir);
@@ -145,7 +145,7 @@ test('a source that is no usable package leaves the installed copy alone', () =>
   }
 });
 
-test('the fingerprint lists the version and then each file that another platform can hold', () => {
+test('the fingerprint contains the version, and a hash of each file whose name is valid on all platforms', () => {
   writeSource({ 'package.json': manifest('1.2.0'), 'lib/a': 'x', 'lib-x/a': 'x', 'B.txt': 'x', 'c\\d': 'x' });
   mkdirSync(path.join(sourceDir, 'empty'));
   symlinkSync('nowhere', path.join(sourceDir, 'dangling'));
@@ -162,7 +162,7 @@ test('the fingerprint lists the version and then each file that another platform
   );
 });
 
-test('a removal says whether there was anything to remove', () => {
+test('removing a package reports whether it was installed', () => {
   writeSource({ 'package.json': manifest('1.0.0') });
   ensure();
   const logger = createBoundedLogger();
@@ -172,7 +172,7 @@ test('a removal says whether there was anything to remove', () => {
   assert.equal(fs.exists(installedDir), false);
 });
 
-test('the document tools log through their own sanitizer', () => {
+test('log lines about the document tools contain no paths', () => {
   const documentTools = toolFace('docTools');
   writeSource({ 'package.json': manifest('1.0.0', documentTools.packageName) });
   const logger = createBoundedLogger();
@@ -182,7 +182,7 @@ test('the document tools log through their own sanitizer', () => {
   assert.doesNotMatch(message, /node_modules/);
 });
 
-test('the rows together are a patch that inserts every package', () => {
+test('the rows of all packages together are a valid patch that inserts each package', () => {
   const rows = TOOL_FACES.map((face) => profileLayerPatchRow(face));
   assert.deepEqual(
     parse(rows.join('\n')),

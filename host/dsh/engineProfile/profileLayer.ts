@@ -1,7 +1,6 @@
-// The host's plug-in packages in the engine's profile: each is copied there as a whole, kept current by a
-// fingerprint of its files, and named in the engine's profile patch by a row of its own. The fingerprint file is
-// deleted first and written last, so a copy that was cut short never counts as current. One that lost a file later
-// doesn't either: the engine starts with all of its plug-ins or not at all.
+// Copies the host's plug-in packages into the engine's profile, and builds the patch rows that load them. A fingerprint
+// file shows which version was copied. It is deleted first and written last, so an interrupted copy is repaired at the
+// next start. The files are compared, too: the engine doesn't start if a plug-in has lost a file.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -11,20 +10,20 @@ import type { BoundedLogger } from '../boundedLog.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import { type ToolFace, type ToolFaceKey, toolFace } from '../tools/toolFaces.ts';
 
-/** Beside what the host copies or generates for the engine: the fingerprint of what it was made from. */
+/** The name of the file with the fingerprint of an installed package or preset. */
 export const PROFILE_FINGERPRINT_FILE = '.morvelin-fingerprint';
 
-/** The file work of profile layers and presets. */
+/** The file functions for installing packages and presets. Tests replace some of them. */
 export interface ProfileAssemblyFs {
   exists(file: string): boolean;
-  /** Null where the entry can't be examined; links are followed. */
+  /** Follows links. Returns null if the file or folder is missing or can't be read. */
   status(file: string): { isDirectory(): boolean } | null;
   list(directory: string): string[];
   read(file: string): Buffer;
   write(file: string, content: string | Uint8Array): void;
-  /** Creates missing parents too; an existing directory is no error. */
+  /** Also creates missing parent folders. Does nothing if the folder exists. */
   makeDirectory(directory: string): void;
-  /** Removes the entry with all below it; a missing one is no error. */
+  /** Deletes a file, or a folder with everything in it. Does nothing if the path doesn't exist. */
   remove(file: string): void;
 }
 
@@ -45,7 +44,7 @@ export const realProfileAssemblyFs: ProfileAssemblyFs = {
 };
 
 export type ProfileLayerOutcome = 'installed' | 'up-to-date' | 'source-missing';
-/** The lines that a layer or preset contributes to the profile patch document, without a final line feed. */
+/** The lines for one package or preset in the profile patch, without a line break at the end. */
 export type ProfilePatchRow = string;
 
 export interface RemoveLayerDeps {
@@ -78,7 +77,7 @@ export function ensureProfileLayer(face: ToolFace, deps: EnsureLayerDeps): Profi
   try {
     fs.remove(target);
   } catch {
-    // Windows holds on to files in use; the new ones are written over what is left.
+    // On Windows, files in use can't be deleted. The new files are then written over them.
   }
   for (const [relativePath, content] of source.files) {
     const file = path.join(target, relativePath);
@@ -115,7 +114,7 @@ export function profileLayerPatchRow({ tools, rowId, packageName }: ToolFace): P
   ].join('\n');
 }
 
-/** The layer of one package, under the names by which its own module exports it. */
+/** Returns the functions and names of this file for one package. Each package has a module that exports them. */
 export function profileLayer(key: ToolFaceKey) {
   const face = toolFace(key);
   return {
@@ -125,7 +124,7 @@ export function profileLayer(key: ToolFaceKey) {
     ensure: (deps: EnsureLayerDeps) => ensureProfileLayer(face, deps),
     remove: (deps: RemoveLayerDeps) => removeProfileLayer(face, deps),
     patchRow: () => profileLayerPatchRow(face),
-    /** Null where the folder holds no usable package of this name. */
+    /** Returns null if the folder doesn't contain a valid copy of this package. */
     computeFingerprint(fs: ProfileAssemblyFs, sourceDir: string): string | null {
       const source = readPackage(fs, sourceDir, face.packageName);
       return source && packageFingerprint(source);
@@ -134,8 +133,8 @@ export function profileLayer(key: ToolFaceKey) {
 }
 
 /**
- * Virus checkers take files away, and a power cut empties what was just written. A fingerprint among the files gave way
- * to the folder's own.
+ * Returns true if the folder contains all these files unchanged. A virus checker may have deleted some of them, or a
+ * power cut may have emptied them. The fingerprint file isn't compared, because the host has written its own.
  */
 export function hasSameFiles(
   fs: ProfileAssemblyFs,
@@ -156,18 +155,20 @@ function installedDir({ packageName }: ToolFace, { profileDir }: RemoveLayerDeps
   return path.join(profileDir, 'node_modules', packageName);
 }
 
-/** What concerns the document tools is logged through their own, stricter sanitizer. */
+/** Log lines about the document tools go through a stricter sanitizer. */
 function loggerForLayer({ key }: ToolFace, { logger }: RemoveLayerDeps): BoundedLogger | undefined {
   return key === 'docTools' ? documentToolsLogger(logger, 'profile') : logger;
 }
 
 interface PackageContent {
   readonly version: string;
-  /** Contents by path below the package's folder, with "/" between its parts on every platform. */
+  /** The content of each file by its path in the package. Folders in the path are separated by "/" on all platforms. */
   readonly files: ReadonlyMap<string, Buffer>;
 }
 
-/** Reads the package whole. Null where it has another name, no version, or a file that can't be read. */
+/**
+ * Reads all files of a package. Returns null if the package has another name, no version, or a file that can't be read.
+ */
 function readPackage(fs: ProfileAssemblyFs, sourceDir: string, packageName: string): PackageContent | null {
   const version = readPackageVersion(fs, sourceDir, packageName);
   if (version === null) return null;
@@ -192,7 +193,7 @@ function readPackageVersion(fs: ProfileAssemblyFs, sourceDir: string, packageNam
   }
 }
 
-/** Every file below the folder, by its path relative to the package. */
+/** Returns the full path of each file in the folder, by the file's path in the package. */
 function listPackageFiles(fs: ProfileAssemblyFs, directory: string, prefix = ''): Map<string, string> {
   const files = new Map<string, string>();
   for (const name of fs.list(directory)) {
@@ -206,7 +207,7 @@ function listPackageFiles(fs: ProfileAssemblyFs, directory: string, prefix = '')
   return files;
 }
 
-/** Whether the path names a place below the package's folder on every platform. */
+/** Returns true if the path stays inside the package's folder on all platforms. */
 function isPackagePath(relativePath: string): boolean {
   return (
     relativePath !== '' &&
@@ -217,7 +218,7 @@ function isPackagePath(relativePath: string): boolean {
 }
 
 function packageFingerprint({ version, files }: PackageContent): string {
-  // The default order compares UTF-16 code units, so it is the same on every machine.
+  // `sort` without a comparison function gives the same order on every computer.
   const lines = [...files.keys()].sort().map((relativePath) => {
     const digest = createHash('sha256').update(files.get(relativePath)!).digest('hex');
     return `${relativePath}=${digest}`;
@@ -225,7 +226,9 @@ function packageFingerprint({ version, files }: PackageContent): string {
   return [`version=${version}`, ...lines].join('\n');
 }
 
-/** What the folder was last made from; null where a write was cut short, or there was none. */
+/**
+ * Returns the fingerprint of the installed version. Null if nothing is installed or the installation was interrupted.
+ */
 export function readFingerprintFile(fs: ProfileAssemblyFs, directory: string): string | null {
   try {
     return readText(fs, path.join(directory, PROFILE_FINGERPRINT_FILE));

@@ -1,5 +1,5 @@
-// The patch with which the host changes the engine's profile: its connection row, then one row for each entry
-// that the host replaces or inserts. The document belongs to the host alone and is written anew whole.
+// Builds the patch file with which the host changes the engine's profile. Each row changes the settings of an entry or
+// inserts new entries. The host always replaces the whole file.
 import {
   DEFAULT_MODEL_ALIAS,
   dshEngineAtLeast02,
@@ -14,7 +14,10 @@ const COOKIE_PATCH_HEADER = [
 
 const DSH_SESSION_TITLE_MAX_OUTPUT_TOKENS = 24;
 
-/** An expression that the engine evaluates, so that its own trusted hosts stay in force. */
+/**
+ * Returns an expression that the engine evaluates. It keeps the engine's own list of trusted hosts, which the patch
+ * would otherwise delete.
+ */
 export function dshTrustedHostsExpr(engineVersion: string | null): string {
   return `!!js ctx.${dshEngineAtLeast02(engineVersion) ? 'webStartup' : 'webRuntime'}.trustedHosts`;
 }
@@ -41,7 +44,7 @@ export function cookiePatchContent(cookieMaxAgeDays: number, trustedHostsExpr?: 
 
 export const profilePatchContent = cookiePatchContent;
 
-/** Titles come from the platform's light model and stay short. */
+/** Builds the row that sets the model for session titles and keeps the titles short. */
 export function sessionTitlePatchRow(route: ModelGatewayRoute): string {
   return [
     '# S6-01D: title generation pinned to the platform light alias with a 24-token cap',

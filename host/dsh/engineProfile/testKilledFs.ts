@@ -1,4 +1,4 @@
-// For tests: the real disk under a process that gets killed.
+// For tests: file functions that behave as if the process were killed in the middle of its work.
 import path from 'node:path';
 import {
   realProfileAssemblyFs as disk,
@@ -8,7 +8,10 @@ import {
 
 class Killed extends Error {}
 
-/** Makes so many changes, leaves the next one half done, and makes no more. */
+/**
+ * Makes the given number of changes on the disk. The next change is only half made and throws, and all later ones throw
+ * without changing anything.
+ */
 export function createFsKilledAfter(changes: number): ProfileAssemblyFs {
   let changesLeft = changes;
   const runChange = (makeChange: () => void, makeHalfChange = () => {}) => {
@@ -33,7 +36,10 @@ export function createFsKilledAfter(changes: number): ProfileAssemblyFs {
   };
 }
 
-/** The order in which a folder is emptied is the platform's; at worst the fingerprint goes last. */
+/**
+ * Deletes everything in the folder except the fingerprint file. This is the worst case: the remaining fingerprint could
+ * make the folder look complete.
+ */
 function removeHalf(file: string): void {
   if (!disk.status(file)?.isDirectory()) return;
   for (const name of disk.list(file)) {

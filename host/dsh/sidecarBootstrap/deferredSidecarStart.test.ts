@@ -4,7 +4,10 @@ import { createTestClock } from '../../common/testClock.ts';
 import type { SidecarState } from '../sidecarManager.ts';
 import { createDeferredSidecarStartController } from './deferredSidecarStart.ts';
 
-/** The controller over an engine that only counts its starts; the configuration is fetched as the list says. */
+/**
+ * Creates a controller with a fake engine that only records when it is started. `fetchResults` says for each attempt to
+ * load the configuration whether it succeeds.
+ */
 function createController(...fetchResults: boolean[]) {
   const clock = createTestClock();
   const engine = { currentState: 'stopped' as SidecarState, starts: [] as number[] };
@@ -30,7 +33,7 @@ function createController(...fetchResults: boolean[]) {
   return { controller, clock, engine, fetches: () => fetchCount };
 }
 
-test('the first start waits for the credential and the tools, and for the tools not for ever', async () => {
+test('the first start waits for the credential, but for the tools only until three attempts have failed', async () => {
   const immediate = createController(true);
   await immediate.clock.advance(60_000);
   assert.deepEqual([immediate.fetches(), immediate.engine.starts], [0, []]);
@@ -48,7 +51,7 @@ test('the first start waits for the credential and the tools, and for the tools 
   assert.deepEqual([refused.fetches(), refused.engine.starts], [3, [6_000]]);
 });
 
-test('a credential that is gone takes its first start with it', async () => {
+test('a reset cancels the first start until there is a new credential', async () => {
   const { controller, clock, engine } = createController(false, true);
   controller.notifyCredentialAvailable();
   await clock.advance(1_000);
@@ -62,7 +65,7 @@ test('a credential that is gone takes its first start with it', async () => {
   assert.equal(engine.starts.length, 1);
 });
 
-test('an engine that runs already needs no first start', async () => {
+test("an engine that is already running isn't started again", async () => {
   const { controller, clock, engine } = createController(true);
   engine.currentState = 'starting';
   assert.equal(controller.notifyCredentialAvailable(), false);

@@ -1,5 +1,6 @@
-// The engine's first start waits for two things: a model credential, and the account's tool configuration. The
-// one cold load then carries both. A revoked credential makes the next start wait for both again.
+// Delays the engine's first start until there is a credential for the models and the account's tool configuration has
+// been loaded. Otherwise, the engine would have to restart soon. If the configuration can't be loaded, the engine
+// starts without it after a few attempts. After `reset`, the next start waits in the same way.
 import { type Clock, pause, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarManager } from '../sidecarManager.ts';
@@ -10,7 +11,7 @@ export const PC_CONFIG_GATE_RETRY_DELAY_MS = 3_000;
 export interface DeferredSidecarStartDeps {
   getManager(): Pick<SidecarManager, 'currentState' | 'start'> | null;
   readonly logger: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
-  /** True once the account's configuration was fetched and applied. */
+  /** Loads and applies the account's tool configuration. Returns false if the backend didn't provide it. */
   applyPcEffectiveConfigGate(): Promise<boolean>;
   readonly gateMaxAttempts?: number;
   readonly gateRetryDelayMs?: number;
@@ -18,14 +19,17 @@ export interface DeferredSidecarStartDeps {
 }
 
 export interface DeferredSidecarStartController {
-  /** True when a first start was issued or will follow. */
+  /** Returns true if this call has started the engine or will start it later. */
   notifyCredentialAvailable(): boolean;
   notifyPcEffectiveConfigApplied(): boolean;
   isWaitingForCredentialStart(): boolean;
   reset(): void;
 }
 
-/** What has come in since the last reset; a gate that runs for an earlier one starts nothing. */
+/**
+ * What has happened since the last `reset`. If `runGate` is still running for an older epoch, it no longer starts the
+ * engine.
+ */
 interface Epoch {
   startedOnce: boolean;
   credentialReady: boolean;

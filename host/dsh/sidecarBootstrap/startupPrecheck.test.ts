@@ -11,7 +11,7 @@ interface Situation {
   readonly signedIn?: boolean;
   readonly canStartNewTurn?: boolean;
   readonly bootstrap?: 'auth-required' | 'gateway-unreachable' | 'ok';
-  /** Statuses of the backend's answers; none means that it can't be reached. */
+  /** The HTTP status of each answer. When the list is used up, the backend can't be reached. */
   readonly answers?: readonly number[];
   readonly budgetMs?: number;
 }
@@ -53,7 +53,7 @@ async function runPrecheck(situation: Situation) {
   return precheck;
 }
 
-test('what the user can expect after the start is said plainly, and an engine that is down is retried once', async () => {
+test("the check reports why the user can't ask questions, and starts a failed engine again once", async () => {
   for (const [situation, expected] of [
     [{}, { scenario: null, credentialState: 'ok', retries: 0, probes: 1, seconds: 0 }],
     [{ signedIn: false }, { scenario: null, credentialState: 'absent' }],

@@ -1,5 +1,6 @@
-// A look in the background, once a run, at whether the user will be able to ask: is the engine up, is the
-// credential good, is the backend there. It holds nothing up; it retries the engine once and logs what it found.
+// Checks in the background, after the application has started, whether the user can ask questions: whether the engine
+// is running, the credential is valid and the backend can be reached. Logs the result. An engine that has failed is
+// started again once.
 import {
   classifyDshStartupPrecheck,
   type DshRuntimeFailureScenario,
@@ -116,7 +117,7 @@ async function probeBackend(
   return false;
 }
 
-/** Any answer counts, whatever its status. */
+/** Returns true if the backend responds at all, even with an error status. */
 export async function probeBackendOnce(baseUrl: string, fetchFn: typeof fetch): Promise<boolean> {
   try {
     const response = await fetchFn(baseUrl, { signal: AbortSignal.timeout(PRECHECK_PROBE_TIMEOUT_MS) });

@@ -6,7 +6,7 @@ import { createToolsRecheck } from './toolsRecheck.ts';
 
 const logger = { info() {}, warn() {} };
 
-/** A signed-in user's engine, started while the backend told nothing of his tools. */
+/** Starts the engine of a signed-in user while the backend doesn't say which tools he has. */
 async function startWithoutTools() {
   const testSession = createTestSession();
   const backend = { outcome: 'applied-fallback' as PcConfigRefreshOutcome, tools: 'workspace' };
@@ -27,7 +27,7 @@ async function startWithoutTools() {
   return { ...testSession, backend, recheck, refreshes: () => refreshes };
 }
 
-test('tools that the backend tells of late reach the engine between turns, with its credential', async () => {
+test('if the tools arrive late, the engine is restarted after the running turn with the same credential', async () => {
   const { session, clock, backend, takeEvents, refreshes } = await startWithoutTools();
   await clock.advance(10 * MINUTE);
   assert.equal(refreshes(), 5);
@@ -43,7 +43,7 @@ test('tools that the backend tells of late reach the engine between turns, with 
   assert.equal(refreshes(), 6);
 });
 
-test('an engine that needs no restart gets none', async () => {
+test("the engine isn't restarted if it already has the right tools", async () => {
   const unchangedTools = await startWithoutTools();
   unchangedTools.backend.outcome = 'applied-fresh';
   await unchangedTools.clock.advance(5 * MINUTE);
@@ -53,7 +53,7 @@ test('an engine that needs no restart gets none', async () => {
   session.noteObservedActiveTurns(1);
   Object.assign(backend, { outcome: 'applied-fresh', tools: 'workspace legal' });
   await clock.advance(5 * MINUTE);
-  // Somebody else has restarted it meanwhile.
+  // The engine has meanwhile been restarted for another reason.
   recheck.handleEngineStart();
   session.noteObservedActiveTurns(0);
   await clock.advance(0);

@@ -1,5 +1,5 @@
-// An engine that was started while the backend didn't say which tools its account has may lack the legal ones. The
-// backend is then asked until it does, and an engine that would have other tools by now is restarted between turns.
+// If the account's tool configuration can't be loaded, the engine may start without some tools. This module then asks
+// the backend again every few minutes. If the engine should have other tools, it is restarted when no turn is running.
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { PcConfigRefreshOutcome } from '../pcEffectiveConfig.ts';
@@ -10,7 +10,7 @@ type Logger = Pick<BoundedLogger, 'info' | 'warn'>;
 
 interface ToolsRecheckDeps {
   refresh(logger: Logger): Promise<PcConfigRefreshOutcome>;
-  /** Names the tools that an engine would have if it started now. */
+  /** Returns the names of the tools that the engine would have if it started now. */
   enabledTools(): string;
   restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
   readonly clock: Clock;

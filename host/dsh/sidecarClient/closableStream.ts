@@ -1,12 +1,12 @@
 // A stream of the engine that can be closed at any time, also while it is being opened.
 import type { SidecarStreamHandle } from './sidecarStreams.ts';
 
-/** Once closed, nothing that the engine still delivers on it is heard, its own end included. */
+/** The engine's messages can still arrive after `close`. So each handler must check `isClosed` and ignore them. */
 export class ClosableStream implements SidecarStreamHandle {
   isClosed = false;
   #handle: SidecarStreamHandle | null = null;
 
-  /** Takes the stream once it is open. */
+  /** Call this when the stream is open. If `close` was called meanwhile, the stream is closed at once. */
   attach(handle: SidecarStreamHandle): void {
     this.#handle = handle;
     if (this.isClosed) handle.close();

@@ -1,5 +1,5 @@
-// The engine's two kinds of long-lived stream: one session followed, and the requests for a decision of the
-// host. Each has a connection of its own and reports its end; whoever wants it again opens a new one.
+// Opens the engine's two kinds of stream: one follows a session, the other delivers requests that the user or the host
+// must answer. Each stream has its own connection. When a stream ends, it isn't opened again automatically.
 import { randomUUID } from 'node:crypto';
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -67,7 +67,10 @@ type EngineFrame =
   | { readonly type: 'end' }
   | { readonly type: 'other' };
 
-/** The session's snapshot first, then its durable events and the live frames of the running answer. */
+/**
+ * Follows a session. The stream begins with a snapshot of the session. After that come new events and the live text of
+ * the running answer.
+ */
 export async function openSessionStream(
   connection: StreamConnection,
   sessionId: string,
@@ -107,7 +110,10 @@ function dispatchFollowItem(value: Record<string, unknown>, handlers: SidecarFol
   }
 }
 
-/** The engine's approval requests and questions. Open once the engine has told the client's id. */
+/**
+ * Receives the engine's requests for permission and its questions to the user. Resolves when the engine has sent the
+ * client id, which is needed for answering them.
+ */
 export async function openEventsStream(
   connection: StreamConnection,
   handlers: SidecarEventsHandlers,
@@ -134,7 +140,7 @@ export async function openEventsStream(
       if (frame.type === 'error' || frame.type === 'end') {
         const wasWaiting = state === 'waiting';
         handleEnd(frame.type === 'error' ? frame.error : undefined);
-        // Nobody gets a handle of a refused stream, so nobody else could close its connection.
+        // The caller gets no handle if the stream couldn't be opened, so the connection must be closed here.
         if (wasWaiting) socket.close();
       } else if (frame.type === 'item') {
         const clientId = textOrEmpty(frame.value.clientId);
@@ -164,7 +170,7 @@ function dispatchEventsItem(
   const isIdentified = eventId !== '' && agentId !== '';
   if (isIdentified && event === 'user-questions/request') {
     const questions = Array.isArray(request.questions) ? request.questions : [];
-    // Without any question too: the engine waits for an answer until it gets one.
+    // A request without questions is passed on, too, because the engine waits for an answer.
     handlers.onUserQuestionWaterfall?.({ eventId, agentId, request: { questions } });
   } else if (!isIdentified || toolName === '') {
     logger.warn('events waterfall frame missing identity fields, dropped');
@@ -226,7 +232,7 @@ function createHandle(socket: MinimalWebSocket): SidecarStreamHandle {
       try {
         socket.close();
       } catch {
-        // Already gone.
+        // The connection is already closed.
       }
     },
   };

@@ -1,5 +1,5 @@
-// The two loopback servers that the engine calls back into, and the secrets that it has to present there. The
-// secrets are made once a run, kept in memory and handed only to the engine.
+// Creates the two local servers that the engine calls, and the secrets that it must send with its requests. The secrets
+// are stored only in memory and are new in each run of the application.
 import { randomBytes } from 'node:crypto';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { PreExecuteGuardState } from '../engineProfile/engineProfile.ts';
@@ -13,17 +13,20 @@ export interface EngineCallbackServer {
 }
 
 export interface CallbackServers {
-  /** Takes the engine's tool calls and model calls. */
+  /** Receives the engine's tool calls and its requests to the models. */
   readonly gatewayProxy: EngineCallbackServer | null;
   readonly toolSecret: string | null;
-  /** Decides about tool calls before they run. */
+  /** The engine asks this server before each tool call whether the tool may run. */
   readonly guardEndpoint: EngineCallbackServer | null;
   readonly guardSecret: string | null;
-  /** Both at once: by the time that the first has stopped, a new attempt may have started the second again. */
+  /**
+   * Stops both servers at the same time. If they were stopped one after the other, a new start could already be using
+   * the second one.
+   */
   stop(): Promise<void>;
 }
 
-/** Null for a server means none; left out, it is made here. */
+/** Replaces the usual servers and the secret. If a server is null, the engine runs without it. */
 export interface InjectedCallbackServers {
   readonly preExecuteGuardEndpoint?: EngineCallbackServer | null;
   readonly gatewayProxy?: EngineCallbackServer | null;

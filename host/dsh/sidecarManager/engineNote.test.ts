@@ -11,7 +11,7 @@ import { createEngineNote, ENGINE_NOTE_FILE, startTimeOf } from './engineNote.ts
 
 const logger = { info() {}, warn() {} };
 
-/** A process that ends on no polite word, noted as the engine of a home. */
+/** Starts a process that ignores SIGTERM, and saves its id as if it were the engine. */
 async function startNotedProcess(t: { after(clean: () => unknown): void }) {
   const dshHome = temporaryFolder(t);
   const launchedAt = Date.now();
@@ -27,7 +27,7 @@ async function startNotedProcess(t: { after(clean: () => unknown): void }) {
   return { child, openNote, file: path.join(dshHome, ENGINE_NOTE_FILE) };
 }
 
-test('what an earlier run has left is gone once that is said', async (t) => {
+test('an engine that an earlier run has left running is ended, even if it ignores SIGTERM', async (t) => {
   const { child, openNote } = await startNotedProcess(t);
   const ended = once(child, 'exit');
   await openNote().endLeftover();
@@ -35,7 +35,7 @@ test('what an earlier run has left is gone once that is said', async (t) => {
   await ended;
 });
 
-test('a process of which it is not sure that it is the engine goes on', async (t) => {
+test("a process is left running if it isn't certain that it is the engine", async (t) => {
   const { child, openNote, file } = await startNotedProcess(t);
   const { pid, startedBetween } = JSON.parse(readFileSync(file, 'utf8'));
   const hourEarlier = startedBetween.map((time: number) => time - 3_600_000);
@@ -52,7 +52,7 @@ test('a process of which it is not sure that it is the engine goes on', async (t
   }
 });
 
-test('only the end of the noted engine removes its note', async (t) => {
+test("the engine's note is deleted only when that engine ends", async (t) => {
   const { child, openNote, file } = await startNotedProcess(t);
   openNote().remove(child.pid! + 1);
   assert.ok(existsSync(file));
@@ -60,11 +60,11 @@ test('only the end of the noted engine removes its note', async (t) => {
   assert.ok(!existsSync(file));
 });
 
-test('a system that tells no start time is no reason to end anything', async () => {
+test('the start time of a process is null if the process has ended or the system is unknown', async () => {
   assert.equal(await startTimeOf(process.pid, 'aix'), null);
   const ownStartTime = await startTimeOf(process.pid);
   assert.ok(ownStartTime !== null && Math.abs(ownStartTime - performance.timeOrigin) < 2_000);
-  // Windows doesn't have the program that Macs ask.
+  // The function for macOS calls `ps`, which doesn't exist on Windows.
   const asOnMacs = process.platform === 'win32' ? ownStartTime : await startTimeOf(process.pid, 'darwin');
   assert.ok(asOnMacs !== null && Number.isFinite(asOnMacs));
   assert.equal(await startTimeOf(2 ** 22 + 1), null);

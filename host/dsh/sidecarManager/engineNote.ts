@@ -1,6 +1,6 @@
-// A host that is killed leaves its engine running, and where that one keeps its home to itself, the next can't start.
-// So the running engine is noted in its home, and ended before another one starts there. Process ids are given out
-// again: only a process that also started when the noted one did is ended.
+// If the host is killed, its engine continues to run and may prevent the next engine from starting. So the host saves
+// the engine's process id, and ends that process before it starts another engine. The system may meanwhile have given
+// the id to another program, so the process is ended only if its start time matches, too.
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
@@ -14,14 +14,16 @@ import type { EngineFileAdapter } from '../engineProfile/engineFiles.ts';
 
 export const ENGINE_NOTE_FILE = '.hollarvine-engine-process';
 
-/** Some systems tell start times in whole seconds. */
+/** Some systems report start times only in whole seconds. */
 const START_TIME_TOLERANCE_MS = 2_000;
 const COMMAND_TIMEOUT_MS = 10_000;
 const POLL_INTERVAL_MS = 50;
 
 interface EngineNote {
   readonly pid: number;
-  /** The time just before the launch and just after it, which a virus checker can draw out. */
+  /**
+   * The times just before and just after the launch. A virus checker can delay the launch, so they may be far apart.
+   */
   readonly startedBetween: readonly [number, number];
 }
 
@@ -30,7 +32,7 @@ interface EngineNoteDeps {
   readonly dshHome: string;
   readonly clock: Clock;
   readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
-  /** For each of the two ways to end a process. */
+  /** How long to wait after each of the two signals, SIGTERM and SIGKILL. */
   readonly stopTimeoutMs: number;
 }
 
@@ -61,13 +63,13 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
     logger.warn('sidecar of an earlier run does not end');
   }
 
-  /** False where it is still running after a while. */
+  /** Returns false if the process is still running after `stopTimeoutMs`. */
   async function endWithSignal(signal: NodeJS.Signals, note: EngineNote): Promise<boolean> {
     const giveUpAt = clock.now() + stopTimeoutMs;
     try {
       process.kill(note.pid, signal);
     } catch {
-      // It has ended by itself.
+      // The process has already ended.
     }
     while (await isNotedProcessRunning(note)) {
       if (clock.now() >= giveUpAt) return false;
@@ -88,16 +90,16 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
       }
     },
 
-    /** For a process that has ended. */
+    /** Call this when the process has ended. Deletes the note if it is about this process. */
     remove(pid: number | undefined): void {
       try {
         if (pid !== undefined && readNote()?.pid === pid) fs.rmSync(noteFile);
       } catch {
-        // The next start finds no such process.
+        // The note may stay: the next start will find that the process has ended.
       }
     },
 
-    /** Resolves once no noted engine is running any more, or nothing more can be done. */
+    /** Ends the noted engine if it is still running. Also resolves if the engine can't be ended. */
     endLeftover(): Promise<void> {
       ending ??= endNotedProcess().finally(() => {
         ending = null;
@@ -109,11 +111,12 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
 
 function isEngineNote(note: unknown): note is EngineNote {
   if (!isRecord(note) || !Array.isArray(note.startedBetween)) return false;
-  // Lower ids are the system itself and whole groups of processes.
+  // Lower numbers must never be killed: 1 is the system's first process, and 0 and negative numbers mean groups of
+  // processes.
   return isWholeNumber(note.pid, 2) && note.startedBetween.every(Number.isFinite);
 }
 
-/** False as well once the id has gone to another program, and where the system doesn't tell. */
+/** Returns false if the engine has ended, if its id now belongs to another program, or if the start time is unknown. */
 async function isNotedProcessRunning({
   pid,
   startedBetween: [earliest, latest],
@@ -134,14 +137,17 @@ function isProcessAlive(pid: number): boolean {
   }
 }
 
-/** Asks the system; gives its answer as milliseconds since the epoch, or NaN for a process that has ended. */
+/**
+ * For each platform, a function that returns the start time of a process, in milliseconds since 1970, or NaN if the
+ * process has ended.
+ */
 const START_TIME_READERS: { readonly [Platform in NodeJS.Platform]?: (pid: number) => Promise<number> } = {
   async win32(pid) {
     const folder = process.env.SystemRoot ?? 'C:\\Windows';
     const shell = path.win32.join(folder, 'System32/WindowsPowerShell/v1.0/powershell.exe');
     const script = `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`;
     const answer = await runProgram(shell, ['-NoProfile', '-NonInteractive', '-Command', script]);
-    // In tenths of a microsecond since 1601.
+    // Windows counts tenths of a microsecond since 1601.
     return answer === '' ? Number.NaN : Number(answer) / 10_000 - 11_644_473_600_000;
   },
   async darwin(pid) {
@@ -152,15 +158,15 @@ const START_TIME_READERS: { readonly [Platform in NodeJS.Platform]?: (pid: numbe
   },
   async linux(pid) {
     const status = await readFile(`/proc/${pid}/stat`, 'utf8');
-    // The name of the program comes first, in brackets, and may hold anything.
+    // The program's name comes before these fields, in brackets. It may itself contain spaces and brackets.
     const [state, ...numbers] = status.slice(status.lastIndexOf(')') + 2).split(' ');
-    // In hundredths of a second since the system's own start.
+    // `numbers[18]` is the start time of the process, in hundredths of a second since the computer was started.
     const ageMs = uptime() * 1_000 - Number(numbers[18]) * 10;
     return state === 'Z' ? Number.NaN : Date.now() - ageMs;
   },
 };
 
-/** Null where the process has ended, or the system doesn't tell. */
+/** Returns null if the process has ended or its start time is unknown. */
 export async function startTimeOf(pid: number, platform = process.platform): Promise<number | null> {
   const time = await START_TIME_READERS[platform]?.(pid).catch(() => Number.NaN);
   return time === undefined || Number.isNaN(time) ? null : time;

@@ -1,5 +1,5 @@
-// How long a launched engine may take until it reports that it is ready. The very first launch may take longer: the
-// engine unpacks and compiles itself.
+// How long a launched engine may take until it reports that it is ready. The first launch has a longer limit, because
+// the engine may have to unpack and compile itself.
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { Environment } from '../runtimeConfig.ts';
 
@@ -16,7 +16,7 @@ export function resolveFirstStartReadinessTimeoutMs(env: Environment = process.e
     : DEFAULT_FIRST_START_READINESS_TIMEOUT_MS;
 }
 
-/** Makes the function that gives the window of each launch in turn. */
+/** Creates a function that returns the timeout for each launch: first `firstMs`, then always `usualTimeoutMs`. */
 export function createReadinessTimeout(firstMs: number, logger: Pick<BoundedLogger, 'info'>) {
   let isFirst = true;
   return (usualTimeoutMs: number): number => {

@@ -1,5 +1,5 @@
-// Tries a degraded engine again after a while, a few times only. A start that was merely too slow is worth that; one
-// that failed for another reason would fail again.
+// If the engine wasn't ready in time, starts it again after a while, at most twice. After other errors, a new start
+// would only fail again.
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 
@@ -9,7 +9,7 @@ export const DEGRADED_SELF_HEAL_ROUND_DELAYS_MS: readonly number[] = [30_000, 60
 export interface SelfHealDeps {
   readonly clock: Clock;
   readonly logger: Pick<BoundedLogger, 'warn'>;
-  /** Whether the engine is degraded and still wanted. */
+  /** True if the engine has failed to start and hasn't been shut down since. */
   isDegraded(): boolean;
   wasTooSlow(): boolean;
   retry(): Promise<void>;
@@ -53,13 +53,13 @@ export function createSelfHeal({ clock, logger, isDegraded, wasTooSlow, retry }:
   }
 
   return {
-    /** Does nothing where no round is due. */
+    /** Schedules the next attempt to start the engine, if one is allowed. */
     scheduleRound,
     cancelRound(): void {
       clock.clearTimeout(timer);
       timer = null;
     },
-    /** For an engine that has come up: the next trouble gets all rounds again. */
+    /** Call this when the engine is ready. After the next failure, all attempts are allowed again. */
     resetRounds(): void {
       roundsUsed = 0;
     },

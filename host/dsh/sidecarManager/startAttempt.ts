@@ -1,5 +1,5 @@
-// One attempt to bring the engine up: from nothing to an authenticated client, in a fixed order. It ends with
-// the client or with the error that the manager records.
+// Starts the engine once: prepares its profile and its settings, launches it, and exchanges its token for a cookie.
+// Returns the client, or throws if a step fails.
 import { writeDshSettings } from '../engineProfile/engineFiles.ts';
 import {
   type AttemptFace,
@@ -25,7 +25,7 @@ export interface StartAttemptDeps extends EngineProfileDeps {
   spawnAndWaitReadiness(dshRoot: string, extraEnv: Record<string, string>): Promise<SidecarReadiness>;
 }
 
-/** `signal` aborts as soon as the attempt is superseded; after that it starts nothing and writes nothing. */
+/** A shutdown aborts `signal`. The start then ends with an error at its next step. */
 export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSignal): Promise<SidecarClient> {
   const { config, logger, fs, callbackServers } = deps;
   const { dshRoot, dshHome } = config.resolver;
@@ -57,7 +57,10 @@ function addAliasesToRoute(
   return route && { ...route, modelAliases: [...new Set([...route.modelAliases, ...credentialAliases])] };
 }
 
-/** Every enabled tool package learns the same address and secret, each under its own names. */
+/**
+ * Returns the environment variables that tell the tool packages the host's address and the secret. Each enabled package
+ * has its own variables, but the address and the secret are the same.
+ */
 function buildToolEnvironment(
   faces: readonly AttemptFace[],
   loopbackBase: string | null,

@@ -6,7 +6,7 @@ import type { SessionCreateOptions, SidecarClient } from '../sidecarClient.ts';
 import { createSidecarSandboxController, sessionFolderOf } from '../sidecarSandbox.ts';
 import { createTrackedSessions } from './trackedSessions.ts';
 
-test('a sandbox without folders for sessions has them work in its root', async () => {
+test("sessions work in the sandbox's root folder if the sandbox has no folders for them", async () => {
   const receivedFolders: unknown[] = [];
   const engine = {
     async sessionCreate({ sessionId, cwd }: SessionCreateOptions) {
@@ -20,7 +20,7 @@ test('a sandbox without folders for sessions has them work in its root', async (
   assert.deepEqual(receivedFolders, ['/root']);
 });
 
-test('each session works in its own folder, which every new engine is told before anything else', async (t) => {
+test('each session has its own folder, which a restarted engine learns before any other command', async (t) => {
   const tempDir = temporaryFolder(t);
   const sandbox = createSidecarSandboxController({ tempDir: () => tempDir, isDev: false });
   const sessions = createTrackedSessions(sandbox, { warn() {} });

@@ -1,5 +1,5 @@
-// The engine's sessions that were made through the client which the manager hands out: each works in its own folder of
-// the sandbox, a sub-agent in that of the session it works for, and a controlled restart can stop what they do.
+// Remembers the sessions that are created in the engine, and gives each its own folder in the sandbox. A sub-agent uses
+// the folder of the session for which it works. The running turns of all sessions can be cancelled together.
 import { randomBytes } from 'node:crypto';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -24,7 +24,7 @@ export function createTrackedSessions(
     try {
       onCreated?.(sessionId);
     } catch {
-      // The session exists whatever the hook makes of it.
+      // Ignore errors of the hook: the session has been created.
     }
   }
 
@@ -33,9 +33,12 @@ export function createTrackedSessions(
       onCreated = hook;
     },
 
-    /** The client as it is, but every session works in its folder, and new ones are remembered. */
+    /** Returns a client that works like the given one, but gives each session its folder and remembers new sessions. */
     wrapClient(client: SidecarClient): SidecarClient {
-      /** Whose folder this engine was told for each session. */
+      /**
+       * For each session in this engine, the session whose folder it uses. A sub-agent uses the folder of another
+       * session.
+       */
       const ownerBySession = new Map<string, string>();
 
       async function sessionCreate(options: SessionCreateOptions = {}) {
@@ -49,7 +52,10 @@ export function createTrackedSessions(
         return created;
       }
 
-      /** An engine that was started anew knows the session, but perhaps not its folder. */
+      /**
+       * Creates the session's folder if it is missing. An engine that has been restarted may not know the folder, so
+       * the session is created again.
+       */
       async function ensureFolderOfSession(sessionId: string): Promise<void> {
         const owner = ownerBySession.get(sessionId);
         if (owner === undefined) await sessionCreate({ sessionId });
@@ -62,7 +68,8 @@ export function createTrackedSessions(
           await ensureFolderOfSession(prompt.sessionId);
           return client.sessionPrompt(prompt);
         },
-        // Permissions and model are set before the prompt, and must not be lost to the session being made again.
+        // These commands set permissions and the model before the prompt is sent. If the session were created again
+        // after them, these settings would be lost.
         async commandsExecute(sessionId: string, line: string) {
           await ensureFolderOfSession(sessionId);
           return client.commandsExecute(sessionId, line);
@@ -81,7 +88,7 @@ export function createTrackedSessions(
       });
     },
 
-    /** How many of them took the cancel. */
+    /** Cancels the running turns of all sessions. Returns how many of these requests succeeded. */
     async cancelAll(client: SidecarClient): Promise<number> {
       let acceptedCount = 0;
       for (const sessionId of [...sessionIds]) {

@@ -1,6 +1,6 @@
-// Creates workspaces and makes their folders again. A workspace lives in a folder that the user chose
-// ("user-local") or in one that the application keeps itself ("managed-local") and names after the workspace's
-// id. A folder is known again by its identity on the disk and its time of birth, not by its path.
+// Creates workspaces and restores their folders. The user chooses the folder ("user-local"), or the application manages
+// it and names it after the workspace's id ("managed-local"). A folder is recognised even after it was moved: by its
+// number on the disk and, on some systems, its creation time.
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -48,7 +48,7 @@ export interface CreateWorkspaceRequest extends LinkFolderRequest {
   readonly type?: WorkspaceType;
   readonly source?: WorkspaceSource;
   readonly isDefault?: boolean;
-  /** Needed for a managed workspace. */
+  /** Required for a managed workspace, because it is also the name of the folder. */
   readonly workspaceId?: string;
 }
 
@@ -64,7 +64,9 @@ export function createLocalWorkspace(
   );
 }
 
-/** Links a folder that the user chose. */
+/**
+ * Creates a workspace in a folder that the user has chosen. If the folder already has a workspace, returns that one.
+ */
 export function createOrRestoreWorkspace(
   context: StoreContext,
   { ownerScope, name, rootPath }: LinkFolderRequest,
@@ -99,7 +101,7 @@ function createLocalWorkspaceChecked(
     const workspaceId = insertWorkspace(context, request, columns, folder);
     return { workspace: readWorkspace(context, { ownerScope, workspaceId }), restored: false };
   } catch (error) {
-    // The owner's default may have appeared meanwhile; the database lets only one in.
+    // The user's default workspace may have been created meanwhile. The database allows only one.
     const otherDefault =
       isDefault && isUniqueViolation(error) ? findDefaultWorkspace(context, { ownerScope }) : null;
     if (!otherDefault) throw error;
@@ -114,7 +116,7 @@ function createManagedFolder(rootPath: string, workspaceId: unknown): void {
   createFolderIfMissing(rootPath);
 }
 
-/** Leaves what is there to `inspectFolder`, which refuses a file by its code. */
+/** Does nothing if the path exists, even if it leads to a file: `inspectFolder` then throws the right error. */
 function createFolderIfMissing(folder: string): void {
   if (!existsSync(folder)) mkdirSync(folder, { recursive: true, mode: 0o700 });
 }
@@ -137,12 +139,15 @@ function findRowByFolder(
   return rows.find(isAtRecordedPath) ?? rows.find(isSameFolderMoved);
 }
 
-/** Asked of the rows of earlier versions, which don't tell when the folder was made. */
+/**
+ * Whether the folder was created after the row, so that the row belongs to another folder. Needed for rows of earlier
+ * versions, which don't contain the folder's creation time.
+ */
 function isFolderNewerThanRow({ birth }: Folder, { root_birth, created_at }: WorkspaceRow): boolean {
   return birth !== null && root_birth === null && BigInt(birth) / 1_000_000n > Date.parse(created_at);
 }
 
-/** A folder that the user moved and then chose again is from now on found at its new place. */
+/** If the user has moved a workspace's folder and then chosen it again, records its new path. */
 function updateMovedPath(context: StoreContext, row: WorkspaceRow, { realPath }: Folder): void {
   const { database } = context;
   const isMoved = findRecordedFolder(database.unseal(row.root_enc), row) === null;
@@ -185,11 +190,11 @@ function isUniqueViolation(error: unknown): boolean {
 }
 
 interface FolderRequest extends WorkspaceRequest {
-  /** Where the folder is by now, such as on another disk; without it, where it was. */
+  /** The new path of the folder. If absent, the recorded path is used. */
   readonly rootPath?: string | undefined;
 }
 
-/** Makes the missing folder of a managed workspace again, or takes the one that has moved. */
+/** Creates the missing folder of a managed workspace again. If the folder has moved, records its new path. */
 export function restoreManagedWorkspaceRoot(
   context: StoreContext,
   { rootPath, ...request }: FolderRequest,
@@ -201,8 +206,8 @@ export function restoreManagedWorkspaceRoot(
 }
 
 /**
- * Lets any workspace go on, at the user's request, in a folder that isn't the recorded one. The index stays where the
- * files are there again: other records name them by their ids, and nobody else knows which were attached to a chat.
+ * Continues a workspace in another folder, at the user's request. If this folder is empty, clears the index. Otherwise
+ * the index stays: other records refer to its file ids, and only the index knows which files were attached to a chat.
  */
 export function reinitializeWorkspaceDirectory(
   context: StoreContext,
@@ -213,7 +218,7 @@ export function reinitializeWorkspaceDirectory(
     const hasNewPath = rootPath !== undefined;
     if (!WORKSPACE_TYPES.includes(row.type) || (hasNewPath && row.type !== 'user-local'))
       throw storeError('WORKSPACE_TYPE_INVALID');
-    // None is made there: its disk may have gone since the user chose it.
+    // Don't create this folder if it is missing: its disk may have been removed since the user chose it.
     if (hasNewPath && !(path.isAbsolute(rootPath) && existsSync(rootPath)))
       throw storeError('WORKSPACE_UNAVAILABLE');
     const folder = recreateFolder(context, row, rootPath);
@@ -222,7 +227,10 @@ export function reinitializeWorkspaceDirectory(
   });
 }
 
-/** Gives the folder's real path. */
+/**
+ * Creates the folder if it is missing, and records it as the workspace's folder. Returns its path with all links
+ * resolved.
+ */
 function recreateFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): string {
   const { database } = context;
   const rootPath = newPath ?? database.unseal(row.root_enc);

@@ -1,4 +1,4 @@
-// Forgets a workspace, its index, its backups and its chat attachments. The user's files in the folder stay.
+// Deletes a workspace with its index, backups and chat attachments. The user's own files stay in the folder.
 import path from 'node:path';
 import { SESSION_ATTACHMENT_AREA } from '../../../src/services/dsh/workspaceRecords.ts';
 import { removeTree } from '../../common/removal.ts';
@@ -20,7 +20,7 @@ import {
   type WorkspaceRow,
 } from './records.ts';
 
-/** Rows go first, in one transaction: a deletion that fails must not have cost a file. */
+/** Deletes the database rows before the files. If the database fails, no file is lost. */
 export function deleteWorkspace(context: StoreContext, request: WorkspaceRequest): void {
   const { database } = context;
   if (requireWorkspaceRow(context, request).is_default) throw storeError('DEFAULT_WORKSPACE_UNDELETABLE');
@@ -51,7 +51,10 @@ export function removeWorkspaceIndex({ database }: StoreContext, workspaceId: st
   database.run('DELETE FROM linked_files WHERE workspace_id = ?', workspaceId);
 }
 
-/** Where another workspace lives in the same folder, only the deleted one's own attachments may go. */
+/**
+ * Deletes the chat attachments in the workspace's folder. If another workspace uses the same folder, its attachments
+ * stay.
+ */
 function removeAttachments(
   { database }: StoreContext,
   { root, root_identity, root_birth: birth }: DecodedWorkspace,
@@ -74,7 +77,9 @@ function removeAttachments(
   }
 }
 
-/** What can't be removed any more must not make the finished deletion look like a failure. */
+/**
+ * The workspace itself is already deleted. An attachment that can't be removed must not make this look like a failure.
+ */
 function ignoreErrors(removal: () => void): void {
   try {
     removal();

@@ -1,5 +1,4 @@
-// Each owner's list of workspaces: finding them, telling whether their folders are still there, and changing
-// what is recorded about them.
+// Finds, lists and changes the records of a user's workspaces, and checks whether their folders still exist.
 import { cutText, toText } from '../../../src/services/dsh/text.ts';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
@@ -42,7 +41,7 @@ export function findDefaultWorkspace(
   return row ? publicWorkspace(decodeWorkspace(context, row)) : null;
 }
 
-/** The most recently changed first. */
+/** Returns the user's workspaces, last changed first. */
 export function listWorkspaces(context: StoreContext, { ownerScope }: OwnerRequest): PublicWorkspace[] {
   const rows = context.database.all<WorkspaceRow>(
     'SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? ORDER BY updated_at DESC, rowid DESC',
@@ -51,7 +50,7 @@ export function listWorkspaces(context: StoreContext, { ownerScope }: OwnerReque
   return rows.map((row) => publicWorkspace(decodeWorkspace(context, row)));
 }
 
-/** Whether the workspace's folder is there and still the recorded one; changes nothing. */
+/** Whether the workspace's folder exists. False if there is another folder at its path now. */
 export function isWorkspaceRootAvailable(context: StoreContext, request: WorkspaceRequest): boolean {
   const row = findWorkspaceRow(context, request);
   if (!row) return false;
@@ -59,7 +58,10 @@ export function isWorkspaceRootAvailable(context: StoreContext, request: Workspa
   return root !== '' && findRecordedFolder(root, row) !== null;
 }
 
-/** The recorded path of the folder, reachable or not; empty when it can't be read. */
+/**
+ * Returns the recorded path of the workspace's folder, even if the folder is missing. Empty if the path can't be
+ * decrypted.
+ */
 export function resolveWorkspaceRecordedRoot(context: StoreContext, request: WorkspaceRequest): string {
   return readRecordedRoot(context, requireWorkspaceRow(context, request));
 }
@@ -72,14 +74,14 @@ function readRecordedRoot({ database }: StoreContext, row: WorkspaceRow): string
   }
 }
 
-/** Indexed files in all areas. */
+/** Counts the files in the workspace's index, including chat attachments. */
 export function countWorkspaceFiles(context: StoreContext, request: WorkspaceRequest): number {
   const { id } = requireWorkspaceRow(context, request);
   const sql = 'SELECT COUNT(*) AS count FROM linked_files WHERE workspace_id = ?';
   return context.database.get<{ count: number }>(sql, id)?.count ?? 0;
 }
 
-/** Which workspace was last active is remembered for each owner, device and environment. */
+/** The last active workspace is stored separately for each user, device and environment. */
 export interface RuntimeScope extends OwnerRequest {
   readonly deviceId: string;
   readonly environment: string;
@@ -89,7 +91,7 @@ function runtimeScopeKey({ ownerScope, deviceId, environment }: RuntimeScope): s
   return hashIdentity(`${ownerScope}|${deviceId}|${environment}`);
 }
 
-/** Empty when none is recorded. The workspace may be gone by now. */
+/** Returns an empty string if no workspace is recorded. The recorded workspace may have been deleted since. */
 export function getLastActiveWorkspaceId({ database }: StoreContext, scope: RuntimeScope): string {
   const id = database.get<{ active_workspace_id: string }>(
     'SELECT active_workspace_id FROM workspace_runtime_state WHERE scope_key = ?',
@@ -120,7 +122,7 @@ type ChangeableColumn =
   | 'shared'
   | 'conversation_workspace_id';
 
-/** Every change also moves the workspace to the top of the list. */
+/** Each change moves the workspace to the top of the user's list, which is sorted by `updated_at`. */
 export function updateWorkspaceRow(
   context: StoreContext,
   { id }: WorkspaceRow,
@@ -145,7 +147,9 @@ export function markWorkspaceAvailable(context: StoreContext, request: Workspace
   updateWorkspaceRow(context, requireWorkspaceRow(context, request), { status: 'available' });
 }
 
-/** The form in which a workspace's name is kept; empty when nothing is left of it. */
+/**
+ * Returns the name as it is stored: without spaces around it, and cut if it is too long. May return an empty string.
+ */
 export function displayName(name: unknown): string {
   return cutText(toText(name).trim(), MAX_NAME_LENGTH);
 }
@@ -162,7 +166,7 @@ export function renameWorkspace(
   });
 }
 
-/** Switches the synchronisation with the cloud on or off; the binding stays. */
+/** Turns the synchronisation with the cloud on or off. The workspace stays bound to its conversation workspace. */
 export function setWorkspaceShared(
   context: StoreContext,
   { shared, ...request }: WorkspaceRequest & { readonly shared: boolean },
@@ -186,7 +190,7 @@ export function setConversationWorkspaceId(
   return readWorkspace(context, request);
 }
 
-/** The workspace goes on as a local one. */
+/** Ends the connection with the cloud. The workspace stays on this computer. */
 export function unlinkWorkspaceCloudBinding(
   context: StoreContext,
   request: WorkspaceRequest,

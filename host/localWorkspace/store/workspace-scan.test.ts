@@ -16,11 +16,11 @@ import { Readable } from 'node:stream';
 import { type TestContext, test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
 
-test('a scan follows what other programs did, and keeps the ids of what stayed', (t) => {
+test('a scan finds new, changed and deleted files, and the remaining files keep their ids', (t) => {
   const { store, scope, root, folder, addFile } = openTestWorkspace(t);
   const documents = ['a.txt', '案卷/b.docx', '.hidden/c.md'];
   for (const name of [...documents, 'd.exe', '案卷/~$b.docx', '.~b.docx', '._a.txt']) addFile(name);
-  // What was deleted from the disk, by any client's lawyer.
+  // System folders, mostly for deleted files. They may contain files of other clients.
   for (const name of [
     '$Recycle.Bin/S-1-5-21/$R1.docx',
     'System Volume Information/a.txt',
@@ -43,7 +43,7 @@ test('a scan follows what other programs did, and keeps the ids of what stayed',
   assert.deepEqual(Object.fromEntries(idsByPath()), stayed);
 });
 
-test('names that would lead to another file or to none stay out', (t) => {
+test("files whose names can't be used in paths are neither indexed nor shown", (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const name of ['案卷/合同.txt', '案卷\\合同.txt', '..x.txt', '..x/a.txt', '卷/..x.txt']) addFile(name);
   assert.equal(store.scanWorkspace(scope).scanned, 2);
@@ -52,13 +52,13 @@ test('names that would lead to another file or to none stay out', (t) => {
   const shown = store.listWorkspaceTreeLevel(scope).entries.map(({ name }) => name);
   assert.deepEqual(shown.sort(), ['卷', '案卷']);
 
-  // "合同.txt" as Chinese Windows writes it; other systems refuse such a name.
+  // "合同.txt" in the encoding of Chinese Windows. On other systems than Linux, such a name can't be created.
   const gbkName = Buffer.from('bacfcdac2e747874', 'hex');
   if (process.platform === 'linux') writeFileSync(Buffer.concat([Buffer.from(`${root}/`), gbkName]), '');
   assert.equal(store.scanWorkspace(scope).scanned, 2);
 });
 
-test('what a kill during a save has left goes after a day, and nothing else', (t) => {
+test('a scan deletes the temporary files of interrupted saves after a day, and no other files', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   const uuid = '0d8f3a52-7a0f-4d6e-9a39-1f1a2b3c4d5e';
   const day = 24 * 3_600_000;
@@ -79,7 +79,7 @@ test('what a kill during a save has left goes after a day, and nothing else', (t
   );
 });
 
-test('only files with a new version are read again, not those that the application has saved', async (t) => {
+test('a scan reads a file again only if another program has written it', async (t) => {
   const { store, scope, root, addFile, clock } = openTestWorkspace(t);
   addFile('old.txt');
   store.scanWorkspace(scope);
@@ -114,7 +114,7 @@ test('only files with a new version are read again, not those that the applicati
   assert.deepEqual(findOldFile(), { ...before, version: touched.version });
 });
 
-test('one bad file costs only itself', (t) => {
+test("if one file can't be indexed, the scan still indexes the others", (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t, { maxTextBytes: 10 });
   for (const name of ['a.txt', 'b.txt', 'z.txt']) addFile(name);
   store.scanWorkspace(scope);
@@ -126,7 +126,7 @@ test('one bad file costs only itself', (t) => {
   assert.deepEqual(names.sort(), ['a.txt', 'b.txt', 'c.txt']);
 });
 
-test('a scan that stops at its limit forgets only files that are gone', (t) => {
+test('a scan that stops at its limit removes only deleted files from the index', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const name of ['a.txt', 'b.txt', 'c.txt', 'd.txt']) addFile(name);
   store.scanWorkspace(scope);
@@ -141,7 +141,7 @@ test('a scan that stops at its limit forgets only files that are gone', (t) => {
   );
 });
 
-test('attachments keep their session, and what an import left behind stays out', async (t) => {
+test("attachments stay in their session, and unknown files in their folder aren't indexed", async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   const session = { ...scope, sessionId: 'dshs_12345678' };
   const { id } = await store.importSessionAttachment({
@@ -151,7 +151,7 @@ test('attachments keep their session, and what an import left behind stays out',
   });
   addFile('hollarvine-session-attachments/dshs_12345678/a.txt', 'changed');
   addFile('hollarvine-session-attachments/dshs_12345678/left.txt');
-  // Another workspace within this one.
+  // An attachment of another workspace, whose folder is inside this one.
   addFile('案卷/hollarvine-session-attachments/dshs_12345678/b.txt');
   assert.equal(store.scanWorkspace(scope).parsed, 1);
   rmSync(path.join(root, 'hollarvine-session-attachments'), { recursive: true });
@@ -163,7 +163,7 @@ test('attachments keep their session, and what an import left behind stays out',
   assert.deepEqual(store.listFiles(scope), []);
 });
 
-test('a renamed file takes the place of a forgotten one', async (t) => {
+test('a file can get the name of a deleted file that is still in the index', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const name of ['a.txt', 'b.txt']) addFile(name);
   store.scanWorkspace(scope);
@@ -177,14 +177,14 @@ test('a renamed file takes the place of a forgotten one', async (t) => {
   );
 });
 
-test('a file keeps its id wherever another program moves it, and no other file takes that', (t) => {
+test('a file keeps its id if another program moves it, and no other file gets this id', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t, { now: Date.now });
   const pathOf = (name: string) => path.join(root, name);
   const move = (from: string, to: string) => {
     mkdirSync(path.dirname(pathOf(to)), { recursive: true });
     renameSync(pathOf(from), pathOf(to));
   };
-  // By the files' names: what happens to each, and where it is found by its id afterwards.
+  // By file name: what happens to the file, and where its id is found afterwards.
   const cases: Record<string, [happen: () => unknown, found: string | undefined]> = {
     '改名.txt': [() => move('改名.txt', '新名.md'), '新名.md'],
     '移走.txt': [() => move('移走.txt', '卷/移走.txt'), '卷/移走.txt'],
@@ -192,17 +192,17 @@ test('a file keeps its id wherever another program moves it, and no other file t
     '旧卷/b.txt': [() => {}, '新卷/b.txt'],
     '同文1.txt': [() => move('同文1.txt', '卷/同文2.txt'), '卷/同文2.txt'],
     '同文2.txt': [() => move('同文2.txt', '卷/同文1.txt'), '卷/同文1.txt'],
-    // One file under two names.
+    // A hard link: the same file has two names.
     '留下.txt': [() => linkSync(pathOf('留下.txt'), pathOf('又一个.txt')), '留下.txt'],
-    // As editors save.
+    // Some editors save this way: they write a new file and give it the old name.
     '保存.txt': [() => move(path.basename(addFile('保存.new.txt')), '保存.txt'), '保存.txt'],
     '又改又移.txt': [
       () => [move('又改又移.txt', '改移.txt'), addFile('改移.txt', 'longer than it was')],
       undefined,
     ],
-    // As if another client's file had got the number of the deleted one, its size and its time.
+    // Stands for another client's file that got the number of a deleted file and has the same size and time.
     '删了.txt': [() => [move('删了.txt', '别人的.txt'), addFile('别人的.txt', 'other')], undefined],
-    // Where sync clients put what was deleted.
+    // Some sync clients move deleted files to such a folder.
     '同步删了.txt': [() => move('同步删了.txt', '卷/.trash/同步删了.txt'), undefined],
   };
   for (const name of Object.keys(cases)) addFile(name, name.startsWith('同文') ? 'same' : name.slice(0, 5));
@@ -220,7 +220,7 @@ test('a file keeps its id wherever another program moves it, and no other file t
   assert.equal(store.countWorkspaceFiles(scope), before.length + 1);
 });
 
-test('a copy of a template is no moved file, though it got the number of a deleted copy', {
+test("a new copy of a template doesn't get the id of a deleted copy, even with the same number on the disk", {
   skip: process.platform !== 'linux',
 }, (t) => {
   const ext4 = 0xef53;
@@ -235,7 +235,7 @@ test('a copy of a template is no moved file, though it got the number of a delet
   addFile('甲/委托书.txt');
   store.scanWorkspace(scope);
   const [deleted] = store.listFiles(scope);
-  // As if it were made only now.
+  // The clock above is one minute slow. So the file seems to have been created after the first scan, like a new copy.
   renameSync(path.join(root, '甲'), path.join(root, '乙'));
   store.scanWorkspace(scope);
   const [made] = store.listFiles(scope);
@@ -243,7 +243,7 @@ test('a copy of a template is no moved file, though it got the number of a delet
   assert.notEqual(made.id, deleted.id);
 });
 
-/** Scans as if every step took long enough to wait after it; gives the number of waits. */
+/** Scans, and uses a fake clock to make the scan pause after every step. Returns the number of pauses. */
 async function scanWithWaits(
   t: TestContext,
   { store, scope }: ReturnType<typeof openTestWorkspace>,
@@ -263,7 +263,7 @@ async function scanWithWaits(
   return waits;
 }
 
-test('whatever happens while a scan waits, no file is lost or doubled', async (t) => {
+test('if files are renamed, deleted or created while a scan is paused, none is lost or indexed twice', async (t) => {
   const sessionId = 'dshs_12345678';
   const openScannedWorkspace = async () => {
     const opened = openTestWorkspace(t);
@@ -272,7 +272,7 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
     await opened.store.importSessionAttachment({ ...opened.scope, sessionId, ...attachment });
     opened.store.scanWorkspace(opened.scope);
     rmSync(path.join(opened.root, 'gone.txt'));
-    // Too large to be read without a wait.
+    // So large that the scan pauses while it reads the file.
     opened.addFile('e.txt', 'e'.repeat(600_000));
     const files = () => opened.store.listFiles(opened.scope).map((file) => [file.relative_path, file.id]);
     return { ...opened, files };
@@ -304,7 +304,7 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
   }
 });
 
-test('a file that is moved while a scan waits keeps its id', async (t) => {
+test('a file that is moved while a scan is paused keeps its id', async (t) => {
   const opened = openTestWorkspace(t, { now: Date.now });
   const { store, scope, root, addFile } = opened;
   for (const name of ['1/a.txt', '1/b.txt', '2/b.txt']) addFile(name);
@@ -312,7 +312,7 @@ test('a file that is moved while a scan waits keeps its id', async (t) => {
   const fileId = store.listFiles(scope).find(({ name }) => name === 'a.txt')!.id;
   const waits = await scanWithWaits(t, opened, () => {});
   for (let moment = 1; moment <= waits; moment += 1) {
-    // To where the scan has been, and to where it comes yet.
+    // Moves the file from folder 1 to folder 2, and then back. The scan reads one of them before the other.
     for (const [from, to] of ['12', '21']) {
       const move = () => renameSync(path.join(root, from, 'a.txt'), path.join(root, to, 'a.txt'));
       const scan = scanWithWaits(t, opened, (wait) => wait === moment && move());
@@ -324,7 +324,7 @@ test('a file that is moved while a scan waits keeps its id', async (t) => {
   }
 });
 
-test('files that a sync client has yet to fetch hold up nothing, and none that fails to come is forgotten', async (t) => {
+test("files that must be downloaded don't delay others, and stay in the index if the download fails", async (t) => {
   const { store, scope, addFile } = openTestWorkspace(t);
   addFile('lost.txt');
   store.scanWorkspace(scope);
@@ -350,7 +350,7 @@ test('files that a sync client has yet to fetch hold up nothing, and none that f
     assert.ok(fetched.includes(path.basename(`${openArguments[0]}`)), `${openArguments[0]}`);
     return openSync(...openArguments);
   });
-  // What takes no room differs from disk to disk.
+  // Makes all files except here.txt look as if a sync client had to download them first.
   t.mock.method(fs, 'statSync', (target: string) =>
     Object.assign(statSync(target, { bigint: true }), path.basename(target) !== 'here.txt' && { blocks: 0n }),
   );
@@ -377,7 +377,7 @@ test('files that a sync client has yet to fetch hold up nothing, and none that f
   assert.deepEqual(store.findFileRowById({ ...scope, fileId: known.id }), known);
 });
 
-test('what a scan has found is on disk before its id is told or a file changes', async (t) => {
+test('the files that a scan finds are saved before their ids are returned or a file is renamed', async (t) => {
   const opened = openTestWorkspace(t);
   const { store, scope, databasePath } = opened;
   opened.addFile('a.txt');
@@ -413,7 +413,7 @@ test('what a scan has found is on disk before its id is told or a file changes',
   assert.deepEqual(savedAtMoments, [true, true]);
 });
 
-test('a large file is read in pieces, which are always of one content', async (t) => {
+test('a large file is read in pieces, and old and new content are never mixed', async (t) => {
   const opened = openTestWorkspace(t);
   const { store, scope, addFile } = opened;
   const createContent = (word: string) => `${word}${' '.repeat(1_000_000)}${word}`;
@@ -436,7 +436,7 @@ test('a large file is read in pieces, which are always of one content', async (t
   }
 });
 
-test('a scan ends when its folder or its workspace goes away, and the index stays right', async (t) => {
+test('a scan fails if its folder or workspace disappears, and the index stays correct', async (t) => {
   const opened = openTestWorkspace(t);
   const { store, scope, root, addFile, databasePath } = opened;
   for (const name of ['a.txt', 'b.txt']) addFile(name);

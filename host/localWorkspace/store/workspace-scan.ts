@@ -1,4 +1,4 @@
-// Brings the index up to date with a workspace's folder, whatever other programs did there.
+// Updates a workspace's index after other programs have changed files in its folder.
 import { lstatSync, readdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -28,16 +28,19 @@ import {
 import { type AsyncTask, runInSlices, runWithoutPauses, type Steps } from './slices.ts';
 
 const DEFAULT_SCAN_LIMIT = 1000;
-/** Each commit writes most of the word index anew, wherever in it the words of these files stand. */
+/**
+ * How many files are indexed before the index is saved. Saving more often would be slow, because most of the word index
+ * is written again each time.
+ */
 const FILES_PER_COMMIT = 4000;
-/** Another computer may be saving into a shared folder right now. */
+/** How old a temporary file must be before it is deleted. Another computer may still be writing a newer one. */
 const LEFTOVER_AGE_MS = 24 * 60 * 60 * 1000;
 
 interface ScanRequest extends WorkspaceRequest {
   readonly limit?: number;
 }
 
-/** A file that can't be indexed doesn't end the scan: its error is thrown once all else is done. */
+/** Scans without pauses. If a file can't be indexed, the scan continues and throws the file's error at the end. */
 export function scanWorkspace(context: StoreContext, request: ScanRequest): WorkspaceScanSummary {
   return audited(
     context,
@@ -48,8 +51,8 @@ export function scanWorkspace(context: StoreContext, request: ScanRequest): Work
 }
 
 /**
- * Scans in slices, between which the host does other work. If `check` throws, the scan ends and keeps what it has
- * indexed. If `interruption` rejects, the scan ends as soon as it waits for a file to be fetched.
+ * Scans in short slices, between which the host does other work. If `check` throws, the scan ends, but the files
+ * indexed so far stay in the index. If `interruption` rejects, the scan ends as soon as it has to wait for a download.
  */
 export function scanWorkspaceInSlices(
   context: StoreContext,
@@ -88,7 +91,10 @@ interface ScanContext {
   readonly context: StoreContext;
   readonly workspace: DecodedWorkspace;
   readonly follower: IndexFollower;
-  /** Files that have to be fetched, with their sizes. They come last, since each may take long. */
+  /**
+   * By path: the size of each file that a sync client must download first. These files are indexed last, because each
+   * may take long.
+   */
   readonly unfetchedSizes: Map<string, number>;
 }
 
@@ -102,9 +108,9 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
   const failures: unknown[] = [];
   const fileLimit = clampLimit(limit, DEFAULT_SCAN_LIMIT);
   const firstPaths = yield* findFiles(scan, known, fileLimit, failures);
-  // Attachments are only forgotten with their sessions.
+  // Missing chat attachments stay in the index: they are removed together with their session.
   const isMissing = (file: KnownFile) => file.area !== SESSION_ATTACHMENT_AREA && !firstPaths.has(file.path);
-  // It may just have been moved into a folder that had been read already.
+  // A missing file may have been moved into a folder that this scan had already read. So all folders are read again.
   const paths = known.some(isMissing) ? yield* findFiles(scan, known, fileLimit, failures) : firstPaths;
   const hasSeenAll = () => paths.size < fileLimit && failures.length === 0;
 
@@ -129,7 +135,10 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
 }
 
-/** Of those that are away, the smallest first: on some disks they are here all the same. */
+/**
+ * Yields all paths, then again the paths of files that must be downloaded. The smallest of these come first, because on
+ * some disks small files only look as if they had to be downloaded.
+ */
 function* orderUnfetchedLast(
   paths: Iterable<string>,
   unfetchedSizes: ReadonlyMap<string, number>,
@@ -145,7 +154,10 @@ function* saveChanges(gathered: GatheredChanges, follower: IndexFollower): Steps
   gathered.emptyLog();
 }
 
-/** The paths of the files that can be indexed. What cut-off saves have left beside them goes. */
+/**
+ * Returns the paths of the files that can be indexed. Deletes old temporary files that interrupted saves have left
+ * behind.
+ */
 function* findFiles(
   { context, workspace, follower }: ScanContext,
   known: readonly KnownFile[],
@@ -153,13 +165,14 @@ function* findFiles(
   failures: unknown[],
 ): Steps<ReadonlySet<string>> {
   const knownPaths = new Set(known.map((file) => file.path));
-  // A scan that stops at its limit still looks for leftovers wherever something may have been saved.
+  // Old temporary files are deleted in these folders. Known folders are included because the search may stop at its
+  // limit before it reaches them.
   const folders = new Set(known.map((file) => path.posix.dirname(file.path)));
   const paths = new Set<string>();
   for (const relativePath of listEntriesBelow(workspace.root, '.', folders, failures)) {
     yield* follower.pause();
     if (relativePath === null) continue;
-    // The attachment folder also holds what was left behind by an import that was cut off.
+    // Skips unknown files in the attachment folder: an interrupted import may have left them behind.
     const isAttached = relativePath.startsWith(`${SESSION_ATTACHMENT_DIR_NAME}/`);
     if (isAttached && !knownPaths.has(relativePath)) continue;
     paths.add(relativePath);
@@ -173,8 +186,8 @@ function* findFiles(
 }
 
 /**
- * The files that can be indexed, each folder's where it is met, and null for every other entry: there may be many. Links
- * are not followed.
+ * Yields the files in this folder and its subfolders that can be indexed. Yields null before each entry, so that the
+ * scan can pause in large folders. Doesn't follow links.
  */
 function* listEntriesBelow(
   root: string,
@@ -188,7 +201,7 @@ function* listEntriesBelow(
   try {
     entries = readdirSync(target, { withFileTypes: true });
   } catch (error) {
-    // It may have been removed since its own entry was read.
+    // Not an error if the folder has been deleted since the scan found it.
     if (!isGone(target)) failures.push(error);
   }
   for (const listed of entries) {
@@ -196,17 +209,21 @@ function* listEntriesBelow(
     const entry = fixEntryType(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
     if (!isCaseEntry(relativePath)) continue;
-    // On Linux old archives leave names in other encodings: as text they lead nowhere.
+    // On Linux, file names from old archives may not be valid UTF-8. Converting such a name to a string changes it, so
+    // no file is found by it.
     if (entry.name.includes('\uFFFD') && isGone(path.join(target, entry.name))) continue;
     if (entry.isDirectory()) {
-      // Another workspace may lie within this one: its chats' attachments are no business of this one.
+      // A subfolder may belong to another workspace. Skip the attachments of that workspace's chats.
       if (folder !== '.' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
       yield* listEntriesBelow(root, relativePath, folders, failures);
     } else if (entry.isFile() && isDocumentName(entry.name)) yield relativePath;
   }
 }
 
-/** Gives the rows that a path has so far. A row whose own path is there belongs to that file alone. */
+/**
+ * Returns a function that finds the index rows of a path. A row with another spelling, such as "A.txt" for "a.txt", is
+ * included only if no file has that spelling.
+ */
 function createRowFinder(
   workspace: DecodedWorkspace,
   known: readonly KnownFile[],
@@ -223,8 +240,9 @@ function createRowFinder(
 type TakeMovedRow = (relativePath: string, content: HashedContent) => KnownFile | undefined;
 
 /**
- * Gives the row of the file that another program has moved to the path; it is kept then. The version alone doesn't tell:
- * Linux gives the number of a deleted file to the next one, and two copies of a template share the rest.
+ * Returns a function that finds the row of a file which another program has moved to the given path. An equal version
+ * doesn't prove that it is the same file: on Linux, a new file may get the number of a deleted one, and copies of a
+ * template also have the same size and time.
  */
 function createMovedRowFinder(
   { workspace, follower }: ScanContext,
@@ -243,14 +261,16 @@ function createMovedRowFinder(
         !follower.isChanged(file) &&
         isGone(path.join(workspace.root, file.path)),
     );
-    // Another name of the same file needs a row of its own.
+    // Each row is used once: if the same file has two new names, the second name needs its own row.
     const [moved] = index < 0 ? [] : rows.splice(index, 1);
     if (moved) keptRows.add(moved);
     return moved;
   };
 }
 
-/** Removes what saves that were cut off by a kill have left: it holds the text of documents. */
+/**
+ * Deletes old temporary files, which remain if the application is killed while saving. They contain text of documents.
+ */
 function removeLeftovers(context: StoreContext, root: string, folder: string): void {
   try {
     for (const name of readdirSync(path.join(root, folder)).filter(isTemporaryFileName)) {
@@ -262,7 +282,7 @@ function removeLeftovers(context: StoreContext, root: string, folder: string): v
   } catch {}
 }
 
-/** True for a file that is new or has changed. */
+/** Updates the file's record. Returns true if the file was new or had changed. */
 function* indexFile(
   scan: ScanContext,
   relativePath: string,
@@ -281,7 +301,10 @@ function* indexFile(
   return !context.database.gathered.add(() => recordFile(context, record)).unchanged;
 }
 
-/** Null for a file that is recorded as it is, or can't be read. */
+/**
+ * Reads the file if it has changed. Returns null if it hasn't changed or can't be read. A file that must be downloaded
+ * is read only in the second call.
+ */
 function* readChangedFile(
   { context, workspace, follower, unfetchedSizes }: ScanContext,
   relativePath: string,
@@ -291,7 +314,7 @@ function* readChangedFile(
   const reading = readUnlessRecorded(context, workspace, relativePath, atPath);
   let task: AsyncTask | undefined;
   for (let hasWaited = false; ; hasWaited = yield* follower.pause(task)) {
-    // What the file throws costs only itself; what the pause throws ends the scan.
+    // If reading the file throws, only this file is skipped. If `pause` throws above, the scan ends.
     try {
       const step = reading.next(hasWaited);
       if (step.done) return step.value;
@@ -300,7 +323,7 @@ function* readChangedFile(
       unfetchedSizes.set(relativePath, lstatSync(path.join(workspace.root, relativePath)).size);
       return null;
     } catch (error) {
-      // Somebody is writing it: a later scan reads what it becomes.
+      // A version conflict isn't a failure: the file has changed while it was read. A later scan reads it again.
       if (!isStoreError(error, 'VERSION_CONFLICT')) failures.push(error);
       return null;
     }
@@ -328,7 +351,7 @@ function* removeVanishedFiles(
     yield* follower.pause();
     if (hasVanished(file)) vanished.push(file);
   }
-  // Where the whole folder went away meanwhile, every file seems to be gone.
+  // If the whole folder has disappeared meanwhile, all files seem to be deleted. Their records must stay.
   follower.assertSameFolder();
   for (const file of vanished) {
     if (!follower.isChanged(file)) context.database.gathered.add(() => removeIndexedFile(context, file.id));
@@ -336,7 +359,7 @@ function* removeVanishedFiles(
   }
 }
 
-/** An entry that merely can't be reached is not gone. */
+/** Whether the file or folder no longer exists. False if this can't be checked, for example without permission. */
 function isGone(target: string): boolean {
   try {
     lstatSync(target);

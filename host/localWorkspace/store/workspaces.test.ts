@@ -55,7 +55,7 @@ function addFile({ baseDir, databasePath }: TestStore, workspaceId: string, root
   database.close();
 }
 
-/** A backup of one of the workspace's files; only its presence matters here. */
+/** Adds a backup with an empty file to the workspace. */
 function addBackup({ baseDir, databasePath }: TestStore, workspaceId: string): void {
   const id = createLocalId('lfb');
   writeFileSync(path.join(baseDir, 'backups', `${id}.enc`), '');
@@ -79,7 +79,7 @@ function countRows({ databasePath }: TestStore, table: string): unknown {
   return count;
 }
 
-test('a folder is linked once for each owner, however it is reached', (t) => {
+test('a user gets only one workspace for a folder, even if he chooses a link to the folder', (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;
   const rootPath = makeFolder(opened, '案卷');
@@ -114,7 +114,7 @@ test('a folder is linked once for each owner, however it is reached', (t) => {
   assert.notEqual(store.createWorkspace({ ownerScope: other, name: '', rootPath }).id, workspace.id);
 });
 
-test('a folder that was moved and chosen again is found at its new place', (t) => {
+test('if the user moves a folder and chooses it again, its workspace continues at the new path', (t) => {
   const opened = openTestStore(t);
   const { store, folder, clock } = opened;
   const request = { ownerScope: owner, name: '甲', rootPath: makeFolder(opened, 'old') };
@@ -134,10 +134,10 @@ test('a folder that was moved and chosen again is found at its new place', (t) =
 });
 
 const isLinux = process.platform === 'linux';
-/** Types of disks, by Linux's numbers. */
+/** The numbers that Linux uses for these file systems. */
 const [ext4, smb] = [0xef53, 0xfe534d42];
 
-/** Lets all folders lie on a disk of the type, which tells other times of birth where `readBirthTime` is given. */
+/** Makes all folders seem to be on a disk of this type. `readBirthTime` can replace their creation times. */
 function mockDisk(t: TestContext, type: number, readBirthTime?: (stat: fs.BigIntStats) => bigint): void {
   const { statSync } = fs;
   t.mock.method(fs, 'statfsSync', () => ({ type }));
@@ -152,7 +152,7 @@ function mockDisk(t: TestContext, type: number, readBirthTime?: (stat: fs.BigInt
   });
 }
 
-test('a new folder is a new workspace, though it got the number of a deleted one', {
+test('a new folder becomes a new workspace, even if it has the number of a deleted folder', {
   skip: !isLinux,
 }, (t) => {
   mockDisk(t, ext4);
@@ -170,11 +170,12 @@ test('a new folder is a new workspace, though it got the number of a deleted one
   store.deleteWorkspace({ ownerScope: owner, workspaceId: linkFolder().workspace.id });
   assert.equal(existsSync(attachments), false);
 
-  // A row of an earlier version tells only when it was made itself.
+  // Earlier versions recorded when the row was created, but not when the folder was created.
   changeRows(opened, "root_birth = NULL, created_at = '2001-01-01T00:00:00.000Z'");
   assert.equal(linkFolder().restored, false);
 
-  // It learns the rest with its first use; from then on another folder at the same place is told apart too.
+  // The first use of the workspace adds the folder's creation time. From then on, another folder at the same path is
+  // recognised as a different one.
   const scope = { ownerScope: owner, workspaceId };
   renameSync(rootPath, request.rootPath);
   store.scanWorkspace(scope);
@@ -182,11 +183,11 @@ test('a new folder is a new workspace, though it got the number of a deleted one
   assert.equal(store.isWorkspaceRootAvailable(scope), false);
 });
 
-test('a folder stays its workspace where the disk tells no true times of birth', async (t) => {
+test("a folder keeps its workspace on disks that don't report true creation times", async (t) => {
   const disks: [string, number, (stat: fs.BigIntStats) => bigint][] = [
-    ['none', ext4, () => 0n],
-    ['the last change', ext4, ({ ctimeNs }) => ctimeNs],
-    ['a guess', smb, () => process.hrtime.bigint()],
+    ['no creation time', ext4, () => 0n],
+    ['the time of the last change', ext4, ({ ctimeNs }) => ctimeNs],
+    ['another time for each request', smb, () => process.hrtime.bigint()],
   ];
   for (const [name, type, readBirthTime] of disks) {
     await t.test(name, (t) => {
@@ -204,7 +205,7 @@ test('a folder stays its workspace where the disk tells no true times of birth',
   }
 });
 
-test('a folder is known again after a restart that gave its disk another number', (t) => {
+test('a folder is recognised after a restart, even if its disk has another number', (t) => {
   const opened = openTestStore(t);
   const { store } = opened;
   const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, '案卷') };
@@ -218,7 +219,7 @@ test('a folder is known again after a restart that gave its disk another number'
   assert.equal(store.isWorkspaceRootAvailable(scope), false);
 });
 
-test('a workspace that can not be created leaves no row', (t) => {
+test('a workspace that cannot be created leaves no row', (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;
   writeFileSync(path.join(folder, 'a.txt'), '');
@@ -241,7 +242,7 @@ test('a workspace that can not be created leaves no row', (t) => {
   assert.deepEqual(store.listWorkspaces({ ownerScope: owner }), []);
 });
 
-/** What the application asks for when it makes the owner's default workspace. */
+/** Returns the request with which the application creates a user's default workspace. */
 function createDefaultRequest({
   folder,
 }: Pick<TestStore, 'folder'>): CreateWorkspaceRequest & { workspaceId: string } {
@@ -257,7 +258,7 @@ function createDefaultRequest({
   };
 }
 
-test('an owner has one default workspace, which stays', (t) => {
+test("a user has one default workspace, which can't be deleted", (t) => {
   const opened = openTestStore(t);
   const { store } = opened;
   const request = createDefaultRequest(opened);
@@ -272,7 +273,7 @@ test('an owner has one default workspace, which stays', (t) => {
   });
 });
 
-test('of two defaults made at once the first one written wins', (t) => {
+test('if two default workspaces are created at once, only the one that is saved first is kept', (t) => {
   const clockCallbacks: (() => unknown)[] = [];
   const opened = openTestStore(t, {
     now: () => {
@@ -294,7 +295,7 @@ test('of two defaults made at once the first one written wins', (t) => {
   assert.equal(opened.store.listWorkspaces({ ownerScope: owner }).length, 1);
 });
 
-test('another folder under the same path is not the workspace until the user says so', (t) => {
+test("another folder at the workspace's path isn't used until the user confirms it", (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;
   const rootPath = makeFolder(opened, '案卷');
@@ -320,7 +321,8 @@ test('another folder under the same path is not the workspace until the user say
     [0, 0, 1],
   );
 
-  // The same files on another disk: what is known of them holds, such as to which chat they were attached.
+  // If the user has moved the files to another disk, the index stays. It contains, for example, to which chat a file
+  // was attached.
   addFile(opened, workspaceId, rootPath, 'a.txt');
   const movedFolder = path.join(folder, '另一个磁盘');
   for (const unusablePath of ['.', '', '5', movedFolder])
@@ -341,7 +343,7 @@ test('another folder under the same path is not the workspace until the user say
   });
 });
 
-test('the missing folder of a managed workspace is made again under its id', (t) => {
+test('the missing folder of a managed workspace is created again', (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;
   const request = createDefaultRequest(opened);
@@ -418,7 +420,7 @@ test('malformed requests and those of another owner change nothing', (t) => {
   assert.deepEqual(store.listWorkspaces({ ownerScope: owner }), [workspace]);
 });
 
-test('deleting a workspace leaves the user their files', (t) => {
+test("deleting a workspace keeps the user's own files", (t) => {
   const opened = openTestStore(t);
   const { store, baseDir } = opened;
   const rootPath = makeFolder(opened, '案卷');
@@ -454,7 +456,7 @@ test('deleting a workspace leaves the user their files', (t) => {
   assert.equal(readdirSync(path.join(baseDir, 'backups')).length, 0);
 });
 
-test('deleting a workspace removes nothing through a link', (t) => {
+test('deleting a workspace deletes no files outside its folder, even if a link leads there', (t) => {
   const opened = openTestStore(t);
   const { store } = opened;
   const rootPath = makeFolder(opened, '案卷');
