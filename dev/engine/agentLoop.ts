@@ -1,5 +1,5 @@
-// A turn: the conversation goes to the model, the tools that it asks for run, and their results go back to it
-// until it answers without asking for more.
+// Runs the turns of a session. In a turn, the model gets the conversation, the engine runs the tools that the model
+// calls, and the model gets their results. The turn ends when the model answers without calling a tool.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { EngineTool, PendingToolCall } from '../../dsh-tools/types.ts';
@@ -15,11 +15,13 @@ import { type EngineProfile, hasFileTools, type ModelRoute } from './profile.ts'
 import type { DecisionRequests } from './requests.ts';
 import type { Prompt, Session } from './sessions.ts';
 
-/** A real model may read a whole case, one file in each. */
+/**
+ * At most this many model calls in one turn. A model may need many, for example to read all files of a case one by one.
+ */
 const MAX_STEPS = 500;
 const MAX_RETRIES = 2;
 const RETRY_DELAY_MS = 200;
-/** Whoever wants to be left alone for longer than this has refused. */
+/** If the provider asks to wait longer than this before the next attempt, the turn fails at once. */
 const MAX_PAUSE_MS = 60_000;
 
 export interface AgentLoopDeps {
@@ -105,7 +107,7 @@ interface Step {
   readonly tools: readonly EngineTool[];
 }
 
-/** One model answer, tried again while the provider fails in a way that may pass. */
+/** Returns the model's next answer. Repeats the call after a temporary failure, at most `MAX_RETRIES` times. */
 async function askModel(
   session: Session,
   { turn, step, route, tools }: Step,
@@ -167,8 +169,8 @@ function toolsOf(session: Session, turn: number, { profile, requests }: AgentLoo
 }
 
 /**
- * Side by side, but files are handed over last: another call may still write them. Only a question to the user writes
- * none, and may stay open for hours.
+ * Runs the tool calls at the same time, but hands over files last, because the other tools may still be writing them.
+ * Handing over doesn't wait for questions to the user, which may stay open for hours.
  */
 async function runTools(
   calls: readonly ToolCallRequest[],
@@ -246,6 +248,6 @@ async function generateTitle(session: Session, prompt: Prompt, profile: EnginePr
     );
     session.record('session/title', { title: text });
   } catch {
-    // A conversation without a title is none the worse.
+    // The session simply stays without a title.
   }
 }

@@ -1,10 +1,10 @@
-// The conversation as the model reads it, in a form that strict providers take, whatever a model has written before.
+// Builds the list of messages for the model from the events of a session. Corrects what strict providers would refuse,
+// such as invalid tool calls that a model has written.
 import { randomUUID } from 'node:crypto';
 import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import type { ChatMessage, ModelAnswer, ToolCallRequest } from './model.ts';
 import type { Session } from './sessions.ts';
 
-/** Rebuilt from the durable events. */
 export function conversationOf(session: Session, systemPrompt: string): ChatMessage[] {
   const messages: ChatMessage[] = [{ role: 'system', content: systemPrompt }];
   const results = resultsOf(session);
@@ -14,14 +14,15 @@ export function conversationOf(session: Session, systemPrompt: string): ChatMess
     const message = data.message as Pick<ModelAnswer, 'toolCalls' | 'thought'> & {
       readonly content: unknown;
     };
-    // A call that a kill or cancel cut off has no result, and providers refuse such a conversation.
+    // Leaves out tool calls without a result, because providers refuse them. A call has no result if the engine was
+    // killed or the turn was cancelled.
     const calls = message.toolCalls.filter(({ id }) => results.has(id));
     const content = joinText(message.content) || null;
     const { thought } = message;
     if (calls.length > 0)
       messages.push({ role: 'assistant', content, tool_calls: calls.map(toValidCall), thought });
     else if (content) messages.push({ role: 'assistant', content, thought });
-    // Right behind their calls, although one may have ended after its turn.
+    // The results follow directly after their calls, even if a tool finished only after the end of the turn.
     for (const { id } of calls)
       messages.push({ role: 'tool', tool_call_id: id, content: results.get(id) as string });
   }
@@ -38,7 +39,9 @@ function resultsOf({ events }: Session): Map<string, string> {
   );
 }
 
-/** Providers refuse a conversation with a name or arguments that no tool can have, even if a model wrote them. */
+/**
+ * Replaces invalid names and arguments, which models sometimes write. Providers refuse conversations that contain them.
+ */
 function toValidCall(call: ToolCallRequest) {
   const name = call.name.replace(/[^\w-]/g, '_').slice(0, 64) || 'unknown';
   return {
@@ -48,7 +51,7 @@ function toValidCall(call: ToolCallRequest) {
   };
 }
 
-/** Null where the model wrote no JSON object. Nothing at all stands for an empty one. */
+/** Returns null if the model's arguments aren't a JSON object. Missing arguments count as an empty object. */
 export function argumentsOf(call: ToolCallRequest): Readonly<Record<string, unknown>> | null {
   const args = parseJson(call.arguments || '{}');
   return isRecord(args) ? args : null;
@@ -58,7 +61,10 @@ function joinText(content: unknown): string {
   return (content as readonly { readonly text?: string }[]).map(({ text }) => text ?? '').join('');
 }
 
-/** Some servers give no ids, or the same in every answer; but the host knows a call by its id in the whole session. */
+/**
+ * Replaces missing and repeated ids of tool calls. Some servers send no ids or reuse them, but the host needs ids that
+ * are unique in the session.
+ */
 export function withUniqueIds(session: Session, calls: readonly ToolCallRequest[]): ToolCallRequest[] {
   const earlier = session.events.filter(({ type }) => type === 'tool/call');
   const usedIds = new Set(['', ...earlier.map(({ data }) => data.callId)]);

@@ -20,7 +20,7 @@ async function startReadyEngine(t: Parameters<typeof startEngine>[0], patch?: st
   return { ...engine, model, home };
 }
 
-test('the launch token is good for one exchange, and only its cookie opens the engine', async (t) => {
+test('the launch token can be exchanged only once, and requests without its cookie are refused', async (t) => {
   const { client, token } = await startReadyEngine(t);
   assert.deepEqual(await client.healthCheck(), { ok: true, status: 200 });
   await assert.rejects(client.exchangeToken(token), /expected 303, got 401/);
@@ -29,7 +29,7 @@ test('the launch token is good for one exchange, and only its cookie opens the e
   await assert.rejects(client.sessionCreate(), { name: 'SidecarAuthError' });
 });
 
-test('a session is followed while it answers, dropped, and followed again', async (t) => {
+test('after a lost connection, a client gets the answer so far and then the rest', async (t) => {
   const { client, model, fault } = await startReadyEngine(t);
   model.hold();
   const { sessionId } = await client.sessionCreate();
@@ -56,14 +56,14 @@ test('a session is followed while it answers, dropped, and followed again', asyn
   assert.equal(model.received[0].authorization, 'Bearer key-1');
 });
 
-test('a session stays within its folder, whatever its id', async (t) => {
+test('a session id that leads out of the sessions folder is refused', async (t) => {
   const { client, home } = await startReadyEngine(t);
   for (const sessionId of ['../../outside', '..', 'dshs_1/../../../outside'])
     await assert.rejects(client.sessionCreate({ sessionId }), { name: 'SidecarRpcError' });
   assert.equal(existsSync(path.join(home, 'outside')), false);
 });
 
-test('a stream that the engine closes at once is refused', async (t) => {
+test('opening a stream fails if the engine closes it before the first message', async (t) => {
   const { client, fault } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate();
   await fault('close-at-once');
@@ -72,7 +72,7 @@ test('a stream that the engine closes at once is refused', async (t) => {
   await assert.rejects(client.openEventsStream({}), /closed before ready frame/);
 });
 
-test('a prompt whose answer is lost starts one turn', async (t) => {
+test('a prompt that is sent again because the response was lost starts only one turn', async (t) => {
   const { client, fault } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate({ sessionId: 'dshs_mine' });
   assert.equal(sessionId, 'dshs_mine');
@@ -85,7 +85,7 @@ test('a prompt whose answer is lost starts one turn', async (t) => {
   assert.equal(listener.events().filter(({ type }) => type === 'turn/start').length, 2);
 });
 
-test('sessions survive a killed engine, cookies only with its secret', async (t) => {
+test('after a crash, sessions continue, and cookies stay valid until the secret is deleted', async (t) => {
   const { client, home, stop, model } = await startReadyEngine(t);
   const cookie = client.requireCookie();
   const { sessionId } = await client.sessionCreate();
@@ -123,7 +123,7 @@ test('sessions survive a killed engine, cookies only with its secret', async (t)
   assert.equal(await statusAt(lastEngine.client.origin), 401);
 });
 
-test('an approval, a question and a presented file pass through the host', async (t) => {
+test('the host decides approvals, answers questions and learns which files are handed over', async (t) => {
   const { client } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate();
   const listener = createStreamListener();
@@ -175,7 +175,7 @@ test('an approval, a question and a presented file pass through the host', async
   assert.deepEqual(presented?.data.files, [{ path: '意见.md' }]);
 });
 
-test('a file is handed over as its step leaves it, while a question to the user is still open', async (t) => {
+test('a file is handed over after other tools have written it, even if a question to the user is still open', async (t) => {
   const files = [{ path: '函.md' }, { path: '附件.md' }];
   const model = await startDecidedModel({
     改函: [
@@ -200,7 +200,7 @@ test('a file is handed over as its step leaves it, while a question to the user 
     onReady: (id) => {
       clientId = id;
     },
-    // Nobody answers the question.
+    // There is no handler for questions, so the question to the user stays open.
     onApprovalWaterfall: ({ eventId }) =>
       void client.postEventResult({ clientId, eventId, value: 'allowed-once' }),
   });
@@ -213,7 +213,7 @@ test('a file is handed over as its step leaves it, while a question to the user 
   assert.match(JSON.stringify(results()[1].data), /工作目录中没有 附件\.md，/);
 });
 
-test('a turn is cancelled, retried, and failed when the model stays away', async (t) => {
+test('a turn can be cancelled, survives two failed model calls, and fails after three', async (t) => {
   const { client, model } = await startReadyEngine(t);
   const { sessionId } = await client.sessionCreate();
   const listener = createStreamListener();

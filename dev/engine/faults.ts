@@ -1,5 +1,5 @@
-// Faults on request, so that tests can see how the host bears them. Those of the launch come with the
-// environment; those of a running engine are posted to "/faults", each by name, and happen once.
+// Faults that tests can cause, to check how the host handles them. Faults during the launch are listed in an
+// environment variable. Faults of a running engine are posted to "/faults" by name, and each happens once.
 import type { WebSocket } from 'ws';
 
 export const LAUNCH_FAULTS_ENV = 'DSH_STAND_IN_FAULTS';
@@ -10,20 +10,20 @@ type LaunchFault =
   | 'never-ready'
   | 'ignore-sigterm'
   | 'slow-profile'
-  /** Goes on when its host has been killed. */
+  /** The engine keeps running after its host has been killed. */
   | 'outlive-host';
 export type RunningFault =
   | 'answer-500'
   | 'drop-request'
   | 'drop-answer'
   | 'drop-streams'
-  /** Of a session that is followed: what it has stands there only after a second and a half. */
+  /** When the host next follows a session, the session's events arrive 1.5 seconds late. */
   | 'tell-late'
   | 'close-at-once'
-  /** From then on no cookie counts that was issued before. */
+  /** All cookies that the engine has issued become invalid. */
   | 'forget-cookies'
   | 'die'
-  /** Soon after a prompt was taken that has to wait for its turn. */
+  /** The engine dies soon after it has accepted a prompt that must wait for another turn to end. */
   | 'die-with-queue';
 
 export function hasLaunchFault(fault: LaunchFault): boolean {

@@ -1,5 +1,5 @@
-// For tests: the stand-in engine as a process of its own, with a home, a model, the host's client, and an ear for what
-// it tells.
+// Helpers for tests of the stand-in engine. They start the engine as a separate process, connect the host's client to
+// it, and record what the engine sends.
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
@@ -31,7 +31,7 @@ export async function startModel(t: Cleanup) {
   return { ...gateway, baseURL: await startHttpServer(t, gateway.handle) };
 }
 
-/** Gives the address. */
+/** Returns the server's address. The server is closed when the test ends. */
 export async function startHttpServer(t: Cleanup, handle: RequestListener): Promise<string> {
   const server = createServer(handle).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -42,7 +42,7 @@ export async function startHttpServer(t: Cleanup, handle: RequestListener): Prom
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-/** An engine home whose settings name the model. */
+/** Creates a home folder for the engine, with settings for the model at `baseURL`. */
 export function engineHome(t: Cleanup, baseURL: string, patch = '[]'): string {
   const home = temporaryFolder(t);
   const provider = { apiKeyEnv: 'MODEL_KEY', api: 'openai-completions', baseURL, models: [] };
@@ -90,7 +90,7 @@ export type EngineEvent = {
   readonly data: Record<string, unknown>;
 };
 
-/** Everything that a follow stream tells, with a way to wait for it. */
+/** Records everything that the engine sends about a session. With `until`, a test can wait for something to arrive. */
 export function createStreamListener() {
   const items: { readonly kind: string; readonly value: unknown }[] = [];
   let wake = () => {};

@@ -1,11 +1,12 @@
-// An engine keeps its home to itself: no second one starts there while it runs, however it ends.
+// Prevents two engines from using the same home folder at the same time. An engine listens on a socket in the folder as
+// long as it runs.
 import { rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import path from 'node:path';
 
-/** False where another engine is at work. */
+/** Returns false if another engine is already using the folder. */
 export async function occupyHome(home: string): Promise<boolean> {
-  // Only a running process answers on its socket; the file may be left of one that was killed.
+  // A killed engine leaves the socket's file behind. But only a running engine answers on the socket.
   const socket = path.join(home, 'engine.sock');
   const isTaken = await new Promise<boolean>((resolve) => {
     const other = connect(socket, () => {
@@ -16,7 +17,7 @@ export async function occupyHome(home: string): Promise<boolean> {
   });
   if (isTaken) return false;
   rmSync(socket, { force: true });
-  // Without one where the system finds the path too long.
+  // Ignores errors: if the path is too long for a socket, the folder isn't protected from a second engine.
   createServer()
     .on('error', () => {})
     .listen(socket)

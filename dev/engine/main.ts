@@ -1,5 +1,5 @@
-// A stand-in for the agent engine. The host starts it as it would start the engine, and it keeps to the same
-// interface: profile initialisation, readiness line, commands, streams, plug-ins and model calls.
+// A stand-in for the agent engine, with the same interface: it can create a profile, prints a line when it is ready,
+// and offers commands and streams. It loads plug-ins and calls the model.
 import { parseArgs } from 'node:util';
 import { hasLaunchFault } from './faults.ts';
 import { occupyHome } from './home.ts';
@@ -7,7 +7,7 @@ import { initialiseProfile, loadProfile } from './profile.ts';
 import { startServer } from './server.ts';
 
 const { values } = parseArgs({
-  // The single-file form of the engine is started with an empty first argument.
+  // Drops empty arguments. If the engine is packaged as a single program, the host passes an empty first argument.
   args: process.argv.slice(2).filter((argument) => argument !== ''),
   options: {
     profile: { type: 'string', default: 'default' },
@@ -36,7 +36,8 @@ if (values['from-default-profile']) {
   process.on('SIGTERM', () => {
     if (!hasLaunchFault('ignore-sigterm')) process.exit(0);
   });
-  // Nobody is left to stop it once the host was killed. Of a kill before this line only the closed output tells.
+  // Exits if the host is killed, because nobody else would stop this process. If the host was killed before this line,
+  // `ppid` doesn't change any more, but writing to the closed output fails.
   const host = process.ppid;
   const exitWithoutHost = () => hasLaunchFault('outlive-host') || process.exit(1);
   setInterval(() => process.ppid !== host && exitWithoutHost(), 1000).unref();

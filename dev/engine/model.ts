@@ -1,4 +1,4 @@
-// One streamed call of the model provider, as chat completions.
+// Calls a model through the chat completions API and reads the answer as a stream.
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
 import { isFilled, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import { postJson } from './post.ts';
@@ -12,10 +12,13 @@ export interface ToolCallRequest {
   readonly arguments: string;
 }
 
-/** In an answer's head: which model wrote it, where that one may want to read its thoughts again. */
+/** The response header that names the model. If this header is missing, the model's thoughts aren't stored. */
 export const WRITER_HEADER = 'x-written-by';
 
-/** Whoever passes messages on gives it back to its writer only. */
+/**
+ * What a model wrote while it was thinking. `passedOnModel.ts` sends these thoughts back only to the model that wrote
+ * them.
+ */
 export interface Thought {
   readonly writer: string;
   readonly text: string;
@@ -23,7 +26,7 @@ export interface Thought {
 
 export interface ChatMessage {
   readonly role: 'system' | 'user' | 'assistant' | 'tool';
-  /** Null where the model said nothing and called tools only. */
+  /** Null if the model wrote no text and only called tools. */
   readonly content: string | null;
   readonly tool_call_id?: string;
   readonly tool_calls?: readonly {
@@ -45,7 +48,7 @@ export type ModelDelta = { readonly type: 'text-delta' | 'reasoning-delta'; read
 export class ModelError extends Error {
   readonly code: string;
   readonly isRetryable: boolean;
-  /** For how long the provider wants to be left alone. */
+  /** How long the provider asks to wait before the next attempt. */
   readonly retryDelayMs: number;
 
   constructor(code: string, message: string, isRetryable: boolean, retryDelayMs = 0) {
@@ -88,7 +91,10 @@ export async function callModel(
   return readAnswer(response.body, response.headers.get(WRITER_HEADER), onDelta);
 }
 
-/** How servers tell of an error: as an object or a text, and some with its members on the top level. */
+/**
+ * Returns the error in a server's response, or null. Servers write errors as an object, as a string, or as fields at
+ * the top level.
+ */
 export function errorIn(body: unknown): { readonly code: string; readonly message: string } | null {
   if (!isRecord(body)) return null;
   const error = isRecord(body.error) ? body.error : body;
@@ -96,7 +102,7 @@ export function errorIn(body: unknown): { readonly code: string; readonly messag
   return message === undefined ? null : { code: textOrEmpty(error.code), message };
 }
 
-/** From seconds or a date. */
+/** Converts a `retry-after` header, which contains either seconds or a date. */
 function retryAfterMs(retryAfter: string | null): number {
   if (retryAfter === null) return 0;
   const seconds = Number(retryAfter);
@@ -105,7 +111,7 @@ function retryAfterMs(retryAfter: string | null): number {
 
 interface Choice {
   readonly delta?: {
-    /** Some write it in parts, of which those without a text are thoughts. */
+    /** Some servers send a list of parts instead of a string. Parts without a text contain thoughts. */
     readonly content?: string | readonly { readonly text?: string }[] | null;
     readonly reasoning_content?: string | null;
     readonly reasoning?: string | null;
@@ -118,7 +124,10 @@ interface Choice {
   readonly finish_reason?: string | null;
 }
 
-/** An answer that ends like this isn't whole, and says so itself: then the model knows it too when it is to go on. */
+/**
+ * Notes for incomplete answers, by `finish_reason`. The note becomes part of the answer. So the user sees it, and so
+ * does the model when it is asked to continue.
+ */
 const NOTES_BY_FINISH_REASON: Readonly<Record<string, string>> = {
   length: '（模型写到了篇幅上限，后面的没有写出来。）',
   content_filter: '（模型的内容审查拦下了后面的回答。）',
@@ -126,7 +135,7 @@ const NOTES_BY_FINISH_REASON: Readonly<Record<string, string>> = {
 
 const createStreamError = () => new ModelError('stream_broken', 'model answer broke off', true);
 
-/** Bears what differs from server to server. */
+/** Reads the model's answer from the stream. Accepts the different forms in which servers send it. */
 async function readAnswer(
   body: AsyncIterable<Uint8Array>,
   writer: string | null,
@@ -151,7 +160,7 @@ async function readAnswer(
     if (!isRecord(chunk)) throw createStreamError();
     const error = errorIn(chunk);
     if (error) throw new ModelError(error.code || 'stream_error', `模型没有答完：${error.message}`, true);
-    // Counts of tokens come without a choice.
+    // Chunks that only contain token counts have no choices.
     const { delta, finish_reason } = (chunk.choices as readonly Choice[] | undefined)?.[0] ?? {};
     if (finish_reason) finishReason = finish_reason;
     reasoning += delta?.reasoning_content ?? '';
@@ -161,7 +170,8 @@ async function readAnswer(
     const piece = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('');
     if (piece) splitter.push(piece);
     for (const part of delta?.tool_calls ?? []) {
-      // Not every server numbers them, some number all of them 0, and some give no ids, or each piece another one.
+      // Finds the tool call to which this piece belongs. Servers differ: the index may be missing or always 0, and the
+      // id may be missing or different in each piece.
       const name = part.function?.name ?? '';
       const sameIndexCalls = calls.filter(({ index }) => index === part.index);
       let call =

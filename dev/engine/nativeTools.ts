@@ -1,5 +1,5 @@
-// The engine's own tools: a question to the user, handing over files, and work on files below the session's
-// folder.
+// The engine's own tools. With them, the model can ask the user questions, hand over files, and read and write files in
+// the session's folder.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { EngineTool, ToolCallContext } from '../../dsh-tools/types.ts';
@@ -71,7 +71,7 @@ export function presentTool(session: Session, turn: () => number): EngineTool {
         const target = path.resolve(session.cwd, file);
         return !isBelow(session.cwd, target) || !existsSync(target);
       });
-      // Missing ones too: the host tells the user which files he doesn't get.
+      // Includes missing files, so that the host can tell the user which files he doesn't get.
       session.record('deliverables/presented', { turn: turn(), callId, files });
       if (missing.length === 0) return '文件已交付。';
       const names = missing.map((file) => file.path).join('、');
@@ -89,7 +89,7 @@ export function fileTools(session: Session): EngineTool[] {
   };
   const resolveExisting = (file: unknown) => {
     const target = resolveInside(file);
-    // What was handed over and saved has left the folder.
+    // The host removes files from this folder after they have been handed over and saved.
     if (!existsSync(target))
       throw new Error(
         `工作目录中没有 ${file}。已交付的文件用户可能改过，要改请先读工作空间里的那份，再用 write 写出全文交付`,

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { startHttpServer } from './harness.ts';
 import { postJson } from './post.ts';
 
-test('a call goes through the proxy of the environment, and none over the connection of another', async (t) => {
+test('requests go through the proxy that the environment names, each over a new connection', async (t) => {
   const connections = new Set<unknown>();
   const proxy = await startHttpServer(t, (request, response) => {
     connections.add(request.socket);

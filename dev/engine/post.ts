@@ -1,5 +1,5 @@
-// Sends a model call. Unlike `fetch`, which gives up after five minutes, it waits for the first word for as long as that
-// takes; and it follows no redirect, because what it sends is meant for this address only.
+// Sends a POST request with JSON to a model. Waits for the response without a time limit: `fetch` would give up after
+// five minutes. Doesn't follow redirects, because no other server may get the request.
 import { once } from 'node:events';
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
@@ -16,15 +16,16 @@ export async function postJson(
     method: 'POST',
     headers: {
       'content-type': 'application/json',
-      // Some servers refuse a caller without a name.
+      // Some servers refuse requests without a user agent.
       'user-agent': 'hollarvine',
-      // A connection that is kept may be closed by the server just when the next call begins.
+      // Opens a new connection for each request. The server might close an old one just when the next request begins.
       connection: 'close',
       ...headers,
     },
     signal,
   });
-  // Whoever waits for the answer, or reads it, hears of it.
+  // Without this listener, a late error would crash the process. The caller gets errors from `once` or from the
+  // response.
   call.on('error', () => {});
   call.end(JSON.stringify(body));
   const [answer] = (await once(call, 'response')) as [IncomingMessage];

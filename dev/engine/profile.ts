@@ -1,5 +1,5 @@
-// What the engine reads when it starts: the profile with its patch rows and plug-in packages, the preset that
-// says which tools sessions have, and the settings with the model provider.
+// Creates profiles and loads the engine's configuration: the profile with its patch and plug-ins, the preset with the
+// tools of the sessions, and the settings with the model provider.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -13,7 +13,7 @@ import {
 
 const ROOT = import.meta.dirname;
 
-/** Creates the profile's files; false when it is there already. */
+/** Creates the profile's files. Returns false if the profile already exists. */
 export function initialiseProfile(home: string, name: string): boolean {
   const directory = path.join(home, 'profiles', name);
   if (existsSync(path.join(directory, 'package.json'))) return false;
@@ -42,10 +42,10 @@ export interface ModelRoute {
 export interface EngineProfile {
   readonly systemPrompt: string;
   readonly cookieMaxAgeDays: number;
-  /** Plug-ins of the engine itself that the preset keeps, by package name. */
+  /** The package names of the engine's own plug-ins that the preset contains. */
   readonly nativePlugins: ReadonlySet<string>;
   readonly plugins: readonly EnginePlugin[];
-  /** The provider and model of a role, as the documents stand now; null where none is configured. */
+  /** Returns the model that is configured for the role, or null if no model is configured. */
   modelRoute(role: 'agent-default-model' | 'session-title-llm'): ModelRoute | null;
   providerRoute(provider: string, model: string): ModelRoute | null;
 }
@@ -80,7 +80,10 @@ export async function loadProfile(home: string, name: string): Promise<EnginePro
   };
 }
 
-/** The entries of the preset that sessions run on: the host's, where a patch or the home gives one. */
+/**
+ * Returns the plug-ins of the preset that sessions use. A preset in the profile's patch comes first, then a preset in
+ * the home folder, then the engine's standard preset.
+ */
 function presetEntries(
   home: string,
   inserted: readonly ProfileEntry[],

@@ -1,5 +1,6 @@
-// Requests for a decision of the host: sent to every events stream, and sent again to the next one, until they
-// are answered or withdrawn. Each stream has an id of its own, and answers count under those of open streams.
+// Asks the host for decisions, such as whether a tool may run. Sends each request to all open event streams, and to
+// each new stream until the request is answered or withdrawn. An answer counts only if it contains the id of an open
+// stream.
 import { randomUUID } from 'node:crypto';
 
 type Send = (value: unknown) => void;
@@ -45,7 +46,7 @@ export function createDecisionRequests() {
       });
     },
 
-    /** False when nothing waits under these ids. */
+    /** Returns false if the stream isn't open, or if no request with this id is waiting for an answer. */
     answer(clientId: unknown, eventId: unknown, value: unknown): boolean {
       const request = listeners.has(String(clientId)) ? openRequests.get(String(eventId)) : undefined;
       request?.settle(value);

@@ -1,5 +1,5 @@
-// The engine's loopback interface: a launch token exchanged for a cookie, commands as posts, and both kinds of
-// stream over one WebSocket endpoint.
+// The engine's local web server. A client exchanges the launch token for a cookie. Then it can send commands as POST
+// requests and open streams over a WebSocket.
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
@@ -29,7 +29,7 @@ type CommandArguments = Readonly<Record<string, unknown>> & {
   readonly request?: Readonly<Record<string, unknown>>;
 };
 
-/** Listens and gives the address with its launch token. */
+/** Starts the server. Returns its address, which contains the launch token. */
 export async function startServer(home: string, profile: EngineProfile, port: number): Promise<string> {
   const sessions = createSessionStore(home);
   const requests = createDecisionRequests();
@@ -163,7 +163,10 @@ function runCommand(command: () => unknown): unknown {
   }
 }
 
-/** The snapshot and everything after it, without a gap: both are taken in one step. */
+/**
+ * Sends the session's latest events, and from then on everything new. Runs without `await`, so that no event is lost in
+ * between.
+ */
 function startFollowing(session: Session, peer: WebSocket, send: (value: unknown) => void): void {
   const records = session.events.slice(-MAX_SNAPSHOT_RECORDS).map((event) => ({ event }));
   const stream = session.liveStream;
@@ -179,7 +182,10 @@ function startFollowing(session: Session, peer: WebSocket, send: (value: unknown
   peer.on('close', () => session.followers.delete(sendItem));
 }
 
-/** Cookies signed with a secret of the engine's home: without that file, older ones mean nothing. */
+/**
+ * Creates and checks cookies. They are signed with a secret from a file in the home folder. If the file is deleted, the
+ * next engine refuses the old cookies.
+ */
 function createCookies(home: string, maxAgeDays: number) {
   const file = path.join(home, '.credentials.yaml');
   if (!existsSync(file)) {

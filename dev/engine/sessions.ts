@@ -1,5 +1,5 @@
-// Sessions with their durable events: one log file each, read again after a restart, and the followers that
-// hear of every event and live frame.
+// Stores the engine's sessions. Each session writes its events to a log file, which is read again after a restart.
+// Followers of a session get each new event, and the model's answer piece by piece.
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -31,7 +31,7 @@ export interface Session {
   readonly queue: Prompt[];
   readonly seenRequestIds: Set<string>;
   turnAbort: AbortController | null;
-  /** What the attempt that runs now has streamed so far. */
+  /** What the model has sent so far in the current call. Null if no call is running. */
   liveStream: unknown[] | null;
   record(type: string, data: Readonly<Record<string, unknown>>): DurableEvent;
   sendFrame(frame: unknown): void;
@@ -41,7 +41,7 @@ export function createSessionStore(home: string) {
   const root = path.join(home, 'sessions');
   const sessions = new Map<string, Session>();
 
-  /** The session's folder has its id as its name. */
+  /** The id is also the name of the session's folder, so it must not be a path. */
   const isBareName = (id: string) => path.basename(id) === id && !['', '.', '..'].includes(id);
 
   const logFileOf = (id: string) => {
@@ -58,7 +58,7 @@ export function createSessionStore(home: string) {
       mkdirSync(path.dirname(file), { recursive: true });
       appendFileSync(file, text);
     };
-    // The next engine knows a session that was only created, too.
+    // Creates the log file at once. So the session still exists after a restart, even if it has no events yet.
     append('');
     const events = readLog(file);
     const session: Session = {
@@ -85,7 +85,8 @@ export function createSessionStore(home: string) {
         for (const follower of session.followers) follower({ type: 'assistant-stream', frame });
       },
     };
-    // A turn that a kill cut short would otherwise look as if it still ran.
+    // If the engine was killed during a turn, adds the end of the turn. Otherwise the turn would seem to be still
+    // running.
     const lastBoundary = events.findLast(({ type }) => type === 'turn/start' || type === 'turn/end');
     if (lastBoundary?.type === 'turn/start')
       session.record('turn/end', { turn: lastBoundary.data.turn, reason: { kind: 'interrupted' } });
@@ -93,7 +94,7 @@ export function createSessionStore(home: string) {
   };
 
   return {
-    /** The session of that id, taken up again from its log or begun anew. */
+    /** Returns the session with this id. Creates the session if it doesn't exist. */
     openSession(id = `dshs_${randomBytes(16).toString('hex')}`, cwd = process.cwd()): Session {
       const session = sessions.get(id) ?? loadSession(id, cwd);
       session.cwd = cwd;
@@ -108,14 +109,13 @@ export function createSessionStore(home: string) {
   };
 }
 
-/** A line that a kill cut short is left out. */
 function readLog(file: string): DurableEvent[] {
   const events: DurableEvent[] = [];
   for (const line of readFileSync(file, 'utf8').split('\n')) {
     try {
       events.push(JSON.parse(line));
     } catch {
-      // The last line of a killed engine, or the empty end.
+      // The line is empty, or incomplete because the engine was killed while writing it.
     }
   }
   return events;

@@ -24,7 +24,7 @@ const TOOLS_ROOT = path.join(ENGINE_ROOT, '../../dsh-tools');
 const TOOLS = ['workspace-tools', 'permission-broker-guard'];
 const TOKEN = 'mgw_secret-credential-0001';
 
-/** The engine starts with tools only, so they are built here whatever has been built before. */
+/** Builds the engine's plug-ins in a temporary folder, so that these tests need no earlier build. */
 const builtTools = temporaryFolder({ after });
 before(async () => {
   await buildPlugIns(builtTools);
@@ -32,7 +32,10 @@ before(async () => {
     cpSync(path.join(TOOLS_ROOT, file), path.join(builtTools, file));
 });
 
-/** A manager over the stand-in engine, with its log, its states and every process it ever started. */
+/**
+ * Creates a `SidecarManager` for the stand-in engine. Also returns the log, the manager's states and all processes that
+ * it has started.
+ */
 function createSupervisedEngine(
   t: { after(clean: () => unknown): void },
   { faults = () => '', ...overrides }: { faults?: () => string } & Partial<SidecarManagerDeps> = {},
@@ -116,7 +119,7 @@ test('an engine that prints its whole environment leaves no secret in the log', 
   assert.equal(processes.length, 3);
 });
 
-test('every session works in the sandbox, which only a controlled restart keeps', async (t) => {
+test('drafts in the sandbox survive a controlled restart, but not a shutdown', async (t) => {
   const { manager, folder } = createSupervisedEngine(t);
   await manager.start();
   const createdIds: string[] = [];
@@ -133,10 +136,10 @@ test('every session works in the sandbox, which only a controlled restart keeps'
   await manager.start();
   writeFileSync(draft, '草稿');
   manager.closeAtOnce();
-  assert.ok(!existsSync(draft), 'without waiting');
+  assert.ok(!existsSync(draft), 'closeAtOnce deletes the drafts before it returns');
 });
 
-test('the engine is brought back after one crash, and given up after the second', async (t) => {
+test('the engine is restarted after its first crash, but not after the second', async (t) => {
   const { manager, states, processes, waitForState, countAlive } = createSupervisedEngine(t);
   await manager.start();
   const back = waitForState('ready');
@@ -153,7 +156,7 @@ test('the engine is brought back after one crash, and given up after the second'
   assert.equal(countAlive(), 1);
 });
 
-test('that an engine refuses its cookie counts only while it is in use', async (t) => {
+test('a refused cookie is reported only if the engine that refused it is still in use', async (t) => {
   const refusals: string[] = [];
   const [answered, release] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const { manager } = createSupervisedEngine(t, {
@@ -180,7 +183,7 @@ test('that an engine refuses its cookie counts only while it is in use', async (
   assert.equal(refusals.length, 1);
 });
 
-test('a shutdown ends a start in whatever step it is', async (t) => {
+test('a shutdown stops an engine that is still starting, whatever step it has reached', async (t) => {
   for (const faults of ['slow-profile', 'never-ready', 'never-ready,ignore-sigterm']) {
     const { manager, processes, countAlive, states } = createSupervisedEngine(t, { faults: () => faults });
     const starting = manager.start();
@@ -191,7 +194,7 @@ test('a shutdown ends a start in whatever step it is', async (t) => {
   }
 });
 
-test('quitting during a restart leaves no engine behind, and nothing starts one afterwards', async (t) => {
+test('after quitting during a restart, no engine is running and none can be started', async (t) => {
   const { manager, countAlive, processes } = createSupervisedEngine(t);
   await manager.start();
   const restarting = manager.restart({ shouldKeepSandbox: true });
@@ -203,7 +206,7 @@ test('quitting during a restart leaves no engine behind, and nothing starts one 
   assert.equal(processes.length, 2);
 });
 
-test('a sign-out during a restart wins over the restart', async (t) => {
+test('if the user signs out during a restart, the engine stays stopped until the next start', async (t) => {
   const { manager, countAlive } = createSupervisedEngine(t);
   await manager.start();
   const restarting = manager.restart({ shouldKeepSandbox: true });
@@ -215,7 +218,7 @@ test('a sign-out during a restart wins over the restart', async (t) => {
   assert.equal(manager.currentState, 'ready');
 });
 
-test('a start that fails for good says why, once retried', async (t) => {
+test('if the engine exits at once, the start is repeated once, and then the reason is reported', async (t) => {
   const { manager, states, processes } = createSupervisedEngine(t, { faults: () => 'exit-at-once' });
   await manager.start();
   assert.deepEqual(states, ['starting', 'starting', 'degraded']);

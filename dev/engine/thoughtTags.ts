@@ -1,18 +1,22 @@
-// Some servers leave a model's thoughts in its answer: at the beginning, between tags, which may come in pieces.
+// Separates a model's thoughts from its answer. Some servers send both as one text, which begins with the thoughts
+// between tags. A tag may arrive in several pieces.
 const OPENING_TAG = '<think>';
 const CLOSING_TAG = '</think>';
-/** Also one whose rest may still come. */
+/** Matches the closing tag, or the beginning of this tag at the end of the text, because the rest may still arrive. */
 const CLOSING_TAG_OR_START = /<\/think>|<[/think]{0,6}$/;
-/** Not the wide ones, which indent a Chinese paragraph. */
+/** Doesn't match full-width spaces, because they indent Chinese paragraphs. */
 const LEADING_SPACES = /^[ \t\r\n]+/;
 
 export function createThoughtSplitter(onThought: (text: string) => void, onText: (text: string) => void) {
   let section: 'beginning' | 'thought' | 'answer' = 'beginning';
   let hasWords = false;
-  /** What has come and isn't told yet. */
+  /** Text that has arrived but hasn't been passed on yet. */
   let pendingText = '';
 
-  /** Thought and answer each begin with a word: many models think nothing but empty lines. */
+  /**
+   * Passes on the first `length` characters. Removes white space at the beginning of the thoughts and of the answer,
+   * because the thoughts of many models are only empty lines.
+   */
   const flush = (length = pendingText.length) => {
     const text = pendingText.slice(0, length);
     const words = hasWords ? text : text.replace(LEADING_SPACES, '');

@@ -1,4 +1,5 @@
-// Writes a conversation as a document: its title, and every message under the name of who wrote it.
+// Exports a conversation as a Word or PDF file. The file contains the title and all messages, each with the name of its
+// author.
 import { isFilled, isListOf, isRecord, isTextUpTo } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';

@@ -1,4 +1,5 @@
-// The court's forms, of which there is one short one: what its fields are, and the document that comes of their values.
+// A short court form, the only one that this worker has. Defines the form's fields, and creates the document from their
+// values.
 import { isRecord, textOrEmpty, toText } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
@@ -17,7 +18,7 @@ const FORM = {
     createField('plaintiff_sex', '原告性别', '当事人信息', { options: ['男', '女'] }),
     createField('plaintiff_id', '原告证件号码', '当事人信息'),
     createField('defendant_name', '被告名称', '当事人信息'),
-    // One of the two is enough.
+    // The user needs to fill in only one of the next two fields.
     createField('defendant_company', '被告公司类型', '当事人信息', {
       options: ['有限责任公司', '股份有限公司'],
       kind: 'organization_type_choice',
@@ -86,7 +87,10 @@ export async function renderForm(params: Params, signal: AbortSignal): Promise<o
   return { artifact_b64: document.toString('base64'), filename: `${FORM.title}.docx` };
 }
 
-/** Of what is given for a further party, however deep it stands: the form doesn't say how. */
+/**
+ * Returns one line for each value of an additional party. Accepts any nesting, because the form doesn't define how
+ * these values are nested.
+ */
 function linesOf(part: unknown, name = '内容'): string[] {
   if (Array.isArray(part)) return part.flatMap((member) => linesOf(member, name));
   if (!isRecord(part)) return [escapeMarkdown(`${name}：${toText(part)}`)];

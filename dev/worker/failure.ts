@@ -1,4 +1,4 @@
-/** Work that can't be done, with the code that tells the host why. */
+/** An error with a code that tells the host why the work failed. */
 export class WorkFailure extends Error {
   readonly code: string;
 

@@ -1,5 +1,4 @@
-// Stands in for the document worker: speaks its whole protocol, a line of JSON for each message, and does the work with
-// what this repository has anyway.
+// A stand-in for the document worker, with the same protocol: each request and each answer is one line of JSON.
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
 import { isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import { exportConversation } from './conversation.ts';
@@ -23,10 +22,13 @@ const METHODS: Readonly<Record<string, Method>> = {
   element_render: renderForm,
 };
 
-/** Work that can be cancelled, by the request id that came with it. */
+/** The running work that can be cancelled. The keys are the ids of the requests. */
 const runningWork = new Map<string, AbortController>();
 
-/** Then it gives up without a word, and others wait. */
+/**
+ * After this time, the host stops waiting for an answer but doesn't cancel the work. So the worker cancels it, because
+ * other requests may be waiting.
+ */
 const HOST_TIMEOUT_MS = 180_000;
 
 const sendMessage = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
@@ -52,7 +54,7 @@ async function handleRequest({ id, method, params }: Params): Promise<void> {
   }
 }
 
-/** Takes along the programs that work for this one. */
+/** Cancels all running work first, so that the browser and other helper processes end, too. */
 function exitWorker(): void {
   for (const work of runningWork.values()) work.abort();
   process.exit();

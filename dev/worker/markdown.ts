@@ -1,4 +1,4 @@
-// Markdown as the few kinds of blocks from which every format is written.
+// Converts Markdown to a few kinds of blocks, from which Word, Excel and text files are created.
 import { lexer, type Token, type Tokens } from 'marked';
 import { decodeXmlEntities } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
 import { numbersIn, textReading } from '../markdownMarks.ts';
@@ -15,15 +15,19 @@ export interface Run extends TextStyle {
 export type Block =
   | { readonly kind: 'heading'; readonly level: number; readonly runs: readonly Run[] }
   | { readonly kind: 'paragraph'; readonly runs: readonly Run[] }
-  /** `mark` is what stands before the text. An item's further paragraphs have none. */
+  /** `mark` is shown before the text, such as "•" or "1.". It is empty for further paragraphs of the same item. */
   | { readonly kind: 'item'; readonly depth: number; readonly mark: string; readonly runs: readonly Run[] }
   | { readonly kind: 'table'; readonly rows: readonly (readonly string[])[] };
 
-/** Each text is read by itself: an answer that broke off within a program would take along what comes after it. */
+/**
+ * Parses each text separately. If an answer ends inside a code block, the next text must not become part of this block.
+ */
 export const blocksOf = (texts: readonly string[]): Block[] =>
   texts.flatMap((text) => lexer(text, textReading())).flatMap((token) => blocksOfToken(token));
 
-/** Plain text as Markdown that says just that: stars stay stars, and an indented line is no program. */
+/**
+ * Escapes plain text, so that Markdown shows it unchanged: stars stay stars, and an indented line doesn't become code.
+ */
 export const escapeMarkdown = (text: string): string =>
   text
     .replace(/[!-/:-@[-`{-~]/g, '\\$&')
@@ -61,7 +65,7 @@ function blocksOfToken(token: Token, depth = 0): Block[] {
   }
 }
 
-/** An item's own words and what else it holds, in their order. */
+/** Returns the text of a list item, followed by its further paragraphs and its nested lists. */
 function itemBlocks(item: Tokens.ListItem, mark: string, depth: number): Block[] {
   const isOwnText = (token?: Token) => token?.type === 'text' || token?.type === 'paragraph';
   const tokens = item.tokens.filter(({ type }) => type !== 'checkbox');
@@ -74,7 +78,7 @@ function itemBlocks(item: Tokens.ListItem, mark: string, depth: number): Block[]
   return [{ kind: 'item', depth, mark, runs: runsOf(first) }, ...inner];
 }
 
-/** What stands before each item: a dot, its number, or the box that is ticked or not. */
+/** Returns what is shown before each item: a bullet, a number or a check box. */
 export function itemMarksOf(list: Tokens.List): readonly string[] {
   const numbers = list.ordered ? numbersIn(list) : [];
   return list.items.map(({ task, checked }, index) => {
@@ -86,7 +90,7 @@ export function itemMarksOf(list: Tokens.List): readonly string[] {
 
 const SPACES_BY_NAME: Readonly<Record<string, string>> = { nbsp: '\u00a0', ensp: '\u2002', emsp: '\u2003' };
 
-/** Characters that were written by their names or numbers. */
+/** Decodes characters that are written as names or numbers, such as &nbsp; and &#91;. */
 const decodeCharacters = (text: string): string =>
   decodeXmlEntities(text.replace(/&(nbsp|ensp|emsp);/g, (_, name: string) => SPACES_BY_NAME[name]));
 
@@ -94,7 +98,7 @@ function runsOf(tokens: readonly Token[] = [], style: TextStyle = {}): Run[] {
   const runs = tokens.flatMap((token) => {
     if (token.type === 'checkbox') return [];
     if (token.type === 'br') return [{ ...style, text: '\n' }];
-    // Without its marks ~~30~~60日 would say 3060日.
+    // Keeps the marks of struck-out text. Without them, ~~30~~60日 would become 3060日.
     if (token.type === 'del') return [{ ...style, text: token.raw }];
     if (token.type === 'strong') return runsOf(token.tokens, { ...style, bold: true });
     if (token.type === 'em') return runsOf(token.tokens, { ...style, italics: true });
@@ -105,7 +109,10 @@ function runsOf(tokens: readonly Token[] = [], style: TextStyle = {}): Run[] {
   return mergeRuns(runs);
 }
 
-/** In plain text every sign is a token, and a run for each would make a Word file slow and large. */
+/**
+ * Joins neighbouring runs of the same style. The parser splits escaped text at every special character, and so many
+ * runs would make a Word file slow and large.
+ */
 function mergeRuns(runs: readonly Run[]): Run[] {
   const mergedRuns: Run[] = [];
   for (const run of runs) {

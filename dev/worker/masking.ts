@@ -1,4 +1,4 @@
-// Writes a copy of a document in which personal data and the user's own words are masked.
+// Creates a copy of a document in which personal data and the words chosen by the user are masked.
 import path from 'node:path';
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
@@ -19,8 +19,8 @@ import { textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
 /**
- * In one run every number of such a length is masked, and those that blanks or the end of a line part by the host's rules.
- * Longer ones first, or a part of one would pass for a shorter.
+ * The kinds of personal data, with their patterns. The host's patterns also find numbers that are divided by spaces or
+ * line breaks. Longer numbers come first, so that a part of a long number isn't also counted as a short one.
  */
 const PERSONAL_DATA: readonly (readonly [category: string, shapes: readonly NumberShape[]])[] = [
   ['身份证号', [{ pattern: /(?<!\d)\d{17}[\dXx](?!\d)/g }, ...ID_NUMBER_SHAPES]],
@@ -31,16 +31,18 @@ const PERSONAL_DATA: readonly (readonly [category: string, shapes: readonly Numb
   ],
   ['电子邮箱', [{ pattern: /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g }]],
 ];
-/** Stands for each letter of a number that was found. */
+/** Marks each character of a number that was found. */
 const FOUND_DIGIT = '\0';
 const describeSearch = (categories: readonly string[]) =>
   `只查找了${[...categories, '指定的词'].join('、')}，请核对副本；其他要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”`;
 const TRUNCATED_NOTE = '文件太长，副本里只有它的前一部分';
-/** Whoever asks for more has to say first what matters. */
+/** At most this many words are masked. The host sends the most important words first. */
 const MAX_WORDS = 50;
-/** In which the copy can be written; anything else becomes a Word file. */
+/**
+ * If the request names no format, copies of these files keep their format. Copies of all other files are Word files.
+ */
 const COPY_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
-/** Their copies keep every sign that isn't masked. Spreadsheet programs need the mark at the beginning. */
+/** Copies in these formats contain the same text as the source, apart from the masked characters. */
 const PLAIN_TEXT_FORMATS = ['txt', 'md', 'csv'];
 
 export async function desensitize(params: Params, signal: AbortSignal): Promise<object> {
@@ -53,7 +55,8 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const summary: { category: string; count: number }[] = [];
   const mask = (category: string, pattern: RegExp | string, text = source) => {
     let count = 0;
-    // In the source itself, because a word can share letters with a number or with another word.
+    // Marks the characters as masked, but leaves the text unchanged. So a word is also found if it overlaps with a
+    // number or another word.
     text.replaceAll(pattern, (found, start: number) => {
       const characterFlags = isMasked.subarray(start, start + found.length);
       if (characterFlags.includes(0)) count += 1;
@@ -68,11 +71,11 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   );
   for (const [category, shapes] of categoriesToMask)
     mask(category, new RegExp(`${FOUND_DIGIT}+`, 'g'), markNumbers(source, shapes));
-  // The longest first, so that a word within another doesn't count.
+  // Longer words come first, so that a shorter word inside them isn't counted.
   for (const word of words.toSorted((one, other) => other.length - one.length))
     mask('指定词', GAPS_BY_FORMAT[format] ? parted(word, GAPS_BY_FORMAT[format]) : word);
   const maskChar = textOrEmpty(params.mask_char) || '*';
-  // The strokes between the cells of a row stay, and the marks of a line through words.
+  // Masks the marked characters, but keeps the " | " between cells and the ~~ around struck-out text.
   const text = source.replace(/ \| |~~|./g, (letter, index: number) =>
     isMasked[index] && ![' | ', '~~'].includes(letter) ? maskChar : letter,
   );
@@ -90,11 +93,11 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   };
 }
 
-/** Every letter keeps its place. */
+/** Marks the numbers. All characters stay at their index. */
 const markNumbers = (text: string, shapes: readonly NumberShape[]): string =>
   maskNumbers(text, (length) => FOUND_DIGIT.repeat(length), shapes);
 
-/** Anywhere within a name a line of a PDF may end, and in a Word file a line through the words begin or end. */
+/** What may interrupt a word: a line break in a PDF, or the ~~ of struck-out text in a Word file. */
 const GAPS_BY_FORMAT: Readonly<Record<string, string>> = { pdf: '(?: ?\\n)?', docx: '(?:~~)?' };
 
 function parted(word: string, gap: string): RegExp {
@@ -113,18 +116,19 @@ async function writeCopy(
   signal: AbortSignal,
 ): Promise<Buffer> {
   if (outputFormat === format && format === 'xlsx') return xlsx(sheetsOf(text));
+  // Without the byte order mark, Excel would read the file in another encoding.
   if (PLAIN_TEXT_FORMATS.includes(outputFormat)) return Buffer.from(`\ufeff${text}`);
-  // Every line of the source stays one.
+  // Turns each line of the source into a paragraph.
   return writeDocument([escapeMarkdown(text).replaceAll('\n', '\n\n')], outputFormat, signal);
 }
 
-/** The text of a spreadsheet names each sheet, and has a line for each row. */
+/** Converts the text of a spreadsheet back to sheets. In the text, each sheet has a heading, and each row is a line. */
 function sheetsOf(text: string): XlsxSheet[] {
   const [, ...sheets] = text.split(/^## Sheet: /m);
   const names = new Set<string>();
   return sheets.map((sheet, index) => {
     const [maskedName = '', ...rows] = sheet.trimEnd().split('\n');
-    // Excel takes a file for damaged where a sheet's name has stars, or where two have the same.
+    // Excel reports that a file is damaged if a sheet's name contains a star, or if two sheets have the same name.
     const allowedName = maskedName.replace(/[*?:\\/[\]]/g, '□');
     const name = names.has(allowedName) ? `${allowedName.slice(0, 25)} ${index + 1}` : allowedName;
     names.add(name);

@@ -1,4 +1,4 @@
-// Makes PDF files: whatever the source, it becomes a web page, which Chromium prints.
+// Creates PDF files. The source is converted to a web page, which Chromium prints.
 import { parse, Renderer, type Tokens } from 'marked';
 import { type Browser, chromium } from 'playwright-core';
 import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
@@ -18,14 +18,14 @@ const STYLE = `
   table { border-collapse: collapse; width: 100%; }
   td, th { border: 1px solid #000; padding: 2pt 6pt; text-align: left; }
   td p { margin: 0; }
-  /* Blanks to fill in. */
+  /* Underlined spaces are blanks to fill in. */
   u { white-space: break-spaces; }
   img { max-width: 100%; }
 `;
 const MARGIN = '2.5cm';
-/** Between the margins of A4, in the browser's measure. */
+/** The width between the margins of an A4 page, in CSS pixels. */
 const TEXT_WIDTH = 604;
-/** The browser prints nothing smaller. */
+/** The smallest scale at which the browser can print. */
 const MIN_SCALE = 0.1;
 
 export async function convertToPdf(file: SourceFile, signal: AbortSignal): Promise<Buffer> {
@@ -43,13 +43,16 @@ export async function convertToPdf(file: SourceFile, signal: AbortSignal): Promi
   return printPdf(withBreakableWords(linesToHtml(await textOf(file, signal))), signal);
 }
 
-/** Browsers look for themselves which kind of picture it is. */
+/** Browsers detect the real format of a picture, so the picture is shown even if `format` is wrong. */
 const toDataUrl = (format: string, picture: Buffer): string =>
   `data:image/${format};base64,${picture.toString('base64')}`;
 
 const LONG_WORD = /(?:[!-%'-;=?-~]|&amp;){40,}/g;
 
-/** A web address would push the columns beside it off the page. Short words stay whole, and so do sums in narrow columns. */
+/**
+ * Puts long words into a <span>, where the browser may break them anywhere. An unbroken web address in a table would
+ * push the next columns off the page.
+ */
 const withBreakableWords = (html: string): string =>
   html.replace(/>[^<]+/g, (text) => text.replace(LONG_WORD, '<span>$&</span>'));
 
@@ -62,7 +65,7 @@ class PageRenderer extends Renderer {
     return `<ul>${items.join('')}</ul>`;
   }
 
-  /** It stands before the item. */
+  /** Returns nothing, because `list` already shows the check box before the item. */
   override checkbox(): string {
     return '';
   }
@@ -78,7 +81,10 @@ export function markdownToPdf(texts: readonly string[], signal: AbortSignal): Pr
   return printPdf(texts.map((text) => parse(text, parseOptions)).join(''), signal);
 }
 
-/** Sheets and slides come as text: a heading for each, and cells divided by strokes. */
+/**
+ * Converts the text of a spreadsheet or presentation to HTML. A heading begins with "## ", and " | " separates the
+ * cells of a row.
+ */
 function linesToHtml(text: string): string {
   const html = text.split('\n').map((line) => {
     const escapedLine = line.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
@@ -97,11 +103,12 @@ async function printPdf(html: string, signal: AbortSignal): Promise<Buffer> {
   const close = () => void browser.close().catch(() => {});
   signal.addEventListener('abort', close);
   try {
-    // The documents are other people's: they may neither run anything nor tell anybody that they are read.
+    // Documents may come from strangers. They must not run scripts, or report over the network that somebody reads
+    // them.
     const page = await browser.newPage({ javaScriptEnabled: false, offline: true });
     await page.setViewportSize({ width: TEXT_WIDTH, height: TEXT_WIDTH });
     await page.setContent(`<!doctype html><meta charset="utf-8"><style>${STYLE}</style>${html}`);
-    // A wide table would lose its last columns.
+    // Makes everything smaller if the content is too wide. Otherwise a wide table would lose its last columns.
     const width = await page.locator('html').evaluate(({ scrollWidth }) => scrollWidth);
     return await page.pdf({
       scale: Math.max(MIN_SCALE, TEXT_WIDTH / width),

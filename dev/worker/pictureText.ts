@@ -1,4 +1,5 @@
-// The text on pictures, read by a process of its own: it can be ended in the middle of one, and takes nobody along.
+// Reads the text on pictures in a separate process. This process can be killed while it is reading, and a crash doesn't
+// end the document worker.
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
@@ -11,7 +12,7 @@ let reader: ChildProcess | null = null;
 let idleTimer: NodeJS.Timeout;
 let lastReading: Promise<unknown> = Promise.resolve();
 
-/** One picture after the other: each takes several processors. */
+/** Reads one picture at a time, because each picture already uses several processors. */
 export function textOnPicture(picture: Uint8Array, signal: AbortSignal): Promise<string> {
   const text = lastReading.then(() => readPicture(picture, signal));
   lastReading = text.catch(() => {});
@@ -26,7 +27,8 @@ async function readPicture(picture: Uint8Array, signal: AbortSignal): Promise<st
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
-    // One that can't be started says so twice, and only the first time somebody listens.
+    // If the process can't be started, it emits two errors. `once` handles only the first, and the second would crash
+    // the worker.
     reader.on('error', () => {});
   }
   const finished = new AbortController();
@@ -35,7 +37,7 @@ async function readPicture(picture: Uint8Array, signal: AbortSignal): Promise<st
     reader.send(picture);
     const [text] = await Promise.race([
       once(reader, 'message', waitOptions),
-      // Somebody has killed it, or there was too little memory.
+      // The process was killed, for example because the computer had too little memory.
       once(reader, 'exit', waitOptions).then(() => {
         throw new WorkFailure('provider_unavailable');
       }),

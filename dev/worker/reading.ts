@@ -1,4 +1,4 @@
-// Reads documents: their text where they have one, what can be recognised on them where they are pictures.
+// Reads the text of documents. The text on pictures and scanned pages is recognised.
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import { isWorkerExtension, READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
@@ -10,7 +10,7 @@ import { textOnPicture } from './pictureText.ts';
 
 export interface SourceFile {
   readonly name: string;
-  /** The host's word for the format. */
+  /** The host's name for the format, such as "jpeg" for a .jpg file. */
   readonly format: string;
   readonly bytes: Buffer;
 }
@@ -27,23 +27,26 @@ const { extractDocumentText } = createDocumentExtraction({
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 const MAX_PAGES = 1000;
 const MAX_SCANNED_PAGES = 50;
-/** Less than the host waits for an answer. */
+/** How long reading the scanned pages of a file may take. This must be less than the host's timeout for a request. */
 const SCANNED_PAGES_LIMIT_MS = 150_000;
 const FAILURE_CODES: Readonly<Record<string, string>> = {
   'unsupported-type': 'unsupported_format',
-  // Of scanned pages, which could be read another time.
+  // No scanned page could be read this time, but another attempt may succeed.
   'no-text': 'provider_unavailable',
 };
 
 export async function readDocument(file: SourceFile, signal: AbortSignal): Promise<object> {
-  // The host calls what it doesn't know a Word file.
+  // The host sends files of unknown types as Word files, so `format` can't be used here.
   if (!isWorkerExtension(path.extname(file.name).slice(1))) throw new WorkFailure('unsupported_format');
   const text = await textOf(file, signal, true);
   const parser = READ_IMAGE_FORMATS.includes(file.format) ? 'pp-ocr' : `stand-in-${file.format}`;
   return { parser, blocks: text.split('\n').map((line) => ({ text: line })), tables: [] };
 }
 
-/** What the text leaves out is told only where it is read, not in what is made of it. */
+/**
+ * Returns the document's text. With the preface, the text may begin with a notice, for example that comments are left
+ * out. This notice must not get into documents that are created from the text.
+ */
 export async function textOf(
   { format, bytes }: SourceFile,
   signal: AbortSignal,
@@ -66,7 +69,8 @@ export async function textOf(
       recognizePage: ({ pngBytes }) =>
         textOnPicture(pngBytes, signal).then(
           (text) => ({ ok: true, text }),
-          // It was drawn here, so the picture is sound.
+          // The picture can't be damaged, because it was drawn from the PDF. So the recognition itself must have
+          // failed.
           () => ({ ok: false, kind: 'unavailable' }),
         ),
       maxOcrPages: MAX_SCANNED_PAGES,

@@ -1,4 +1,5 @@
 #!/bin/sh
-# Stands where the host expects the Python interpreter of the document worker. Its arguments name a module that isn't here.
+# The host starts this script instead of the document worker's Python interpreter. The arguments are ignored, because
+# they name a Python module that doesn't exist here.
 here=$(dirname "$0")
 exec "$here/../../node_modules/node/bin/node" "$here/main.ts"

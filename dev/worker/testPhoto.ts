@@ -1,9 +1,9 @@
-// For tests: pictures of texts and tables, as a camera would take them of letters and lists.
+// Creates pictures for tests. They look like photos of letters and tables.
 import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas';
 
 const FONT = '40px "Noto Sans CJK SC", sans-serif';
 
-/** The first lines may be white on a dark ground. */
+/** The first `whiteLines` lines are white on a dark background. */
 export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
   drawPicture(900, 100 * (lines.length + 1), (context) => {
     context.fillStyle = 'darkgreen';
@@ -14,7 +14,10 @@ export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
     }
   });
 
-/** As a phone saves what it took while it was held sideways, in half a shadow: it only notes how to turn the picture. */
+/**
+ * Returns the photo as a phone saves it if the phone was held sideways. The picture lies on its side, and a note in the
+ * file says how to turn it. One side of the photo is in the shadow.
+ */
 export async function turnSideways(photo: Buffer): Promise<Buffer> {
   const image = await loadImage(photo);
   const canvas = createCanvas(image.height, image.width);
@@ -31,7 +34,7 @@ export async function turnSideways(photo: Buffer): Promise<Buffer> {
   return Buffer.concat([jpeg.subarray(0, 2), Buffer.from(note.replaceAll(' ', ''), 'hex'), jpeg.subarray(2)]);
 }
 
-/** The sheet leans a little. On a dark heading the words are white. */
+/** Draws a table on a slightly tilted sheet. If the heading is dark, its text is white. */
 export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeading = false): Buffer {
   const [width, height] = [260, 64];
   const [right, bottom] = [60 + width * rows[0].length, 60 + height * rows.length];
@@ -48,7 +51,7 @@ export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeadin
   });
 }
 
-/** The red letters of a seal stand on the words. */
+/** Prints the red letters of a seal over the text. */
 export async function addSeal(photo: Buffer): Promise<Buffer> {
   const image = await loadImage(photo);
   return drawPicture(image.width, image.height, (context) => {

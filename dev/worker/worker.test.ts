@@ -1,4 +1,4 @@
-// The stand-in document worker, reached as the application reaches the real one.
+// Tests the stand-in document worker through the same manager that the application uses for the real worker.
 import assert from 'node:assert/strict';
 import type { ChildProcess } from 'node:child_process';
 import { hash } from 'node:crypto';
@@ -57,7 +57,7 @@ const fileInResult = ({ pdf_b64, artifact_b64 }: WorkResult) =>
 
 const CONTRACT = docx(['买卖合同']);
 
-test('documents are read, written anew, and become PDF files', async (t) => {
+test('documents are read, created from Markdown and converted to PDF', async (t) => {
   const { extract } = createTestExtraction(t);
   const textOf = async (format: string, file: Buffer) => {
     const extraction = await extract(format, file);
@@ -95,7 +95,7 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   );
 });
 
-test('a spreadsheet has what stands around the tables too, a row for each line', async () => {
+test('a spreadsheet also contains the text around the tables, with one row for each line', async () => {
   const table = '| 期次 | 账号 |\n|---|---|\n| 一期<br>二期 | 6222021234567890123 |\n';
   const text = `甲方：张三\n乙方：李四\n\n${table}合计：30000元\n\n- 二〇二四年\n\n${table}\n合计：**53000**元\n5日内付清`;
   const sheet = fileInResult(
@@ -121,7 +121,7 @@ test('a spreadsheet has what stands around the tables too, a row for each line',
   assert.deepEqual(excel, xlsx([{ name: '内容', rows }]));
 });
 
-test('the clauses of a list keep their numbers, boxes and paragraphs', async (t) => {
+test('list items keep their numbers, check boxes and further paragraphs', async (t) => {
   const { extract } = createTestExtraction(t);
   const list = Buffer.from(
     '3. 付款\n\n   逾期计息。\n\n   - 首期\n\n   均为工作日。\n7. 违约\n\n核实：\n\n- [x] 主体\n- [ ] 账户\n',
@@ -139,7 +139,7 @@ test('the clauses of a list keep their numbers, boxes and paragraphs', async (t)
   }
 });
 
-test('a PDF keeps the lines of its source, and long addresses whole', async (t) => {
+test('a PDF keeps the line breaks of its source, and cuts off no long web address or wide table', async (t) => {
   const { extract } = createTestExtraction(t);
   const address = `https://example.com/${'abcdefghi/'.repeat(30)}end`;
   const letter = Buffer.from(`甲方：张三\n乙方：李四\n\n${address}\n\n| 网址 |\n|---|\n| ${address} |\n`);
@@ -169,7 +169,7 @@ test('a PDF keeps the lines of its source, and long addresses whole', async (t) 
   assert.equal(wide.ok && wide.text, months.join(' '));
 });
 
-test('a PDF shows what the fields and formulas of a Word file show', async (t) => {
+test('a PDF contains the text of the fields and formulas in a Word file', async (t) => {
   const { extract } = createTestExtraction(t);
   const run = (content: string) => `<w:r>${content}</w:r>`;
   const words = (text: string) => run(`<w:t>${text}</w:t>`);
@@ -199,14 +199,14 @@ test('a PDF shows what the fields and formulas of a Word file show', async (t) =
   ]);
 });
 
-test('an exported conversation says what was written', async (t) => {
+test('an exported conversation shows the user’s text unchanged and formats the assistant’s Markdown', async (t) => {
   const { extract } = createTestExtraction(t);
   const call = await manager.ensure();
   const question = '案卷__HT__2024\n---\n~~30~~60日\n1. *甲* | <br>&nbsp;';
   const answer =
     '签字日期：<YYYY>年<MM>月<DD>日\n\n**甲**&nbsp;乙\n\n| 付款 |\n|---|\n| 一期<br>二期&nbsp;尾款 |';
   const messages = [
-    // It was stopped within a program.
+    // This answer was stopped inside a code block.
     { role: 'assistant', content: '```\n草稿' },
     { role: 'user', content: question },
     { role: 'assistant', content: answer },
@@ -230,7 +230,7 @@ test('an exported conversation says what was written', async (t) => {
   assert.equal(text.toString().replaceAll('\u00a0', ' '), shown.join('\n'));
 });
 
-test('a masked copy differs from its source in what is masked', async (t) => {
+test('a masked copy contains the same text as its source, apart from the masked characters', async (t) => {
   const { extract } = createTestExtraction(t);
   const mask = async (filename: string, bytes: Buffer, more = {}) => {
     const call = await manager.ensure();
@@ -283,7 +283,7 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   });
 });
 
-test('tracked changes are told to whoever reads the file, and not in what is made of it', async () => {
+test('a notice about tracked changes appears when a file is read, but not in documents created from it', async () => {
   const call = await manager.ensure();
   const changed = docx([
     { xml: '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>甲方</w:t></w:r></w:ins></w:p>' },
@@ -299,7 +299,7 @@ test('tracked changes are told to whoever reads the file, and not in what is mad
   for (const copy of copies) assert.equal(fileInResult(copy).toString().replace('\ufeff', ''), '甲方');
 });
 
-test('in a masked copy of a PDF no name or number stays at the end of a line, and its own end is told', async () => {
+test('in a PDF, names and numbers across line breaks are masked, and a note tells if the copy is incomplete', async () => {
   const call = await manager.ensure();
   const mask = async (pages: readonly string[]) => {
     const content_b64 = pdf(pages).toString('base64');
@@ -325,7 +325,7 @@ test('in a masked copy of a PDF no name or number stays at the end of a line, an
   assert.match(long.notes, /只查找了身份证号、银行卡号、手机号、电子邮箱、指定的词，/);
 });
 
-test('a pleading has its values as they were typed', async (t) => {
+test('a pleading contains the values exactly as they were entered', async (t) => {
   const { extract } = createTestExtraction(t);
   const call = await manager.ensure();
   const values = { claim: '*十万元*\n1. 利息' };
@@ -338,7 +338,7 @@ test('a pleading has its values as they were typed', async (t) => {
   );
 });
 
-test('what is asked for must be possible, and of the file as it is', async () => {
+test('impossible, outdated and cancelled requests fail with the right error codes', async () => {
   const codeOf = async (...asked: Parameters<typeof runCapability>) =>
     (await runCapability(...asked)).error?.code;
   assert.equal(
@@ -359,7 +359,7 @@ const readPictureLines = async (name: string, picture: Buffer) => {
   return snapshot?.blocks.map(({ text }) => text) ?? error?.code;
 };
 
-test('the text on a picture is read, however it was taken', async () => {
+test('text is recognised on dark, sideways, stamped and multi-page pictures', async () => {
   const lines = ['贵司尚欠货款333,201.96元', '请于七日内付清'];
   const pages = lines.map((line) => photoOf([line]));
   const pictures = {
@@ -376,7 +376,7 @@ test('the text on a picture is read, however it was taken', async () => {
     assert.deepEqual(await readPictureLines(name, picture), lines, name);
 });
 
-test('a table on a picture is read row by row, and its heading may be dark', async () => {
+test('a table on a picture is read row by row, even if its heading is white on black', async () => {
   const rows = [
     ['项目', '五月', '六月'],
     ['基本工资', '6500.00', '6800.00'],
@@ -392,7 +392,7 @@ test('a table on a picture is read row by row, and its heading may be dark', asy
   }
 });
 
-test('after a picture that can’t be read, and one that nobody waits for any more, the next is read', async () => {
+test('a picture is still read after a cancelled picture and after pictures that can’t be read', async () => {
   const letter = photoOf(['催款函']);
   const huge = await sharp(letter).resize(10_001, 10_000, { kernel: 'nearest' }).png().toBuffer();
   const cancelTimer = setInterval(() => manager.cancel('取消.png'), 5);
@@ -403,7 +403,7 @@ test('after a picture that can’t be read, and one that nobody waits for any mo
   clearInterval(cancelTimer);
 });
 
-test('that the reader of pictures was killed says nothing about the document', async () => {
+test('if the process that reads pictures is killed, the error doesn’t blame the document', async () => {
   const picture = photoOf(['催款函']);
   const scan = fileInResult(await runCapability('函.png', picture, 'convert'));
   const killReader = (message: unknown) => {

@@ -1,5 +1,4 @@
-// The files that the host has handed over, and what can be done with one: read it, make it a PDF, write a new document
-// from it.
+// Stores the files that the host has sent. Reads them, converts them to PDF, or creates new documents from them.
 import { hash } from 'node:crypto';
 import { dropOldest } from '../../host/common/dropOldest.ts';
 import { textOrEmpty } from '../../src/services/dsh/text.ts';
@@ -9,7 +8,7 @@ import { convertToPdf } from './pdfPages.ts';
 import { readDocument, type SourceFile, textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
-/** The host hands a file over again for each call, but many calls may come at once. */
+/** At most this many files are stored. The host sends a file again for each call, but many calls may run at once. */
 const MAX_FILES = 50;
 const files = new Map<string, Buffer>();
 let currentUserId = '';
@@ -44,7 +43,7 @@ const CAPABILITIES: Readonly<
   },
 };
 
-/** A failure of the work itself is a result, too. */
+/** Returns a result even if the work fails. The result then contains the error code. */
 export async function runCapability(params: Params, signal: AbortSignal): Promise<object> {
   try {
     const capability = CAPABILITIES[textOrEmpty(params.capability)];

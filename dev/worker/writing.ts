@@ -1,4 +1,4 @@
-// Writes new documents from Markdown, in each format that the host may ask for.
+// Creates documents from Markdown: Word, PDF, Excel and text files.
 import {
   Document,
   HeadingLevel,
@@ -20,10 +20,11 @@ type Writer = (texts: readonly string[], signal: AbortSignal) => Promise<Buffer>
 const WRITERS_BY_FORMAT: Readonly<Record<string, Writer>> = {
   docx: createWordFile,
   pdf: markdownToPdf,
-  // Beside a cell with an empty text Excel cuts off what is longer than its own: a sum would lose its last digits.
+  // Writes no cell for an empty text. Excel would cut off a long text in the cell before it, so a sum could lose its
+  // last digits.
   xlsx: async (texts) =>
     xlsx([{ name: '内容', rows: rowsOf(texts).map((cells) => cells.map((cell) => cell || null)) }]),
-  // Without the mark at its beginning the spreadsheet programs take it for another encoding.
+  // Begins with a byte order mark. Without this mark, Excel would read the file in another encoding.
   csv: async (texts) => Buffer.from(`\ufeff${rowsOf(texts).map(toCsvLine).join('\r\n')}\r\n`),
   md: async (texts) => Buffer.from(texts.join('\n\n')),
   txt: async (texts) => Buffer.from(blocksOf(texts).map(blockToText).join('\n')),
@@ -40,8 +41,8 @@ export async function writeDocument(
 }
 
 /**
- * Those of the tables, and one for each line around them. No cell has a line break: Excel doesn't show it, and two sums
- * would read as one.
+ * Returns the rows of all tables, and one row for each line of other text. Replaces line breaks in cells with spaces:
+ * Excel doesn't show line breaks, and two sums would look like one.
  */
 const rowsOf = (texts: readonly string[]): readonly (readonly string[])[] =>
   blocksOf(texts).flatMap((block) =>

@@ -1,5 +1,5 @@
--- The tables of the local stores as users have them since December 2026. Stays as it is: the test beside it opens such
--- stores with today's program.
+-- The tables of the local stores that users have had since December 2026. Don't change them: earlierStores.test.ts checks
+-- that the current program can still open such stores.
 -- mirror-inbox.sqlite
 CREATE TABLE inbox_targets (
   owner_scope_hash TEXT NOT NULL,

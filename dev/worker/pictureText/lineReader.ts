@@ -1,10 +1,10 @@
-// One of the threads that read lines.
+// Runs in a thread and recognises the text of one line at a time. `lines.ts` starts several of these threads.
 import { parentPort } from 'node:worker_threads';
 import { Image, RecognitionService } from 'paddleocr';
 import { loadModel, onnxRuntime, readModelFile } from './models.ts';
 
 const reader = new RecognitionService(onnxRuntime, await loadModel('ch_PP-OCRv4_rec_infer.onnx', 1), {
-  // No wider than the line itself.
+  // The minimum width. With a larger value, short lines would be filled up with empty space.
   imageWidth: 1,
   charactersDictionary: ['', ...String(readModelFile('ppocr_keys_v1.txt')).split('\n'), ' '],
 });

@@ -1,4 +1,4 @@
-// Reads the lines of a page, several at once: with one after the other, most processors would wait.
+// Recognises the lines of a page in several threads at once, because a single line uses only one processor.
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
@@ -6,7 +6,7 @@ import type { Corners } from './finding.ts';
 import { THREAD_COUNT, toGrayImage } from './models.ts';
 
 const LINE_HEIGHT = 48;
-/** Of two narrow digits that are alike, one would be lost. */
+/** Lines are stretched by this factor. Otherwise the model may read two equal narrow digits, such as 11, as one. */
 const HORIZONTAL_STRETCH = 1.4;
 
 const readers = Array.from(
@@ -30,7 +30,7 @@ export async function readLines(page: Canvas, lines: readonly Corners[]): Promis
 function cutOutLine(page: Canvas, [topLeft, topRight, bottomRight]: Corners): Canvas {
   const across = Math.hypot(topRight.x - topLeft.x, topRight.y - topLeft.y);
   const down = Math.hypot(bottomRight.x - topRight.x, bottomRight.y - topRight.y);
-  // A column is read lying on its side.
+  // Turns vertical text on its side, so that it can be read like any other line.
   const [start, end, length, height] =
     down < 1.5 * across ? [topLeft, topRight, across, down] : [topRight, bottomRight, down, across];
   const line = createCanvas(Math.ceil((HORIZONTAL_STRETCH * LINE_HEIGHT * length) / height), LINE_HEIGHT);

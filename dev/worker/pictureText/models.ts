@@ -1,18 +1,18 @@
-// The models that find the lines of text on a picture, and read them.
+// Loads the models that find and read the lines of text on a picture, and converts pictures for them.
 import { readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import type { Canvas } from '@napi-rs/canvas';
 import { InferenceSession, Tensor } from 'onnxruntime-node';
 import { Image, type OrtInferenceSession, type OrtModule } from 'paddleocr';
 
-/** More would gain little, and leave less to everybody else. */
+/** At most four threads: more would hardly be faster, and would slow down other programs. */
 export const THREAD_COUNT = Math.min(4, availableParallelism());
 
 export const onnxRuntime = { Tensor, InferenceSession } as unknown as OrtModule;
 
 /**
- * How much of red, green and blue is seen. Red ink is faint, so a seal hides little of the words below it; and white words
- * on orange, as on a transfer in a chat, stand out.
+ * How much red, green and blue count in the grey picture. Red becomes light, so that a seal hides little of the text
+ * below it. White text on orange, as in screenshots of payments, gets enough contrast.
  */
 const COLOUR_WEIGHTS = [0.6, -0.1, 0.5];
 
@@ -23,7 +23,7 @@ export function readModelFile(name: string): Buffer {
 export async function loadModel(name: string, threads: number): Promise<OrtInferenceSession> {
   const model = await InferenceSession.create(readModelFile(name), {
     intraOpNumThreads: threads,
-    // Threads that wait for each other by running in circles take the time of everybody else.
+    // Without this setting, waiting threads would keep the processors busy and slow down other programs.
     extra: { session: { intra_op: { allow_spinning: '0' } } },
   });
   return model as unknown as OrtInferenceSession;

@@ -1,5 +1,5 @@
-// Pictures as the models read them best: upright, on white, no wider than a sheet of paper, and cut where they are
-// longer than one.
+// Prepares pictures for the models: turns them upright, draws them on white, reduces wide pictures and cuts long ones
+// into pieces.
 import { type Canvas, createCanvas, type Image, loadImage } from '@napi-rs/canvas';
 import { imageSize } from 'image-size';
 import sharp from 'sharp';
@@ -7,11 +7,11 @@ import sharp from 'sharp';
 const MAX_PIXELS = 100_000_000;
 const MAX_WIDTH = 2400;
 const MAX_HEIGHT = 3600;
-/** Text at the very edge isn't found. */
+/** The width of the white border that is added to a picture. The model doesn't find text at the very edge. */
 const MARGIN = 20;
 
 export async function* pagesOf(picture: Uint8Array): AsyncGenerator<Canvas> {
-  // A small file may fill the whole memory.
+  // Checks the size first: even a small file can contain a picture that would fill the memory.
   const { width, height, type } = imageSize(picture);
   if (width * height > MAX_PIXELS) throw new Error('The picture is too large.');
   if (type !== 'tiff') return yield* piecesOf(await loadImage(picture));
@@ -22,7 +22,7 @@ export async function* pagesOf(picture: Uint8Array): AsyncGenerator<Canvas> {
   }
 }
 
-/** A screenshot may hold a whole conversation. */
+/** Cuts a long picture into pieces. A screenshot, for example, may show a whole conversation. */
 function* piecesOf(image: Image): Generator<Canvas> {
   const scale = Math.min(1, MAX_WIDTH / image.width);
   for (let top = 0, bottom = 0; top < image.height; top = bottom) {
@@ -33,7 +33,10 @@ function* piecesOf(image: Image): Generator<Canvas> {
   }
 }
 
-/** A row of the lower half on which nothing stands, nor near it. */
+/**
+ * Returns the row of pixels at which the piece should be cut. Looks in the lower half for the row with the least
+ * content on it and near it.
+ */
 function findEmptyRow(piece: Canvas): number {
   const { width, height } = piece;
   const { data } = piece.getContext('2d').getImageData(0, 0, width, height);

@@ -1,4 +1,4 @@
-// Answers each picture with its text, or with null where it can't be read.
+// The process that reads pictures. For each picture, it sends back the text, or null if the picture can't be read.
 import { findLines } from './finding.ts';
 import { readLines } from './lines.ts';
 import { pagesOf } from './pages.ts';
@@ -19,7 +19,7 @@ async function readText(picture: Uint8Array): Promise<string> {
   return pages.join('\n');
 }
 
-/** At once: `process.exit` would take the models from under the threads that still read. */
+/** Kills this process. `process.exit` would free the models while threads are still using them. */
 const killProcess = () => process.kill(process.pid, 'SIGKILL');
 process.on('disconnect', killProcess);
 // The worker may have ended while the models were being loaded.

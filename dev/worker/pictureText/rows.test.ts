@@ -1,18 +1,17 @@
-// Which lines of a page stand in one row, and which points in numbers were commas.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Line, textInRows } from './rows.ts';
 
 const TILT = 0.045;
 
-/** On a sheet that leans, a letter is 20 wide and 30 high. */
+/** Creates a line of text on a tilted sheet. Each character is 20 pixels wide and 30 pixels high. */
 function lineAt(x: number, y: number, text: string): Line {
   const cornerAt = (right: number, down: number) => ({ x: right - TILT * down, y: down + TILT * right });
   const end = x + 20 * text.length;
   return { text, corners: [cornerAt(x, y), cornerAt(end, y), cornerAt(end, y + 30), cornerAt(x, y + 30)] };
 }
 
-test('on a leaning sheet, an amount stays in the row of its account', () => {
+test('on a tilted sheet, each amount stays in the row of its account', () => {
   const rows = ['李静', '张伟', '王芳'].map((name, row) => [
     lineAt(900, 45 * row, `${row + 1},000.00`),
     lineAt(0, 45 * row, name),
@@ -24,7 +23,7 @@ test('on a leaning sheet, an amount stays in the row of its account', () => {
   assert.equal(textInRows(rows.flat()), text.join('\n'));
 });
 
-test('a list of short words keeps its rows beside watermarks', () => {
+test('slanted watermarks don’t mix up the rows of a list with short words', () => {
   const list = ['李小静', '张小伟', '王小芳'].flatMap((name, row) => [
     lineAt(0, 45 * row, name),
     lineAt(900, 45 * row, `${row + 1},000`),
@@ -40,7 +39,7 @@ test('a list of short words keeps its rows beside watermarks', () => {
   assert.match(text, /^李小静 1,000\n张小伟 2,000\n王小芳 3,000\n/);
 });
 
-test('short numbers that were found as one column stand each in its row', () => {
+test('digits that were recognised as one column are put into their rows', () => {
   const places = [0, 45, 90];
   const column = {
     text: '3１2',
@@ -50,7 +49,7 @@ test('short numbers that were found as one column stand each in its row', () => 
   assert.equal(textInRows([...goods, column as unknown as Line]), '苹果 3\n苹果 1\n苹果 2');
 });
 
-test('between thousands stand commas, before cents one point', () => {
+test('amounts get commas between thousands and one point before the cents, but dates and IP addresses don’t', () => {
   for (const [recognised, corrected] of [
     ['42，334.60', '42,334.60'],
     ['¥15.478.24元', '¥15,478.24元'],

@@ -1,4 +1,4 @@
-// Puts the lines of a page together as they stand beside and below each other.
+// Sorts the recognised lines of a page into rows, and joins them into one text.
 import { isIPv4 } from 'node:net';
 import type { Corners } from './finding.ts';
 
@@ -7,7 +7,10 @@ export interface Line {
   readonly text: string;
 }
 
-/** Each line goes on with the row that ends beside it: on photos, rows lean and bend. */
+/**
+ * Puts lines that stand side by side into one row. Compares each line only with the end of a row, because rows on
+ * photos may be tilted and bent.
+ */
 export function textInRows(found: readonly Line[]): string {
   const lines = found.flatMap(splitNumberColumn);
   const tilt = medianOf(lines.filter(hasReliableTilt).map(tiltOf));
@@ -32,7 +35,10 @@ export function textInRows(found: readonly Line[]): string {
     .replace(BETWEEN_DATE_AND_TIME, ' ');
 }
 
-/** Short numbers below each other, such as quantities, are found as one column of letters. */
+/**
+ * Splits a column of digits, such as quantities, into one line for each digit. The model finds such a column as a
+ * single line.
+ */
 function splitNumberColumn(line: Line): Line[] {
   const digits = line.text.normalize('NFKC');
   const [topLeft, topRight, bottomRight, bottomLeft] = line.corners;
@@ -56,16 +62,22 @@ const endOf = ({ corners: [, topRight, bottomRight] }: Line) => pointBetween(top
 const heightOf = ({ corners: [topLeft, , , bottomLeft] }: Line) =>
   Math.hypot(bottomLeft.x - topLeft.x, bottomLeft.y - topLeft.y);
 const tiltOf = (line: Line) => (endOf(line).y - startOf(line).y) / (endOf(line).x - startOf(line).x);
-/** A single letter doesn't, nor does a watermark that runs across the sheet. A list may hold nothing but short words. */
+/**
+ * False for single characters and for watermarks across the sheet. True even for short words, because a list may
+ * contain nothing else.
+ */
 const hasReliableTilt = (line: Line) =>
   endOf(line).x - startOf(line).x > 1.5 * heightOf(line) && Math.abs(tiltOf(line)) < 0.3;
 const medianOf = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1] ?? 0;
 
-/** In small print, commas and points are hard to tell apart; in large print, one point looks like two. */
+/**
+ * An amount with two decimal places. In small print, the model confuses commas and points. In large print, it may read
+ * one point as two.
+ */
 const AMOUNT = /(?<![\d.,，])(\d{1,3}(?:[.,，]\d{3})*)\.{1,2}(\d\d)(?!\.?\d)/g;
 
 const formatAmount = (amount: string, whole: string, cents: string) =>
   isIPv4(amount) ? amount : `${whole.replaceAll(/[.，]/g, ',')}.${cents}`;
 
-/** A narrow gap isn't seen. */
+/** The place between a date and a time that have no space between them. The model overlooks narrow spaces. */
 const BETWEEN_DATE_AND_TIME = /(?<=\d{4}[-/.]\d\d[-/.]\d\d)(?=\d\d[:：]\d\d)/g;

@@ -1,2 +1,2 @@
-// Where the host looks for the engine's entry script.
+// The host starts the engine with the script at this path.
 import '../../../main.ts';
