@@ -6,8 +6,8 @@ const CHECK_INTERVAL_MS = 10_000;
 const MIN_SLEEP_MS = 10_000;
 
 /**
- * Compare two results of `now()` only if one of this clock's timers was waiting the whole time between them. Without a
- * timer, 20 seconds between two calls count as a sleep.
+ * `now()` is reliable only while one of this clock's timers is waiting. Without a waiting timer, 20 seconds between two
+ * calls of `now()` count as a sleep.
  */
 export function createAwakeClock(clock: Clock): Clock {
   let lastCheckAt = clock.now();

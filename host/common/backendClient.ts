@@ -1,4 +1,5 @@
-// Sends the host's requests to the maker's cloud backend, with the user's token and a timeout, and reads the answers.
+// Sends the host's requests to the maker's cloud backend. If a request fails, the result says why, and no error is
+// thrown.
 import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { type Clock, realClock, withTimeLimit } from './clock.ts';
 
@@ -25,8 +26,9 @@ export const platformHttp: BackendHttp = (url, request) => fetch(url, { ...reque
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
 /**
- * The user's token as a request header, in the form that each service expects. Most services use `bearer`, the services
- * behind the agent's tools `bare`, device and sync requests `device`, the database of judgments `datacenter`.
+ * Functions that put the user's token into a request header, in the form that the service expects: `bare` for the
+ * agent's tools that fetch texts, `device` for devices and synchronisation, `datacenter` for the database of judgments,
+ * `bearer` for all others.
  */
 export const tokenHeader = {
   bearer: (voktToken: string) => ({ 'vokt-auth': `bearer ${voktToken}` }),
@@ -44,8 +46,8 @@ export interface BackendCall {
   readonly json?: unknown;
   readonly form?: FormData;
   /**
-   * How long the request and reading the whole answer may take. For a stream: how long until it opens. Without this
-   * timeout, the caller must limit the time in another way.
+   * The timeout for the request and the whole answer. For a stream, the timeout only covers the time until it opens.
+   * Without this option, the caller must limit the time in another way.
    */
   readonly timeoutMs?: number;
   /** Cancels the request, or ends the stream that it has opened. */
@@ -83,15 +85,16 @@ export interface BackendBytes extends BackendResult {
 
 export interface BackendStream extends BackendResult {
   /**
-   * The text as it arrives, in whole characters. Null if the request failed or the status isn't 2xx. Reading throws if
-   * the connection breaks or `signal` cancels the request. Leaving the loop early closes the connection.
+   * The text in pieces, as it arrives. No character is split between two pieces. Null if the request failed or the
+   * status isn't 2xx. Reading throws if the connection breaks or `signal` cancels the request. If the caller stops
+   * reading, the connection is closed.
    */
   readonly pieces: AsyncIterable<string> | null;
 }
 
 /**
- * Sends a request and returns the answer as text. If the request fails, this doesn't throw: `failure` says why. An
- * answer larger than `maxBytes` (default: 32 MiB) also counts as a failure.
+ * Sends a request and returns the answer as text. Doesn't throw if the request fails: `failure` says why. An answer
+ * larger than `maxBytes` (default: 32 MiB) also counts as a failure.
  */
 export async function callBackend({
   maxBytes = MAX_TEXT_BYTES,
@@ -112,8 +115,8 @@ export async function fetchBackendBytes(
 }
 
 /**
- * Opens an answer that is read while it arrives, such as an event stream. If the request fails, this doesn't throw:
- * `status` and `failure` say why.
+ * Opens an answer that is read while it arrives, such as an event stream. Doesn't throw if the request fails: `status`
+ * and `failure` say why.
  */
 export async function openBackendStream(call: BackendCall): Promise<BackendStream> {
   const { content: pieces, ...answer } = await sendAndRead(call, async ({ status, body }, abort) => {
@@ -170,7 +173,8 @@ async function sendAndRead<T>(
 
 function isConnectionFailure(error: unknown): boolean {
   const { cause } = error as Error;
-  // There is an error for each address of the server. All are connection errors, so checking the first is enough.
+  // If the server has several addresses, `cause` contains one error for each address. All are connection errors, so
+  // checking the first is enough.
   const { code, syscall } = ((cause instanceof AggregateError ? cause.errors[0] : cause) ??
     {}) as NodeJS.ErrnoException;
   return syscall === 'connect' || syscall === 'getaddrinfo' || code === 'UND_ERR_CONNECT_TIMEOUT';

@@ -14,8 +14,8 @@ const RELEASE_ORIGINS: BackendOrigins = {
 };
 
 /**
- * Takes the place of the release addresses in a development run. Nothing listens here, so without the environment
- * variables, no backend is found.
+ * Used instead of the release addresses in a development run. Nothing listens at this address: the environment
+ * variables must say where the backend is.
  */
 const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:4180';
 
@@ -25,7 +25,7 @@ export function backendOrigins(env: NodeJS.ProcessEnv = process.env): BackendOri
     : RELEASE_ORIGINS;
 }
 
-/** The base URL for synchronising the device, conversations and their files. */
+/** Returns the base URL for requests about devices, tasks and synchronised data. */
 export function syncApiBaseUrl(env: NodeJS.ProcessEnv = process.env, origins = backendOrigins(env)): string {
   return (env.MORVELIN_API_BASE_URL ?? '').trim() || `${origins.web}/morvelin/api`;
 }

@@ -1,4 +1,4 @@
-// A clock that is passed to the code that needs one, so that tests can use a clock of their own.
+// The host's clock and timers. Functions get the clock as a parameter, so that tests can pass a clock of their own.
 
 /** The longest delay that Node's timers support. A timer with a longer delay would fire at once. */
 const MAX_DELAY_MS = 2_147_483_647;

@@ -23,7 +23,10 @@ export function createListDocument<Item>({
   readFileSync,
   writeFileSync,
 }: ListDocumentOptions<Item>) {
-  /** Throws if the file exists but can't be read: treating it as empty would overwrite the stored list. */
+  /**
+   * Throws if the file exists but can't be read. If this function returned an empty list, `change` would overwrite the
+   * stored list.
+   */
   function read(): Item[] {
     const document = existsSync(filePath) ? parseJson(readFileSync(filePath, 'utf8')) : null;
     if (!isRecord(document) || document.version !== FILE_VERSION) return [];
@@ -40,7 +43,10 @@ export function createListDocument<Item>({
         return [];
       }
     },
-    /** Returns false if the file can't be read or written. The stored list then stays as it was. */
+    /**
+     * Saves the list that `changeItems` returns. If the file can't be read or written, returns false, and the stored
+     * list stays as it was.
+     */
     change(changeItems: (items: readonly Item[]) => readonly Item[]): boolean {
       try {
         const document = { version: FILE_VERSION, [listKey]: changeItems(read()).slice(-maxItems) };

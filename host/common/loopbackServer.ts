@@ -67,7 +67,7 @@ interface BoundServer {
 
 function listen(server: Server): Promise<BoundServer> {
   return new Promise((resolve, reject) => {
-    // Never removed: without this listener, a later error would end the process.
+    // This listener stays: without it, a later error of the server would end the process.
     server.on('error', reject);
     server.listen(0, '127.0.0.1', () => {
       const { port } = server.address() as AddressInfo;

@@ -3,7 +3,7 @@
 import type { BrowserWindow } from 'electron';
 import type { Clock } from './clock.ts';
 
-/** Electron's module, as its main process sees it. */
+/** Electron's module. The parts of the host get it as a parameter, so that tests can replace it. */
 export type Shell = typeof import('electron');
 
 export type HostProcess = Pick<

@@ -5,8 +5,8 @@ import { lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 
 /**
- * How long to retry on Windows while a file is in use. A virus checker may be reading the file, or its program has just
- * ended.
+ * How long to retry on Windows while a file is in use. A virus checker may be reading the file, or a program that used
+ * it may have only just ended.
  */
 export const MAX_FILE_LOCK_MS = 300;
 

@@ -3,7 +3,8 @@
 
 export interface SharedSlot<T> {
   /**
-   * Makes the value available. The returned function removes it again, but doesn't remove a value that has replaced it.
+   * Makes the value available to `get`. The returned function removes this value, but not a newer one that has replaced
+   * it.
    */
   register(value: T): () => void;
   get(): T | null;

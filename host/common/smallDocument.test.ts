@@ -5,10 +5,12 @@ import { test } from 'node:test';
 import { renameFile } from './smallDocument.ts';
 import { temporaryFolder } from './testFolder.ts';
 
-test('on Windows, a rename is retried while another program uses the file, but never replaces its changes', (t) => {
+test('on Windows, a rename is tried again while another program uses the file, unless that program changes the file', (t) => {
   const folder = temporaryFolder(t);
   const [from, to] = ['new', 'old'].map((name) => path.join(folder, name)) as [string, string];
-  /** Refuses the first two attempts, as Windows does while another program holds the file. */
+  /**
+   * Returns a function that fails twice before it renames the file, as on Windows while another program uses the file.
+   */
   const failTwice = (code: string, meanwhile = () => {}) => {
     let attempts = 0;
     return (...names: Parameters<typeof renameSync>) => {

@@ -9,7 +9,7 @@ export interface TestClock extends Clock {
    * computer, or a change of the system's clock.
    */
   jump(ms: number): void;
-  /** Imitates a sleep on computers whose timers go on meanwhile. Timers that became due run at the next `advance`. */
+  /** Imitates a sleep during which the timers continue to count. Timers that became due run at the next `advance`. */
   oversleep(ms: number): void;
   /** How long each waiting timer still has to wait, in milliseconds. The shortest time comes first. */
   pending(): number[];

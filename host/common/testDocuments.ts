@@ -1,4 +1,5 @@
-// Creates small Office documents and PDFs for tests and stand-ins. `zip` also creates broken, unusual or huge ones.
+// Creates small Office documents and PDFs for tests and stand-ins. With `zip`, a test can also create damaged, unusual
+// or huge documents.
 import { crc32, deflateRawSync } from 'node:zlib';
 
 export interface ZipEntry {
@@ -117,8 +118,9 @@ export function pptx(slides: readonly PptxSlide[], parts: Parts = {}): Buffer {
 }
 
 /**
- * Creates a PDF with one page for each text. An empty text gives an empty page, like a scan without its picture.
- * `fields` are form fields, written as PDF entries such as `/FT/Tx/T(Name)/V(Value)`. They appear on every page.
+ * Creates a PDF with one page for each text. An empty text creates an empty page, like a scan without its picture.
+ * `fields` are form fields, written as PDF entries such as `/FT/Tx/T(Name)/V(Value)`. The form fields appear on every
+ * page.
  */
 export function pdf(pages: readonly string[], fields: readonly string[] = []): Buffer {
   const firstPage = 5;
@@ -216,8 +218,8 @@ const PART_KINDS: readonly (readonly [RegExp, string])[] = [
 ];
 
 /**
- * Zips the files of a document, and adds the two that every Office document needs: the list of content types, which
- * must come first, and the file that names the main part.
+ * Zips the files of a document, and adds two files that every Office document needs: the list of content types at the
+ * beginning, and the file that names the main part.
  */
 function buildOfficeFile(mainPart: string, parts: Parts): Buffer {
   const contentTypes = Object.keys(parts).flatMap((name) => {

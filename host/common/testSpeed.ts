@@ -18,7 +18,8 @@ export async function measureProcessorMs(work: () => unknown): Promise<number> {
 }
 
 /**
- * Fails if the time grows faster than the size. Choose a size for which quadratic work would take at least a second.
+ * Fails if the time grows much faster than the size. Choose a size for which quadratic work would take at least a
+ * second.
  */
 export async function assertLinear(work: (size: number) => unknown, size: number, label = 'work') {
   const measurements: string[] = [];

@@ -4,7 +4,10 @@ import tls from 'node:tls';
 
 let areSystemRootsAdded = false;
 
-/** Call this before opening an HTTPS connection. Only the first call takes time, about 50 ms. */
+/**
+ * Call this before opening an HTTPS connection. The certificates are loaded only at the first call, which takes a
+ * moment.
+ */
 export function trustSystemRoots(): void {
   if (areSystemRootsAdded) return;
   areSystemRootsAdded = true;

@@ -14,7 +14,7 @@ export type Channels = {
   ) => HandlerResult<WorkspaceAnswer<Method>> | Promise<HandlerResult<WorkspaceAnswer<Method>>>;
 };
 
-/** If the answer can be null, a handler may also return undefined. */
+/** If the answer can be null, a handler may also return undefined: the page gets null. */
 type HandlerResult<Answer> = null extends Answer ? Answer | undefined : Answer;
 
 export function assertWorkspaceId(value: unknown): string {

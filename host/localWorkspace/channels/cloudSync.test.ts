@@ -318,7 +318,7 @@ test('findWorkspace returns null if the user has no such workspace, and throws i
   });
 });
 
-test('quitting waits until the cloud has signed off this PC, but at most 1.5 seconds', async (t) => {
+test('quitting waits until the cloud has ended the device session, but at most 1.5 seconds', async (t) => {
   const clock = createTestClock();
   const never = new Promise(() => {});
   const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.pendingRevoke': never });

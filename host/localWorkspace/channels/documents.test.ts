@@ -31,7 +31,7 @@ async function startWithFolder(t: TestContext) {
   return { ...running, write, rootPath, scope, files };
 }
 
-test('a scan ends when its user signs out, but not when he opens another workspace', async (t) => {
+test('a scan fails when another user signs in, but not when its user opens another workspace', async (t) => {
   const { ask, scope, signIn } = await startWithFolder(t);
   const workspaces = await ask<PublicWorkspace[]>('listWorkspaces');
   const otherWorkspace = { workspaceId: workspaces.find(({ is_default }) => is_default)!.id };

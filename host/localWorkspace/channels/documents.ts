@@ -1,4 +1,4 @@
-// Answers the page's requests that need a dialog or another program: importing, exporting and opening documents.
+// Answers the page's requests to import, export and open documents, and to show them in their folder.
 import path from 'node:path';
 import { toText } from '../../../src/services/dsh/text.ts';
 import {
@@ -120,7 +120,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
       ownerScope: requireOwnerScope(),
       ...readTextFields(request, 'workspaceId'),
     });
-  /** Works for any file in the workspace's folder, indexed or not. */
+  /** Finds any file in the workspace's folder, even if the file isn't in the index. */
   const resolveFileByPath = (request: PageRequest<'openPathInSystem' | 'showPathInFolder'>) =>
     requireStore().resolveWorkspacePathForSystemOpen({
       ownerScope: requireOwnerScope(),

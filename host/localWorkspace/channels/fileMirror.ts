@@ -1,5 +1,5 @@
-// Answers the page's requests about the ledger of cloud copies, in which each copy is assigned to a local file. If a
-// request fails, or nobody is signed in, the answer says so and the page gets no error.
+// Answers the page's requests about the ledger, which records the copies of local files in the cloud. If a request
+// fails, or nobody is signed in, the answer says so and the page gets no error.
 import { isRecord, toText } from '../../../src/services/dsh/text.ts';
 import type {
   FileCopyKey,

@@ -73,7 +73,7 @@ test('several quick changes in a folder cause one notice, after the last change'
   assert.deepEqual(clock.pending(), []);
 });
 
-test('folders are watched only while the window is in front, and the page is notified when it returns there', async (t) => {
+test('folders are watched only while the window is in front, and the page is notified when the window returns', async (t) => {
   const { change, clock, folder, mainWindow, pushes, watchAs, workspaceId, write } = await startWatching(t);
   await watchAs('证据');
   mainWindow.emit('blur');
@@ -98,7 +98,7 @@ test('folders are watched only while the window is in front, and the page is not
   mainWindow.emit('blur');
 });
 
-test('a change counts for a folder if it is directly in it, or renames the folder or one above it', () => {
+test('a change concerns a folder if it is directly in the folder, or if the folder or one above it is renamed', () => {
   const inCase = (...names: string[]) => path.join(...names);
   for (const [level, kind, changed, expected] of [
     ['', 'rename', 'a.docx', true],

@@ -54,7 +54,9 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     pauseWatch(entry);
   }
 
-  /** Listens to each page only once. With a listener for each watched folder, there would soon be too many. */
+  /**
+   * Listens to each page only once: with a listener for each watched folder, a page would soon have too many listeners.
+   */
   function listenToPage(page: WebContents): void {
     if (knownPages.has(page)) return;
     knownPages.add(page);

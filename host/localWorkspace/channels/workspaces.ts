@@ -8,7 +8,10 @@ import { storeError } from '../store/errors.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';
 import { assertWorkspaceId, type Channels, toTrimmedText } from './channel.ts';
 
-/** How long the page waits for the first scan of a new workspace. The page scans it again after opening it. */
+/**
+ * How long the page waits for the first scan of a new workspace. After opening the workspace, the page starts another
+ * scan.
+ */
 const MAX_FIRST_SCAN_WAIT_MS = 1000;
 const FOLDER_DIALOG_PROPERTIES: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
 

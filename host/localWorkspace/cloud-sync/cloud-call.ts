@@ -45,8 +45,8 @@ export interface CloudRequest {
 export type CloudCall = (token: string, path: string, request?: CloudRequest) => Promise<CloudReply>;
 
 /**
- * Creates a function that sends requests to the cloud. That function doesn't throw if a request fails: its reply says
- * so.
+ * Creates a function that sends requests to the cloud. If a request fails, that function doesn't throw: `ok` is false
+ * in the reply.
  */
 export function createCloudCall(options: CloudCallOptions): CloudCall {
   const base = withoutTrailing(options.baseUrl, '/');

@@ -12,7 +12,10 @@ export interface SyncIdentity extends OwnerRequest {
   readonly token: string;
 }
 
-/** Returns null if the owner has no such workspace. Throws if that can't be checked. */
+/**
+ * Finds a workspace by its id. Returns null if the owner has no workspace with this id. Throws if the store can't be
+ * read.
+ */
 export type FindWorkspace = (request: WorkspaceRequest) => PublicWorkspace | null;
 
 const PAUSE_REASONS: Partial<Record<SyncLoopState, string>> = {
@@ -114,7 +117,7 @@ export class SyncLoop<SweepOptions = never> {
     this.wake();
   }
 
-  /** A running sweep isn't interrupted: it ends when it next asks for the token. */
+  /** Stops the loop. A running sweep ends when it next asks for the token. */
   stop(): void {
     this.#options.clock.clearTimeout(this.#timer);
     this.#timer = null;
@@ -180,7 +183,7 @@ export class SyncLoop<SweepOptions = never> {
       return { count };
     } finally {
       this.#isSweeping = false;
-      // The new user or token came during this sweep, when `wake` had no effect. So start the next sweep now.
+      // If the user or the token changed during this sweep, `wake` had no effect then. So start the next sweep now.
       if (this.#identityChanged) this.wake();
     }
   }

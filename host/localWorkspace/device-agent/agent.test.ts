@@ -397,7 +397,7 @@ test('files from the cloud are not saved if another user has signed in meanwhile
   }
 });
 
-test('a new token interrupts no running task, and an error for the old token does not end the session', async (t) => {
+test('a new token does not interrupt a running task, and an error for the old token does not end the session', async (t) => {
   const { agent, anna, clock, queueTask, answers, requestsTo } = startAgent(t);
   const lateReply = Promise.withResolvers<Reply>();
   agent.setIdentity(anna);

@@ -36,7 +36,7 @@ const TASK_EXECUTE_RESULT_TIMEOUT_MS = 300_000;
 const TASK_EXECUTE_FAILURE_CORRECTION_WINDOW_MS = 30_000;
 const MAX_DEVICE_NAME_LENGTH = 100;
 const NO_RELEASE: FileRelease = { isReadable: () => false, mask: (text) => text };
-/** A start that takes longer than this many heartbeat intervals no longer blocks the next start. */
+/** If a start takes longer than this many heartbeat intervals, the agent may start again. */
 const MAX_START_INTERVALS = 3;
 
 export interface LocalDeviceAgentOptions extends ReportHooks {
@@ -44,7 +44,10 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
   readonly store?: TaskStore;
   /** Says whether the agent may send the text of files to the cloud. Without this option, it may not. */
   readonly fileRelease?: FileRelease;
-  /** Checks whether a folder exists, without blocking the host as the store does if a file server is down. */
+  /**
+   * Checks whether a folder exists. Unlike the store's own check, this function doesn't block the host while a file
+   * server is down.
+   */
   readonly isFolderThere?: (folder: string) => Promise<boolean>;
   /** The folder where the device's id is saved. Without this option, the id is lost when the application ends. */
   readonly stateDir?: string;
@@ -58,7 +61,7 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
   readonly taskExecuteResultTimeoutMs?: number;
   readonly taskExecuteFailureCorrectionWindowMs?: number;
   readonly clock?: Clock;
-  /** Called when the cloud has answered a request, except with status 401. */
+  /** Called when the cloud has answered a request. Not called for downloads, or if the status is 401. */
   readonly onCloudAnswer?: () => void;
   readonly onArtifactsWritten?: (notice: WorkspacePushPayload<'onArtifactsWritten'>) => unknown;
   /** Asks the page to run the task. If this function throws, the agent runs the task without the page. */
@@ -72,7 +75,10 @@ interface DeviceSession {
 }
 
 export class LocalDeviceAgent {
-  /** The last request to end this PC's device session in the cloud. A quit waits for it. */
+  /**
+   * The last request to end this PC's device session in the cloud. When the application quits, it waits for this
+   * request.
+   */
   pendingRevoke: Promise<unknown> | null = null;
   identity: SyncIdentity | null = null;
   identityNumber = 0;
@@ -95,7 +101,7 @@ export class LocalDeviceAgent {
     this.#clock = options.clock ?? realClock;
     this.#log = options.log ?? (() => {});
     this.#heartbeatMs = readPositiveSetting(options.heartbeatIntervalMs, HEARTBEAT_INTERVAL_MS);
-    // The page can't work while the computer sleeps, so that time doesn't count towards the timeouts.
+    // The page can't work while the computer sleeps, so a sleep doesn't count towards the timeouts.
     this.#receipts = createTaskReceipts(createAwakeClock(this.#clock));
     this.#reports = createTaskReports(options, this.#log);
     this.#cloudAccessFor = createCloudAccessFactory(this, {
@@ -182,7 +188,7 @@ export class LocalDeviceAgent {
       });
   }
 
-  /** Separates this PC from a workspace in the cloud. The workspace itself remains in the cloud. */
+  /** Ends the connection between this PC and a workspace in the cloud. The workspace itself remains in the cloud. */
   async unlinkCloudWorkspace(
     request: WorkspaceInput<'unlinkWorkspaceDevice'>,
   ): Promise<WorkspaceAnswer<'unlinkWorkspaceDevice'>> {
@@ -252,7 +258,7 @@ export class LocalDeviceAgent {
     try {
       await operation(cloudAccess);
     } catch (error) {
-      // The error belongs to a user who is no longer signed in: ignore it.
+      // Ignore errors of a user who is no longer signed in.
       if (!cloudAccess.isCurrent()) return;
       if (!(error instanceof DeviceRequestError && [401, 403].includes(error.statusCode))) {
         this.#lastError = 'DEVICE_AGENT_CYCLE_FAILED';

@@ -21,7 +21,7 @@ export function createDeviceId(): string {
   return `desktop_${randomBytes(8).toString('hex')}`;
 }
 
-/** If the file can't be written, the id is lost when the application ends. */
+/** Saves the id. If that fails, the id is lost when the application ends. */
 export function writeDeviceId(stateDir: string, deviceId: string): void {
   try {
     mkdirSync(stateDir, { recursive: true, mode: 0o700 });

@@ -1,4 +1,5 @@
-// The device agent's access to the cloud for one user. Once he is no longer signed in, all his requests fail.
+// The device agent's access to the cloud for one user. When he is no longer signed in, no more requests are sent for
+// him.
 import { isRecord, parseJson, toText, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import {
   type BackendBytes,
@@ -34,9 +35,12 @@ export interface CloudAccess {
   isCurrent(): boolean;
   /** Throws if this user is no longer signed in. Call this after waiting for something, and before writing files. */
   ensureCurrent(): void;
-  /** Returns the `data` field of the response. */
+  /** Sends a request and returns the `data` field of the response. Throws if the request fails. */
   post(path: string, body: object, options?: Omit<CloudRequest, 'body'>): Promise<unknown>;
-  /** Downloads a file, which the cloud creates from `body` if one is given. Throws if a web page comes instead. */
+  /**
+   * Downloads a file. If `body` is given, the cloud creates the file from it. Throws if a web page arrives instead of
+   * the file.
+   */
   fetchFile(path: string, options?: { readonly body?: object; readonly type?: string }): Promise<Uint8Array>;
 }
 
@@ -122,7 +126,7 @@ function redirectTarget({ status, header }: BackendBytes, requestedUrl: string):
   return url?.href ?? null;
 }
 
-/** True if the response is an error message instead of the file. Some services send these with status 200. */
+/** True if the response is an error message instead of the file. Some services send error messages with status 200. */
 function isRefusal(bytes: Uint8Array): boolean {
   if (bytes.length > MAX_ENVELOPE_BYTES) return false;
   const answer = parseJson(Buffer.from(bytes).toString());

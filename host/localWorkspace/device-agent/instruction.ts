@@ -31,7 +31,7 @@ interface NamedFiles<File> {
 
 /**
  * Finds the files that the text names, with or without their folders. If no file has exactly the name in the text, a
- * file whose name begins with it is found: 合同补充.docx finds 合同补充协议.docx.
+ * file whose name begins with that name is found: 合同补充.docx finds 合同补充协议.docx.
  */
 export function findNamedFiles<File extends FileWithPath>(
   text: string,
@@ -114,8 +114,8 @@ function removeName(text: string, name: string, isOtherFile: (before: string) =>
 }
 
 /**
- * True if the text before a file's name ends with a folder in which none of these files lies: the text means another
- * file. But 李四案的借条.txt may also mean a file that lies outside of all folders.
+ * True if the text before the file's name ends with a folder that contains none of `sameNameFiles`: the text then means
+ * another file. But 李四案的借条.txt may also mean a file that isn't in any folder.
  */
 function isInOtherFolder(
   text: string,
@@ -139,9 +139,9 @@ function foldersAtEnd(text: string, folders: readonly string[]): string[] {
 }
 
 /**
- * Chooses between files with the same name. If the rest of the text names folders, the file must lie in all of them. If
- * not, `name` must include all folders of the file. Returns an empty list unless exactly one file fits: the wrong file
- * may be another client's.
+ * Chooses between files with the same name. If the rest of the text names folders, the file must be in all of them. If
+ * the text names no folder, `name` must include all folders of the file. Returns an empty list unless exactly one file
+ * fits: the wrong file may be another client's.
  */
 function chooseByFolders<File>(
   sameNameFiles: readonly FileInFolders<File>[],

@@ -1,5 +1,5 @@
 // Runs a task if the page can't. The host sends the instruction to the cloud, with a description of the workspace. If
-// the cloud gives no answer, the host writes a simple answer or document itself.
+// the cloud doesn't answer, the host writes a simple answer or document itself.
 import { cutText, isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
 import type { PublicFile, PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
@@ -108,7 +108,10 @@ function describeMissingFiles(chain: ChainContext): string {
   return `未在当前工作区找到：${missing.join('、')}；可用文件：${names.join('、') || '（无）'}`;
 }
 
-/** Gets an answer from the cloud, and saves the documents that come with it. Returns null if one of the two fails. */
+/**
+ * Gets an answer from the cloud, and saves the documents that come with it. Returns null if there is no answer, or if a
+ * document can't be saved.
+ */
 async function askCloud(chain: ChainContext): Promise<ChainResult | null> {
   const { cloudAccess, task, materials, workspace, log } = chain;
   try {

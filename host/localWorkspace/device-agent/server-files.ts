@@ -51,7 +51,10 @@ export async function copyServerFiles(
   return files;
 }
 
-/** Returns the local copy. If the workspace already has a file with this name and content, that file is returned. */
+/**
+ * Copies one file from the cloud into the workspace. If the workspace already has a file with this name and content,
+ * returns that file instead.
+ */
 async function copyServerFile(
   { store }: TaskContext,
   cloudAccess: CloudAccess,
@@ -81,7 +84,8 @@ async function copyServerFile(
     .listFiles({ ...scope, area: 'my_file', limit: MAX_LISTED_FILES })
     .find((file) => hasWantedName(file.name, name) && hasSameContent(file));
   if (existingFile) return existingFile;
-  // A file with the same name but other content may be another client's. Keep it, and save this one under a new name.
+  // If a file with the same name has other content, it may be another client's: leave it alone, and save the new file
+  // under another name.
   const request = { ...scope, fileName: name, bytes, area: 'my_file', conflictAction: 'rename' } as const;
   for (;;) {
     try {

@@ -21,7 +21,7 @@ export function createTaskReceipts(clock: Clock) {
         releaseByTaskId.set(taskId, release);
       }),
 
-    /** Hands the receipt to its task. Returns false if no task waits for it. */
+    /** Passes the receipt to the caller of `wait`. Returns false if nobody waits for this receipt. */
     resolve(receipt: unknown): boolean {
       if (!isRecord(receipt)) return false;
       const release = releaseByTaskId.get(toText(receipt.task_id).trim());

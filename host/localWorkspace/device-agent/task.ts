@@ -55,7 +55,7 @@ export interface TaskContext {
   deviceId(): string;
 }
 
-/** A task that can't be carried out; the message is shown to the user. */
+/** Thrown if a task can't be carried out. The message is shown to the user. */
 export class TaskFailure extends Error {
   override readonly name = 'TaskFailure';
   readonly errorCode: string;

@@ -170,7 +170,7 @@ test('after three failed tries, invalid messages are skipped and the others are 
   assert.deepEqual(cachedTexts('c1'), ['第 1 条', '第 5 条', '第 6 条']);
 });
 
-test('only a deletion in the cloud clears cached messages, and a failing conversation does not stop the others', async (t) => {
+test('after an error, cached messages stay unless their conversation was deleted, and other conversations are still downloaded', async (t) => {
   const { puller, cloud, trackConversation, cachedTexts, notices, store, getTarget } = startPuller(t);
   const replies: Record<string, Reply> = {
     deleted: [404, { error_code: 'conversation_deleted' }],

@@ -146,7 +146,10 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
     return pulled;
   }
 
-  /** Ignores a retry time further away than the longest delay: the clock must have been set back. */
+  /**
+   * Returns true if the conversation has to wait after a failure. Ignores a retry time further away than the longest
+   * delay: the clock must have been set back.
+   */
   #isPostponed({ nextRetryAtMs }: InboxTarget): boolean {
     const waitMs = nextRetryAtMs - this.#clock.now();
     return waitMs > 0 && waitMs <= LONGEST_RETRY_DELAY_MS;
@@ -181,7 +184,7 @@ export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
         break;
       }
       const changes = readPage(reply);
-      // The UI may have cleared the cache during the request. Then the response doesn't fit any more: request again.
+      // If the UI has cleared the cache during the request, earlier messages are missing now: request them again.
       if (this.#store.getTarget(key)?.lastSyncSeq !== target.lastSyncSeq) continue;
       if (changes.mustRebuild) {
         this.#log(

@@ -39,7 +39,7 @@ export function absorbBatch(
   );
   const givenSequence = request.serverSyncSeq === null ? null : toSafeNumber(request.serverSyncSeq);
   const serverSequence = isWholeNumber(givenSequence, 0) ? givenSequence : null;
-  // After the last page, continue from the server's position: it can be higher than that of the last event.
+  // After the last page, continue from the server's position, which can be higher than the position of the last event.
   const cursor = request.hasMore ? highestSequence : (serverSequence ?? highestSequence);
   const now = Date.now();
   database.transaction(() => {

@@ -119,7 +119,7 @@ export function getTarget(store: SyncDatabase, request: ConversationRequest): In
   return row ? toPublicTarget(row) : null;
 }
 
-/** Sorted by last change, newest first. */
+/** Lists the conversations to download, the last changed first. */
 export function listTargets(
   store: SyncDatabase,
   { ownerScope, includeStopped = false }: OwnerRequest & { readonly includeStopped?: boolean },

@@ -102,7 +102,7 @@ function cancelPendingTurns(
   );
 }
 
-/** Reduces a time that is too large to be read back from the database: without any time, the deletion would be lost. */
+/** Rounds a time down, and limits it to the largest number that can be read back from the database. */
 function timeOrNull(value: unknown): number | null {
   if (typeof value !== 'number' || !Number.isFinite(value)) return null;
   return Math.min(Math.floor(value), Number.MAX_SAFE_INTEGER);

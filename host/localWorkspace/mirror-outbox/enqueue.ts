@@ -15,7 +15,7 @@ import {
 } from './turn-entry.ts';
 
 export const TASK_RECEIPT_OPERATION_ID_PREFIX = 'task-complete-';
-/** The limit for all users together. */
+/** At most this many rows are stored, for all users together. */
 const MAX_TOTAL_ROWS = 5000;
 const MAX_TRACE_ROWS_PER_STATUS = 200;
 
@@ -87,7 +87,7 @@ export function enqueueTaskReceipt(
       });
       return { outcome: 'inserted', id } as const;
     }
-    // A report for this task has already been delivered or given up.
+    // Ignore the new report if an earlier report for this task was delivered or given up.
     if (stored.send_status !== 'pending') return { outcome: 'ignored_terminal', id: stored.id } as const;
     updateRow(database, stored.id, { ...reportColumns, updated_at_ms: Date.now() });
     return { outcome: 'updated', id: stored.id } as const;

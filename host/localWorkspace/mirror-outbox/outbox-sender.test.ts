@@ -259,7 +259,7 @@ test('a turn without the id of the existing copy is sent to this copy, unless th
   assert.deepEqual([await deliverTo('t3'), await deliverTo('t4')], ['c2', 'c2']);
 });
 
-test('a turn with an outdated copy id waits for earlier turns, and is sent to the newest copy', async (t) => {
+test('a turn with the id of an outdated copy waits for earlier turns, and is sent to the newest copy', async (t) => {
   const { clock, store, sender, cloud, enqueue, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);
@@ -460,7 +460,7 @@ test('a turn is given up after seven failed tries, and the log contains its ids 
   ]);
 });
 
-test('a refused token stops all turns until there is a new token, a forbidden conversation only its own turns', async (t) => {
+test('a refused token pauses the sending of all turns, but a forbidden conversation holds up only its own turns', async (t) => {
   const { sender, clock, cloud, enqueue, statusOf, sentTurns } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);

@@ -24,7 +24,10 @@ const SHOWN_DIGEST_LENGTH = 16;
 /** How long a failing turn holds up the later turns of its conversation. */
 const MAX_HOLD_UP_MS = 60 * 60 * 1000;
 
-/** A row is also due if its retry time is further away than the longest delay: then the clock was set back. */
+/**
+ * Selects rows that are due. A retry time further away than the longest delay counts as due: the clock must have been
+ * set back.
+ */
 const DUE_CONDITION = `send_status = 'pending' AND owner_scope_hash = ? AND next_retry_at_ms NOT BETWEEN ? AND ?`;
 
 function dueConditionValues(ownerScope: string, now: number): [string, number, number] {
@@ -290,7 +293,10 @@ export function readdressPendingRows(store: SyncDatabase, request: ReaddressRequ
   );
 }
 
-/** Deletes old rows that were delivered or skipped, and returns their number. Waiting and failed rows stay. */
+/**
+ * Deletes old rows that were delivered or skipped, and returns their number. Waiting and failed rows stay. Also deletes
+ * old deletion marks and watched conversations.
+ */
 export function pruneExpiredRows(
   store: SyncDatabase,
   { now = Date.now() }: { readonly now?: number } = {},

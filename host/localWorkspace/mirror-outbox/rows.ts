@@ -44,7 +44,10 @@ export interface MirrorOutboxRow {
   readonly lastErrorCode: string;
   readonly lastAck: string;
   readonly assistantMessageId: string;
-  /** Set if the cloud conversation was created for this row: then it isn't created a second time. */
+  /**
+   * Set if a cloud conversation was created for this row. If that conversation disappears, the row doesn't get another
+   * one.
+   */
   readonly recreatedAtMs: number | null;
   readonly turnSeq: number | null;
   readonly createdAtMs: number;

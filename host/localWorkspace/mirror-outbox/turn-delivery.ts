@@ -16,7 +16,10 @@ import {
 import { parseRecordedTurnAck } from './recorded-turn-ack.ts';
 import type { MirrorOutboxRow } from './rows.ts';
 
-/** In the cloud, every conversation belongs to an agent. Copies of local conversations belong to this one. */
+/**
+ * In the cloud, every conversation belongs to an agent. The copies of local conversations belong to the agent with this
+ * id.
+ */
 export const DEFAULT_MIRROR_AGENT_ID = '00000000-0000-0000-0000-000000000001';
 const MAX_TITLE_LENGTH = 100;
 const UNTITLED = '本地对话';
@@ -36,7 +39,7 @@ export async function deliverTurn(
   };
 
   const targetConversationId = resolveConversationId(turn);
-  // The turn has moved to another cloud conversation, to which an earlier turn may have to be sent first.
+  // If the turn has moved to another cloud conversation, an earlier turn may have to be sent there first.
   if (targetConversationId !== row.serverConversationId && delivery.store.openNextRow(row.id) === null)
     return;
   const conversationId = targetConversationId || (await makeConversation(turn, ''));

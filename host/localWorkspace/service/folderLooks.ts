@@ -3,8 +3,8 @@ import { access } from 'node:fs/promises';
 import path from 'node:path';
 
 /**
- * Each check occupies one of Node's few threads for files and host names. So calls for the same folder share a check,
- * and folders on the same disk, which may be a file server's, are checked one after another.
+ * Returns a function that checks whether a folder exists. Each check occupies one of the few threads that Node has for
+ * files. So calls for the same folder share a check, and folders on the same disk are checked one after another.
  */
 export function createFolderCheck(): (folder: string) => Promise<boolean> {
   const runningChecks = new Map<string, Promise<boolean>>();

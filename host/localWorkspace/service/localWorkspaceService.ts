@@ -23,11 +23,11 @@ import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.t
 import { startSync, stopSync } from './sync.ts';
 import type { SyncParts } from './syncParts.ts';
 
-/** How long a quit waits for the cloud to end this PC's device session. */
+/** When the application quits, it waits at most this long for the cloud to end this PC's device session. */
 const MAX_REVOCATION_WAIT_MS = 1500;
 /** How long a question waits for the scan that finds changed files. */
 const MAX_SCAN_WAIT_MS = 3000;
-/** How long a quit waits for the page, which may still be saving what the user was writing. */
+/** When the application quits, it waits this long for the page, which may still be saving what the user was writing. */
 const LAST_WRITES_WAIT_MS = 300;
 
 export interface LocalWorkspaceDeps {
@@ -120,7 +120,9 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     desktop.announce('onArtifactsWritten', payload, '[local-workspace] artifacts-written');
   }
 
-  /** Returns null only if the user has no such workspace: the outbox then gives up sending its conversations. */
+  /**
+   * Returns null only if the user has no workspace with this id: the outbox then gives up the turns of this workspace.
+   */
   function findWorkspace(request: Parameters<FindWorkspace>[0]): ReturnType<FindWorkspace> {
     const workspaceStore = requireStore();
     return isMatch(request.workspaceId, WORKSPACE_ID_PATTERN)
@@ -214,7 +216,10 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     requireResourceCache,
     setCurrentIdentity,
 
-    /** The result follows later sign-ins, so callers may keep it. Null if the store couldn't be opened. */
+    /**
+     * The returned object always refers to the user who is signed in now, so callers may keep it. Null if the store
+     * couldn't be opened.
+     */
     access: (): LocalWorkspaceAccess | null =>
       store && { store, ownerScope: requireOwnerScope, activeWorkspaceId },
 

@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
 import { shareScans } from './sharedScans.ts';
 
-/** Scans that wait after every step. `beginnings` gets an entry when a scan begins. */
+/** Creates shared scans that pause after every step. `beginnings` gets an entry when a scan begins. */
 function openSharedScans(t: TestContext) {
   let now = 0;
   t.mock.method(performance, 'now', () => {
@@ -72,7 +72,7 @@ test('a new request interrupts a scan that waits for a file, and the next scan a
     answers.push(scan(scope));
     while (!names().includes(name)) await new Promise(setImmediate);
   }
-  // A part of the file is on the disk now.
+  // The sync client has now downloaded a part of the file.
   writeFileSync(slow.target, 'text', { flag: 'r+' });
   answers.push(scan(scope));
   while (beginnings.length < 4) await new Promise(setImmediate);
@@ -115,7 +115,7 @@ test('if a scan fails, its callers get the result of the next scan, and later re
   rmSync(target);
   for (const { scanned } of await Promise.all(answers)) assert.equal(scanned, 0);
 
-  // The workspace is deleted during its scan and linked again.
+  // During its scan, the workspace is deleted. Then a new workspace is created from the same folder.
   const deleted = [scan(scope), scan(scope)].map((answer) =>
     assert.rejects(answer, { message: 'WORKSPACE_NOT_FOUND' }),
   );

@@ -11,7 +11,9 @@ import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { dataKeyPath, type KeyProtector } from '../local-agent-crypto.ts';
 import { backUpSystemKey } from '../systemKeyCopy.ts';
 
-/** How long to wait before backing up a new system key: it is saved to disk some time after the start. */
+/**
+ * How long to wait before backing up a new system key. Electron saves the key to disk only some time after the start.
+ */
 const SYSTEM_KEY_WRITE_WAIT_MS = 60_000;
 
 export interface StoreStartupContext {
@@ -57,7 +59,7 @@ export function openWorkspaceStore({
   }
 }
 
-/** One short line that the page may show. */
+/** Describes the error in one short line that the page may show, without sensitive data. */
 export function describeStoreInitFailure(error: unknown): string {
   return cutText(sanitizeLogText(toOneLine(errorText(error))), 300);
 }

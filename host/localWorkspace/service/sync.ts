@@ -152,7 +152,9 @@ function createComponent<Store, Options, Component>(
   return ComponentClass && store ? new ComponentClass(buildOptions(store)) : null;
 }
 
-/** Stops the outbox and the inbox and closes all databases, without waiting for running requests. */
+/**
+ * Stops the outbox and the inbox, without waiting for running requests. Closes all databases of the synchronisation.
+ */
 export function stopSync({
   outboxSender,
   outboxStore,

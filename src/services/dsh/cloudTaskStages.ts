@@ -1,5 +1,5 @@
-// Stages of a cloud task that the host reports, in addition to those from the cloud. They show the page whether the
-// task is still running.
+// Stages of a cloud task that the host reports to the page, in addition to those from the cloud. They tell the page
+// whether the task is still running, and for which question.
 export const CLOUD_TASK_RUNNING = Object.freeze({ stage: 'host.at-work', title: '正在云端处理' });
 /** Prefix of the stage for a task that is still running after its question was answered. */
 export const CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX = 'host.after-answer';
@@ -14,7 +14,10 @@ export const CLOUD_TASK_FILE_STAGE_PREFIX = 'host.file';
 
 /** Returns the id of the cloud work for a turn's question. It is known before the cloud assigns an id to the task. */
 export const workIdOfTurn = (turnId: string): string => `auto-${turnId}`;
-/** Includes the work's id, because several questions may need the same kind of work. */
+/**
+ * Returns the stage for this work after its question was answered. The stage contains the work's id, because several
+ * questions may need the same kind of work.
+ */
 export const afterAnswerStageOf = (workId: string): string =>
   `${CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX}.${workId.slice(-40)}`;
 export const fileStageOf = (workId: string): string => `${CLOUD_TASK_FILE_STAGE_PREFIX}.${workId.slice(-40)}`;

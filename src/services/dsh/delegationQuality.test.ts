@@ -76,7 +76,7 @@ test('a result that is incomplete for its status gets a lower status, with the r
   }
 });
 
-test('the notices say what was expected and what was received', () => {
+test('a notice about missing files or a wrong file type says what was expected and what was received', () => {
   const notices = (capabilityId: string, artifactType: string) =>
     validateCloudDelegateTerminal({
       terminalStatus: 'completed',
@@ -94,7 +94,7 @@ test('the notices say what was expected and what was received', () => {
   );
 });
 
-test('the model is told to stop only if a task failed and its retry is used up', () => {
+test('the model is told to stop retrying only if a task failed and its retry is used up', () => {
   const notices = (terminalStatus: unknown, retryExhausted: unknown) =>
     workflowRetryExhaustedNotices({ terminalStatus, retryExhausted });
   assert.deepEqual(notices('failed', true), [WORKFLOW_RETRY_EXHAUSTED_GUIDANCE]);

@@ -15,7 +15,7 @@ export const CLOUD_DELEGATE_TERMINAL_STATUSES = Object.freeze([
 ] as const);
 export type CloudDelegateTerminalStatus = (typeof CLOUD_DELEGATE_TERMINAL_STATUSES)[number];
 
-/** How many more times a session may delegate a capability in the same turn after a failure. */
+/** If a task of the cloud agent fails, the same turn may request the same kind of work this many more times. */
 export const CLOUD_DELEGATE_MAX_AUTO_RETRIES_AFTER_FAILURE = 1;
 
 /** The first line of each result. It tells the model what to say to the user. */
@@ -108,7 +108,7 @@ function artifactTypeNotice(type: string, allowed: readonly string[]): string {
   return `质量校验提示：产物类型「${type}」不在该能力声明的产物类型（${allowed.join('、')}）内，已按「部分完成」处理。`;
 }
 
-/** How a delegated task ended, as the cloud reported it. The fields haven't been checked yet. */
+/** How a task of the cloud agent ended, as the cloud reported it. The fields haven't been checked yet. */
 export interface CloudDelegateTerminalFact {
   readonly terminalStatus?: unknown;
   readonly answerText?: unknown;

@@ -1,7 +1,10 @@
 // The markers that the engine gets in place of texts from tools, and the frames in which the model reads these texts.
 // Each kind of tool has its own family of markers.
 
-/** "gated" needs the user's permission and masks sensitive data. "as-stored" inserts the text unchanged. */
+/**
+ * How the host inserts a marker's text. "gated" needs the user's permission and masks sensitive data. "as-stored"
+ * inserts the text unchanged.
+ */
 export type MarkerInsertion = 'gated' | 'as-stored';
 
 export interface MarkerFamily {

@@ -154,7 +154,7 @@ test('before a turn has started, its end is refused and its other events have no
     assert.equal(projection.apply(event), false);
 });
 
-test('a row ends with its tool call, keeps its search text and shows only errors that the user can act on', () => {
+test('the row of a tool call shows its duration and what it searches for, or an error that the user can act on', () => {
   const { time, emit, view } = createConversation();
   const failed = (callId: string, toolId: string, errorCode: string) =>
     emit('tool.completed', { ...toolCall(callId, toolId), isError: true, errorCode });

@@ -4,7 +4,7 @@ import { cutText } from './text.ts';
 
 const DOTS = '·•・‧･∙⋅.．';
 const APOSTROPHES = "'’‘ʼ＇`´";
-/** A dot or hyphen, except between two digits: 3.5 isn't 35. */
+/** A dot or hyphen that a search for a name ignores. Between two digits, it isn't ignored: 3.5 isn't 35. */
 const SKIPPED = String.raw`(?<!\p{Nd}(?=.\p{Nd}))[${DOTS}－-]`;
 
 /** Names are compared only up to this length: normalizing a long row of accents would take seconds. */
@@ -78,7 +78,7 @@ export function spellingsOf(name: string): string[] {
   ];
 }
 
-/** Turns "li na" and "LI NA" into "Li Na", the usual spelling. */
+/** Returns "li na" and "LI NA" as "Li Na", the usual spelling. */
 const capitalizeWords = (name: string) =>
   name.toLowerCase().replace(/(?<![\p{L}\p{M}])\p{L}/gu, (letter) => letter.toUpperCase());
 

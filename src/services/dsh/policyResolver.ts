@@ -68,7 +68,7 @@ const FIELD_RULES: { readonly [Field in keyof Required<GrayscalePolicy>]: ValueR
   kill_switch: optional(isBoolean),
 };
 
-/** Unknown keys are allowed. */
+/** True if all known fields are valid. Other fields are allowed. */
 export function isGrayscalePolicy(value: unknown): value is GrayscalePolicy {
   return isRecord(value) && Object.entries(FIELD_RULES).every(([field, isValid]) => isValid(value[field]));
 }

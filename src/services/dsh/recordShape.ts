@@ -1,7 +1,7 @@
 // Checks records against a shape, which lists all keys that a record may have, with a rule for each value.
 import { isBlank, isRecord, isTextUpTo } from './text.ts';
 
-/** Returns true if the value is valid. If the record doesn't have the key, the value is undefined. */
+/** Returns true if the value of a key is valid. If the record doesn't have the key, the rule gets undefined. */
 export type ValueRule = (value: unknown) => boolean;
 export type TextRule = (value: unknown) => value is string;
 export type RecordShape = Readonly<Record<string, ValueRule>>;

@@ -53,7 +53,7 @@ test('a marker line has a fixed form and can be read back', () => {
   assert.equal(encode({ displayName: marker?.name, uri: marker?.uri }), line);
 });
 
-test('invalid fields give no marker, unusual ones are corrected', () => {
+test('no marker is created from an invalid field, and unusual values are corrected', () => {
   const unusable = [
     { resourceIndex: 0 },
     { resourceIndex: -1 },
@@ -83,7 +83,7 @@ test('invalid fields give no marker, unusual ones are corrected', () => {
   }
 });
 
-test('a malformed marker gives null, and a marker with an invalid field is read as invalid', () => {
+test("a malformed marker isn't read, and a marker with an invalid field is read as invalid", () => {
   const { ref: _, ...fourMembers } = payload;
   const line = encode();
   const malformed = [
@@ -171,7 +171,7 @@ test('markers are replaced by file names, even if a model has copied them with e
   await assertLinearInRuns(openTokens, 2_000_000, (open) => assert.equal(replaceMarkersByNames(open), open));
 });
 
-test('the codecs agree with those of Node, and malformed input has a fixed result', () => {
+test('UTF-8 and base64url are encoded and decoded as in Node, and malformed input always has the same result', () => {
   const decoded: [number[], string][] = [
     [[0xc3, 0x41], '\u00c1'],
     [[0x41, 0xe4], 'A\ufffd'],

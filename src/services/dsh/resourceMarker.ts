@@ -1,6 +1,6 @@
 // Durable markers: lines in a user's message, one for each attached workspace file. A marker contains the name and the
-// id of the file, but not its text. The host finds a message's files by comparing whole lines, so the form of a marker
-// is fixed.
+// id of the file, but not its text. The host finds the files of a message by searching for exactly these lines, so the
+// form of a marker must not change.
 import { DURABLE_MARKER_TAG } from './markerFamilies.ts';
 import type { ResourceRef } from './protocol/index.ts';
 import { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './resourceMarkerCodecs.ts';
@@ -44,7 +44,7 @@ export interface DurableResourceMarker extends MarkerFields {
   /** The content version without its "sha256:". */
   readonly version: string;
   readonly valid: boolean;
-  /** Present on valid markers only. */
+  /** Missing if the marker isn't valid. */
   readonly ref?: ResourceRef;
 }
 
@@ -185,7 +185,7 @@ export function stripDurableResourceMarkerTokens(text: unknown): string {
   return collapseBlankLines(kept + source.slice(copiedTo));
 }
 
-/** Returns where a marker must have ended: at the next "]" or line break, or at the end of the text. */
+/** Returns the index at which a marker must end: at the next "]" or line break, or at the end of the text. */
 function indexOfTokenEnd(source: string, from: number): number {
   const end = /[\]\n]/g;
   end.lastIndex = from;
@@ -231,7 +231,10 @@ export function replaceMarkersByNames(text: string): string {
   });
 }
 
-/** Reads only the file name. Models may make mistakes when they copy the long numbers after the name. */
+/**
+ * Returns the file name, or an empty string if it can't be read. Ignores the rest of the marker: models may make
+ * mistakes when they copy the long numbers after the name.
+ */
 function decodeName(code: string): string {
   const length = Math.min(code.length - (code.length % 4), TOKEN_MAX_LENGTH);
   const bytes = base64UrlDecode(code.slice(0, length));

@@ -40,7 +40,10 @@ function sequenceLength(lead: number): number {
   return lead < 0xf0 ? 3 : 4;
 }
 
-/** Never throws: an invalid first byte of a character becomes U+FFFD, and the other bytes are not checked. */
+/**
+ * Converts UTF-8 to a string. Doesn't throw: an invalid first byte of a character becomes U+FFFD. The other bytes of a
+ * character aren't checked.
+ */
 export function utf8Decode(bytes: Uint8Array): string {
   let text = '';
   for (let at = 0; at < bytes.length; ) {
@@ -62,7 +65,7 @@ export function utf8Decode(bytes: Uint8Array): string {
   return text;
 }
 
-/** Adds no padding ("="). */
+/** Encodes without padding ("="). */
 export function base64UrlEncode(bytes: Uint8Array): string {
   let text = '';
   for (let at = 0; at < bytes.length; at += 3) {

@@ -57,7 +57,7 @@ test('a prompt matches the capabilities whose keywords it contains', () => {
   }
 });
 
-test('the patterns recognise what the user wants, but not from words in different sentences', () => {
+test('what the user wants is recognised from his words, but not if they are in different sentences', () => {
   const cases: [patterns: readonly RegExp[], recognised: string[], others: string[]][] = [
     [
       DSH_LEGAL_DOMAIN_PATTERNS,

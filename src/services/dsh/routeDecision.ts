@@ -19,7 +19,7 @@ export const DSH_RUNTIME_DECISION_REASONS = Object.freeze([
   'dsh-agent-professional-declined',
 ] as const);
 
-/** The keys in a turn's audit record that describe the decision. */
+/** The keys of a turn's audit record that say which runtime has answered, and why. */
 export const DSH_RUNTIME_AUDIT_TUPLE_FIELDS = Object.freeze([
   'selected_runtime',
   'resolved_runtime',

@@ -8,7 +8,7 @@ import {
   RUNTIME_FAILURE_JARGON_TOKENS,
 } from './runtimeFailureCopy.ts';
 
-test('messages to the user contain no technical words', () => {
+test('messages about failures contain no technical words, and an unknown failure has a message, too', () => {
   for (const { userCopy } of Object.values(DSH_RUNTIME_FAILURE_COPY))
     for (const word of RUNTIME_FAILURE_JARGON_TOKENS)
       assert.ok(!userCopy.includes(word), `${userCopy}: ${word}`);
@@ -16,7 +16,7 @@ test('messages to the user contain no technical words', () => {
     assert.equal(dshRuntimeFailureCopy(unknown).scenario, 'unknown');
 });
 
-test('the reason why no turn can start is recognised', () => {
+test('the reason why no turn can start is found from the states of the engine and the gateway', () => {
   for (const [gatewayStatus, canStartNewTurn, gatewayDetail, managerStatus, expected] of [
     ['active', false, null, 'crashed', 'starting'],
     ['expired', false, null, 'ready', 'auth-expired'],
@@ -34,7 +34,7 @@ test('the reason why no turn can start is recognised', () => {
     );
 });
 
-test('the check after the start reports the most important problem', () => {
+test("if several problems are found after the application's start, only the most important one is reported", () => {
   for (const [credentialState, backendReachable, sidecarReady, expected] of [
     ['auth-rejected', false, false, 'auth-expired'],
     ['ok', false, false, 'network'],

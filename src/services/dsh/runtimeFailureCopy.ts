@@ -1,5 +1,5 @@
-// Messages and error codes for the situations in which the local agent can't answer. Two functions find out which
-// situation it is.
+// The situations in which the local agent can't answer, each with a message for the user and error codes. Two functions
+// find out which situation it is.
 import type { DshBridgeErrorCode } from './protocol/bridgeTables.ts';
 import { ownValue } from './text.ts';
 
@@ -117,7 +117,7 @@ export interface DshRuntimeGateInput {
   readonly gatewayDetail: string | null;
 }
 
-/** Finds out why no turn can start now. */
+/** Returns the reason why no turn can start now. */
 export function classifyDshRuntimeGate(input: DshRuntimeGateInput): DshRuntimeFailureScenario {
   const { gatewayStatus, gatewayDetail, managerStatus } = input;
   if (gatewayStatus !== null && !input.canStartNewTurn) {
@@ -135,7 +135,9 @@ export interface DshStartupPrecheckInput {
   readonly backendReachable: boolean;
 }
 
-/** Returns the problem that was found after the application started, or null if there is none. */
+/**
+ * Returns the most important problem that the check after the application's start has found, or null if there is none.
+ */
 export function classifyDshStartupPrecheck(input: DshStartupPrecheckInput): DshRuntimeFailureScenario | null {
   if (input.credentialState === 'auth-rejected') return 'auth-expired';
   if (!input.backendReachable) return 'network';

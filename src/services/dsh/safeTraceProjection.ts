@@ -69,7 +69,7 @@ export const DSH_TOOL_DISPLAY_NAMES = Object.freeze({
 export type NamedTool = keyof typeof DSH_TOOL_DISPLAY_NAMES;
 
 const COMPLETED = '已完成';
-/** The row's status already says this, so the row keeps its previous summary. */
+/** The row's status already says that the call failed. So this text doesn't replace the row's summary. */
 export const GENERIC_FAILURE = '失败';
 const NEEDS_PERMISSION = '需要你的允许才能执行';
 
@@ -114,7 +114,10 @@ export interface SanitizeTraceTextOptions {
 
 /** All control characters except tab, line feed and carriage return. */
 const CONTROL_CHARACTERS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g;
-/** Text without white space, quotation marks, brackets or Chinese punctuation. It contains at most one path or URI. */
+/**
+ * Text without white space, quotation marks, brackets or Chinese punctuation. If it contains a path or URI, everything
+ * after that belongs to the path or URI.
+ */
 const RUN_WITHOUT_DELIMITERS = /[^\s"'“”‘’「」『』《》〈〉（）()[\]{}，。；：、！？]+/g;
 /** A slash between digits. Masks (〈已脱敏〉) and "…" count as digits, so that a sanitized text isn't changed again. */
 const NUMBER_SLASH = /(?<=[0-9〉])\/(?=[0-9〈…])/g;
@@ -251,7 +254,10 @@ function buildToolTraceEntry(
   };
 }
 
-/** All stages of a task share a row, even if they arrive in different turns. */
+/**
+ * Returns the row for a stage of a cloud task, or null if the stage is incomplete. All stages of a task share a row,
+ * even if they arrive in different turns.
+ */
 export function cloudStageToTraceEntry(stage: unknown): TraceEntry | null {
   const { sessionId, taskId, title, capabilityId } = isRecord(stage) ? stage : {};
   if (!isFilled(sessionId) || !isFilled(taskId)) return null;

@@ -61,7 +61,10 @@ const WIDE_CHARACTERS = /[０-９Ｘｘ＋－\u3000\u00a0]+/g;
 const narrowWideCharacters = (text: string) =>
   text.replace(WIDE_CHARACTERS, (wide) => wide.normalize('NFKC'));
 
-/** Applies the shapes one after another, each to the text that is already masked. Full-width digits are found, too. */
+/**
+ * Replaces the numbers that match one of the shapes with masks, even if they have full-width digits. Each shape is
+ * applied to the text that the previous ones have already masked.
+ */
 export function maskNumbers(
   text: string,
   mask: (length: number) => string,

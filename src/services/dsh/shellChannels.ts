@@ -1,5 +1,5 @@
 // The channels between page and host for the window, updates, downloads and the sidebar browser. Each entry assigns a
-// channel to a method of the page.
+// channel to a method that the page can call.
 
 export const SHELL_CHANNELS = {
   getVersion: 'desktop:getVersion',

@@ -23,7 +23,7 @@ interface ShellRequests {
 
 interface ShellPushPayloads {
   onWindowChrome: WindowChromeState;
-  /** An address within the application. */
+  /** The address of a page of the application, which the window should open. */
   onOpenInWindow: string;
   'updates.onState': DesktopUpdaterState;
   onDownloadSaved: SavedDownload;

@@ -40,7 +40,7 @@ export function hasWhiteSpace(text: string): boolean {
   return WHITE_SPACE.test(text);
 }
 
-/** A text of 1 to `maxLength` code units without white space: the common form of ids. */
+/** True for a text of 1 to `maxLength` code units without white space. Most ids have this form. */
 export function isIdentifier(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length > 0 && value.length <= maxLength && !hasWhiteSpace(value);
 }
@@ -58,7 +58,10 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** True for an array of `minimum` to `maximum` valid entries. `findIndex` checks missing entries, too. */
+/**
+ * True for an array of `minimum` to `maximum` valid entries. `findIndex` also checks missing entries, which `every`
+ * would skip.
+ */
 export function isListOf<T>(
   value: unknown,
   isEntry: (entry: unknown) => entry is T,
@@ -73,7 +76,10 @@ export function isListOf<T>(
   );
 }
 
-/** Reads only the table's own properties. "constructor" and "__proto__" are unknown keys. */
+/**
+ * Returns the value of a key, or undefined if the table doesn't have the key. Inherited keys such as "constructor"
+ * don't count.
+ */
 export function ownValue<T>(table: Readonly<Record<string, T>>, key: unknown): T | undefined {
   return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined;
 }
@@ -127,7 +133,7 @@ export function cutCodePoints(text: string, maxCodePoints: number): string {
   return text.slice(0, end);
 }
 
-/** A lone surrogate has 3 bytes, because UTF-8 replaces it with U+FFFD. */
+/** Returns how many bytes the character has in UTF-8. A lone surrogate has 3, because it is replaced with U+FFFD. */
 export function utf8ByteLengthOfCodePoint(codePoint: number): number {
   if (codePoint < 0x80) return 1;
   if (codePoint < 0x800) return 2;

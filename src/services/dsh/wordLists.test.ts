@@ -56,7 +56,7 @@ test('a list is split into words, and the same words result if they are joined b
   }
 });
 
-test('only names and data are taken from pasted parties, not titles and common words', () => {
+test('from copied text about the parties, names and data are taken, but not titles and common words', () => {
   for (const [text, ...words] of [
     ['原告张三诉被告一李四民间借贷纠纷一案', '张三', '李四'],
     [
@@ -75,7 +75,7 @@ test('only names and data are taken from pasted parties, not titles and common w
   assert.deepEqual(wordsOf(['甲', '李四', '男']), ['甲', '李四']);
 });
 
-test('the time grows only linearly with the text', () =>
+test('the time to find words grows only linearly with the text', () =>
   assertLinearInRuns(
     [
       '张 ',

@@ -13,7 +13,7 @@ const TITLES = `
   次子 次女 子女 婚生子 婚生女 曾用名 原名 绰号 电话 手机 微信号? 身份证 车牌号 地址 住所地 户籍地 签字 签名 签章
   盖章 民间借贷 离婚 劳动争议 买卖合同 借款合同 金融借款合同 租赁合同 房屋租赁合同 物业服务合同 施工合同
   机动车交通事故责任 纠纷 一案 民事判决书 民事裁定书 之妻 之夫 之子 之女 之父 之母`;
-/** Never masked, neither alone nor joined (合同金额). Other words may contain them, such as 远山公司. */
+/** Words that are never masked, neither alone nor joined (合同金额). Other words may contain them, such as 远山公司. */
 const COMMON = `
   男 女 汉族 回族 满族 藏族 壮族 苗族 彝族 土家族 蒙古族 维吾尔族 性别 民族 出生 日期 时间 年龄 籍贯 学历 文化
   职业 职务 岗位 部门 工资 农民 无业 务工 职员 客户 业主 户主 车主 持股 执行 董事 监事 公司 有限 责任 合伙
@@ -25,19 +25,19 @@ const COMMON = `
 /** Returns a pattern for any word of the table. The words are sorted in reverse, so that 被告人 is tried before 被告. */
 const anyOf = (table: string) => `(?:${table.trim().split(/\s+/).sort().reverse().join('|')})`;
 
-/** Includes what may stand beside a title: 被申请人, 及其家长, 被告一李四, 保证人为张三. */
+/** A title, with the characters that may stand beside it: 被申请人, 及其家长, 被告一李四, 保证人为张三. */
 const TITLE = new RegExp(`(?:被|及其)?${anyOf(TITLES)}[一二三四五为]?`, 'gu');
 /** Numbers of one or two digits are common, too: most of them only number a list. */
 const COMMON_WORD = new RegExp(String.raw`${anyOf(COMMON)}|^\d{1,2}$`, 'gu');
 /** A word consists of letters, digits and the punctuation in these examples. */
 const WORD_PARTS = [
-  // 买买提·吐尔逊, O'Neill, a-b_c@163.com
+  // Letters, digits, and the punctuation inside names and addresses: 买买提·吐尔逊, O'Neill, a-b_c@163.com.
   String.raw`[\p{L}\p{M}\p{Nd}]|(?<=\p{L})[·•](?=\p{L})|(?<=\w)[-.@&'’_](?=\w)`,
-  // 50,000, 138 0013 8000, 建国路 88 号
+  // Commas and spaces inside numbers, and the spaces around a house number: 50,000, 138 0013 8000, 建国路 88 号.
   String.raw`(?<=\d)[ ,](?=\d{3,4}(?!\d)|号)|(?<=\p{L}) (?=\d{1,4} 号)`,
-  // Li Na, ABC (China) Co., Ltd.
+  // Spaces and brackets inside names in Latin letters: Li Na, ABC (China) Co., Ltd.
   String.raw`(?<=[a-z])(?:\.,?| \([a-z]+\))? (?=[a-z])|(?<=Ltd|Inc)\.`,
-  // 远山（北京）有限公司, 远山中心（有限合伙）, （2024）京01民初1号
+  // Brackets inside names of companies and case numbers: 远山（北京）有限公司, 远山中心（有限合伙）, （2024）京01民初1号.
   String.raw`[（(](?:\p{L}{2,6}|\d{4})[）)](?=\p{L})|[（(]\p{L}{2,4}合伙[）)]`,
 ];
 const WORD = new RegExp(`(?:${WORD_PARTS.join('|')})+`, 'giu');
@@ -47,14 +47,14 @@ export function wordsOf(list: string | readonly string[]): string[] {
   const entries = [list].flat().flatMap((entry) => entry.split('，').map((part) => part.trim()));
   const text = entries
     .join('、')
-    // 张　三, 法 定 代 表 人
+    // Join characters that are spaced out: 张　三, 法 定 代 表 人.
     .replace(/(?<=(?<!\p{L})\p{Script=Han})[ \u00a0\u3000]+(?=\p{Script=Han}(?!\p{L}))/gu, '')
     .replace(TITLE, '、')
-    // 住北京市朝阳区, 张三、李四等5人
+    // Leave out 住 before an address and 等 after a list of names: 住北京市朝阳区, 张三、李四等5人.
     .replace(/(?<!\p{L})住|等(?:\d*人)?(?!\p{L})/gu, '、')
-    // 张三和李四, 原告张三诉被告李四. Not 李和平 or 上海与德公司.
+    // Separate names that are joined by 和, 与, 及 or 诉: 张三和李四. But not 李和平 or 上海与德公司.
     .replace(/(?<=(?<!\p{L})\p{L}{2,3})[和与及诉](?=(?:\p{L}{2,3})?(?!\p{L}))/gu, '、')
-    // 张三13800138000
+    // Separate a long number from the characters beside it: 张三13800138000.
     .replace(/(?<=\p{Script=Han})(?=\d{7})|(?<=\d{7})(?=\p{Script=Han})/gu, '、');
   const words = [...new Set(text.match(WORD))].filter((word) => word.replace(COMMON_WORD, '') !== '');
   // A single character would be masked in every word of a document. So it counts only if it is an entry of its own.

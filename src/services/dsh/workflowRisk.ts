@@ -1,6 +1,9 @@
 // How many files are saved without asking the user, and what the model is told if a task fails even after a retry.
 
-/** At most this many files are saved automatically in one turn. */
+/**
+ * Once this many files of a turn have been saved, the user decides about the others. The limit doesn't apply to files
+ * of cloud tasks.
+ */
 export const WORKFLOW_BATCH_FILE_THRESHOLD = 3;
 
 export const WORKFLOW_RETRY_EXHAUSTED_GUIDANCE =

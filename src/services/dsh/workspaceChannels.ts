@@ -1,7 +1,7 @@
 // The channels between page and host for the user's case files. Each entry assigns a channel to a method of the page's
 // `hollarvineDesktop` object.
 
-/** The methods of the page's `localWorkspace` object, in the same order. */
+/** The channels for the methods of the page's `localWorkspace` object. The object lists its methods in this order. */
 export const LOCAL_WORKSPACE_CHANNELS = {
   isAvailable: 'local-workspace:is-available',
   setIdentityToken: 'local-workspace:set-identity-token',

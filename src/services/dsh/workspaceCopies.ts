@@ -33,7 +33,9 @@ export interface OutboxStatus extends SyncLoopStatus {
 }
 
 export interface OutboxMetrics {
-  /** This time and the next are null if nothing is waiting to be sent. */
+  /**
+   * When the oldest row that waits to be sent was created. If none waits, this time and `pendingOldestWaitMs` are null.
+   */
   readonly pendingOldestCreatedAtMs: number | null;
   readonly pendingOldestWaitMs: number | null;
   readonly attemptsPending: number;
@@ -104,7 +106,7 @@ export interface InboxTarget {
   readonly shared: boolean;
   /** True if the conversation no longer exists in the cloud. */
   readonly stopped: boolean;
-  /** How many requests have failed in a row. */
+  /** How many downloads of this conversation have failed in a row. */
   readonly attempts: number;
   readonly nextRetryAtMs: number;
   readonly lastError: string;
@@ -127,7 +129,7 @@ export interface InboxEvent {
   readonly updatedAtMs: number;
 }
 
-/** Which cloud copy belongs to a file. */
+/** Assigns a cloud copy to the local file from which it was made. */
 export interface FileMirrorMapping {
   readonly localFileId: string;
   readonly conversationWorkspaceId: string;
@@ -173,7 +175,7 @@ export interface FinishedTurn extends Partial<ConversationCopy> {
   readonly turnId: string;
   readonly operationId?: string;
   readonly taskId?: string;
-  /** A turn with a higher version replaces the one that was handed over before. */
+  /** If the same turn is handed over again with a higher version, it replaces the earlier one. */
   readonly resultVersion: number;
   readonly statusKind: 'completed' | 'failed_placeholder_replaced';
   /** The position of the turn in its conversation, counted from 1. */

@@ -44,7 +44,7 @@ export interface BootstrapState {
   readonly ownerScope: string;
   readonly activeWorkspaceId: string | null;
   readonly activeWorkspaceIsDefault: boolean;
-  /** Contains the default workspace if its folder is missing although it had files. */
+  /** Contains the id of the default workspace if its folder is missing although it had files. */
   readonly degradedWorkspaceIds: readonly string[];
 }
 
@@ -59,13 +59,16 @@ export interface WorkspaceDetails extends Pick<PublicWorkspace, 'name' | 'type' 
 export interface WorkspaceScanSummary {
   readonly success: true;
   readonly scanned: number;
-  /** Files that are new or have changed. */
+  /** How many files are new or have changed. */
   readonly parsed: number;
   readonly unchanged: number;
 }
 
 export const SESSION_ATTACHMENT_AREA = 'session_attachment';
-/** The areas that a caller may choose: for the user's own files, or for files from the application and the agent. */
+/**
+ * The areas of a workspace that a caller may choose: `my_file` is for the user's own files, `output_file` for files
+ * from the application and the agent.
+ */
 export const USER_FILE_AREAS = ['my_file', 'output_file'] as const;
 export type UserFileArea = (typeof USER_FILE_AREAS)[number];
 export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
@@ -73,9 +76,9 @@ export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
 export type PreviewKind =
   'markdown' | 'plaintext' | 'html' | 'sheet' | 'docx' | 'pdf' | 'pptx' | 'image' | 'unsupported';
 
-/** What can be done with a file. Depends only on the file's name. */
+/** Says what can be done with a file. The answer depends only on the file's name. */
 export interface FileCapability {
-  /** Without the dot; empty when the name has none. */
+  /** The extension without its dot. Empty if the name has no extension. */
   readonly file_ext: string;
   readonly mime_type: string;
   readonly preview_kind: PreviewKind;
@@ -100,7 +103,7 @@ export interface WrittenFile {
   /** In bytes. */
   readonly size: number;
   readonly area: FileArea;
-  /** Only for the attachments of a chat session. */
+  /** Set only if the file is an attachment of a chat session. */
   readonly session_id?: string;
   readonly capability: FileCapability;
 }
@@ -132,7 +135,7 @@ interface WorkspaceSuccessResult extends SuccessResult {
 export interface WorkspaceTreeLevel extends WorkspaceSuccessResult {
   readonly relative_path: string;
   readonly entries: WorkspaceTreeEntry[];
-  /** True when the folder holds more than is listed. */
+  /** True if the folder contains more entries than are listed. */
   readonly truncated: boolean;
 }
 

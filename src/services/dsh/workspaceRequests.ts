@@ -39,11 +39,11 @@ import type {
 
 interface WorkspaceRequests {
   isAvailable: { input: NoFields; answer: boolean };
-  /** The signed-in user's backend token; an empty one signs out. */
+  /** Signs the user in with his backend token. An empty token signs him out. */
   setIdentityToken: { input: { readonly token: string }; answer: true };
 
   listWorkspaces: { input: NoFields; answer: PublicWorkspace[] };
-  /** Null when the user has chosen no folder. */
+  /** The user chooses the folder in a dialog. The answer is null if he cancels the dialog. */
   chooseAndCreateWorkspace: { input: { readonly name?: string }; answer: WorkspaceCreation | null };
   pickWorkspaceFolder: { input: NoFields; answer: { readonly path: string | null } };
   createWorkspaceAt: {
@@ -83,7 +83,7 @@ interface WorkspaceRequests {
     input: WithWorkspaceId & { readonly sourcePaths?: readonly string[]; readonly area?: UserFileArea };
     answer: WrittenFile[];
   };
-  /** Null if a file with this name exists and the user cancels the import. */
+  /** The answer is null if a file with this name exists and the user cancels the import. */
   importFileBytes: {
     input: WithWorkspaceId & NamedBytes & { readonly area?: UserFileArea };
     answer: WrittenFile | null;
@@ -138,7 +138,7 @@ interface WorkspaceRequests {
     answer: BackupCleanup;
   };
 
-  /** False if the user has cancelled the dialog. */
+  /** The user chooses the destination in a dialog. The answer is false if he cancels the dialog. */
   exportDocument: { input: WithFileId; answer: boolean };
   openDocument: { input: WithFileId; answer: true };
   showItemInFolder: { input: WithFileId; answer: true };
@@ -181,7 +181,10 @@ interface WorkspaceRequests {
     input: { readonly dshcConversationId: string };
     answer: { readonly turns: readonly TurnDigest[] };
   };
-  /** Uses only one of the ids: the turn's id, or else the conversation's, or else the workspace's. */
+  /**
+   * Cancels turns that wait to be sent. Uses only one of the ids: the turn's id, or else the conversation's, or else
+   * the workspace's.
+   */
   mirrorOutboxCancelPending: {
     input: {
       readonly turnId?: string;
@@ -207,8 +210,9 @@ interface WorkspaceRequests {
     };
     answer: { readonly untracked: number };
   };
-  /** Without an id, all conversations are meant. */
+  /** Downloads the changes of all cloud conversations, beginning with the given one. */
   mirrorInboxPull: { input: Partial<WithServerConversationId>; answer: Accepted };
+  /** Deletes the cached messages of the given cloud conversation. Without an id, deletes those of all conversations. */
   mirrorInboxClear: { input: Partial<WithServerConversationId>; answer: Removal };
   mirrorInboxEvents: {
     input: WithServerConversationId;
@@ -245,9 +249,11 @@ interface WorkspaceRequests {
     answer: Removal;
   };
 
-  /** The value that the page has written, or null if there is none. */
+  /** The answer is the value that the page has written, or null if there is none. */
   'conversationCache.read': { input: CachedDocumentKey; answer: unknown };
-  /** False if the value wasn't stored, because no local workspace belongs to the conversation workspace. */
+  /**
+   * The answer is false if the value wasn't stored, because no local workspace belongs to the conversation workspace.
+   */
   'conversationCache.write': { input: CachedDocumentKey & { readonly payload: unknown }; answer: boolean };
   /** Without `conversationWorkspaceId` or `cacheKey`, the values of all workspaces or keys are deleted. */
   'conversationCache.delete': {
@@ -291,7 +297,7 @@ interface WorkspacePushPayloads {
   };
   onTaskClaimedExecute: ClaimedTask;
   onMirrorConversationRecreated: ConversationCopyEvent & {
-    /** The copy that was replaced, or an empty string if the conversation had no copy. */
+    /** The id of the copy that was replaced, or an empty string if the conversation had no copy. */
     readonly previousServerConversationId: string;
   };
   onMirrorConversationDeleted: ConversationCopyEvent;
@@ -353,7 +359,7 @@ interface WithBackupId extends WithWorkspaceId {
   readonly backupId: string;
 }
 
-/** In UTF-16 code units. */
+/** The part of a text to read, in UTF-16 code units. */
 interface TextRange {
   readonly offset?: number;
   readonly length?: number;
@@ -378,7 +384,7 @@ interface Available {
 interface Unavailable {
   readonly available: false;
 }
-/** The status if only the store exists, and nothing copies data to or from the cloud. */
+/** The status if no loop runs that copies data to or from the cloud. */
 interface StoppedLoop {
   readonly state: 'stopped';
 }

@@ -21,7 +21,7 @@ export const WORKSPACE_READABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
 );
 const EXTRACTABLE_KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
 export type ExtractableKind = (typeof EXTRACTABLE_KINDS)[number];
-/** Documents from which the text must be extracted. */
+/** Documents whose text has to be extracted first. */
 export const WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS: ReadonlySet<string> = new Set(EXTRACTABLE_KINDS);
 /** True if the model can get the text of files with this extension. */
 export const isReadAsText = (extension: string): boolean =>

@@ -1,4 +1,4 @@
-// What the model is told when a tool of the local workspace fails, so that it reports the failure instead of
+// Texts for the model about failed tools of the local workspace. They ask the model to report the failure instead of
 // making up files.
 
 const DO_NOT_INVENT = '请如实向用户说明，不得编造任何文件数量、名称或内容。';
@@ -16,7 +16,7 @@ export const WORKSPACE_TOOL_FAILURE_LEADS = Object.freeze({
   WORKSPACE_READ_UNSUPPORTED: `该文件的类型或内容无法解析，文件可能已损坏。${DO_NOT_INVENT}`,
 });
 
-/** For error codes that aren't listed above. The first pattern that matches decides. */
+/** Texts for error codes that aren't listed above. The first pattern that matches the code decides. */
 export const WORKSPACE_TOOL_FAILURE_FAMILY_RULES = Object.freeze([
   {
     pattern: /WORKSPACE_[A-Z_]*(?:DENIED|REJECTED|FORBIDDEN|UNAUTHENTICATED)/,

@@ -19,7 +19,10 @@ interface Law {
   readonly key: string;
 }
 
-/** What an article belongs to. An "unknown law" hasn't appeared in 《》 before: its articles are left out. */
+/**
+ * The law or document to which an article belongs. An "unknown law" is one that the answer hasn't named in 《》: its
+ * articles are left out.
+ */
 type Source = Law | 'document' | 'unknown law';
 
 /** A name in 《》. It may contain another name in 《》. A short name may follow it: （以下简称《…》）. */
@@ -32,7 +35,7 @@ const MARKED_NAME =
 const CLAUSE_SIGN =
   '(?<clauseSign>[甲乙]方|本(?:合同|协议|章程)|' +
   `(?:[把将]|修改|删除)(?=${ARTICLE_NO_PATTERN.source})|第\\s*\\d+(?:\\.\\d+)+\\s*条)`;
-/** A phrase ends at a comma, but not at 、 or ；, which separate the articles of one law. */
+/** The end of a phrase. The characters 、 and ； don't end a phrase, because they separate the articles of one law. */
 const PHRASE_END = '(?<phraseEnd>[，。！？!?|\\n])';
 /** A line or table cell that begins with 第一条 is taken for the start of a contract. */
 const CONTRACT_START = '(?=(?<=[|\\n])[^\u4e00-\u9fff]{0,9}(?<firstClause>第\\s*[一1]\\s*条)|)';
@@ -40,13 +43,15 @@ const TOKEN = new RegExp(
   [ARTICLE_NO_PATTERN.source, MARKED_NAME, CLAUSE_SIGN, PHRASE_END + CONTRACT_START].join('|'),
   'g',
 );
-/** Hardly any contract has more clauses. */
+/** An article with a higher number isn't taken for a clause: hardly any contract has so many. */
 const MAX_CLAUSES = 100;
 
 const MIN_LAW_NAME_LENGTH = 2;
-/** Names in 〈〉 don't count: judicial interpretations contain the full name of the law that they explain. */
+/**
+ * Counted without names in 〈〉: a judicial interpretation's title contains the full name of the law that it explains.
+ */
 const MAX_LAW_NAME_LENGTH = 40;
-/** A name inside another name. Longer texts aren't names, and a long run of accents would take seconds to normalize. */
+/** A name inside another name. Without the limit of 100, normalizing a very long text could take seconds. */
 const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
 
 const UNMARKED_NAME_LENGTH = 20;
@@ -58,20 +63,23 @@ const UNMARKED_DOCUMENT = new RegExp(`(?:${CASE_PAPER_ENDING}|[稿版]|[A-Za-z]\
 const LAW_NAMED_LAST = /本法$|(?:[该述]|(?<!合)同一?)(?:法|条例|细则|办法|规定|解释)$/;
 const UNMARKED_LAW = /(?:法典?|条例|细则|办法|规定|纪要|解释(?:[（(][一二三四五][）)])?)$/;
 
-/** A quotation must end within this many characters after the number of its article. */
+/** A quotation must end within this many characters, counted from its article's number. */
 const QUOTE_WINDOW_LENGTH = 120;
 /** “买卖不破租赁”原则 is a term and not a quotation from the law. */
 const TERM = /[“"][^“”"]+[”"](?=原则|制度|规则)/g;
 const FIRST_QUOTATION = /^([^“”"]*)[“"]+([^“”"]+)[”"]/;
-/** Ends the sentence about an article. A line break after a colon doesn't: the quotation may follow on its own line. */
+/**
+ * The end of the sentence about an article. A line break after a colon isn't an end: the quotation may follow on its
+ * own line.
+ */
 const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER_ENDING}第`);
 /** The text between an article and its quotation has no comma, except right before the quotation or after 规定. */
 const UP_TO_OWN_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
 
 /**
- * Finds the law to which each cited article belongs: the law named before the article in the same phrase, or else the
- * law that the answer named last. After the first sign of a contract, numbers up to 100 are taken for clauses and left
- * out, unless their phrase names a law.
+ * Returns the articles that an answer cites, each with its law: the law named before the article in the same phrase, or
+ * else the law that the answer named last. After the first sign of a contract, articles up to number 100 are taken for
+ * clauses and left out, unless their phrase names a law.
  */
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];

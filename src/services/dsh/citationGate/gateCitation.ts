@@ -1,4 +1,4 @@
-// A retrieved passage as the citation gate reads it.
+// The fields of a retrieved passage that the citation gate reads. The gate checks the citations in an answer.
 import { textOrEmpty } from '../text.ts';
 
 /** The backend's values may have any type. Read them with `textOf`: it returns '' for anything but a string. */
@@ -16,7 +16,7 @@ export function textOf(citation: GateCitation, field: keyof GateCitation): strin
   return textOrEmpty(citation[field]);
 }
 
-/** Returns the same key for all citations of one passage in one document. */
+/** Returns a key that is the same whenever a search returns this passage of this document. */
 export function passageKey(citation: GateCitation): string {
   return `${textOf(citation, 'document_title')}|${textOf(citation, 'chunk_text').slice(0, PASSAGE_KEY_CHUNK_LENGTH)}`;
 }

@@ -77,7 +77,9 @@ export function normalizeForCitationCompare(text: string): string {
     .toLowerCase();
 }
 
-/** Remarks such as （2020年修正）. A Chinese number alone isn't a remark: 解释（一） and 解释（二） are different laws. */
+/**
+ * A remark in brackets, such as （2020年修正）. A Chinese number alone isn't a remark: 解释（一） and 解释（二） are different laws.
+ */
 const WIDE_BRACKET_REMARK = new RegExp(`（(?![${CN_NUMERALS}]+）)[^（）]*）`, 'g');
 const NARROW_BRACKET_REMARK = new RegExp(`\\((?![${CN_NUMERALS}]+\\))[^()]*\\)`, 'g');
 
@@ -99,7 +101,7 @@ export const withInnerMarks = (name: string): string => name.replace(/《([^《�
 export function parseCitationTitle(title: string): Article & { readonly lawKey: string } {
   const text = title.trim();
   const nameStart = text.startsWith('《') ? 1 : 0;
-  // Search the article after the first character, which must belong to the law's name.
+  // Search for the article from the second character on: the first character must belong to the law's name.
   const searchStart = nameStart + 1;
   const [article] = text.slice(searchStart).matchAll(ARTICLE_NO_PATTERN).take(1);
   const name = article && withInnerMarks(text.slice(nameStart, searchStart + article.index));

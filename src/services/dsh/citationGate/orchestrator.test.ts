@@ -82,7 +82,7 @@ test('citations are checked at most twice, and a search is tried before a rewrit
   }
 });
 
-test('there is one search query for each law, and at most four', () => {
+test('unverified articles are searched with one query for each law, and at most four queries', () => {
   const answerText =
     '《民法典》第五条“甲，乙”，《中华人民共和国民法典》第六条之一。《刑法》第1百条、第二十条。《公司法》第1条《证券法》第2条《票据法》第3条';
   const report = verifyCitations({ turnId: 't1', answerText, retrieved: [], attempts: 1 });

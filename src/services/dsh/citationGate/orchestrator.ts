@@ -13,7 +13,7 @@ import { verifyWebSources, type WebSourceCheck } from './webSourceGate.ts';
 export interface CitationGateInput {
   readonly turnId: string;
   readonly answerText: string;
-  /** Passages from laws that were found in this turn. */
+  /** The passages of laws that the searches of this turn have found. */
   readonly retrieved: readonly GateCitation[];
   readonly webRetrieved?: readonly GateCitation[];
   /** Returns a corrected answer, or null if there is none. */
@@ -57,7 +57,7 @@ export async function runCitationGatePipeline(input: CitationGateInput): Promise
   return buildResult(rewritten ? verify(rewritten, retrieved, 2) : report);
 }
 
-/** Returns null if the repair throws, as if it had found nothing. */
+/** Returns the result of the repair. A repair that throws counts as one that found nothing: the result is null. */
 async function nullIfFails<T>(repair: () => Promise<T>): Promise<T | null> {
   try {
     return await repair();
@@ -82,8 +82,8 @@ export function countUnverified({ citations, web_source_check: webCheck }: Citat
 }
 
 /**
- * Builds one search query for each law with unverified articles. Other titles are left out: they may be names of the
- * user's files.
+ * Builds search queries for the unverified articles, one for each law. Titles that don't belong to a law are left out:
+ * they may be names of the user's files.
  */
 export function buildCitationRepairQueries({ citations }: CitationGateReport): string[] {
   const unverified = citations.filter(
@@ -94,7 +94,7 @@ export function buildCitationRepairQueries({ citations }: CitationGateReport): s
   return [...new Set(itemsByLaw.values().map(buildRepairQuery))].slice(0, CITATION_REPAIR_MAX_QUERIES);
 }
 
-/** Leaves out the quoted text: it may contain a client's words. */
+/** Builds a query without the text that the answer quotes: this text may contain a client's words. */
 function buildRepairQuery(items: readonly CitationVerificationItem[]): string {
   return [`《${items[0].law_name.trim()}》`, ...new Set(items.map(articleLabel))].join(' ');
 }

@@ -1,5 +1,5 @@
-// Ids for groups of sources. They contain the id of the turn to which the sources belong. The page adds sources with
-// any other id to the current turn.
+// Creates and reads ids for lists of sources that arrive after their turn has ended. Such an id contains the turn's id.
+// The page adds lists with any other id to the current turn.
 
 const MAX_TURN_KEY_LENGTH = 80;
 
@@ -12,17 +12,17 @@ export function repairCallId(turnKey: string, queryNumber: number): string {
   return `${shortKey}-cr-${queryNumber}`;
 }
 
-/** Returns null if `callId` wasn't created by `repairCallId`. */
+/** Returns the `turnKey` for which `repairCallId` created the id, or null for any other id. */
 export function repairedTurnIdOf(callId: string): string | null {
   return turnIdBefore(callId, /-cr-[0-9]+$/);
 }
 
-/** Returns the id for sources that the page gets after their turn has ended. `batchNumber` begins at 1. */
+/** Returns the id for sources that the page gets only after their turn has ended. `batchNumber` begins at 1. */
 export function lateSourcesTaskId(turnId: string, batchNumber: number): string {
   return `${turnId}-late-${batchNumber}`;
 }
 
-/** Returns null if the id contains no turn's id. */
+/** Returns the id of the turn to which the sources belong, or null if `taskId` doesn't contain it. */
 export function turnIdOfSources(taskId: string): string | null {
   return turnIdBefore(taskId, /-(?:cr|late)-[0-9]+$/);
 }

@@ -59,7 +59,9 @@ export function buildCandidates(retrieved: readonly GateCitation[]): CitationCan
   }));
 }
 
-/** Returns the key of a law's name. An article at its end is ignored: 民法典第五条 has the key of 民法典. */
+/**
+ * Returns the key by which laws are compared. An article at the end of the name is ignored: 民法典第五条 has the key of 民法典.
+ */
 export function normalizedRefLawKey(lawName: string): string {
   return parseCitationTitle(`《${lawName}》`).lawKey;
 }

@@ -12,7 +12,7 @@ test('the text for a running tool comes from the first rule that matches its id'
   for (const [text, ids] of cases) for (const id of ids) assert.equal(dshToolPhaseText(id), text);
 });
 
-test('the text for a turn depends on its end first, then on a request to stop, its running tool and its answer', () => {
+test('an ended turn shows its result; a running one shows a request to stop, or else its tool, answer or thinking', () => {
   const running = { toolId: 'kb_search', phase: 'running' } as const;
   const ended = { toolId: 'workspace_read', phase: 'failed' } as const;
   const cases: [turn: TurnProgress, text: string][] = [

@@ -11,7 +11,10 @@ export const DSH_PHASE_TEXT = Object.freeze({
   toolFallback: '正在执行操作…',
 });
 
-/** A running tool is shown with the `text` of the first rule with a stem that occurs in the tool's id. */
+/**
+ * The page describes a running tool with the `text` of the first rule that matches. A rule matches if the tool's id
+ * contains one of its `stems`.
+ */
 export const DSH_TOOL_PHRASE_RULES = Object.freeze([
   { stems: ['read'], text: '正在读取本机文件…' },
   { stems: ['search', 'lookup', 'retriev'], text: '正在检索…' },

@@ -31,8 +31,8 @@ import {
 import { detectUnevidencedWorkspaceAnswer, type EvidenceSignal } from './workspaceEvidence.ts';
 
 /**
- * Begins the id of a turn that was loaded from the cache. The cached turn is replaced when the engine sends the turn
- * again.
+ * The ids of turns from the cache begin with this text. When the engine sends a turn again, the turn replaces its
+ * cached copy.
  */
 export const DSH_RESTORED_TURN_ID_PREFIX = 'restored:';
 export const DSH_NO_EVIDENCE_AUDIT_TYPE = 'no-evidence-answer-replaced';
@@ -91,8 +91,8 @@ export function createDshMessageProjection({
 
   function apply(event: unknown): boolean {
     if (!isDshProjectedEventDto(event)) return false;
-    // If the turn is unknown, refuse its end before the event's number is used up: the event may come again after the
-    // turn's start.
+    // Refuse the end of an unknown turn before the event's number is marked as used: the same event may arrive again
+    // after the turn's start.
     if (isTurnEnd(event) && turnOf(event.turnId) === undefined) return false;
     const outcome = applySessionEvent(sessionEvents, event);
     if (!outcome.accepted) return false;
@@ -182,7 +182,7 @@ export function createDshMessageProjection({
       restoredAnswerText: placeholder?.answerText ?? '',
       restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
       restoredStatus: isOwnPlaceholder ? placeholder.status : null,
-      // The engine may send only the end of the turn again, without its first tool calls.
+      // Keep the cached tool calls: the engine may send only the end of the turn again, without its first calls.
       tools: new Map(isOwnPlaceholder ? placeholder.tools : []),
     });
     restoreCitations(turns[index], placeholder?.citations ?? []);
@@ -311,7 +311,7 @@ export function createDshMessageProjection({
       const turn = turnOf(turnId);
       if (turn?.status === 'streaming') turn.cancelRequested = true;
     },
-    /** Ends a turn as cancelled if no end event will arrive. Returns false if the turn isn't running. */
+    /** Marks a running turn as cancelled, without an event from the engine. Returns false if the turn isn't running. */
     forceTerminalCancelled(turnId: string): boolean {
       const turn = turnOf(turnId);
       if (turn?.status !== 'streaming') return false;

@@ -11,8 +11,8 @@ import type { TraceTimeline, TraceTimelineRow } from './traceTimeline.ts';
 /** At most this many characters of the thinking are shown. A longer text is cut and ends with …. */
 export const DSH_THINKING_TEXT_MAX_LENGTH = 8000;
 /**
- * At most this much of the original thinking text is stored, in UTF-16 code units. It is more than is shown, because
- * removing paths and tokens shortens the text.
+ * At most this much of the original thinking text is stored, in UTF-16 code units. The limit is higher than that for
+ * the shown text, because removing paths and tokens shortens the text.
  */
 export const DSH_THINKING_RAW_BUFFER_CAP = 64_000;
 
@@ -60,7 +60,7 @@ export interface Turn extends TurnFields {
   restoredStatus: TurnFields['status'] | null;
   citations: CitationDto[];
   citationKeys: Set<string>;
-  /** The thinking as it arrived. `thinkingTextOf` sanitizes the whole text, but only when somebody reads it. */
+  /** The thinking as it arrived. It is sanitized only when `thinkingTextOf` reads it, and not with each event. */
   rawThinkingText: string;
   sanitizedThinkingText: string | null;
 }

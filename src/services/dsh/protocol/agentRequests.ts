@@ -21,8 +21,9 @@ interface AgentRequests {
       /** Sessions that have, or may have, a prompt on its way to the engine. Missing if there are none. */
       readonly promptedSessionIds?: readonly string[];
       /**
-       * Ids of the questions that are being worked on or whose files wait in the cloud, as `workIdOfTurn` creates them.
-       * If the host doesn't know the question, the list contains the session's id instead. Missing if there are none.
+       * Ids of the questions that are still being worked on, or whose files wait in the cloud. `workIdOfTurn` creates
+       * these ids. If the question of a cloud task is unknown, the list contains the session's id instead. Missing if
+       * the list is empty.
        */
       readonly workUnderWay?: readonly string[];
     };
@@ -106,7 +107,7 @@ export interface PromptRequest extends WithSessionId {
   readonly modelAlias?: string;
 }
 
-/** A workspace file that goes with a prompt. */
+/** A workspace file that the user has attached to a prompt. */
 export interface PromptFileRef extends ResourceRef {
   /** Set if the user agrees that a longer file is cut to this many bytes. */
   readonly truncationLimit?: number;
@@ -114,7 +115,7 @@ export interface PromptFileRef extends ResourceRef {
   readonly isNeeded?: boolean;
 }
 
-/** Work for the cloud agent. */
+/** The part of a prompt that asks for work by the cloud agent. */
 export interface DshPromptDelegationMarker {
   readonly capabilityId: string;
   readonly question: string;
@@ -141,7 +142,7 @@ export interface DshPromptDesensitizationSettings {
   readonly outputStem?: string;
   readonly outputFormat?: (typeof DSH_DESENSITIZATION_OUTPUT_FORMATS)[number];
   readonly beautifyLayout?: boolean;
-  /** JSON text of an object. */
+  /** The masking policy, as the JSON text of an object. */
   readonly policyJson?: string;
 }
 

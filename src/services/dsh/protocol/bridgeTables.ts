@@ -62,7 +62,7 @@ export const EXPORT_FAILURE_MESSAGES = Object.freeze({
   exportFailed: 'conversation export failed',
 } as const);
 
-/** The largest allowed values: lengths in UTF-16 code units, sizes in UTF-8 bytes, times in ms. */
+/** The largest allowed values. Lengths are in UTF-16 code units, sizes in bytes, times in ms. */
 export const DSH_BRIDGE_LIMITS = Object.freeze({
   maxTotalBytes: 131_072,
   maxTextLength: 20_000,

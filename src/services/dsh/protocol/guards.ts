@@ -1,4 +1,5 @@
-// Type guards for the records that host and page exchange. They accept any value and never throw.
+// Type guards for the records that host and page exchange. They can be called with any value, and return false if it
+// isn't valid.
 import { hasWhiteSpace, isBlank, isIdentifier, isListOf, isRecord, isWholeNumber } from '../text.ts';
 import {
   RESOURCE_BINDING_ACCESS_MODES,
@@ -36,7 +37,7 @@ export interface ArtifactRef {
   readonly version?: string;
 }
 
-/** A key that contains one of these words may hold content or credentials, and is refused. */
+/** A record is refused if one of its keys contains one of these words: it may hold content or credentials. */
 export const RESOURCE_REF_FORBIDDEN_FIELD_STEMS: readonly string[] = Object.freeze([
   'content',
   'body',
@@ -96,7 +97,10 @@ export function normalizeFieldName(name: string): string {
   return name.toLowerCase().replace(/[_\-\s]/g, '');
 }
 
-/** True when a top-level key looks as if it carried content or a credential. */
+/**
+ * True if one of the record's own keys looks as if it held content or credentials. Keys of nested objects aren't
+ * checked.
+ */
 export function hasForbiddenContentField(record: unknown): boolean {
   return (
     isRecord(record) &&
@@ -152,7 +156,8 @@ export function isArtifactRef(value: unknown): value is ArtifactRef {
 }
 
 /**
- * Returns a unique key for a file. The id alone isn't enough: two cloud tasks may use the same id for different files.
+ * Returns a unique key for a file. The artifact's id alone isn't unique: two cloud tasks may use the same id for
+ * different files.
  */
 export function artifactKeyOf({ artifactId, uri }: Pick<ArtifactRef, 'artifactId' | 'uri'>): string {
   return `${artifactId} ${uri}`;

@@ -1,4 +1,5 @@
-// Type guards for the events that the page gets, and for the records inside these events. They accept any value.
+// Type guards for the events that the page gets, and for the records inside these events. They can be called with any
+// value.
 import {
   filledTextUpTo,
   hasShape,
@@ -32,7 +33,7 @@ export const MAX_CITATIONS_PER_EVENT = 50;
 const MAX_CITATION_TITLE_LENGTH = 500;
 const MAX_OPAQUE_URI_LENGTH = 512;
 
-/** The form of the error codes of turns and tool calls. */
+/** What the error codes of failed turns and tool calls look like. */
 export const FAILURE_CODE_PATTERN = /^[A-Za-z0-9._-]{1,64}$/;
 const PROGRESS_CAPABILITY_ID_PATTERN = /^[a-z0-9][a-z0-9.-]{0,63}$/;
 

@@ -13,7 +13,7 @@ import {
 
 export interface SessionEventState {
   readonly sessionId: string;
-  /** Every accepted `seq`. Built when it is first read. */
+  /** The numbers (`seq`) of all accepted events. The set is built when it is first read. */
   readonly consumedSeqs: ReadonlySet<number>;
   readonly turns: ReadonlyMap<string, TurnStatus>;
   /** True once a "session.created" event was accepted. */
@@ -106,8 +106,8 @@ function createState(
 }
 
 /**
- * A state that a caller has copied or built isn't in `acceptedSeqsByState`, so its numbers are read from
- * `consumedSeqs`.
+ * Returns the event numbers that the state has accepted. A state that a caller has copied or built isn't in
+ * `acceptedSeqsByState`, so its numbers are read from `consumedSeqs`.
  */
 function acceptedSeqsOf(state: SessionEventState): AcceptedSeqs {
   const acceptedSeqs = acceptedSeqsByState.get(state);

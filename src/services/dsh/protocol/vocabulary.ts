@@ -3,7 +3,7 @@
 export const PROTOCOL_VERSION = 0;
 export const SUPPORTED_PROTOCOL_VERSIONS: readonly number[] = Object.freeze([PROTOCOL_VERSION]);
 
-/** Error codes of failed turns. `ERROR_CODES` maps each of them to itself. */
+/** The application's own error codes. `ERROR_CODES` maps each code to itself. */
 export const ALL_ERROR_CODES = Object.freeze([
   'SIDECAR_UNAVAILABLE',
   'SIDECAR_VERSION_MISMATCH',
@@ -55,7 +55,7 @@ export const MORVELIN_EVENT_TYPES = Object.freeze([
 
 export type MorvelinEventType = (typeof MORVELIN_EVENT_TYPES)[number];
 
-/** An event of these types must name its turn. */
+/** Events of these types must contain the id of their turn. */
 export const TURN_SCOPED_EVENT_TYPES = Object.freeze([
   'turn.started',
   'answer.delta',

@@ -1,12 +1,13 @@
-// The professional capabilities: their names, their risk, and the words by which a prompt asks for them.
+// The professional capabilities, such as the review of contracts: their names, their risk, and the words by which a
+// prompt asks for them.
 import { compileKeywordRules, GAP_IN_LINE } from './keywordRules.ts';
 
-/** "high" stands for formal legal analysis and drafting. */
+/** "high" is for formal legal analysis and drafting, "low" for everything else, such as searches. */
 export type DshCapabilityRisk = 'high' | 'low';
 
 export interface DshCapabilityRule {
   readonly capabilityId: string;
-  /** Shown to users. */
+  /** The name that users see. */
   readonly name: string;
   readonly risk: DshCapabilityRisk;
   readonly version: string;
@@ -93,14 +94,13 @@ export const DSH_CAPABILITY_RULES: readonly DshCapabilityRule[] = Object.freeze(
   createCapability('legal.general.qa', '通用问答', 'low', '0-5', '兜底专业咨询', []),
 ]);
 
-/** No prompt matches this capability, because it has no patterns. The user has to choose it. */
+/** No prompt matches this capability, because it has no patterns. It has to be chosen explicitly. */
 export const DSH_GENERAL_QA_CAPABILITY_ID = 'legal.general.qa';
 
 export const DSH_CAPABILITY_IDS: readonly string[] = Object.freeze(
   DSH_CAPABILITY_RULES.map((rule) => rule.capabilityId),
 );
 
-/** Capabilities that are also available as tools on this computer, not only in the cloud. */
 export const DSH_LOCAL_TOOL_CAPABILITY_IDS: readonly string[] = Object.freeze([
   'legal.document.read',
   'legal.document.write',
@@ -133,7 +133,7 @@ function capabilityOf(capabilityId: unknown): DshCapabilityRule | undefined {
   return DSH_CAPABILITY_RULES.find((rule) => rule.capabilityId === capabilityId);
 }
 
-/** Returns an empty string if the id is unknown. */
+/** Returns the name that users see, or an empty string if the id is unknown. */
 export function dshCapabilityNameOf(capabilityId: unknown): string {
   return capabilityOf(capabilityId)?.name ?? '';
 }

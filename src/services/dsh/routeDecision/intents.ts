@@ -65,7 +65,7 @@ export const DSH_WEB_SEARCH_INTENT_PATTERNS = compileKeywordRules(
   GAP_IN_SENTENCE,
 );
 
-/** The user asks a legal question. Includes the patterns for searches of laws and cases. */
+/** The user asks a legal question. Contains the patterns of the capabilities that search for laws and cases. */
 export const DSH_AGENT_LEGAL_INTENT_PATTERNS: readonly RegExp[] = Object.freeze([
   ...DSH_CAPABILITY_RULES.filter(({ capabilityId }) =>
     ['legal.law.search', 'legal.case.search'].includes(capabilityId),

@@ -1,5 +1,5 @@
-// Turns keyword rules into regular expressions. A rule lists, separated by spaces, what has to follow one after
-// the other in a prompt:
+// Turns keyword rules into regular expressions. The elements of a rule are separated by spaces. They must follow each
+// other in a prompt in the same order:
 //   合同/协议   one of these words
 //   [法律]      this word or nothing
 //   ≤8          a gap of at most 8 characters
