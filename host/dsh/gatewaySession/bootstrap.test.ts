@@ -77,7 +77,7 @@ test("a renewed user token gets a new credential if the old credential couldn't 
   ]);
 });
 
-test('another model is requested when no turn is running, and only once if the gateway refuses it', async () => {
+test('a model that the credential lacks is requested after the running turn, and only once if it is refused', async () => {
   const { session, signIn, gateway, clock, takeEvents } = createTestSession();
   await signIn('anna', { modelAliases: ['large'] });
   session.noteObservedActiveTurns(1);
@@ -181,7 +181,7 @@ test('a device that the gateway has forgotten is registered again', async () => 
   ]);
 });
 
-test('no log line holds a token', async () => {
+test('no log line contains a token', async () => {
   const { signIn, session, lines } = createTestSession();
   await signIn('anna');
   await signIn('anna', { modelAliases: ['other'] });

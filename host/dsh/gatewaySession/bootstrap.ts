@@ -94,7 +94,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     if (!session.isCurrent(signIn)) throw new Error('the user has signed out since');
   }
 
-  /** Keeps the current credential if possible. A new credential restarts the engine, which stops its turns. */
+  /** Returns false if a new credential is needed. A new credential restarts the engine and stops its turns. */
   function reuseCredentialIfPossible(
     { voktToken, deviceId, modelAliases = [] }: GatewayBootstrapInput,
     signIn: SignIn,
@@ -137,8 +137,8 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
   }
 
   /**
-   * The backend may have refused the request because it no longer knows this device. So registers the device again and
-   * retries. Returns null if that fails, too.
+   * Registers this computer again and requests the credential once more: the backend may have forgotten the computer.
+   * Returns null if that fails, too.
    */
   async function issueForRegisteredDevice(
     voktToken: string,

@@ -20,7 +20,7 @@ export const CREDENTIAL_ABSOLUTE_TTL_MS = 720 * MINUTE_MS;
 /** A credential is renewed when it expires in less than this time. */
 export const RENEW_THRESHOLD_MS = 30 * MINUTE_MS;
 export const IDLE_RECHECK_INTERVAL_MS = 5 * MINUTE_MS;
-/** How often the clock is read. One long timer would be late after a sleep or a change of the clock. */
+/** Timers for the credential run at most this long: a long timer is late after a sleep or a change of the clock. */
 export const CLOCK_CHECK_INTERVAL_MS = MINUTE_MS;
 /** Smaller differences between this computer's clock and the gateway's clock are ignored. */
 export const MAX_CLOCK_DIFFERENCE_MS = 5 * MINUTE_MS;

@@ -54,7 +54,7 @@ export class GatewayCredentialError extends Error {
 /** Statuses of a busy gateway or a slow connection: a later try may succeed. */
 const TEMPORARY_STATUSES: readonly number[] = [408, 425, 429];
 
-/** Settles like `work`, but throws `unreachable` after the timeout. The work itself isn't cancelled. */
+/** Waits for `work`, but throws an `unreachable` error after the timeout. The work itself isn't cancelled. */
 export async function withGatewayTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock): Promise<T> {
   const createTimeoutError = () => new GatewayCredentialError('unreachable', 'gateway call timed out');
   try {

@@ -14,8 +14,8 @@ export interface CredentialDelivery {
   /** Call this when the engine is ready. Allows turns again if the engine now has the credential. */
   handleEngineReady(): void;
   /**
-   * Restarts the engine with the current credential. If another restart is running, waits for it and restarts only if
-   * necessary.
+   * Restarts the engine with the current credential. If another restart is running, waits for it first, and restarts
+   * the engine again only if it lacks the current credential.
    */
   restartEngine(): Promise<void>;
   /**
@@ -23,7 +23,10 @@ export interface CredentialDelivery {
    * such restart was only minutes ago.
    */
   replaceRefusingEngine(): void;
-  /** Waits until no turn is running. Then restarts the engine if `isStillWanted` returns true. */
+  /**
+   * Waits until no turn is running. Then restarts the engine, unless `isStillWanted` returns false or another restart
+   * is running.
+   */
   restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
   forgetFirstStart(): void;
   /** Resolves when the restarts that are running now have ended. */

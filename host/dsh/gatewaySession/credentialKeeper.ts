@@ -19,7 +19,7 @@ import type { GatewaySessionState } from './types.ts';
 export type ReissueTrigger =
   'renew-rejected' | 'expired' | 'recheck' | 'idle-signal-attached' | 'further-aliases';
 
-/** In these states, a refresh has failed or is waiting. The next check comes after a pause. */
+/** In these states, renewing or replacing the credential has failed or must wait. The next check is delayed. */
 const TROUBLED_STATES: readonly GatewaySessionState[] = ['reissue-pending', 'expired', 'degraded'];
 
 export interface CredentialKeeper {
@@ -31,10 +31,10 @@ export interface CredentialKeeper {
   cancelNextCheck(): void;
   /**
    * Call this when the gateway has refused a model request because of the credential. Renews the credential. If the
-   * gateway refuses that, too, the credential counts as expired.
+   * gateway refuses the renewal, too, the credential counts as expired.
    */
   renewRefusedCredential(): void;
-  /** When no turn is running, replaces the credential by one that also covers these models. */
+  /** Replaces the credential with one that also covers these models, but only when no turn is running. */
   addAliases(modelAliases: readonly string[]): void;
   handleIdleSignalAttached(): void;
   /** True while the credential is being replaced. No turn may start then, because the engine is about to restart. */
@@ -56,9 +56,7 @@ export function createCredentialKeeper(
   const { deps, timings } = session;
   const { client, clock, logger } = deps;
   let checkTimer: TimerHandle = null;
-  /**
-   * The credential that is being renewed or replaced. A step for an earlier credential may still be running as well.
-   */
+  /** The credential that is being renewed or replaced. An earlier credential's renewal may still be running. */
   let credentialInProgress: GatewayCredential | null = null;
   /** While this credential is being replaced, no new turn may start. */
   let turnsBlockedFor: GatewayCredential | null = null;

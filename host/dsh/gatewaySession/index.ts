@@ -70,7 +70,7 @@ export class GatewaySessionManager {
     return this.idleCounter.inFlight;
   }
 
-  /** Sets the number of running turns, as counted by the subscriptions to all sessions. */
+  /** Sets the number of running turns. Only turns that a page follows are counted. */
   noteObservedActiveTurns(count: number): void {
     this.idleCounter.noteObservedActiveTurns(count);
   }
@@ -120,7 +120,10 @@ export class GatewaySessionManager {
     return this.delivery.isRestarting;
   }
 
-  /** Never throws. If the token belongs to another user, the current user's session is ended first. */
+  /**
+   * Signs in the token's user and obtains a model credential. If another user is signed in, ends his session first.
+   * Never throws.
+   */
   bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome> {
     return this.bootstrapper.bootstrap(input);
   }
@@ -135,9 +138,8 @@ export class GatewaySessionManager {
   }
 
   /**
-   * Call this when the gateway has refused a model request of the engine as unauthorized. Renews the credential, and
-   * replaces it only if the gateway refuses to renew it: otherwise, the refusal had another cause. Ignores requests
-   * that used another credential.
+   * Call this when the gateway has refused a model request of the engine as unauthorized. Renews the credential. If the
+   * gateway refuses the renewal, too, replaces the credential. Ignores requests that used another credential.
    */
   handleCredentialRefused(authorization: string | undefined): void {
     if (bearerMatches(authorization, this.currentCredentialToken() ?? ''))
@@ -149,7 +151,7 @@ export class GatewaySessionManager {
     this.delivery.replaceRefusingEngine();
   }
 
-  /** Restarts the engine when no turn is running. Used if it would now start with other tools. */
+  /** Restarts the engine when no turn is running, so that a change of its tools takes effect. */
   restartSidecarWhenIdle(isStillWanted: () => boolean): Promise<void> {
     return this.delivery.restartWhenIdle(isStillWanted);
   }

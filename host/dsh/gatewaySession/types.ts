@@ -12,7 +12,7 @@ export interface GatewaySessionManagerDeps {
   readonly clock: Clock;
   readonly logger: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
   readonly redactor: GatewayRedactor;
-  /** The id under which this machine is registered. */
+  /** Returns the id under which this computer is registered, or null if there is none. */
   deviceProvider?(): string | null;
   /** Registers this computer with the backend again. Returns its device id, or null if that fails. */
   reregisterDevice?(voktToken: string): Promise<string | null>;
@@ -27,7 +27,7 @@ export interface GatewaySessionManagerDeps {
   /** Stops the engine and empties its sandbox after a sign-out. The next sign-in waits until that is done. */
   stopSidecar?(): Promise<void>;
   sidecarDeliveryProbe?(): SidecarDeliveryState | null;
-  /** Starts the engine for the first time. Returns true if it is starting or will start soon. */
+  /** Starts the engine for the first time. Returns true if this call starts the engine, now or soon. */
   deferredSidecarStart?(): boolean;
   /** Allows `deferredSidecarStart` to start the engine again. */
   deferredSidecarReset?(): void;

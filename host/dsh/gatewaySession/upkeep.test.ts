@@ -17,7 +17,7 @@ test('a credential is renewed in its last half hour, and replaced when it has la
   assert.deepEqual(takeEvents(), []);
   await clock.advance(1);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
-  // No renewal extends a credential beyond twelve hours. So half an hour before that, the credential is replaced.
+  // No renewal extends a credential beyond twelve hours. So the credential is replaced after eleven and a half hours.
   await clock.advance(11.5 * HOUR - RENEWAL_DUE_MS);
   assert.deepEqual(new Set(takeEvents()), new Set(['renew c1 for anna']));
   assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
@@ -31,7 +31,7 @@ test('a credential is renewed in its last half hour, and replaced when it has la
   assert.deepEqual(session.health(), { status: 'active' });
 });
 
-test('a credential is replaced after the running turn, and after the next turn in the queue', async () => {
+test('the engine restarts for a new credential only after the running turn and a queued turn have ended', async () => {
   const { session, gateway, clock, hold, takeEvents } = await createSignedInSession();
   gateway.statuses.renew.push(422);
   const prompt = session.trackInFlight();
@@ -131,7 +131,7 @@ test('a credential that expired while the computer slept is replaced within a mi
   assert.equal(session.canStartNewTurn(), true);
 });
 
-test('a refused credential is renewed, or replaced when no turn is running', async () => {
+test('a refused credential is renewed; if that fails, it is replaced when no turn is running', async () => {
   const { session, gateway, clock, takeEvents } = await createSignedInSession();
   await clock.advance(MINUTE);
   const current = `Bearer ${session.currentCredentialToken()}`;

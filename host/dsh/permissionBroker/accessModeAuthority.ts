@@ -1,5 +1,5 @@
 // Stores the user's two settings for the agent: the access tier, and whether the model may read files of the workspace.
-// Each account on this device has its own settings. A turn keeps the settings that applied when its prompt was
+// Each account on this device has its own settings. Also remembers which settings applied when the prompt of a turn was
 // accepted.
 import {
   type DshAccessMode,
@@ -154,8 +154,8 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
         turnSnapshots.put(sessionId, requestId, currentState());
     },
     /**
-     * Returns the tier of this turn. If it is unknown, returns that of the session's latest turn, or else the current
-     * tier.
+     * Returns the tier that applied when the turn's prompt was accepted. If the turn is unknown, returns the tier of
+     * the session's latest turn, or else the current tier.
      */
     modeFor: (sessionId: string, requestId?: string): DshAccessMode => stateOfTurn(sessionId, requestId).mode,
     aiReadFor: (sessionId: string, requestId?: string): boolean => stateOfTurn(sessionId, requestId).aiRead,
@@ -163,7 +163,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     clearTurnTerminal: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
     clearTurnSnapshots: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
 
-    /** True if an update has withdrawn the user's full access and he hasn't chosen a tier since. */
+    /** True if an update of the application has withdrawn the user's full access and he hasn't chosen a tier since. */
     needsTierReselect(): boolean {
       const scopeKey = currentScopeKey();
       if (scopeKey === null) return false;

@@ -9,7 +9,7 @@ export interface AccessModeStore {
   /** Returns the stored entries, or null if the file is missing or damaged. */
   read(): unknown;
   write(entries: readonly object[]): boolean;
-  /** True if settings were stored but can't be read. So nobody knows what the users had chosen. */
+  /** True if the file was damaged. Its settings are lost, so nobody knows what the users had chosen. */
   hasLostSettings?(): boolean;
 }
 

@@ -1,4 +1,5 @@
-// Texts of an approval card, on which the user allows or refuses a tool call: its risk, its operation and its target.
+// Creates the texts of an approval card, on which the user allows or refuses a tool call: the summary, the operation,
+// the target and the risk.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, ownValue, toOneLine } from '../../../src/services/dsh/text.ts';
 import type { HostToolId } from '../tools/toolFaces.ts';
@@ -11,9 +12,7 @@ export const APPROVAL_OPERATION_FALLBACK = '执行操作';
 export const APPROVAL_TARGET_FALLBACK = '当前操作对象';
 const SENT_TO_MODEL_NOTICE = '，正文会发给云端的模型';
 
-/**
- * Finds the risk of a tool by words in its name. The first matching rule counts. Without a match, the risk is medium.
- */
+/** The risk of a tool, by words in its name. The first matching rule counts. Without a match, the risk is medium. */
 const RISK_RULES: readonly { readonly risk: ApprovalRisk; readonly stems: readonly string[] }[] = [
   {
     risk: 'high',
@@ -75,7 +74,7 @@ export function deriveApprovalOperation(toolId: string, action?: string, isReadi
   return ownValue(TOOL_LABELS, toolId)?.[0] ?? APPROVAL_OPERATION_FALLBACK;
 }
 
-/** Returns the name of the file or subject of the call, or a general text if the name is unknown. */
+/** Returns the name of what the call works on, such as a file. If the name is unknown, returns a general text. */
 export function deriveApprovalTarget(toolId: string, targetName = ''): string {
   return (
     cutText(toCardText(targetName), APPROVAL_SUMMARY_MAX_LENGTH) ||

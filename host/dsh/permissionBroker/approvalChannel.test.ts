@@ -115,7 +115,7 @@ test('a request that was cancelled by a lost connection continues if the engine 
   channel.noteReady('engine1');
   assert.equal(ask('e1'), id);
   assert.deepEqual(cards[2], cards[0]);
-  // The user's late answer is sent now, because the page has removed the card.
+  // The user answered while the connection was lost. His answer is sent now.
   assert.deepEqual(answers, ['e1 allowed-once']);
   assert.equal(await decide(id, 'allow-once'), 'answered');
   assert.equal(ask('e1'), id);
@@ -158,7 +158,7 @@ test('an answer during a lost connection is sent later, but only for exactly the
   assert.equal(sent.length, 1, 'an earlier answer was sent for a different request');
 });
 
-test("a card can't be answered any more when its event asks for something else", async () => {
+test("if the engine asks for something else under the same event id, the earlier card can't be answered", async () => {
   const { channel, ask, decide, cards, answers } = startChannel();
   const harmlessId = ask('e1', 'read');
   const id = ask('e1', 'bash');
@@ -187,7 +187,7 @@ test("requests of an earlier engine can't be answered any more", async () => {
   assert.equal(log.at(-1), 'approval waterfall dropped: no active client generation');
 });
 
-test('the end of a turn cancels its requests and those of its sub-agents, but not later ones', async () => {
+test('the end of a turn cancels its requests and those of its sub-agents, but not later requests', async () => {
   const { channel, ask, cards, answers, clock } = startChannel({
     askingSessionOf: (sessionId) => (sessionId === 'sub' ? 's1' : sessionId),
   });

@@ -1,6 +1,6 @@
 // Grants: permissions that the user gave for more than one tool call. Grants for a session are lost when the
-// application quits. Grants for a workspace are stored. Each grant is for one tool, and for one kind of file content
-// that the tool sends away, such as excerpts.
+// application quits. Grants for a workspace are stored. Each grant is for one tool. If the tool sends file content
+// away, the grant covers only one kind of content, such as excerpts.
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import type { ApprovalGrantStore } from '../../localWorkspace/access.ts';
@@ -33,7 +33,7 @@ export interface ApprovalGrantsDeps {
 
 export type ApprovalGrants = ReturnType<typeof createApprovalGrants>;
 
-/** The engine's tools `write` and `edit` share their grants under this name. */
+/** Stands for the engine's tools `write` and `edit` in the keys of grants. */
 export const FS_WRITE_CAPABILITY_TOOL_ID = 'fs_write';
 export const DSH_FS_WRITE_TOOL_IDS: readonly string[] = Object.freeze(['write', 'edit']);
 

@@ -51,7 +51,7 @@ export interface AnswerOutcome {
 }
 
 export interface DecisionDeskDeps<Request, Answer> {
-  /** For the log. */
+  /** What the requests are called in the log. */
   readonly name: 'approval' | 'question';
   readonly buildRequestId: (clientId: string, eventId: string) => string;
   readonly send: (answer: EngineAnswer<Answer>) => Promise<unknown>;
@@ -74,7 +74,7 @@ interface PendingRequest<Request> {
 interface Settlement<Request> {
   /** The user's answer as JSON, or null if the request ended without an answer. */
   readonly answer: string | null;
-  /** Set if the request ended only because the connection was lost. If the engine repeats the request, it continues. */
+  /** Set if only a lost connection has ended the request. The request continues if the engine repeats it. */
   readonly resumable: PendingRequest<Request> | null;
   /** Set if nobody has answered. The user may still answer while a page shows the request. */
   readonly unanswered?: Request;
@@ -104,8 +104,8 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   /**
-   * Call this when the engine is connected. If the id has changed although the connection wasn't lost, a new engine is
-   * running: the old engine's requests are then cancelled.
+   * Call this when the engine is connected. If `clientId` has changed although the connection wasn't lost, a new engine
+   * is running. The old engine's requests are then cancelled.
    */
   noteReady(clientId: unknown): void {
     if (!isFilled(clientId)) return;
@@ -178,7 +178,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return pending.request;
   }
 
-  /** True if the request has ended and can't continue. If the engine repeats the request, ignore that. */
+  /** True if the request has ended and can't continue. If the engine repeats the request, don't show it again. */
   isSettledForGood(id: string): boolean {
     return this.#settled.get(id)?.resumable === null;
   }

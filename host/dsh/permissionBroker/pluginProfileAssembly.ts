@@ -1,5 +1,5 @@
-// Exports the parts of the pre-execute guard's profile layer as constants, for tests outside this project. The host
-// itself uses the guard's entry in tools/toolFaces.ts.
+// Exports the functions and names for installing the plug-in that asks the host before each tool call. The host itself
+// doesn't import them: it loops over the table in tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 import { toolFace } from '../tools/toolFaces.ts';
 

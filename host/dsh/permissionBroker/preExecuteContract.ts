@@ -63,7 +63,7 @@ export function preExecuteWireRequestToClientToolRequest(
   };
 }
 
-/** Leaves out which grant or rule allowed the call. */
+/** Converts the decision into the response for the plug-in. Leaves out which grant or rule allowed the call. */
 export function brokerDecisionToPreExecuteWireResponse(decision: BrokerDecision): PreExecuteWireResponse {
   if (decision.kind !== 'deny') return { decision: decision.kind };
   const reason =

@@ -31,7 +31,7 @@ export interface PreExecuteDecisionDeps {
   /** The plug-in must send this secret as its bearer token. */
   readonly secret: string;
   readonly logger?: BoundedLogger;
-  /** Used instead of the shared source. Null means that there is no source. */
+  /** Decides about the calls. If undefined, the registered source decides. If null, every request fails. */
   readonly source?: PreExecuteDecisionSource | null;
 }
 

@@ -11,10 +11,10 @@ export interface PreExecuteDecisionSource {
 const decisionSource = createSlot<PreExecuteDecisionSource>('first');
 export const registerSharedPreExecuteDecisionSource = decisionSource.register;
 export const getSharedPreExecuteDecisionSource = decisionSource.get;
-/** For tests: removes the registered source. Until then, other sources are ignored. */
+/** For tests: removes the registered source, so that another source can be registered. */
 export const resetSharedPreExecuteDecisionSource = decisionSource.reset;
 
-/** All tools of the host; the type checks that none is missing. About a missing tool, the user would be asked twice. */
+/** All tools of the host; the type checks that none is missing. The user would be asked twice about a missing tool. */
 const MAIN_OWNED = {
   workspace_read: true,
   workspace_list: true,

@@ -22,7 +22,7 @@ function startApplier(deps: Partial<SessionTierApplierDeps> = {}) {
   return { applier, commands, busy, state, answers };
 }
 
-test('a prompt waits for the preset of the access tier, and later prompts send no further command', async () => {
+test('a prompt waits until the engine has applied the access tier, and later prompts send no further command', async () => {
   const { applier, commands, state, answers } = startApplier();
   assert.deepEqual(await applier.ensureAppliedStrict(''), { ok: false, reason: 'invalid session id' });
   answers.push(Promise.reject(new Error('reset')), Promise.resolve({ result: { kind: 'error' } }));

@@ -1,5 +1,5 @@
-// Stores the text of a prompt's attached files until the host inserts it into the engine's model calls. When a turn
-// ends, its files are removed. Prompts that are waiting in the queue keep their files.
+// Stores the text of a prompt's attached files, which the host inserts into the engine's model calls. When a turn ends,
+// its files are removed. Prompts that are waiting in the queue keep their files.
 import { idKey } from '../tools/idKey.ts';
 import { SHARED_STORE_TTL_MS } from '../tools/markerTokenStore.ts';
 import type { ResourceAuditItem, SensitiveModelContext } from './attachedFiles.ts';

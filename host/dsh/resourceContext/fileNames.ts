@@ -47,8 +47,8 @@ export const listNameOf = ({ name, nameForModel = name }: NamedFile): string =>
   formatNameForList(nameForModel);
 
 /**
- * Lists the workspace's files. `namesOf` returns the name under which the model sees a file or an attachment. Throws if
- * the owner has no workspace with this ID.
+ * Lists the workspace's files. The returned function `namesOf` finds the name under which the model sees a file or an
+ * attachment. Throws if the owner has no workspace with this ID.
  */
 export function listFilesWithNames(
   store: Pick<LinkedWorkspaceStore, 'listFiles'>,
@@ -212,7 +212,7 @@ export function createNameSearch(
 /** Removes brackets and slashes, because the model sees names without them. */
 const normalizeForSearch = (name: string) => removeFramingCharacters(normalizeName(name)).replaceAll(' ', '');
 
-/** The query may leave out some of the folders. */
+/** True if the query is a part of the name, or some of the folders and the beginning of the name. */
 function matchesNameWithFolders(searchedName: string, name: string, folders: readonly string[]): boolean {
   if (name.includes(searchedName)) return true;
   for (let length = Math.min(searchedName.length - 1, name.length); length > 0; length -= 1) {

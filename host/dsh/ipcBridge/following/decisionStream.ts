@@ -37,7 +37,7 @@ export class DecisionStream {
     this.#stream = null;
   }
 
-  /** Does nothing while a stream is open or being opened, or the engine isn't ready. */
+  /** Opens the stream. Does nothing if a stream is open or being opened, or if the engine isn't ready. */
   async open(): Promise<void> {
     const client = this.#stream === null ? requireClient(this.#bridge) : null;
     if (client === null) return;
@@ -90,7 +90,7 @@ export class DecisionStream {
   }
 
   /**
-   * Withdraws the open requests and opens a new stream: at once, or after a pause if another stream has broken less
+   * Cancels the waiting requests and opens a new stream: at once, or after a pause if another stream has broken less
    * than a second ago.
    */
   #handleLoss({ approvals, questions }: DecisionChannels): void {

@@ -178,7 +178,7 @@ test('running cloud tasks are resumed and shown once the engine has sent the ses
   assert.deepEqual([await status(), service.activeTaskCount(SESSION)], [runningStatus, 1]);
 });
 
-test('text from the cloud that arrives before a page knows its turns doesn’t replace the model’s answer', async (t) => {
+test('text of a cloud task that arrives before the page knows the running turn doesn’t replace the answer', async (t) => {
   const cloud = createServer(({ url }, response) => {
     const isStream = url?.includes('/events');
     const events = 'event: answer.delta\ndata: {"delta":"草稿"}\n\nevent: completed\ndata: {}\n\n';

@@ -17,8 +17,8 @@ import { processSnapshot } from './sessionPipeline.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
 
 /**
- * Waiting approvals and questions are shown at once, and again after this time, in case a new one has arrived while the
- * page was still subscribing.
+ * After this time, waiting approvals and questions are shown once more: one may have arrived while the page was still
+ * subscribing.
  */
 const CARD_RECHECK_MS = 300;
 
@@ -125,8 +125,8 @@ async function handleOpenFailure(bridge: Bridge, subscription: Subscription): Pr
 }
 
 /**
- * Ends the subscription and shows its running turns as failed, on this page only. How the turns really end is learned
- * when the session is followed again.
+ * Ends the subscription and shows its running turns as failed, on this page only. When the host follows the session
+ * again, it learns how the turns really ended.
  */
 function closeSubscription(
   bridge: Bridge,

@@ -1,5 +1,5 @@
-// Follows a session for the host itself, if no page follows the session and a prompt waits there behind another one.
-// Otherwise the host wouldn't notice that the first turn has ended, and the second would run with the files and
+// If no page follows a session and a prompt waits there behind another one, the host follows the session itself.
+// Without this, the host wouldn't notice the end of the first turn, and the second turn would run with the files and
 // settings of the first.
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import { type Bridge, streamsOf, turnsOf } from '../bridge.ts';

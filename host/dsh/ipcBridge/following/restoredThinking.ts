@@ -1,5 +1,5 @@
-// When a page opens a conversation again, this sends it what the model thought in the finished turns. The thinking is
-// read from the session's records.
+// Shows the model's thinking in finished turns when a page opens a conversation again. The thinking is read from the
+// session's records.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { DshWireSnapshot } from '../../eventProjection/adapter.ts';

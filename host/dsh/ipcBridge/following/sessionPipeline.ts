@@ -16,9 +16,9 @@ import { trackHandedOverFiles } from '../services/missingFiles.ts';
 type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
 /**
- * Throws if the session's id can't be used in turn ids. `lastTurnId` returns the id of the turn that started last.
- * Files that a turn hands over are handled here, even if no page is open: later, they could be mistaken for files of
- * the next turn.
+ * Creates the pipeline for a session's stream. Throws if the session's id can't be used in turn ids. `lastTurnId`
+ * returns the id of the turn that started last. Files that a turn hands over are handled even if no page is open:
+ * later, they could be mistaken for files of the next turn.
  */
 export function createSessionPipeline(
   bridge: Bridge,

@@ -16,7 +16,10 @@ export interface Subscription {
   lastTurnId: string;
   answerText: string;
   readonly openToolCalls: Set<string>;
-  /** When the session last showed activity, by the clock of the hang watchdog. Null if nothing has arrived yet. */
+  /**
+   * When the session last showed activity, by a clock that stops while the computer sleeps. Null before the first
+   * event.
+   */
   lastActivityAt: number | null;
   /** The current stream from the engine. Null if the stream has ended and isn't opened again. */
   stream: SidecarStreamHandle | null;

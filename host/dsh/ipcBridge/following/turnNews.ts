@@ -1,5 +1,6 @@
 // While a session's stream is being opened, the engine may start a turn that the host doesn't know about yet. The
-// engine's requests wait here for that news: otherwise they would get the files and settings of the previous turn.
+// engine's requests wait here until the host knows the turn. Without this, they would get the files and settings of the
+// previous turn.
 import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type Bridge, streamsOf } from '../bridge.ts';
 import { waitFor } from '../engineCalls.ts';

@@ -38,7 +38,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   const pendingPrompt = new PendingPrompt(bridge, sessionId);
   if (pendingPrompt.signIn === null) return notSignedIn();
   bridge.pendingPrompts.add(pendingPrompt);
-  // Read this now: the user may open another case while the engine starts or files are read.
+  // Find out now which case is open: the user may open another case while the engine starts or files are read.
   const questionWorkspaceId = readOpenWorkspaceId(bridge);
   retryFailedEngine(bridge);
   try {
@@ -53,7 +53,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
     if (stoppedOrReady === null) return gateTimeoutError(bridge);
     if (!canAdmit(bridge, input)) return err('runtime-unavailable', '当前回答尚未结束，请稍后发送', true);
     pendingPrompt.isAdmitted = true;
-    // Keeps the engine from being restarted before it has the prompt.
+    // Makes a restart of the engine wait, so that the prompt isn't lost.
     const inFlightCall = getGatewaySession?.()?.trackInFlight?.();
     try {
       // If no case was open when the question arrived, it belongs to the case that is open now.

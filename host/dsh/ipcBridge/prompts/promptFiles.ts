@@ -1,4 +1,4 @@
-// Reads the files that are attached to a prompt from the local workspace, including the text of scanned pages.
+// Reads a prompt's attached files from the local workspace, including the text of scanned pages.
 import { createPromptOcrContext } from '../../resourceContext/fileText/promptOcrContext.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,

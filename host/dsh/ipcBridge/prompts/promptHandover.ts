@@ -4,7 +4,7 @@ import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 
 export class PendingPrompt {
   readonly sessionId: string;
-  /** The number of the sign-in under which the prompt was sent. Null if nobody was signed in. */
+  /** The number of the sign-in during which the user sent the prompt. Null if nobody was signed in. */
   readonly signIn: number | null;
   /**
    * True once the prompt is being prepared for the engine. Until it is sent, other prompts of the session are refused.
@@ -56,7 +56,7 @@ export function isSendingPrompt({ pendingPrompts }: Bridge, sessionId: string): 
     );
 }
 
-/** Returns true if there was a prompt to stop. */
+/** Stops the session's prompts that the engine hasn't accepted yet. Returns false if there are none. */
 export function cancelPendingPrompts({ pendingPrompts }: Bridge, sessionId: string): boolean {
   const sessionPrompts = [...pendingPrompts].filter((pendingPrompt) => pendingPrompt.sessionId === sessionId);
   for (const pendingPrompt of sessionPrompts) pendingPrompt.stop();

@@ -78,7 +78,7 @@ export async function handleCancel(
         getSharedCloudAgentToolService()?.cancelSessionDelegations(sessionId, stoppedAt),
         getSharedSpawnAgentToolService()?.cancelByParentSession(sessionId),
       ]);
-    // The prompt may not have reached the engine yet. Then it is stopped here.
+    // If the prompt hasn't reached the engine yet, stop it here.
     if (!accepted && cancelPendingPrompts(bridge, sessionId)) return ok({ accepted: true });
     return answer.ok ? ok({ accepted }) : answer;
   } finally {

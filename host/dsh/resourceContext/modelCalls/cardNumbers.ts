@@ -1,5 +1,5 @@
-// Patterns for the numbers of identity cards and bank cards. Spaces, hyphens and line breaks may divide a number
-// anywhere. Check digits help to distinguish card numbers from other figures that stand side by side.
+// Patterns for the numbers of identity cards and bank cards. Spaces, hyphens and line breaks may divide a number. Check
+// digits help to distinguish card numbers from other figures that stand side by side.
 import {
   areRoundFigures,
   behindName,
@@ -119,8 +119,8 @@ function isCheckedCard(match: string): boolean {
 }
 
 /**
- * Decides without the check digit. A number that begins with 62 is rarely anything but a card number. Other digits may
- * be amounts, years or columns of a table.
+ * Decides without the check digit whether groups of digits are a card number. Digits that begin with 62 almost always
+ * are. Other digits may be amounts, years or columns of a table.
  */
 function isCardInGroups(groups: string): boolean {
   const { length } = groups.replace(/\D/g, '');

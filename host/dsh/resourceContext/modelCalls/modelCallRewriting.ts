@@ -224,8 +224,8 @@ export function substituteMarkersInMessage(
 // Attached files
 
 /**
- * Adds the text of attached files to the newest message whose files are known, and removes the files' markers from all
- * user messages. Returns null if there is no text to add. Then the markers must stay.
+ * Adds the text of attached files to the newest message whose files are still stored, and removes the markers of files
+ * from all user messages. Returns null if there is no text to add: then the markers must stay.
  */
 function appendAttachedFiles(
   messages: readonly unknown[],
