@@ -60,7 +60,7 @@ export function createBoundedLogger(options: BoundedLoggerOptions = {}): Bounded
   };
 }
 
-/** A sink that fails must not stop the work that is being logged. */
+/** Drops errors of the sink: they must not stop the work that is being logged. */
 function passToSink(sink: LogSink, entry: LogEntry): void {
   try {
     sink(entry);

@@ -25,7 +25,7 @@ export function createCloudDelegateConversationRegistry(
     record: (conversationId: unknown): boolean =>
       isValidConversationId(conversationId) &&
       change((ids) => [...ids.filter((id) => id !== conversationId), conversationId]),
-    /** Oldest first. */
+    /** Returns the ids, the oldest first. */
     list,
   };
 }

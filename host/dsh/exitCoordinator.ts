@@ -1,5 +1,5 @@
-// Runs the tasks that must be done before the process ends, all at the same time, and then ends the process. Each task
-// has its own timeout. If the user quits repeatedly, the tasks still run only once.
+// Ends the process after running the tasks that must be done first. The tasks run at the same time, each with its own
+// timeout. If the user quits repeatedly, the tasks still run only once.
 import { type Clock, realClock, withTimeLimit } from '../common/clock.ts';
 import { errorText } from '../common/errorText.ts';
 

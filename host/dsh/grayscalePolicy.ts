@@ -118,8 +118,8 @@ export function parsePolicyResponse(
 }
 
 /**
- * Saves the page's token, which may be newer than the gateway session's. Fetches the policy, unless the cached policy
- * is usable or the last attempt for this user was a moment ago.
+ * Stores the token that the page sends, because it may be newer than the token of the gateway session. Then fetches the
+ * policy, unless the cached policy is usable or the policy was just requested for this user.
  */
 export function noteGrayscalePolicyVoktToken(token: unknown): void {
   if (sync === null || !isFilled(token)) return;

@@ -32,8 +32,8 @@ const fieldBegin = '<w:fldChar w:fldCharType="begin"/>';
 const fieldEnd = '<w:fldChar w:fldCharType="end"/>';
 
 /**
- * Long texts that repeat a few characters can make a regular expression extremely slow. Each case passes texts of this
- * kind to `work`: for each of its `pieces`, a text of `length` characters that repeats the piece.
+ * Long texts that repeat a few characters can make a regular expression extremely slow. For each of its `pieces`, a
+ * case calls `work` with a text that repeats the piece. `length` is the length of the text.
  */
 const CASES: readonly (readonly [
   what: string,

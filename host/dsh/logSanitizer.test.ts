@@ -114,7 +114,7 @@ test('names of documents and users are removed, and paths are shortened to their
   ]);
 });
 
-test('the time grows only linearly with the text', async () => {
+test('the time for sanitizing grows only linearly with the text', async () => {
   const units = [
     'a',
     '1',

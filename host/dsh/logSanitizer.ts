@@ -48,7 +48,7 @@ export function sanitizeLogText(raw: unknown): string | null | undefined {
 
 const USER_TEXT_STEPS = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
 
-/** Sanitizes a message for the user. Unlike `sanitizeLogText`, keeps the names of his documents. */
+/** Sanitizes a message that the user will see. Unlike `sanitizeLogText`, keeps the names of documents. */
 export function sanitizeUserText(text: string): string {
   return USER_TEXT_STEPS.reduce((current, step) => step(current), text);
 }

@@ -9,8 +9,8 @@ const INSTALLED_KEY = '__morvelinLogSanitized__';
 type MarkedConsole = Console & { [INSTALLED_KEY]?: boolean };
 
 /**
- * Returns a function that restores the console. If the sanitizer is already installed, this changes nothing, and the
- * returned function does nothing either.
+ * Makes the console sanitize what it logs. Returns a function that restores the console. If the sanitizer is already
+ * installed, neither this call nor the returned function changes anything.
  */
 export function installMainProcessConsoleSanitizer(target: MarkedConsole = console): () => void {
   if (target[INSTALLED_KEY]) return () => {};

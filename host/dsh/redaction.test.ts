@@ -44,7 +44,7 @@ test('the launch token is masked in the readiness line, and other lines stay unc
   }
 });
 
-test('the time grows only linearly with the text', async () => {
+test('the time for masking grows only linearly with the text', async () => {
   const { redact } = createRedactor();
   const pieces = ['dsh-auth-', 'cookie: \n', '\n', '\r', '"secret":', '"secret" ', '"', '\\"', 'secret: '];
   await assertLinearInRuns(pieces, 150_000, (run) => {

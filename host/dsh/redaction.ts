@@ -7,7 +7,7 @@ export const MAX_REGISTERED_SECRETS = 256;
 const MIN_SECRET_LENGTH = 8;
 
 export interface Redactor {
-  /** From now on, `redact` masks this value. Ignores short values, and all new values if too many are registered. */
+  /** From now on, `redact` masks this value. Ignores short values, and any new value if too many are registered. */
   register(secret: unknown): void;
   clear(): void;
   redact(text: unknown): string;
@@ -59,7 +59,7 @@ export function createRedactor(): Redactor {
   };
 }
 
-/** Masks the launch token in the line with which the engine reports its address; other texts stay as they are. */
+/** Masks the launch token in the line with which the engine reports its address. Other texts stay unchanged. */
 export function redactReadinessLine(line: unknown): string {
   return toText(line).replace(/^(dsh web: https?:\/\/[^\s/?]+\/\?token=).*$/, `$1${REDACTED_PLACEHOLDER}`);
 }

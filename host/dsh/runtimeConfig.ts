@@ -84,7 +84,7 @@ export function resolveDshStartupPrecheckTimeoutMs(env: Environment = process.en
   return wholeNumberSetting(env, 'MORVELIN_DSH_PRECHECK_TIMEOUT_MS', DEFAULT_PRECHECK_MS);
 }
 
-/** Ignores text after the digits: "5000ms" is read as 5000. */
+/** Reads a whole number from an environment variable. Text after the digits is ignored: "5000ms" is read as 5000. */
 function wholeNumberSetting(env: Environment, name: string, fallback: number): number {
   const value = Number.parseInt(settingOf(env, name), 10);
   return value >= 0 ? value : fallback;

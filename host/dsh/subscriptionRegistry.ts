@@ -8,7 +8,7 @@ import {
 } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import type { SidecarStreamHandle } from './sidecarClient/sidecarStreams.ts';
 
-/** If a new id is already in use, at most this many other ids are tried. */
+/** How many other ids are tried if a new id is already in use. */
 const MAX_ID_REDRAWS = 8;
 /**
  * A page's subscriptions end when the page is destroyed or loads a document. Navigation within the document doesn't end
@@ -117,7 +117,7 @@ export function createSubscriptionRegistry({
     if (!entries.values().some((other) => other.target === target)) stopListeningTo(target);
   }
 
-  /** Loops over a copy, because ending a subscription can end or create others. */
+  /** Ends all matching subscriptions. Loops over a copy, because ending one can end or create others. */
   function disposeWhere(matches: (entry: SubscriptionEntry) => boolean, finalEvent?: DshBridgeStreamEvent) {
     for (const entry of [...entries.values()]) if (matches(entry)) dispose(entry.subscriptionId, finalEvent);
   }

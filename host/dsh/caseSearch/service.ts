@@ -74,7 +74,7 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
         clock,
       });
       if (status !== 0 && status !== 200) return refuseUpstream(`datacenter 返回 ${status}`);
-      // The text is null if the request failed or the answer was incomplete.
+      // `text` is null if the request failed or the answer was incomplete.
       return text === null ? refuseUpstream('datacenter 检索请求失败') : { status: 200, body: text };
     },
   };

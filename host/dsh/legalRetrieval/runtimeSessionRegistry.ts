@@ -1,4 +1,5 @@
-// Exports functions of tools/runtimeSessionRegistry.ts a second time. The host itself imports that file directly.
+// Exports the functions of tools/runtimeSessionRegistry.ts from this folder, too, because programs outside this project
+// may import them here. The host itself imports the other file.
 export {
   DSH_RUNTIME_SELECTIONS,
   isDshRuntimeSelection,

@@ -12,7 +12,7 @@ const CITATION_KIND = { prefix: LEGAL_CITATION_ID_PREFIX, sourceType: 'public_la
 export interface LegalRetrievalDeps extends SearchDeps<FamilyEntry<'legalRetrieval'>> {
   /**
    * Whether the account may use the tool. If not, the engine doesn't have the tool, so the agent can't call it. The
-   * searches in `supplement.ts` don't go through the engine, so they must check this.
+   * host's own searches in `supplement.ts` must check this themselves.
    */
   toolFaceEnabled?(): boolean;
 }

@@ -21,7 +21,7 @@ const LOG_PURPOSE = 'purpose=citation_repair';
 
 interface SupplementRequest {
   readonly sessionId: string;
-  /** The turn that the queries belong to. Each turn may use only a few queries. */
+  /** The turn that the queries belong to. */
   readonly turnRequestId: string;
   readonly queries: readonly unknown[];
 }
@@ -39,7 +39,7 @@ export function createSupplement(
 ) {
   const { logger, clock = realClock } = deps;
   const queryCounts = createTurnCounts(clock.now);
-  /** The oldest session comes first. It is removed when there are too many sessions. */
+  /** The turns whose queries were counted, by session. If there are too many sessions, the first one is removed. */
   const turnKeysBySession = new Map<string, Set<string>>();
 
   async function run(request: SupplementRequest): Promise<LegalRetrievalSupplement> {
@@ -66,7 +66,7 @@ export function createSupplement(
         `legal retrieval supplement budget truncated: session=${sessionId} queries=${queries.length} truncated=${truncated}`,
       );
     if (executed === 0) return { ok: true, code: null, citations: [], executed, truncated };
-    // Count the queries before sending them: another request for the same turn may arrive in the meantime.
+    // Count the queries before sending them: another request for the same turn may arrive before they are answered.
     reserveQueries(sessionId, turnRequestId, executed);
     const citations: RetrievalCitation[] = [];
     for (const [index, query] of executable.entries()) {

@@ -4,9 +4,9 @@ import { REDACTED_PLACEHOLDER as REDACTED } from '../redaction.ts';
 import { BOUNDARY } from './boundaries.ts';
 
 /**
- * The part from the first dot on is optional, so a word that only begins like a token matches as well. The word stays
- * unchanged, but the search continues after it: searching it again from each "eyJ" would take quadratic time. `{4}` and
- * `*` are separate because `{4,}` overflows the stack if the word has millions of letters.
+ * Matches a JSON Web Token, and also a word that only begins like one: the part from the first dot on is optional. Such
+ * a word stays unchanged, but the search continues after it. Searching the word again from each "eyJ" would take
+ * quadratic time. `{4}` and `*` are separate because `{4,}` overflows the stack if the word has millions of letters.
  */
 const JSON_WEB_TOKEN = /\beyJ[\w-]{4}[\w-]*(\.[\w-]{4}[\w-]*\.[\w-]*)?/g;
 
@@ -46,8 +46,8 @@ const PAIR_KEYS = [
 const QUOTE = `\\\\*["']`;
 
 /**
- * The name of a credential and the `:` or `=` after it. Names that are only in `HEADER_NAMES` need quotes here, because
- * `maskCredentialHeaders` has already masked headers without quotes.
+ * The name of a credential and the `:` or `=` after it. A name that is only in `HEADER_NAMES` must be in quotes:
+ * `maskCredentialHeaders` has already masked the headers without quotes.
  */
 const PAIR_START = new RegExp(
   `((?:^|[${BOUNDARY}?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,

@@ -35,11 +35,11 @@ export function maskDocumentFolders(text: string): string {
   );
 }
 
-/** What may come before a path. The colon in `C:` doesn't count, because the drive is part of the path. */
+/** What may come before a path. The colon of a drive, as in `C:/x`, doesn't count, because it belongs to the path. */
 const PATH_BOUNDARY = `(^|[${BOUNDARY}=?&](?<!\\b[A-Za-z]:))`;
 const USER_NAME_END = `\\s/"'<>)\\]{},;`;
 const UNIX_HOME = new RegExp(`${PATH_BOUNDARY}/(?:Users|home)/[^${USER_NAME_END}]+`, 'g');
-/** In JSON the backslashes of a path are doubled. */
+/** A home folder on Windows, such as `C:\Users\name`. In JSON, each backslash is doubled. */
 const WINDOWS_HOME = new RegExp(
   `${PATH_BOUNDARY}[a-z]:[\\\\/]+(?:Users|home)[\\\\/]+[^\\\\${USER_NAME_END}]+`,
   'gi',

@@ -58,8 +58,8 @@ interface Frame {
 export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffer): void } {
   let received: Buffer[] = [];
   let receivedBytes = 0;
-  // How many bytes to wait for before the next frame is read. The chunks are joined only when these bytes have arrived:
-  // joining them after every chunk would take quadratic time for a long message.
+  // How many bytes must have arrived before the next frame is read. The chunks are joined only then: joining them after
+  // every chunk would take quadratic time for a long message.
   let neededBytes = 2;
   let fragments: Buffer[] = [];
   let fragmentOpcode = 0;

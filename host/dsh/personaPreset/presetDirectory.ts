@@ -40,7 +40,7 @@ export interface PersonaPresetDeps {
   readonly logger?: BoundedLogger;
 }
 
-/** Whether sessions can run on the product's preset after this outcome. */
+/** True if the outcome means that sessions can use the product's preset. */
 export function personaPresetLayerReady(outcome: PersonaPresetOutcome): boolean {
   return outcome === 'installed' || outcome === 'up-to-date' || outcome === 'kept-previous';
 }

@@ -46,8 +46,8 @@ const KEPT_ENTRIES: readonly string[] = [
 ];
 
 /**
- * Removes each entry for which `isDenied` returns true, including nested entries. `isDenied` gets the lines of the
- * entry.
+ * Removes each entry for which `isDenied` returns true. Also checks the entries inside other entries. `isDenied` gets
+ * the lines of the entry.
  */
 export function pruneEntries(
   lines: readonly string[],
@@ -130,8 +130,8 @@ export function pluginNames(lines: readonly string[]): string[] {
 }
 
 /**
- * Returns the values of all keys that match. A value may be on the line after its key, and may have a YAML anchor or
- * tag.
+ * Returns the values of all keys that match `key`. A value may be on the line after its key, and may have a YAML anchor
+ * or tag.
  */
 function valuesOf(key: RegExp, lines: readonly string[]): string[] {
   const pattern = new RegExp(`${key.source}\\s*(?:[&!>|][\\w!+-]*\\s+)*["']?([\\w.@/-]+)`, 'g');
@@ -159,8 +159,8 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
 }
 
 /**
- * Returns false if the preset's known entries aren't in a list. Unsafe tools might then be in a place that
- * `pruneEntries` doesn't check.
+ * Checks that the preset has its entries in a list, where `pruneEntries` can remove unsafe tools. Returns false if
+ * known entries or unsafe tools are outside a list, or if no known entry is found.
  */
 export function hasPresetEntries(lines: readonly string[]): boolean {
   const outside = ownLines(['', ...lines]);

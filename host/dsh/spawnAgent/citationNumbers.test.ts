@@ -9,7 +9,10 @@ const source = (document_title: string, chunk_text = '') => ({
   ...(chunk_text ? { chunk_text } : {}),
 });
 
-/** Returns the converted text, followed by the titles of the sources. `citations` are what the sub-agent has found. */
+/**
+ * Returns the conclusion with its new source numbers, followed by the titles of all sources. `citations` are the
+ * sources that the sub-agent has found.
+ */
 function convertConclusion(text: string, citations: ReturnType<typeof source>[], start = 0) {
   const batches = [{ callId: 'c', citations }];
   const result = normalizeConclusionCitations(text, batches, createCitationNumberingRegistry(start));
@@ -41,7 +44,7 @@ test('source numbers in a conclusion are changed, or removed if the source wasn�
   assert.equal(otherArticle[0], '见。', 'an entry for article 577 must not lead to article 585');
 });
 
-test('a law isn’t mistaken for another law whose name contains its name', () => {
+test('an entry for a law doesn’t lead to another law whose name contains the entry’s name', () => {
   const interpretation = '最高人民法院关于适用《中华人民共和国民法典》合同编通则若干问题的解释';
   const found = [
     source('中华人民共和国劳动合同法实施条例第十条'),
@@ -69,7 +72,7 @@ test('a law isn’t mistaken for another law whose name contains its name', () =
     assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('a law is also found by one of its parts, and a document by the notice that publishes it', () => {
+test('an entry also leads to a part of its law, or to the notice that publishes its document', () => {
   const meetingMinutes = '全国法院民商事审判工作会议纪要';
   const cases: [title: string, entry: string, expected: string][] = [
     ['中华人民共和国民法典·合同编', '《民法典》第五百八十四条', '[1]'],

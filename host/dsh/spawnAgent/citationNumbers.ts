@@ -28,7 +28,7 @@ export interface SubCitationBatch {
   readonly citations: readonly SubAgentCitation[];
 }
 
-/** The page uses this key to recognise sources that it already shows. */
+/** Returns the key by which the page recognises a source that it already shows. */
 export { passageKey as rendererCitationRawKey } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 
 function citationContentKey({ document_title, chunk_text = '' }: NumberedCitation): string {
@@ -59,8 +59,8 @@ export function createCitationNumberingRegistry(start = 0) {
 }
 
 /**
- * Replaces the numbers in the conclusion by those of `numbering`, and removes the list of sources at its end. If there
- * is no such list, the text stays unchanged. Also returns all sources, sorted by number.
+ * Replaces the source numbers in the conclusion by those of `numbering`, and removes the list of sources at the end of
+ * the text. Without such a list, the text stays unchanged. Also returns all sources, sorted by number.
  */
 export function normalizeConclusionCitations(
   text: string,
@@ -97,16 +97,17 @@ export function normalizeConclusionCitations(
 }
 
 /**
- * Returns the source that an entry of the list means. Among the sources with the entry's name, the one with most of the
- * entry's articles is chosen. Sources that contain only other articles are ignored. If the entry names a whole law but
- * only parts of it were found, a source is returned only if it is the only one.
+ * Returns the source that an entry in the conclusion's list of sources means. If several sources have the entry's name,
+ * prefers the source with most of the entry's articles. Sources that contain only other articles are ignored. If the
+ * entry names no part of the law, and only parts of the law were found, a part is returned only if exactly one was
+ * found.
  */
 function findSource<S extends Source>(entryText: string, sources: readonly S[]): S | undefined {
   const entry = readName(entryText);
   const similar = sources.filter((source) => hasSameName(entry, source));
-  // 采购合同 doesn't mean 采购合同补充协议 if both were found.
+  // If a source has exactly the entry's name, ignore sources with longer names: 采购合同 isn't 采购合同补充协议.
   const versions = filterIfAny(similar, ({ law }) => law === entry.law);
-  // If several versions of a law were found, the entry means the version whose year it names.
+  // If several versions of a law were found, choose the version whose year the entry names.
   const [year = ''] = /(?:19|20)\d\d/.exec(entryText) ?? [];
   const candidates = filterIfAny(versions, ({ title }) => title.includes(year));
   // Some entries write 第3款 when they mean article 3 (第3条).
@@ -134,8 +135,8 @@ function filterIfAny<T>(items: readonly T[], test: (item: T) => boolean): readon
 }
 
 /**
- * A law must have exactly the entry's name, because the names of its regulations contain the law's name, too. For
- * pages, documents and judgments, a part of the title is enough.
+ * Checks whether the entry may mean this source. A law must have exactly the entry's name, because the names of its
+ * regulations contain the law's name, too. For pages, documents and judgments, a part of the title is enough.
  */
 function hasSameName({ issuer, law }: Name, source: Source): boolean {
   if (law === '' || source.law === '') return false;
@@ -146,7 +147,7 @@ function hasSameName({ issuer, law }: Name, source: Source): boolean {
   return law === source.law && [...shorter].every((character) => longer.includes(character));
 }
 
-/** In the text of a law, an article starts a line or a sentence. Elsewhere, its number is only a reference. */
+/** Finds article numbers at the start of a line or sentence. Elsewhere in a law, they only refer to other articles. */
 const ARTICLE_AT_SENTENCE_START = new RegExp(`(?<![^\\s。])${ARTICLE_NO_PATTERN.source}`, 'g');
 const EXTENSION = /\.\w+$/;
 
@@ -196,8 +197,8 @@ function normalizeName(text: string): string {
     normalizeLawName(text.replace(/^[（(]/, ''))
       .replaceAll('中华人民共和国', '')
       .replace(/^两高(一部)?/, (_, ministry) => `最高人民法院最高人民检察院${ministry ? '公安部' : ''}`)
-      // A notice that publishes a document gets the document's name: 关于印发《X》的通知 becomes X. If X begins with 关于, the
-      // issuer before it is kept as part of the name.
+      // Treat a notice that publishes a document like the document: 关于印发《X》的通知 becomes X. If X begins with 关于, keep the
+      // issuer before it as part of the name.
       .replace(/关于印发(?=关于)/, '')
       .replace(/^.*关于印发(?:修.后的)?|的通知$/g, '')
   );

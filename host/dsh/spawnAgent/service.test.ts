@@ -19,7 +19,7 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
     prompts: [] as { sessionId: string; text: string }[],
     followers: [] as SidecarFollowHandlers[],
     cancelled: [] as string[],
-    /** Each new follower gets this snapshot at once, if there is one. */
+    /** If this is set, each new follower gets it at once as its snapshot. */
     snapshot: null as object | null,
     accepts: true,
   };
@@ -130,7 +130,7 @@ test('invalid calls are refused, and so is a fourth sub-agent while three are ru
   assert.equal(engine.cancelled.length, 3);
 });
 
-test('a call fails or succeeds like the sub-agent’s turn, even if the turn ends very early', async () => {
+test('a call ends like the sub-agent’s turn, even if the turn ends before the host follows it', async () => {
   const cases: [string, number, string][] = [
     ['error', 500, 'SPAWN_AGENT_FAILED'],
     ['interrupted', 500, 'SPAWN_AGENT_CANCELLED'],
@@ -210,7 +210,7 @@ test('a sub-agent is stopped after the deadline, or when no caller waits any mor
   assert.equal(engine.cancelled.length, 3);
 });
 
-test('if a task is cancelled early, its prompt isn’t sent to the engine', async () => {
+test('if a sub-agent is cancelled before its prompt was sent, the prompt isn’t sent any more', async () => {
   const ready = Promise.withResolvers<void>();
   const { call, clock, engine, service } = startService({ ensureSessionTier: () => ready.promise });
   const answered = call();

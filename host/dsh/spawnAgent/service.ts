@@ -257,7 +257,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     for (const task of runningTasks().filter(isOfEndedTurn)) task.isTurnOver = true;
   }
 
-  /** Returns how many sub-agents were running. */
+  /** Cancels the session's sub-agents. Returns how many were running. */
   async function cancelByParentSession(parentSessionId: string): Promise<number> {
     const running = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
     const cancellations = running.map((task) => {
@@ -304,8 +304,8 @@ function timersOf(schedule: NonNullable<SpawnAgentServiceDeps['scheduleTimer']>)
 }
 
 /**
- * The key contains the prompt, because the next turn may use the same request id before the host knows that the last
- * turn has ended.
+ * Builds the key under which the answer to a call is stored. The key contains the prompt, because the next turn may use
+ * the same request id before the host knows that the last turn has ended.
  */
 function answerKey({ sessionId, requestId }: ToolCall, prompt: string): string {
   return idKey(sessionId, requestId, hash('sha256', prompt));

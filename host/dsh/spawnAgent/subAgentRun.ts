@@ -66,7 +66,10 @@ export class SubAgentRun {
     void this.#start();
   }
 
-  /** Resolves after the engine has answered the request to cancel the turn, or at once if no request is needed. */
+  /**
+   * Stops the sub-agent. Resolves when the engine has answered the request to cancel its turn, or at once if there is
+   * no turn to cancel.
+   */
   cancel(): Promise<unknown> {
     this.#settle({ state: 'cancelled' });
     return this.#cancelRequest;
@@ -98,8 +101,8 @@ export class SubAgentRun {
   }
 
   /**
-   * Follows the events of the session. If the stream is lost, opens it once more. Events that are then repeated are
-   * recognised by their `seq`.
+   * Follows the events of the session. If the stream is lost, opens it once more. The new stream may repeat events:
+   * they are recognised by their `seq` and ignored.
    */
   async #follow({ isLast }: { readonly isLast: boolean }): Promise<void> {
     if (this.#isSettled) return;

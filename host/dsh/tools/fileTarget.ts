@@ -4,12 +4,12 @@ import { cutText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { NamedFile, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 
-/** The card cuts off longer texts. The number of files, which is at the end, would then be missing. */
+/** At most this many characters fit on the card. A longer text would lose the number of files at its end. */
 const MAX_TARGET_LENGTH = DSH_BRIDGE_LIMITS.maxApprovalSummaryLength;
-/** At most this many characters of a name are shown, so that the number of files fits, too. */
+/** At most this many characters of a name are shown, so that there is space for the number of files. */
 const MAX_NAME_LENGTH = 80;
 
-/** Returns as many names as fit. If there are several files, their number follows the names. */
+/** Returns as many of the files' names as fit on the card. If there are several files, adds their number. */
 export function targetOfFiles(files: readonly NamedFile[]): string {
   const count = files.length > 1 ? `等 ${files.length} 个文件` : '';
   let names = '';

@@ -26,7 +26,7 @@ const TO_MODEL = { destination: 'morvelin-cloud', contentClass: 'full-content' }
 
 type Answer = 'allowed-once' | 'rejected' | 'turn-over';
 
-/** The broker allows every call here. If `isAsked` returns true, the file is the reason. */
+/** Creates a broker that allows every call. So if `isAsked` returns true, the user is asked because of the file. */
 function openDesk() {
   const state = { answer: 'allowed-once' as Answer, asked: 0 };
   const authority = {

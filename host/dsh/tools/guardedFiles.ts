@@ -45,7 +45,7 @@ export async function authorizeFileCall(
   },
 ): Promise<ToolAuthorization> {
   const askingSessionId = askingSessionOf(call.sessionId);
-  // If this call masks files, it may use the files that the user attached for masking.
+  // If the call only masks files, don't ask about files that the user attached for masking.
   const fileIdsToCheck = fileIds.filter(
     (fileId) => isForModel || !isOnlyToBeMasked(askingSessionId, [fileId]),
   );
@@ -56,7 +56,8 @@ export async function authorizeFileCall(
     const isReading = ask.dataEgress?.contentClass === 'full-content';
     const noteRefused = () => refuseFiles(askingSessionId, fileIds, isReading);
     const answer = await channel.askLocal({ ...ask, onRefused: noteRefused });
-    // If the user allows only a copy on this computer, the refusal stays: the model must not get the text.
+    // Remove the refusal only if the user has let the model read the text. Permission for a copy on this computer isn't
+    // enough.
     if (answer === 'allowed-once' && isReading) allowFiles(askingSessionId, fileIds);
     return answer;
   }
@@ -104,8 +105,8 @@ function markRefused(sessionId: string, fileId: string, isReading: boolean): voi
 }
 
 /**
- * Removes the refusal of these files. Also called when the user attaches them to a question, because the model then
- * gets their text.
+ * Removes the refusal of these files. Call this also when the user attaches the files to a question, because the model
+ * then gets their text.
  */
 export function allowFiles(sessionId: string, fileIds: readonly string[]): void {
   const refused = refusedFilesBySession.get(sessionId);

@@ -93,7 +93,7 @@ test('the shared store still has a text after a weekend', () => {
   assert.notEqual(store.find('s1', 'r1'), null);
 });
 
-test('a malformed token, or a token of another family, makes no valid marker', () => {
+test('a malformed token, or a token of another family, can’t be used in a marker', () => {
   const hex = '0123456789abcdef01234567';
   assert.equal(formatKbSearchMarker(`kbtk_${hex}`), `[morvelin-kb-search kbtk_${hex}]`);
   for (const token of [`kbtk_${hex.toUpperCase()}`, `kbtk_${hex}8`, `kbtk_${hex.slice(1)}`, `wst_${hex}`]) {

@@ -23,11 +23,14 @@ export interface MarkerTokenEntry {
   /** The framed text that the model reads in place of the marker. */
   readonly injection: string;
   readonly registeredAt: number;
-  /** True if the user has refused the file in the meantime. The model then doesn't get the text. */
+  /** True if the user has refused the file after its text was stored. The model then doesn't get the text. */
   isWithheld?(): boolean;
 }
 
-/** The additional fields of each family's entries. `grantedVia` says how the call was allowed. */
+/**
+ * The fields that the entries of each family have in addition to `MarkerTokenEntry`. `grantedVia` says how the call was
+ * allowed.
+ */
 interface EntryDetails {
   workspaceRead: {
     readonly displayName: string;

@@ -89,8 +89,8 @@ export interface RetrievalDeps<Entry extends MarkerTokenEntry> extends ToolAutho
 
 export interface SearchDeps<Entry extends MarkerTokenEntry> extends RetrievalDeps<Entry> {
   /**
-   * Called with the citations that were found. Returns their numbers on the page, or undefined if the text for the
-   * model should keep the backend's numbers.
+   * Called with the citations that were found. Returns the number that each citation has on the page. If this returns
+   * undefined, the text for the model keeps the backend's numbers.
    */
   onCitations?(notice: RetrievalCitationsNotice): readonly (number | null)[] | undefined;
 }
@@ -118,7 +118,7 @@ export interface RetrievalTool<Details> {
   readRequestFields(input: ToolCall['input']): RequestFields | RetrievalError;
   /** Returns an error if the call isn't allowed. Called before the user is asked for permission. */
   findObjection?(sessionId: string, fields: RequestFields): RetrievalError | null;
-  /** The errors by the backend's error code. */
+  /** For each error code of the backend, the error that the engine gets. */
   readonly backendErrors: Readonly<Record<string, RetrievalError>>;
   /** True if the backend may report an error with status 200. */
   readonly answersErrorsWith200?: true;
@@ -196,7 +196,8 @@ export function createRetrieval<Details>(
     const grantedVia = describeGrant(authorization);
     const registeredAt = clock.now();
     const entry = { ...details, sessionId, requestId, marker, injection, grantedVia, registeredAt };
-    // If the store is full, the model reads that the text isn't available. The citations have already been reported.
+    // If the store is full, the text isn't stored, and the model reads that it isn't available. Don't refuse the call:
+    // its citations have already been reported.
     store.register(entry);
     logger?.info(`${logName} ok: ${logText} via=${grantedVia} runtime=${SERVED_RUNTIME}`);
     return answerCall(answerOf(entry));

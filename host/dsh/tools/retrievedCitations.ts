@@ -1,4 +1,5 @@
-// Reads the passages that a search has found from the backend's answer.
+// Reads the passages in the backend's answer to a search. In the text for the model, replaces the backend's numbers for
+// the passages by the page's numbers.
 import { normalizeLawName } from '../../../src/services/dsh/citationGate/normalize.ts';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
@@ -32,7 +33,7 @@ export type RetrievalCitation = CitationContent & {
 
 export interface RetrievalCitationsNotice {
   readonly sessionId: string;
-  /** The request id of the tool call, or of a search that the host itself made to find the sources of an answer. */
+  /** The request id of the tool call. For the host's own search for missing sources, the id of that search. */
   readonly callId: string;
   readonly citations: readonly RetrievalCitation[];
 }
@@ -64,7 +65,7 @@ export function withPageNumbers(
     const title = isRecord(result) ? textOrEmpty(result.document_title) : '';
     return { title, number: title === '' ? null : numbers.shift() };
   });
-  // The text may leave out results without a title. Its last number is then smaller than the number of all results.
+  // The text may leave out results without a title. Its highest number is then lower than the number of results.
   const includesUntitled = new RegExp(`^\\[${allResults.length}\\]`, 'm').test(text);
   const results = includesUntitled ? allResults : allResults.filter(({ title }) => title !== '');
   // 200 characters are enough to compare titles. Comparing some longer texts would take seconds.

@@ -34,9 +34,9 @@ export interface ToolFace {
   readonly tokenEnv?: string;
   /** True if the package is enabled together with the document-reading package. */
   readonly documentReadingSibling?: true;
-  /** Words that name the package in log lines. */
+  /** The package's name in log lines. */
   readonly label: string;
-  /** Names the face in the report of packages that are missing. */
+  /** The package's name in the error message that is logged if its folder is missing. */
   readonly auditName: string;
 }
 

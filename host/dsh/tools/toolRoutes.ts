@@ -19,7 +19,7 @@ import {
 } from './toolServices.ts';
 
 interface RunningCall {
-  /** Parsed only if `isToolRunning` needs the session id: most calls have ended by then. */
+  /** The request body. Parsed only when `isToolRunning` needs the session id: most calls end before that. */
   readonly body: string;
   isAbandoned(): boolean;
 }

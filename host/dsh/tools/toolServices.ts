@@ -66,8 +66,8 @@ interface CloudDelegation extends PerTurnState {
    */
   findTaskOutcome(sessionId: string, taskId: string): DelegatedTaskOutcome | null;
   /**
-   * Fetches the result of a task from the cloud. The text is fetched only if the artifact consists of it. Null if the
-   * result isn't available now.
+   * Fetches the result of a task from the cloud. `answerText` is filled only if the wanted artifact is a text. Returns
+   * null if the result isn't available now, and `not-found` if the cloud doesn't have the task.
    */
   readTaskOutcome(taskId: string, artifactId: string): Promise<DelegatedTaskOutcome | 'not-found' | null>;
   /**
@@ -93,8 +93,8 @@ interface CloudDelegation extends PerTurnState {
    */
   waitForCloudAnswers(): Promise<void>;
   /**
-   * Call this when a sub-agent has failed. The answer won't contain the cloud results that the sub-agent has received,
-   * so the user must get them in another way.
+   * Call this when a sub-agent has failed or was cancelled. The answer won't contain the cloud results that the
+   * sub-agent has received, so the user must get them in another way.
    */
   handleFailedSubAgent(subSessionId: string): void;
   clearSession(sessionId: string): unknown;
@@ -137,7 +137,7 @@ function createServiceSlot<Operation extends string, More = unknown>(
   const slot = createSlot<Service & Partial<PerTurnState>>(keeps);
   serviceSlots.push({ name, ...slot });
   return {
-    /** Returns the service that is now registered. With `first`, that may be an earlier one. */
+    /** Returns the registered service. If `keeps` is `first`, this may be a service that was registered earlier. */
     register(service: Service): Service {
       slot.register(service);
       return slot.get() ?? service;

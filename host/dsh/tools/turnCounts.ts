@@ -1,4 +1,4 @@
-// How often something has happened in a turn.
+// Counts how often something has happened in the running turn, for example a search.
 import { createTurnNotes } from './turnNotes.ts';
 
 export function createTurnCounts(now: () => number) {

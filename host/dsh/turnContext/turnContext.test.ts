@@ -14,7 +14,7 @@ const input: DshTurnContextInput = {
   workspaceId: 'w1',
 };
 
-test('invalid settings of a prompt are replaced by safe ones, or the prompt is refused', () => {
+test('invalid settings of a prompt are replaced by safe ones, or the prompt’s settings aren’t stored', () => {
   const warnings: unknown[] = [];
   const registry = createDshTurnContextRegistry({
     now: () => 7,

@@ -21,7 +21,10 @@ export function createTurnSnapshots<T>() {
   }
 
   return {
-    /** If the turn already has a value, the value is replaced, but the turn doesn't count as newer. */
+    /**
+     * Stores the turn's value as the latest of its session. If the turn already had a value, the new value replaces it,
+     * but isn't removed later than the old one would have been.
+     */
     put(sessionId: string, requestId: string, value: T): void {
       const key = dshTurnContextKey(sessionId, requestId);
       snapshots.set(key, { sessionId, value });

@@ -146,7 +146,7 @@ test('the card shows file names instead of markers, and the model gets its own m
   assert.deepEqual(sent, [`e1 ${JSON.stringify(given)}`]);
 });
 
-test('answers are valid if each question has one and at least one isn’t empty', () => {
+test('the user’s answers are valid only if each question has one answer and not all answers are empty', () => {
   const questions = [COURT, { id: 'why', question: '为什么？' }];
   const cases: [string, boolean, unknown][] = [
     ['an answer is missing', false, ANSWER],

@@ -99,7 +99,7 @@ export function restoreModelLabels(
     const { options } = originalQuestions.filter(isRecord).find(({ id }) => id === answer.id) ?? {};
     const labels = Array.isArray(options) ? options.map((option) => textOrEmpty(option?.label)) : [];
     const selected = answer.selected.map((shownLabel) => {
-      // If two files have the same name, it is unknown which marker the user means. The name is then kept.
+      // If two files have the same name, it is unknown which marker the user means. The model then gets the name.
       const [label = shownLabel, ...others] = labels.filter(
         (originalLabel) => replaceMarkersByNames(originalLabel) === shownLabel,
       );

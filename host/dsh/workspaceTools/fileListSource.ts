@@ -17,8 +17,8 @@ export interface WorkspaceFileListRow extends NamedFile {
 
 export interface WorkspaceFileListSource {
   /**
-   * With `sessionId`, the files that are attached to this session come last. With `name`, returns only files whose
-   * names match.
+   * Lists the files of the workspace. With `sessionId`, adds the files that are attached to this session. With `name`,
+   * returns only files whose names match.
    */
   listFiles(request: {
     readonly workspaceId: string;
@@ -28,14 +28,14 @@ export interface WorkspaceFileListSource {
     | {
         readonly ok: true;
         readonly rows: readonly WorkspaceFileListRow[];
-        /** Whether there may be more files than these. */
+        /** True if the workspace may have more files than `rows` contains. */
         readonly truncated: boolean;
       }
     | { readonly ok: false; readonly reason: 'workspace-not-found' | 'forbidden' | 'store-unavailable' }
   >;
 }
 
-/** Null while the local workspace is not ready. */
+/** Returns null while the local workspace isn't ready. */
 export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceFileListSource | null> {
   const access = getLocalWorkspaceAccess();
   if (access === null) return null;
@@ -51,7 +51,7 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
         const files = shouldSearchStore
           ? await store.findFilesByName({ ...workspace, isWanted, limit: MAX_LISTED_FILES })
           : listing.files.filter(isWanted);
-        // Somebody else may have signed in meanwhile.
+        // Another user may have signed in during the search.
         if (access.ownerScope() !== workspace.ownerScope) return { ok: false, reason: 'forbidden' };
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
           ? store.listSessionAttachments({ ...workspace, sessionId: sessionId.trim() })

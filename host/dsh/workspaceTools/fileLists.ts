@@ -80,7 +80,7 @@ export function decodeWorkspaceListPageToken(token: unknown): number | null {
 }
 
 interface FoundRows {
-  /** The newest first. */
+  /** Sorted by the time of their last change, the newest first. */
   readonly rows: readonly WorkspaceFileListRow[];
   readonly truncated: boolean;
   readonly via: string;

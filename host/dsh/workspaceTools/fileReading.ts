@@ -47,7 +47,8 @@ export interface ReadDeps {
 
 const MAX_SEGMENT = 10_000;
 /**
- * How many long texts are kept in memory. The next segment of a kept text is returned without reading the file again.
+ * How many long texts are kept in memory. If a text is kept, its other segments are returned without reading the file
+ * again.
  */
 const ON_DEMAND_CACHE_MAX = 4;
 const onDemandExtractionCache = new Map<string, string>();
@@ -134,7 +135,7 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
   const { extension } = entry;
   if (isWorkspaceReadableImageExtension(extension))
     return readImage(entry, adapter, call.requestId, deps.imageOcr);
-  // For example old Word files (.doc): only the document worker can read them.
+  // Only the document worker can read these files, for example old Word files (.doc).
   if (isWorkerExtension(extension) && !isReadAsText(extension))
     return refuseCall(
       404,

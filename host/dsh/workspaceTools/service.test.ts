@@ -21,7 +21,10 @@ import { getSharedWorkspaceReadTokenStore, substituteWorkspaceReadMarkersInText 
 
 const SESSION = 'dshs_12345678';
 
-/** Creates a workspace with these files, and the tools. The user allows the assistant to read files. */
+/**
+ * Creates a workspace with these files, and the tools for reading them. By default, the user allows the assistant to
+ * read files.
+ */
 function openTools(
   t: TestContext,
   names: Record<string, string | Uint8Array>,

@@ -21,7 +21,7 @@ export interface WorkspaceToolDeps extends ToolAuthority, ReadDeps, FileListDeps
   readonly env?: NodeJS.ProcessEnv;
 }
 
-/** A call of one of the three tools, with the functions that all of them need. */
+/** A call of one of the three tools, with the functions that the handlers of all three tools use. */
 export interface WorkspaceCall extends ToolCall {
   /** Whether the user currently allows the assistant to read files. If not, he is asked about each call. */
   readonly hasConsent: boolean;
@@ -114,7 +114,7 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
   };
 }
 
-/** Fields without a value are left out of the line. */
+/** Builds the log line for a call. Fields without a value are left out. */
 export function formatWorkspaceToolAuditLine(line: {
   readonly tool: string;
   readonly decisionVia: string;
