@@ -18,10 +18,14 @@ export const ARTIFACT_MAX_CANDIDATES_PER_TURN = DSH_BRIDGE_LIMITS.maxArtifactCan
 export const ARTIFACT_MAX_TURN_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxArtifactTurnTotalBytes;
 export const ARTIFACT_APPROVAL_TTL_MS = 30 * 60 * 1000;
 /**
- * How long the file of an expired candidate is kept in the sandbox. The next start of the application deletes the file.
+ * How long the file of an expired candidate stays in the sandbox. After that, the next start of the application deletes
+ * the file.
  */
 export const ARTIFACT_EXPIRED_RETENTION_MS = 24 * 60 * 60 * 1000;
-/** Events that report saved files get numbers above this one. The other events of a session are numbered from 1. */
+/**
+ * Events that report saved files get numbers above this one, so that they differ from live events, which are numbered
+ * from 1.
+ */
 export const ARTIFACT_CREATED_SEQ_BASE = 2_000_000_000;
 
 /**

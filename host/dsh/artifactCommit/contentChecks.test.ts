@@ -82,7 +82,7 @@ test('no file outside the sandbox or the session’s folder is read, not even th
   assert.equal(tryRead('a.txt', 4), 'FILE_TOO_LARGE');
   assert.equal(tryRead(path.join(root, 'a.txt'), 5, rootLink), '12345');
 
-  // `own` is the folder of a session. `link` is a session's folder that the agent has replaced with a link.
+  // `own` is a session's folder. `link` is the folder of another session, which the agent has replaced with a link.
   const sessionFolder = path.join(root, 'own');
   mkdirSync(sessionFolder);
   put(path.join(sessionFolder, 'a.txt'));

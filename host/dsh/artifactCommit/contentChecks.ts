@@ -42,10 +42,7 @@ export function sanitizeArtifactDisplayName(proposed: unknown, extension: string
   return name !== null && extensionOf(name) === extension.toLowerCase() ? name : null;
 }
 
-/**
- * Returns the name without folders, or null if the rest isn't a usable file name. A name that is too long isn't
- * shortened.
- */
+/** Returns the name without folders and line breaks. Returns null if nothing usable is left or the name is too long. */
 export function bareFileName(name: string): string | null {
   const bare = path
     .basename(name)

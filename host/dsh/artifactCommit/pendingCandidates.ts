@@ -116,7 +116,7 @@ export class PendingCandidates {
   /** Deletes the candidate's file from the sandbox after the decision. */
   removeOriginal({ candidateId, folder, sandboxPath, writtenAt }: PendingArtifactCandidate): void {
     const { logger } = this.#deps;
-    // The agent may have presented the same file twice. The other candidate still needs the file.
+    // Keep the file if another candidate needs it: the agent may have presented the same file twice.
     const isStillPending = this.#entries
       .values()
       .some((other) => other.candidateId !== candidateId && other.sandboxPath === sandboxPath);

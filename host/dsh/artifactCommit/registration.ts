@@ -107,7 +107,7 @@ function registerInLedger(
 
 /**
  * Returns the file's path for the ledger. Leaves out a path that leads out of the folder: the host later deletes the
- * recorded files, and this one may belong to another session.
+ * recorded files, and a file outside the folder may belong to another session.
  */
 function originalPathIn(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
   try {

@@ -69,9 +69,9 @@ export type ArtifactSafeReadResult =
   ({ readonly ok: true } & ArtifactFile) | { readonly ok: false; readonly code: ArtifactReadCode };
 
 /**
- * Reads a file below `folder`, which is a session's folder or the whole sandbox. A relative `presentedPath` starts
- * there. Refuses paths that lead out of `folder` through a link, because the agent may have made the link. The path of
- * the sandbox itself may contain links: the system's temporary folder is often a link.
+ * Reads a file below `folder`, which is a session's folder or the whole sandbox. `presentedPath` is absolute or
+ * relative to `folder`. Refuses paths that lead out of `folder` through a link, because the agent may have made the
+ * link. The path of the sandbox itself may contain links: the system's temporary folder is often a link.
  */
 export function safeReadArtifactFile(
   io: ArtifactSafeIo,

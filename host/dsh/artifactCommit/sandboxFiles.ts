@@ -8,7 +8,7 @@ import { renameFile } from '../../common/smallDocument.ts';
 import { isBelow, isConfined } from '../../localWorkspace/store/paths.ts';
 
 export interface CloudArtifactStagingIo {
-  /** Creates missing parents too. */
+  /** Creates the folder and all missing folders above it. */
   mkdirSync(folder: string): void;
   writeFileSync(file: string, bytes: Uint8Array): void;
   /** Replaces the file `to` if it exists. */

@@ -21,7 +21,7 @@ export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MA
   for (let lineCount = 0; ; lineCount += 1) {
     const isFront = lineCount % 2 === 0;
     const line = lines[isFront ? front.length : lines.length - 1 - back.length];
-    // Each line after the first also needs a line break.
+    // Each line after the first also takes up one character for its line break.
     if (lineCount > 0) charsLeft -= 1;
     const fits = line.length <= charsLeft;
     const keptPart = fits ? line : (isFront ? cutText : cutTextEnd)(line, Math.max(charsLeft, 0));

@@ -7,7 +7,10 @@ import { createTestExtraction } from '../resourceContext/fileText/testExtraction
 import { registerDocumentExtraction } from '../resourceContext/index.ts';
 import { createDocumentReadingToolService } from './service.ts';
 
-/** Call `mask` to mask the words in all files. `sought` returns the words that the worker got for each file. */
+/**
+ * Opens a workspace with these files. `mask` masks the words in all files. `sought` returns the words that the worker
+ * got for each file.
+ */
 function openMasking(
   t: TestContext,
   files: Readonly<Record<string, string | Uint8Array>>,
@@ -34,7 +37,7 @@ function openMasking(
   return { mask, sought, state };
 }
 
-test('the worker gets the words as the user typed them, then their spellings in the file', async (t) => {
+test('the worker gets the words to mask as the user typed them, followed by their spellings in the file', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const text =
     '李 建 国住建国路 88 号，买买提吐尔逊与Wang  Wei的车是粤B·12K34，面积3.5平方米。An signs an act.';
@@ -47,7 +50,7 @@ test('the worker gets the words as the user typed them, then their spellings in 
   assert.deepEqual(inText, [...words, ...found]);
 });
 
-test('if the host can’t search a whole file, the worker also gets usual spellings, and the user is warned if they are too many', async (t) => {
+test('if the host can’t search a whole file, the worker also gets usual spellings, and the model learns if some had to be left out', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const names = Array.from('甲乙丙丁戊己庚辛壬癸子丑寅', (letter) => `王${letter}`);
   const files = { '坏.docx': 'PK', '长.txt': 'a'.repeat(4 * 1024 * 1024 + 1), '短.txt': '王 甲' };

@@ -53,18 +53,18 @@ import { type MaterialCall, refuse } from './request.ts';
 const EXTENSIONS: readonly string[] = 'docx txt md csv log html xlsx pdf'.split(' ');
 const MAX_TERM_LENGTH = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength;
 const MAX_NOTES = 20;
-/** How much of a file is searched for the words to mask, in bytes (documents) or characters (text files). */
+/** At most this many characters of a file's text are searched for the words to mask. */
 const SEARCHED_LENGTH = 4 * 1024 * 1024;
 const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
   '智能排版需要云端大模型重排，本地脱敏（零出网）未执行智能排版，已保留原文行结构与分段。';
 const SPELLINGS_LEFT_OUT =
   '要遮盖的词写法太多，没有逐一查找（如中间有空格的姓名、大小写不同的外文名），请核对副本';
 
-/** How the files of one call are masked. */
+/** How the files of one call are masked: the user's settings, combined with what the model asks for. */
 interface Wishes {
   readonly maskChar: string;
   readonly extraTerms: readonly string[];
-  /** Tells the agent how many words aren't masked because there are too many. Empty if all are masked. */
+  /** A note for the model if there are too many words to mask all of them. Otherwise empty. */
   readonly unmasked: readonly string[];
   readonly supplementary: string;
   readonly settings: DesensitizeTurnSettings | null;
@@ -73,7 +73,7 @@ interface Wishes {
 interface MaskedCopy {
   readonly name: string;
   readonly bytes: Uint8Array;
-  /** Notes on the copy, for the model. Empty lists are left out. */
+  /** Lists for the model: notes on the copy, and how often each kind of data was masked. Empty lists are left out. */
   readonly report: object;
 }
 
@@ -228,7 +228,7 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
   return allTerms(panelTerms, modelTerms).slice(0, MAX_EXTRA_TERMS);
 }
 
-/** The user's own words come first: if there are too many words, the last ones aren't masked. */
+/** Lists the user's own words first, because the callers leave out the last words if there are too many. */
 function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
   const terms = [...panelTerms, ...wordsOf(listOf(modelTerms))]
     .map((term) => term.trim())
@@ -236,7 +236,9 @@ function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] 
   return [...new Set(terms)];
 }
 
-/** Some models send a string (plain or JSON) or nested lists instead of a simple list. */
+/**
+ * Reads the model's list of words. Some models send a string (plain or JSON) or nested lists instead of a simple list.
+ */
 function listOf(terms: unknown): string | readonly string[] {
   const list = Array.isArray(terms) ? terms : parseJson(textOrEmpty(terms));
   return Array.isArray(list) ? list.flat().filter(isFilled) : textOrEmpty(terms);
@@ -266,7 +268,10 @@ async function spellingsFor({ bytes, extension }: WorkerFile, words: readonly st
   return [...spellings];
 }
 
-/** Returns the document's text, but not the text of scanned pages. Empty if the document can't be read. */
+/**
+ * Returns the document's text, but not the text of scanned pages. Returns an empty string if the document can't be
+ * read.
+ */
 async function documentText(bytes: Uint8Array, extension: string): Promise<string> {
   const limits = { byteBudget: SEARCHED_LENGTH, maxPages: Number.MAX_SAFE_INTEGER };
   const read = await getDocumentExtraction().extractDocumentText({ bytes, extension, ...limits });
@@ -289,7 +294,9 @@ function workerRequest(
   };
 }
 
-/** The answer for the model. It repeats only the words and conditions that the model sent, not the user's own. */
+/**
+ * Builds the answer for the model. It repeats the words and conditions that the model has sent, but not the user's own.
+ */
 function answerOf(
   { input }: MaterialCall,
   { maskChar, extraTerms, supplementary, settings }: Wishes,

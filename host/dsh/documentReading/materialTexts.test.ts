@@ -70,7 +70,7 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
   assert.match(truncatedResult.injection, /truncated=true>>>[\s\S]*相关结论可能基于部分内容：长\n/);
 });
 
-test('lines inside a file that look like the header of a material aren’t taken for one', () => {
+test('a line of a file that looks like the header of another file isn’t taken for a header', () => {
   const evidenceList = '【材料2：收据.docx】\n【超出本次处理范围的材料】\n……【中间部分因篇幅限制省略】……';
   const { injection, truncatedMaterials } = formatCaseRetrospectiveInjection({
     materials: [
@@ -87,7 +87,7 @@ test('lines inside a file that look like the header of a material aren’t taken
   );
 });
 
-test('for long runs of white space, the time grows only linearly', () =>
+test('the time for formatting a file grows only linearly with its white space', () =>
   assertLinearInRuns([' ', '\t\n', '\n'], 400_000, (run) => {
     fitReadingTextSemantically(`甲${run}乙`);
     formatCaseRetrospectiveInjection({ materials: [{ name: 'a', parser: PLAIN_TEXT_PARSER, text: run }] });

@@ -7,7 +7,7 @@ import { formatNameForList } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import { fitReadingTextSemantically, OMITTED_MIDDLE_MARKER } from './fittedText.ts';
 
-/** The parser's name for files that are read as plain text, without the document worker. */
+/** The value of `parser` for files that are read as plain text, without the document worker. */
 export const PLAIN_TEXT_PARSER = 'main-plain-text';
 const INJECTION_MAX_BYTES = 256 * 1024;
 const INJECTION_NOTICE =
@@ -25,7 +25,7 @@ export interface ReadingMaterial {
 
 export interface SkippedMaterial {
   readonly name: string;
-  /** In Chinese, for the model. */
+  /** Tells the model why the file was skipped. Written in Chinese. */
   readonly reason: string;
 }
 
@@ -96,7 +96,10 @@ export function formatCaseRetrospectiveInjection({
 
 const headerOf = (index: number) => `【材料${index + 1}：`;
 
-/** Adds a space to lines of a file that look like the headers added here. Lists of evidence may contain such lines. */
+/**
+ * Adds a space after 【 if a file's own text looks like a header or note that is added here, such as 【材料1：. Lists of
+ * evidence may contain such text.
+ */
 const breakUpHeaders = (text: string) =>
   text.replace(/【(?=材料(?:\d+：|完整性提示】)|超出本次处理范围的材料】|中间部分因篇幅限制省略】)/g, '【 ');
 
@@ -119,8 +122,7 @@ function paragraphize({ text, parser }: ReadingMaterial): string[] {
 }
 
 /**
- * Numbers the paragraphs as in the original file. The notice on tracked changes isn't part of the file, so it gets no
- * number.
+ * Numbers the paragraphs of a file from 1. The notice on tracked changes isn't part of the file, so it gets no number.
  */
 function numberParagraphs(paragraphs: readonly string[]): string {
   let number = 0;

@@ -13,7 +13,7 @@ import { refuse } from './request.ts';
 export interface MaterialToolDeps extends DocumentToolDeps {
   /** After this call, the running turn can't give tasks to the cloud agent. */
   noteLocalTool(sessionId: string): void;
-  /** What the user has set for masking in this turn. */
+  /** Returns the user's settings for masking files in the running turn, or null if there are none. */
   settingsOf(sessionId: string): DesensitizeTurnSettings | null;
   /** Called when a masked copy has been saved in the workspace. */
   noteMaskedCopy?(sessionId: string): void;
@@ -23,8 +23,8 @@ export interface MaterialToolDeps extends DocumentToolDeps {
 }
 
 /**
- * `resource` is the number of an attached file, such as r1, or the id of any other file. Null if no attached file has
- * the number.
+ * Returns a reference to a file. `resource` is the number of an attached file, such as r1, or else the file's id.
+ * Returns null if no attached file has this number.
  */
 export function fileRefOf(
   { resourceContextStore }: Pick<MaterialToolDeps, 'resourceContextStore'>,
@@ -38,8 +38,8 @@ export function fileRefOf(
 }
 
 /**
- * For a call that has waited: returns a refusal if its user has signed out or nobody waits for the answer any more.
- * Null if the call can go on.
+ * Call this after waiting for something. Returns a refusal if the call's user has signed out or nobody waits for the
+ * answer any more. Returns null if the call can go on.
  */
 export function refusalAfterWait(
   { ownerScope }: Pick<MaterialToolDeps, 'ownerScope'>,

@@ -61,7 +61,7 @@ interface UnreadFile {
   readonly reason: string;
 }
 
-/** Thrown to end the whole call with this answer, even if the tool skips files that can't be read. */
+/** Thrown to end the whole call with the answer `outcome`, even if the tool usually skips files that can't be read. */
 class Refused extends Error {
   override readonly name = 'Refused';
   readonly outcome: ToolEndpointOutcome;
@@ -126,8 +126,8 @@ async function readText(
     hasMore = page.hasMore && page.content !== '';
   }
   const text = pages.join('');
-  // Many Chinese text files aren't UTF-8. Their text arrives with replacement characters, and the model would read
-  // nonsense.
+  // Many Chinese text files aren't in UTF-8. Their text arrives here with replacement characters, so it counts as
+  // unreadable.
   if (text === '' || /[\0\ufffd]/.test(text))
     return { refusal: refuse('UNSUPPORTED', { message: `文档中${NO_TEXT_REASON}` }), reason: NO_TEXT_REASON };
   // With the line breaks of Windows, the empty lines between paragraphs wouldn't be recognised.
@@ -148,8 +148,8 @@ function reportUnreadable(
 type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | UnreadFile>;
 
 /**
- * Returns a function that reads a file with the document worker. Before the first file, the worker is started and
- * learns who the user is.
+ * Returns a function that reads a file with the document worker. Before the first file, the worker is started and told
+ * for which user and workspace it works.
  */
 function createWorkerReader(context: ReadingContext): WorkerReader {
   const { call, scope, getWorker, clock, isAbandonedByAll, hasUserChanged } = context;

@@ -40,7 +40,10 @@ export function createElementActions(deps: MaterialToolDeps) {
   const { readElementDrafts, writeElementDrafts } = createElementDrafts(deps.draftFolder);
   const saves = createPleadingSaves();
 
-  /** Returns the conversation's drafts. A sub-agent gets only drafts that it has saved itself, if there are any. */
+  /**
+   * Returns the drafts that the sub-agent `sessionId` has saved itself. If there are none, or if `sessionId` is the
+   * conversation itself, returns all drafts of the conversation.
+   */
   const draftsOf = (sessionId: string, templateId: string) => {
     const draftState = readElementDrafts(askingSessionOf(sessionId), templateId);
     const ownDrafts = draftState.drafts.filter(({ subAgents }) => subAgents.includes(sessionId));
@@ -107,7 +110,8 @@ export function createElementActions(deps: MaterialToolDeps) {
       writeElementDrafts(conversation, templateId, { ...draftState, answer: null });
     const isSubAgent = sessionId !== conversation;
     const savedBy = draftState.drafts[0]?.subAgents ?? [];
-    // If other sub-agents saved the latest draft, it may be another client's. So this save must name its parties.
+    // If another sub-agent saved the latest draft, that draft may be about another client. So this save must name its
+    // parties.
     const isSavedByOthers = isSubAgent && savedBy.length > 0 && !savedBy.includes(sessionId);
     const draftOrQuestion = findDraft(
       fields,
@@ -126,7 +130,8 @@ export function createElementActions(deps: MaterialToolDeps) {
       isNamed: ownerAnswer !== '',
     });
     if (change.invalidChoices.length > 0) {
-      // The model will save corrected choices, perhaps without names. Those must not end up in the latest draft.
+      // The model will save corrected choices, perhaps without naming the parties. The latest draft is about other
+      // parties, so such a save must not change it.
       if (draft !== (draftState.drafts[0] ?? null)) markOwnerUnclear();
       return buildAnswer({
         status: 'invalid-choice',
@@ -187,8 +192,8 @@ export function createElementActions(deps: MaterialToolDeps) {
     if (refusal) return refusal;
 
     /**
-     * Loads the draft for these parties again, because the model may have saved more. Undefined if the model hasn't
-     * read the answer to a save yet.
+     * Loads the draft again, because the model may have changed it meanwhile. Returns undefined if a save had an error
+     * or a message that the model hasn't read yet.
      */
     const latestDraft = async () => {
       const areSavesRead = await checkSavesRead();
@@ -226,8 +231,8 @@ export function createElementActions(deps: MaterialToolDeps) {
   }
 
   /**
-   * Saves the document. All documents of a form get the same name with a number. If no number is free, the name gets
-   * the current time.
+   * Saves the document. If the name is taken, `saveAndReportDocument` adds a number. If all numbers are taken, the
+   * current time is added instead.
    */
   async function savePleading(pleading: CreatedDocument) {
     try {
@@ -269,8 +274,8 @@ export function createElementActions(deps: MaterialToolDeps) {
     },
 
     /**
-     * Notes that files were read. They may be about other parties, so the next save must name its parties. Null if the
-     * call can go on.
+     * Records in the drafts that files were read. The files may be about other parties, so the next save must name its
+     * parties. Returns null if the call can go on.
      */
     markReading({ toolId, sessionId }: MaterialCall): ToolEndpointOutcome | null {
       const isMarked = markNewsInDrafts(deps.draftFolder(), askingSessionOf(sessionId));

@@ -18,7 +18,7 @@ export interface ElementDraft {
   readonly ready: boolean;
   readonly missingCount?: number;
   readonly updatedAt: string;
-  /** Session ids of the sub-agents that have saved this draft since the conversation itself last did. */
+  /** Session ids of the sub-agents that have saved this draft. Emptied when the conversation itself saves the draft. */
   readonly subAgents: readonly string[];
 }
 
@@ -28,8 +28,8 @@ export interface ElementDrafts {
   /** True if files were read or attached since the last save. They may be about other parties. */
   readonly hasNews: boolean;
   /**
-   * How the last save named its draft: the parties' names, or 另起 for a new case. Empty if the save named no draft. Null
-   * if the model was asked to name the draft and hasn't answered yet.
+   * How the last successful save named its draft: with the parties' names, or with 另起 for a new case. Empty if the save
+   * named no draft. Null if a later save was refused and may have been for another draft.
    */
   readonly answer: string | null;
 }
@@ -41,7 +41,7 @@ export const isOwnerUnclear = ({ hasNews, answer }: ElementDrafts): boolean => h
 const PATH_CHARACTERS = /[/\\\0]/;
 
 export function createElementDrafts(getFolder: () => string) {
-  /** Returns null if the draft can't be saved. */
+  /** Returns null if there is no folder for drafts, or if an id can't be part of a file name. */
   function elementDraftPath(sessionId: string, templateId: string): string | null {
     const name = `${sessionId}-${templateId}.json`;
     if (PATH_CHARACTERS.test(name)) return null;
@@ -67,7 +67,10 @@ export function createElementDrafts(getFolder: () => string) {
   };
 }
 
-/** Notes in the session's drafts that files were read: the next save must name its parties. False if saving fails. */
+/**
+ * Records in the session's drafts that files were read, so that the next save must name its parties. Returns false if a
+ * draft can't be saved.
+ */
 export function markNewsInDrafts(folder: string, sessionId: string): boolean {
   let areAllSaved = true;
   for (const file of draftFilesOf(folder, sessionId)) {
@@ -145,7 +148,7 @@ function parseDraft(draft: unknown): ElementDraft | null {
 }
 
 /**
- * False for an empty value or a placeholder such as [已脱敏:身份证]. The model writes placeholders because it can't see the
- * real numbers.
+ * False if the value is empty or contains a placeholder such as [已脱敏:身份证]. The model writes placeholders because it
+ * can't see the real numbers.
  */
 const isKnownValue = (value: unknown): value is string => hasValue(value) && !hasPlaceholder(value);

@@ -31,7 +31,8 @@ export function findDraft(
   const parties = partiesIn(fields, givenValues);
   const matchingDraft = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
   if (matchingDraft) return { draft: matchingDraft };
-  // Some models repeat their answer in every later save, even for the next client. So the parties must fit, too.
+  // Some models repeat their answer in every later save, even for the next client. So a repeated answer counts only if
+  // the parties fit the draft.
   if (answer === '' || answer === draftState.answer) {
     const isCompatible = ({ values }: ElementDraft) => !arePartiesChanged(partiesIn(fields, values), parties);
     // 另起 has already started a new draft. If the model repeats this answer, it names no draft.

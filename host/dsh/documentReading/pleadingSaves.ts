@@ -1,6 +1,6 @@
-// Runs the calls for one court form one after the other: models often save values and request the document at the same
-// time. If a save had an error or a message, no document is created until the model has read it. Otherwise the user
-// would get a document with old values.
+// Runs the saves of a court form one after the other. Models often save values and request the document at the same
+// time, so the document waits for the saves. If a save had an error or a message, the model must read it before the
+// document is created. Otherwise the user would get a document with old values.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { idKey } from '../tools/idKey.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
@@ -8,7 +8,7 @@ import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 
 export function createPleadingSaves() {
   const lastWorkByForm = new Map<string, Promise<unknown>>();
-  /** By form and session: the last save whose error or message the model hasn't read yet. */
+  /** The ids of calls whose error or message the model hasn't read yet, by form and session. */
   const unreadCallIds = new Map<string, string>();
 
   function runSerially<Result>(form: string, work: () => Result | Promise<Result>): Promise<Result> {
@@ -27,8 +27,8 @@ export function createPleadingSaves() {
       }),
 
     /**
-     * Waits for the form's running saves. Returns false if the model hasn't read their errors or messages yet. After
-     * that, the next request to the model counts as reading them.
+     * Waits for the form's running saves. Returns false if the model hasn't read their errors or messages yet. In this
+     * case, they count as read after the next request to the model.
      */
     areAnswersRead: (form: string, { sessionId }: ToolCall): Promise<boolean> =>
       runSerially(form, () => {

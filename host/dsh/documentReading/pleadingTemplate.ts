@@ -9,8 +9,8 @@ const MAX_SHOWN_VALUES = 60;
 const MAX_SHOWN_VALUE_CHARS = 120;
 
 /**
- * Returns a text as it is shown to the model. Masks it before shortening it: otherwise part of a phone number could
- * remain at the end.
+ * Masks personal data and shortens the text for the model. In the other order, part of a phone number could remain at
+ * the end.
  */
 export const maskAndShorten = (value: string): string =>
   cutText(redactSensitiveContent(value).text, MAX_SHOWN_VALUE_CHARS);

@@ -6,7 +6,7 @@ const FACTS =
   '原告张三自2021年3月起向被告供应钢材，双方约定货到后三十日内付清货款。张三按约分六批交付钢材共计一百二十吨，被告均在送货单上签字确认，并出具结算单，确认尚欠货款五十万元。其后张三多次催要，被告以资金周转困难为由一再拖延，仅支付五万元，余款至今未付。张三为此支出律师费两万元，联系电话13800138000。';
 const SHOWN = FACTS.slice(0, 120);
 
-test('a text that the model wrote from an incomplete value doesn’t replace the stored one', () => {
+test('a text that the model wrote from a shortened or masked value doesn’t replace the stored value', () => {
   const rename = (text: string) => text.replaceAll('张三', '欧阳峰');
   const cases: readonly (readonly [
     what: string,

@@ -29,11 +29,11 @@ interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missin
   readonly draft: Pick<ElementDraft, 'values' | 'repeatGroups' | 'confirmed' | 'ready' | 'missingCount'>;
   /** Fields that keep their stored values. To change one of them, the model has to send the complete value. */
   readonly unchanged: readonly string[];
-  /** True if the draft now has no repeated parts although the model didn't send an empty list to delete them. */
+  /** True if repeated parts are lost because the model didn't send them as a list. */
   readonly areGroupsLost: boolean;
 }
 
-/** `draft` is the draft that the save is for, or null for new parties. */
+/** Returns the changed draft and what to tell the model about it. `draft` is null if the save is for new parties. */
 export function changeDraft(
   fields: readonly ElementFieldView[],
   draftState: ElementDrafts,
@@ -52,7 +52,8 @@ export function changeDraft(
     (id) => typeof id === 'string' && Object.hasOwn(merged, id),
   );
 
-  // A save that only names its parties keeps the repeated parts. Any other save replaces them.
+  // If the save contains no repeated parts, the stored ones are deleted, unless the save only says for which parties it
+  // is.
   const partyNames = partiesIn(fields, values);
   const isChanged = Object.entries(values).some(
     ([id, text]) => !partyNames.has(id) && text !== ownValue(stored, id),
@@ -62,7 +63,8 @@ export function changeDraft(
   const givenGroups = given.repeatGroups ?? (isOnlyAboutOwner ? storedGroups : []);
   const { repeatGroups, isPart } = readNewRepeatGroups(givenGroups, storedGroups);
 
-  // Files that were read since the last save may contain other numbers, which the model can't see.
+  // Files that were read since the last save may contain newer numbers. The model can't see them, so tell it which
+  // numbers stay.
   const unseenNumbers = hasNews
     ? findFieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id))
     : [];
@@ -83,7 +85,7 @@ export function changeDraft(
  * everything they don't know.
  */
 const DELETION_TEXT = '（删除）';
-/** Also true for variants such as 删除, 【已删除】 and 删去: everything but letters is ignored. */
+/** True for 删除 and variants such as 【已删除】 and 删去. Ignores everything but letters. */
 const isDeletionRequest = (text: string) => /^已?删[除去]$/.test(text.replace(/\P{L}/gu, ''));
 
 interface NewValues {
@@ -195,7 +197,9 @@ function isAsShown(text: string, stored?: string): boolean {
   return shown !== stored && text === shown;
 }
 
-/** Clauses with these words are in most pleadings. They don't show that the model knows the stored text. */
+/**
+ * Most pleadings contain clauses with these words, so such a clause doesn't show that the model knows the stored text.
+ */
 const BOILERPLATE = /[贵法]院|诉讼|权益/;
 
 /**

@@ -296,14 +296,14 @@ test('words that the user wants masked appear neither in the copy’s name nor i
     JSON.stringify({ ...answer, desensitized: copy }),
     /张三|赵六|王五|保留日期|吐尔逊|Neill|139/i,
   );
-  // The worker finds only exact spellings, and takes at most 50 words.
+  // The worker finds only exact spellings, so it also gets other spellings of each word, but at most 50 texts.
   const words = asked.find(({ method }) => method === 'desensitize')!.params.extra_terms as string[];
   assert.equal(words.length, 50);
   assert.deepEqual(words.slice(0, extraTerms.length), extraTerms);
   assert.ok(['买买提•吐尔逊', 'O’Neill'].every((word) => words.includes(word)));
 });
 
-test('the model can send the words to mask as a string or a list, and is warned if they have too many spellings', async (t) => {
+test('the model can send the words to mask as a string or a list, and learns if some spellings had to be left out', async (t) => {
   const { call, asked } = openTools(t, { 'a.docx': docx(['张三']) }, () => ({ artifact_b64: 'eA==' }));
   const names = Array.from('甲乙丙丁戊己庚辛壬癸子丑寅', (letter) => `王${letter}`);
   for (const [extraTerms, words, areManySpellings = false] of [

@@ -28,7 +28,10 @@ export function readGenerated(
   return isWhole && GENERATE_FORMATS[format](bytes) ? bytes : null;
 }
 
-/** Doesn't compare the checksum: for a converted PDF, the worker may leave it out or write it in another format. */
+/**
+ * Returns the converted PDF, or null if it is missing, damaged or too large. Doesn't compare the checksum: the worker
+ * may leave it out or write it in another format.
+ */
 export function readConverted(result: Readonly<Record<string, unknown>>): Buffer | null {
   const bytes = decode(result.pdf_b64);
   return bytes && isPdf(bytes) ? bytes : null;
@@ -44,7 +47,7 @@ export function convertTargetName(sourceName: string): string {
   return `${cutText(removeExtension(sourceName), MAX_CONVERTED_STEM_LENGTH) || 'converted'}.pdf`;
 }
 
-/** `requested` comes from the model, and may contain folders or the extension. */
+/** Returns the name for a new file. `requested` comes from the model, and may contain folders or the extension. */
 export function desiredGenerateName(requested: string, sourceName: string, format: GenerateFormat): string {
   const extension = `.${format}`;
   const requestedName = requested.trim();

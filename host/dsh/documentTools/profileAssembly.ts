@@ -1,5 +1,5 @@
-// Exports the functions and names for installing the document tools in the engine. The host itself doesn't import them:
-// it loops over the table in tools/toolFaces.ts.
+// Exports the functions and names for installing the document tools in the engine. Programs outside this project may
+// use them. The host itself installs all tools by the table in tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

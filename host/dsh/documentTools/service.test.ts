@@ -250,7 +250,7 @@ test('each failure of the worker is answered with its own status and code', asyn
   assert.equal(cancelled.length, 1);
 });
 
-test('the service returns how many permission requests are open, and can cancel one request', (t) => {
+test('the service returns how many permission requests are open, and can cancel a running call', (t) => {
   const { service, cancelled } = openTool(t);
   assert.equal(service.pendingApprovals(), 2);
   service.cancelActive('request');

@@ -53,7 +53,9 @@ interface DocumentServiceDeps extends Omit<DocumentToolDeps, 'getWorker'>, Worke
   readonly channel: Pick<ApprovalChannel, 'askLocal' | 'pendingCount'>;
   /** If given, used instead of the shared document worker. */
   readonly getWorker?: DocumentWorkerSource;
-  /** Called when the model gets a document's text. The document may be about another client than the last one. */
+  /**
+   * Called when the model gets a document's text. The document may be about another client than the documents before.
+   */
   noteRead?(sessionId: string): void;
 }
 

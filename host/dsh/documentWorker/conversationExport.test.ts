@@ -5,7 +5,7 @@ import type { DocumentWorkerManager } from './manager.ts';
 
 const PDF = { filename: '对话.pdf', media_type: 'application/pdf', content_b64: 'JVBERg==', size: 4 };
 
-test('an export returns the file, or fails with the right kind of error', async () => {
+test('the export of a conversation returns the file, or fails with the right kind of error', async () => {
   let answer: object = PDF;
   let canStart = true;
   const manager = {

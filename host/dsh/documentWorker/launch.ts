@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { PackagedWorkerPaths } from '../../packagedResources.ts';
 
 export interface DocumentWorkerLaunch extends Omit<PackagedWorkerPaths, 'dshRoot'> {
-  /** Where the worker keeps its working files. */
+  /** The folder in which the worker stores its own files. */
   readonly rootDir: string;
   readonly dshRoot: string | null;
 }
@@ -17,7 +17,10 @@ interface LaunchOptions {
 export const WORKER_MODULE =
   'morvelin_backend.domains.agents.document_processing.providers.pc_local.host_worker';
 
-/** For a development run. `checkoutRoot` contains the folder `backend` with the worker's sources. */
+/**
+ * Returns how to start the worker in a development run. `checkoutRoot` contains the folder `backend` with the worker's
+ * sources.
+ */
 export function defaultWorkerLaunch(checkoutRoot: string, options: LaunchOptions = {}): DocumentWorkerLaunch {
   const { env = process.env } = options;
   const interpreter = process.platform === 'win32' ? 'Scripts/python.exe' : 'bin/python';

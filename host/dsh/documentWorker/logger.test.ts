@@ -30,10 +30,10 @@ test('credentials, document text and paths are removed from a message, and a lon
   for (const [raw, sanitized] of cases) assert.equal(sanitizeLogText(raw), sanitized);
 });
 
-test('the time grows only linearly with the length of the message', () =>
+test('the time for masking a log message grows only linearly with its length', () =>
   assertLinearInRuns(['甲a', 'a', 'token ', 'bearer ', 'a:', '甲，a', ' ', '/'], 300_000, sanitizeLogText));
 
-test('each line names its scope', () => {
+test('each log line begins with the name of the part that wrote it', () => {
   const delegate = createBoundedLogger();
   documentToolsLogger(delegate, 'worker').warn(undefined);
   documentToolsLogger(delegate).info('at /tmp/x');

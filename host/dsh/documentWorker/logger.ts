@@ -22,8 +22,8 @@ const REDACTION_RULES: readonly (readonly [RegExp, string])[] = [
 ];
 const DRIVE_PATH = new RegExp(`\\b[A-Za-z]:[\\\\/][${PATH_CHARACTERS}\\\\/]*`, 'g');
 /**
- * A match can begin only at the beginning of a name. Without this rule, a long text without a slash would take
- * quadratic time.
+ * Matches paths with slashes. A match can begin only at the beginning of a name: otherwise, a long text without a slash
+ * would take quadratic time.
  */
 const SLASH_PATH = new RegExp(
   `(?<![${PATH_CHARACTERS}])(?:[${PATH_CHARACTERS}]+/)+[${PATH_CHARACTERS}]*`,

@@ -60,7 +60,7 @@ export function createDocumentWorkerManager(
   };
 
   function forgetIfCurrent(worker: WorkerProcess): void {
-    // A process that was given up may exit after the next one has started.
+    // If another process has replaced this one already, leave the new process alone.
     if (current !== worker) return;
     current = null;
     isReady = false;

@@ -1,5 +1,5 @@
-// All tools share one manager of the document worker. Code that may start the worker uses `createDocumentWorkerSource`.
-// Other code uses `getSharedDocumentWorkerManager`, which never creates a manager.
+// All tools share one manager of the document worker. `createDocumentWorkerSource` is for code that may create the
+// manager. `getSharedDocumentWorkerManager` only returns an existing one.
 import { createSlot } from '../../common/sharedSlot.ts';
 import { type DocumentWorkerLaunch, defaultWorkerLaunch } from './launch.ts';
 import { createDocumentWorkerManager, type DocumentWorkerManager } from './manager.ts';
@@ -21,10 +21,10 @@ export function registerSharedDocumentWorkerManager(manager: DocumentWorkerManag
 export type DocumentWorkerSource = () => DocumentWorkerManager | null;
 
 export interface WorkerLocations {
-  /** See `defaultWorkerLaunch`. */
+  /** The folder with the source code, where a development run finds the worker. */
   readonly checkoutRoot?: string;
   readonly workerRootDir?: () => string | null;
-  /** Null in a development run. */
+  /** Returns how to start the worker of an installed application, or null in a development run. */
   readonly workerLaunch?: () => DocumentWorkerLaunch | null;
 }
 

@@ -10,7 +10,7 @@ import type { DocumentToolDeps } from './documentTool.ts';
 export const TURN_RESOURCE_PATTERN = /^r[1-9]\d{0,3}$/;
 
 /**
- * Returns the attached file with this id, such as r1, or null if no file has this id. A sub-agent can use the files of
+ * Returns the attached file with this number, such as r1, or null if there is none. A sub-agent can use the files of
  * the question on which it works.
  */
 export function resolveTurnResource(

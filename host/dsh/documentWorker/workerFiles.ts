@@ -24,8 +24,8 @@ export interface WorkerFile
 }
 
 /**
- * Computes hash and size from the bytes, because the index may be outdated. The worker refuses a file if its hash is
- * wrong.
+ * Adds the file's content to its entry. Computes hash and size from the content, because the entry may be outdated and
+ * the worker refuses a file with a wrong hash.
  */
 export function workerFileOf(entry: WorkspaceFileEntry, bytes: Uint8Array): WorkerFile {
   const format = documentFormatForExtension(entry.extension);
@@ -33,13 +33,13 @@ export function workerFileOf(entry: WorkspaceFileEntry, bytes: Uint8Array): Work
 }
 
 /**
- * Reads the content of a workspace file. If `readBinaryFile` doesn't support the file's type, the file is read in
- * another way, but only if the worker knows the type.
+ * Reads the content of a workspace file. If `readBinaryFile` doesn't support the file's type, reads the file directly
+ * from the store, provided that the worker knows the type.
  */
 export async function readWorkspaceFileBytes(
   entry: WorkspaceFileEntry,
   adapter: Required<WorkspaceResourceStoreAdapter>,
-  /** If true, it doesn't matter whether the worker knows the type. */
+  /** If true, also reads files of types that the worker doesn't know. */
   { isOfAnyKind = false } = {},
 ): ReturnType<typeof adapter.readBinaryFile> {
   const readResult = await adapter.readBinaryFile(entry);

@@ -74,7 +74,7 @@ interface WorkerProcessOptions {
   onExit(code: number | null, signal: string | null): void;
 }
 
-/** How long the last answers of a process that has ended may take to arrive. */
+/** How long to wait for the last answers of a process that has exited. */
 const OUTPUT_GRACE_MS = 250;
 
 type Answer = Readonly<Record<string, unknown>>;

@@ -5,7 +5,7 @@ import { isBlank, ownValue } from '../../../src/services/dsh/text.ts';
 import { hasPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
-/** Representatives, contacts, witnesses and payees aren't parties. */
+/** Labels of fields about people who aren't parties, such as representatives, contacts, witnesses and payees. */
 const NOT_A_PARTY_LABEL = /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位/;
 /** Matches the label of a field for a party's name: a role (原告, 出借方, 用人单位), a word for "name" (姓名), or both. */
 const PARTY_LABEL =
@@ -37,8 +37,8 @@ export function partiesIn(
 }
 
 /**
- * Maps each field about a party, such as 被告电话, to the field with that party's name, such as 被告姓名. The name comes first
- * in the form.
+ * Maps each field about a party, such as 被告电话, to the field with that party's name, such as 被告姓名. In a form, the
+ * party's name comes before the party's other fields.
  */
 function mapFieldsToParties(fields: readonly ElementFieldView[]): ReadonlyMap<string, string | undefined> {
   const nameFields: ElementFieldView[] = [];

@@ -1,5 +1,6 @@
-// Exports the functions and names for installing the element indictment tool in the engine. The host itself doesn't
-// import them: it loops over the table in tools/toolFaces.ts. documentReading/ handles the tool's calls.
+// Exports the functions and names for installing the element indictment tool in the engine. Programs outside this
+// project may use them. The host itself installs all tools by the table in tools/toolFaces.ts. The code that handles
+// the tool's calls is in documentReading/.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

@@ -1,5 +1,6 @@
 // Builds the answer and the thinking text of a turn. Live frames append text. The engine also sends longer texts, such
-// as the final text of a step. They are compared with the text that is already shown, and complete or replace it.
+// as the final text of a step. Each of them is compared with the text that is already shown, and completes or replaces
+// that text.
 import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
 import { isBlank, isFilled } from '../../../src/services/dsh/text.ts';
 import {
@@ -53,8 +54,8 @@ export interface DelegationDelta {
 }
 
 /**
- * Shows the text that a delegated task is writing. It replaces what the model has written before. When the model writes
- * again, its text replaces the task's text.
+ * Shows the text that a delegated task is writing. The task's text replaces what the model has written before. When the
+ * model writes again, the model's text replaces the task's text.
  */
 export function applyDelegationDelta(
   fold: SessionFold,
@@ -77,9 +78,7 @@ export function applyDelegationDelta(
   });
 }
 
-/**
- * From now on, the answer counts as written by the model. Returns true if a delegated task has written it until now.
- */
+/** Marks the answer as written by the model from now on. Returns true if a delegated task has written it until now. */
 function endDelegatedAnswer(fold: SessionFold, turn: TurnRecord): boolean {
   const isDelegated = fold.delegatedAnswer?.turnId === turn.turnId;
   fold.delegatedAnswer = null;
@@ -104,7 +103,7 @@ function beginStep(fold: SessionFold, turn: TurnRecord, text: string): void {
   fold.emitLiveAnswer(isFirstText ? 'delta' : 'replace', turn.turnId, text);
 }
 
-/** Handles the final text of a step. It completes or replaces the live text. */
+/** Handles the final text of a step, which completes or replaces the live text. */
 export function handleAssistantMessage(fold: SessionFold, event: DshWireDurableEvent): void {
   const turn = fold.runningTurn();
   if (turn === null) {

@@ -18,7 +18,7 @@ const CITATION_FIELD_RULES = Object.entries({
   metadata: isRecord,
 } satisfies Record<keyof CitationDto, ValueRule>);
 
-/** Returns the title in the form that the page gets, or an empty string if there is no title. */
+/** Returns the title, shortened to the length that the page accepts. Returns an empty string if there is no title. */
 export function trimTitle(title: unknown): string {
   return cutText(textOrEmpty(title).trim(), MAX_TITLE_LENGTH);
 }

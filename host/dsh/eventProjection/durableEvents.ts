@@ -182,8 +182,8 @@ function handleToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
   const { callId, isError, errorCode } = result;
   const toolId = result.toolId ?? fold.state.toolCalls.get(callId) ?? 'unknown-tool';
   const isWriting = fold.writingCalls.delete(callId);
-  // Forget the opinion if the tool may have made it out of date. Presenting files never does. Writing a file does only
-  // if the model has written other text since the opinion, which may be a correction.
+  // Forget the opinion if the tool may have given the model new facts. Presenting or writing a file doesn't. But if the
+  // model has written other text since the opinion, the new file may correct the opinion.
   if (isWriting ? fold.hasTextAfterOpinion && !isError : toolId !== ENGINE_PRESENT_TOOL) fold.opinion = '';
   fold.emit('tool.completed', { callId, toolId, isError, ...(errorCode === null ? {} : { errorCode }) });
 }
@@ -203,7 +203,7 @@ function handleUserMessage(fold: SessionFold, event: DshWireDurableEvent): void 
   }
 }
 
-/** Only checks and counts the event. `subscriptionPipeline.ts` reports the files. */
+/** Checks and counts the event. `subscriptionPipeline.ts` reports the files. */
 function handlePresentedFiles(fold: SessionFold, event: DshWireDurableEvent): void {
   const presented = extractPresentedFiles(event.data);
   if (presented === null) {

@@ -64,7 +64,9 @@ export function toProductFailure(code: unknown, message = ''): { code: string; m
   return { code: turnFailureCode, message: userCopy };
 }
 
-/** Unknown codes get the prefix "UPSTREAM:". The page gets MODEL_UPSTREAM_ERROR instead of them. */
+/**
+ * Adds the prefix "UPSTREAM:" to unknown codes. The page gets MODEL_UPSTREAM_ERROR in place of a code with this prefix.
+ */
 export function mapDshErrorCodeToProduct(code: unknown): string {
   if (!isFilled(code)) return UPSTREAM_UNKNOWN_ERROR_CODE;
   const exact = ownValue(DSH_ERROR_CODE_EXACT_MAP, code);

@@ -277,7 +277,7 @@ test('a failed turn shows its own error or that of its last attempt, without sec
   }
 });
 
-test('an error code of the engine is looked up exactly, and then by the first known word in it', () => {
+test('each error code of the engine is translated, an unknown code by the first known word in it', () => {
   const cases: [code: unknown, product: string][] = [
     ['UNAUTHORIZED', 'MODEL_AUTH_FAILED'],
     ['unauthorized', 'MODEL_AUTH_FAILED'],

@@ -1,5 +1,5 @@
-// The object with which all functions of a session's projector work. It holds the session's state, collects the events
-// that an input produces, and ignores inputs that were already processed.
+// The object that all functions of a session's projector share. It holds the session's state, collects the events that
+// an input produces, and ignores inputs that were already processed.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { MorvelinEventType } from '../../../src/services/dsh/protocol/index.ts';
 import {
@@ -29,7 +29,7 @@ export class SessionFold {
   delegatedAnswer: { readonly turnId: string; readonly taskId: string } | null = null;
   /** The current turn's answer, as the page shows it. */
   shownAnswer: string;
-  /** The latest live text, which isn't shown yet because it may be the beginning of a marker. */
+  /** The end of the live text, if it isn't shown yet because it may be the beginning of a marker. */
   heldBackText: TextChange = NO_TEXT;
   /**
    * The model's main text in the current turn, such as a legal opinion. Much shorter texts after it don't replace it.

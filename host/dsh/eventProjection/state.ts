@@ -25,7 +25,10 @@ export interface TurnRecord {
   status: TurnStatus;
   /** Live answer text of the current step. It may still contain markers. */
   liveDeltaText: string;
-  /** True once the current step's answer is final. Newer text replaces it instead of continuing it. */
+  /**
+   * True once the final answer of the current step has arrived. Newer text doesn't continue this answer but replaces
+   * it.
+   */
   finalTextProjected: boolean;
   /** True if the next live answer text begins a new step and replaces the answer. */
   nextLiveDeltaReplaces: boolean;

@@ -53,7 +53,7 @@ export type RefusedDeliverables = Pick<PresentedDeliverables, 'turnId' | 'presen
 export interface Delivery {
   /** True if the events happened before the follow stream was opened. False for live events. */
   readonly replayed: boolean;
-  /** When the engine stored what these events are about, in milliseconds since the epoch. */
+  /** When the engine recorded these events, in milliseconds since the epoch. Missing if unknown. */
   readonly recordedAt?: number;
 }
 
@@ -65,8 +65,8 @@ export interface SubscriptionPipelineOptions {
   readonly onPresentedRefused?: (refused: RefusedDeliverables) => void;
   readonly onRunningTurnsChange?: (count: number) => void;
   /**
-   * Called before the running turns are marked as failed because the model can't be reached. The engine is still
-   * working on these turns.
+   * Called before the running turns are marked as failed because the model can't be reached. The engine may still be
+   * working on these turns, so cancel them there.
    */
   readonly onGatewayGivenUp?: () => void;
   readonly maxSnapshotRecords?: number;
@@ -166,8 +166,8 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       logger.info('projection live attempt context released at tool/result (agent loop step boundary)');
     const batch = projector.applyDurableEvent(raw);
     const isRepeated = batch.duplicateSourceKey !== undefined;
-    // A repeated end belongs to an old turn. Its retries were read again, too, and may have started the timer. Stop the
-    // timer, so that the current turn doesn't fail.
+    // If this end was processed before, it belongs to an old turn. The old turn's retries were read again, too, and may
+    // have started the timer. Stop the timer, so that the current turn doesn't fail.
     if (event?.type === 'turn/end' && isRepeated) watchdog.disarm();
     if ((event?.type === 'turn/start' || event?.type === 'turn/end') && !isRepeated) givenUpTurn = null;
     trackTurns(batch.events);

@@ -33,7 +33,7 @@ const TOOL_SUMMARY_SENSITIVE_SHAPES: readonly ((text: string) => string)[] = [
 export interface ToolCallInfo {
   readonly callId: string;
   readonly toolId: string;
-  /** Safe to show; may be empty. */
+  /** Contains no paths, tokens or phone numbers. May be empty. */
   readonly summary: string;
 }
 

@@ -50,7 +50,7 @@ export function joinTextParts(content: unknown): string | null {
   return joinTexts(content.map((part) => (isRecord(part) && part.type === 'text' ? part.text : null)));
 }
 
-/** Null for messages that the user did not write. */
+/** Returns null for messages that the user didn't write. */
 export function extractUserPrompt(data: unknown): { readonly messageId: string } | null {
   if (!isRecord(data) || !isRecord(data.source) || data.source.kind !== 'user') return null;
   return isFilled(data.id) ? { messageId: data.id } : null;

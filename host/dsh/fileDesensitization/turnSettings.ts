@@ -17,7 +17,7 @@ export interface DesensitizeTurnSettings {
   readonly outputStem: string | null;
   readonly outputFormat: DshPromptDesensitizationSettings['outputFormat'] | null;
   readonly beautifyLayout: boolean;
-  /** A JSON object for the document worker. */
+  /** Further settings, which only the document worker understands. The JSON text of an object. */
   readonly policyJson: string | null;
 }
 
@@ -52,7 +52,7 @@ export function addExtraTermsOf(
   return { ...settings, extraTerms: [...new Set(terms)] };
 }
 
-/** Stores the settings by session. If there are too many sessions, removes the settings that were saved first. */
+/** Stores the settings by session. If there are too many sessions, removes the settings that were saved longest ago. */
 export function createDesensitizeTurnSettingsStore({ maxSessions = DEFAULT_MAX_SESSIONS } = {}) {
   const bySession = new Map<string, DesensitizeTurnSettings>();
   return {
