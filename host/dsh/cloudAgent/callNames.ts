@@ -43,7 +43,7 @@ function fingerprintOf({ input: { callId, capabilityId, input } }: ToolCall): st
   return hash('sha256', idKey(textOrEmpty(callId), textOrEmpty(capabilityId), textOrEmpty(input)));
 }
 
-/** The new part comes first, because a long request id is cut off at its end. */
+/** Puts a random part before the call's id. It must come first, because a long request id is cut off at its end. */
 export function withNewId(call: ToolCall): ToolCall {
   return { ...call, callId: `${crypto.randomUUID()}-${call.callId}` };
 }

@@ -30,7 +30,7 @@ function createClient(answer: Answer, options: Partial<CloudAgentClientOptions> 
   return { client, requests };
 }
 
-test('a request for a task contains what was selected for it, and leaves out what wasn’t', async () => {
+test('a request for a task contains the user’s selection, but no optional fields without a value', async () => {
   const { client, requests } = createClient([202, { data: { task_id: 't', idempotent_replay: 'true' } }]);
   const input = { requestId: 'r', capabilityId: 'legal.contract.review', question: '审核' };
   assert.deepEqual(await client.delegate('token', input), { taskId: 't', idempotentReplay: false });
@@ -136,7 +136,7 @@ test('events are read correctly, however the stream is split into pieces', () =>
   }
 });
 
-test('a stream reports its events, and then once that it has ended or failed', async () => {
+test('a stream reports all its events, and finally whether it has ended normally or failed', async () => {
   const bytes = Buffer.from('event: answer.delta\ndata: {"delta":"审核"}\n\n');
   const followStream = async (closesAfter: number, fails = false) => {
     const reported: (string | CloudAgentSseEvent)[] = [];

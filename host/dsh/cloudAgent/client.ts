@@ -30,7 +30,7 @@ export const cloudAgentTaskPath = (taskId: string) =>
 export const cloudAgentTaskEventsPath = (taskId: string) => `${cloudAgentTaskPath(taskId)}/events`;
 export const cloudAgentTaskCancelPath = (taskId: string) => `${cloudAgentTaskPath(taskId)}/cancel`;
 
-/** How long a request may take with its response, or a stream until it opens. */
+/** Timeout for a request until its response is complete, and for a stream until it is open. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface CloudAgentResourceRef {

@@ -66,7 +66,7 @@ export function createDelegation(
   };
 }
 
-/** Treats the task like work that the user chose and the host started after the turn. */
+/** Treats the resumed task like work that the user chose and that the host started after the turn. */
 export function createResumedDelegation(task: OpenTask, access: TaskAccess, askedAt: number): Delegation {
   const { taskId, capabilityId, sessionId, choiceId: workId } = task;
   const callId = `resumed-${crypto.randomUUID()}`;
@@ -76,7 +76,7 @@ export function createResumedDelegation(task: OpenTask, access: TaskAccess, aske
   return { ...delegation, isResumed: true, taskId };
 }
 
-/** If this is false, don't show the result: the conversation was deleted, or its user is no longer signed in. */
+/** Whether the result may be shown. False if the conversation was deleted or its user is no longer signed in. */
 export function isWanted({ isDeleted, access }: Delegation): boolean {
   return !isDeleted && access.isSignedIn();
 }

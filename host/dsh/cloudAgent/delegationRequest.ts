@@ -44,8 +44,8 @@ export interface CloudDelegateSelection {
 }
 
 /**
- * Files attached to the prompt come before files named in the call. For work that the user chose, his knowledge bases
- * are used unless the call names others.
+ * Builds the request. Files attached to the prompt come before files named in the call. If the user chose the work, the
+ * knowledge bases that he selected are used, unless the call names others.
  */
 export function buildDelegateInput(
   { call, askingSessionId, capabilityId, isChosen }: Delegation,
@@ -94,7 +94,9 @@ export function parseSelectionSnapshot(snapshot: unknown): CloudDelegateSelectio
   };
 }
 
-/** `given` is a list or its JSON text. A list that is too long counts as empty. */
+/**
+ * Returns the valid references to files. `given` is a list or its JSON text. A list that is too long counts as empty.
+ */
 export function parseAttachmentRefsBody(given: unknown): DshDelegationAttachmentRef[] {
   const list = isTextUpTo(given, MAX_REFS_LENGTH) ? parseJson(given) : given;
   if (!Array.isArray(list) || list.length > MAX_REFS) return [];
@@ -139,8 +141,8 @@ export function toCloudAgentResourceRefs(
 }
 
 /**
- * If the user chose the work, the files' text is sent unchanged. If the model did, sensitive data is masked, as in the
- * text that the model itself reads.
+ * Returns the text of the attached files. If the user chose the work, the text is sent unchanged. If the model chose
+ * it, sensitive data is masked, as in the text that the model itself reads.
  */
 function readFilesText(isChosen: boolean, resolve: () => string | null | undefined): string {
   try {

@@ -51,7 +51,8 @@ export class Delegations {
     options: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'workId'>,
   ): Promise<ToolEndpointOutcome> {
     const call = this.#deps.callNames.withUniqueId(engineCall);
-    // When the engine repeats a call, the call id stays the same but the request id changes.
+    // If the engine repeats a call, the call id stays the same but the request id changes. So the call id replaces the
+    // request id here.
     const sharedCall = { ...call, requestId: call.callId || call.requestId };
     return joinCall(sharedCall, options.isAbandoned, async (isAbandonedByAll) => {
       const { accessNow, now } = this.#deps;
@@ -105,11 +106,15 @@ export class Delegations {
         if (isOwn && !delegation.isCancelled) notices.reportWork(delegation, true);
       }
     };
-    // If a turn has just ended, tell the page that first: otherwise it would add the tasks to that turn's answer.
+    // If a turn has just ended, the page must learn this first. Otherwise it would show the tasks in that turn's
+    // answer.
     queueMicrotask(reportRunning);
   }
 
-  /** Tasks whose results the user still lacks, except those that the host is following or that he has cancelled. */
+  /**
+   * Returns the tasks whose results the user still lacks, except tasks that the host is following or that the user has
+   * cancelled.
+   */
   #unfollowedTasksOf(user: string): readonly OpenTask[] {
     const known = new Set([...this.#running, ...this.#stopped].map(({ taskId }) => taskId));
     return (this.#deps.openTasks?.undeliveredTasksOf(user) ?? []).filter(({ taskId }) => !known.has(taskId));

@@ -11,7 +11,10 @@ export interface CloudAgentSseEvent {
 const FRAME_END = /\r\n\r\n|\n\n/;
 const MAX_END_LENGTH = 4;
 
-/** `push` takes the next piece of text and returns the frames that are now complete. Comments are left out. */
+/**
+ * `push` takes the next piece of text and returns the frames that are now complete. Frames that contain a comment
+ * instead of an event are left out.
+ */
 export function createSseFrameParser() {
   let pieces: string[] = [];
   /** The end of the text so far. The blank line that ends a frame may be split between two pieces. */

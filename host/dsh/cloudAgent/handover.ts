@@ -54,7 +54,7 @@ interface HandoverDeps {
 
 export function createTaskHandover(deps: HandoverDeps) {
   const { callNames, tasks, openTasks, notices, clock, now, logger } = deps;
-  /** Tasks with an unanswered request to start or to cancel them. */
+  /** Tasks for which the cloud hasn't yet answered a request to start or cancel them. */
   const pending = new Set<Delegation>();
 
   function trackPending<T>(delegation: Delegation, answer: Promise<T>): Promise<T> {
@@ -177,15 +177,15 @@ export function createTaskHandover(deps: HandoverDeps) {
   return {
     handOver: (delegation: Delegation) => trackPending(delegation, handOver(delegation)),
     cancel: (delegation: Delegation) => trackPending(delegation, cancel(delegation)),
-    /** Cancels the task in the background, so that a user who signs out or quits needn't wait. */
+    /** Cancels the task in the background: the caller needn't wait for the cloud's answer. */
     cancelSoon: (delegation: Delegation) =>
       void trackPending(
         delegation,
         pause(0, clock).then(() => cancel(delegation)),
       ),
     /**
-     * Waits until the cloud has answered all requests to start or cancel tasks. A request that would have to be
-     * repeated is skipped, unless its task was cancelled: the cancellation needs the task's id.
+     * Waits until the cloud has answered all requests to start or cancel tasks. Doesn't wait for a request that has to
+     * be repeated, unless its task was cancelled: the cancellation needs the task's id.
      */
     async waitForCloudAnswers(): Promise<void> {
       const isAwaited = ({ isCancelled, isAnswerLost }: Delegation) => isCancelled || !isAnswerLost;
@@ -219,8 +219,8 @@ async function askUntilAnswered(
     for (let wasAskedAgain = false; ; wasAskedAgain = true) {
       try {
         const { access, isCancelled } = delegation;
-        // After the user has signed out, only the request for a cancelled task is repeated, to learn the id to cancel.
-        // Other requests fail: the user may ask the same question again, and would pay twice.
+        // After the user has signed out, only requests for cancelled tasks are repeated, because the cancellation needs
+        // the task's id. Other requests fail: the user may ask the same question again, and would pay twice.
         const { delegate } = isCancelled ? access.withLastToken : access;
         return { ...(await delegate(request)), wasAskedAgain };
       } catch (error) {

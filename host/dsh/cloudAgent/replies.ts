@@ -58,7 +58,7 @@ export interface CloudAgentTaskStatus {
   readonly conversationId: string;
 }
 
-/** Returns the `data` of a response. `endpoint` is the request's name in the error message. */
+/** Returns the `data` of a response. `endpoint` names the request in error messages. */
 export function unwrapApiData(endpoint: string, body: string): Readonly<Record<string, unknown>> {
   const { data, problem } = readEnvelope(body);
   if (data !== null) return data;

@@ -1,4 +1,4 @@
-// Formats the result of a cloud task as the text that the local model reads.
+// Formats the result of a cloud task as the text that the local agent's model reads.
 import {
   CLOUD_DELEGATE_TERMINAL_LEADS,
   type CloudDelegateTerminalStatus,

@@ -334,7 +334,7 @@ test('a task that is accepted late is shown as running, and doesn’t get the re
   );
 });
 
-test('a task that is accepted during the next answer is shown with its own question, like its file', async () => {
+test('a task that is accepted during the next answer is shown with its own question, and so is its file', async () => {
   const reported: unknown[] = [];
   let turnId = 'turn1';
   const { service, call, sendEvents, cloud, clock } = startService({
@@ -364,7 +364,7 @@ test('a task that is accepted during the next answer is shown with its own quest
   ]);
 });
 
-test('if an answer leaves out a result, the task is followed again and its end is reported again', async (t) => {
+test('if an answer leaves out a task’s result, the task is followed again and its end is reported again', async (t) => {
   const reported: string[] = [];
   const { service, call, sendEvents } = startService({
     openTasks: createOpenTasks({ filePath: path.join(temporaryFolder(t), 'tasks.json'), ...documentFiles }),

@@ -42,7 +42,9 @@ export interface CloudAgentToolServiceDeps extends TaskListeners {
   readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
   /** Returns the id of the session's running turn. Null if no running turn is known. */
   readonly runningTurnOf?: (sessionId: string) => string | null;
-  /** True if only the local model may read the attached files: the model must not send them to the cloud. */
+  /**
+   * True if the user lets only his local agent read the attached files. The agent must then not send them to the cloud.
+   */
   readonly areFilesForModelOnly?: (sessionId: string) => boolean;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly client?: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'cancelTask' | 'streamTask'>;

@@ -26,7 +26,7 @@ export interface TaskAccess extends TaskCalls {
   /** A hash of the user's id. */
   readonly user: string;
   isSignedIn(): boolean;
-  /** The same requests, but they also work after the user has signed out: they then use his last token. */
+  /** These requests also work after the user has signed out. They then use his last token. */
   readonly withLastToken: TaskCalls;
 }
 

@@ -41,8 +41,8 @@ export interface TaskEnd {
 }
 
 /**
- * How the host learned of the end. With `events` the result is complete. With `status` it may be only the beginning.
- * Otherwise there is no result.
+ * How the host learned that the task has ended. With `events`, the result is complete. With `status`, the host may have
+ * only the beginning of the result. With `deadline` and `not-found`, there is no result.
  */
 type EndSource = 'events' | 'status' | 'deadline' | 'not-found';
 

@@ -27,7 +27,7 @@ export interface TaskListeners {
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
   /**
    * Called when a task is running, has ended or has brought no result. `sessionId` is the user's own conversation.
-   * Returns false if no page could show the news.
+   * Returns false if no page could show the message.
    */
   readonly onWork?: (work: OfTask<{ capabilityId: string; stage: string; title: string }>) => unknown;
   /** Returns false if no page could show the file. */
@@ -111,7 +111,7 @@ export function createTaskNotices(listeners: TaskListeners) {
     if (!isReported) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
 
-  /** Tries again to show the files that no page has shown yet. Returns true if none are left. */
+  /** Tries again to show the files that no page has shown yet. Returns true if all files have been shown. */
   function reportUnseenFiles(delegation: Delegation, taskId: string): boolean {
     const { unseenFiles } = delegation;
     delegation.unseenFiles = [];
@@ -132,7 +132,7 @@ export function createTaskNotices(listeners: TaskListeners) {
   return { createTaskHandlers, reportWork, reportUndone, reportArtifact, reportUnseenFiles, reportCitations };
 }
 
-/** Calls a listener and ignores its errors. Returns false if the listener failed or no page could show the news. */
+/** Calls a listener and ignores its errors. Returns false if the listener failed or no page could show the message. */
 function notifyListener(notify: () => unknown): boolean {
   try {
     return notify() !== false;

@@ -1,5 +1,5 @@
-// Keeps the results of cloud tasks for half an hour, so that the user can save their files without asking the cloud
-// again.
+// Keeps the results of cloud tasks for half an hour, so that the user can save files from them without another request
+// to the cloud.
 import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';

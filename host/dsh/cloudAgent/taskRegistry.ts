@@ -51,7 +51,10 @@ interface Attempts {
 type Writable<T> = { -readonly [Key in keyof T]: T[Key] };
 interface RegisteredTask {
   readonly entry: Writable<CloudDelegateTaskEntry>;
-  /** The counter of the task's own turn. When the task ends later, the counters of later turns don't change. */
+  /**
+   * The attempts counted for the task's own turn. If the task ends after this turn, the limits of later turns don't
+   * change.
+   */
   readonly countedBy: Attempts | null;
 }
 

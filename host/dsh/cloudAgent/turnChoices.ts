@@ -31,7 +31,10 @@ export function createTurnChoices(now: () => number) {
     localToolOf: (sessionId: string): string | undefined => localToolBySession.get(sessionId),
 
     recordAttempt: (sessionId: string): void => attempts.add(sessionId, null),
-    /** Returns and forgets the work that the user chose. Null if the model requested a cloud task in the turn. */
+    /**
+     * Returns the work that the user chose, and forgets it. Returns null if the model has already requested a cloud
+     * task in this turn.
+     */
     takeUndelegated(sessionId: string, turnKey: string, endedAt: number): TurnDelegationIntent | null {
       const intent = intentBySession.get(sessionId);
       intentBySession.delete(sessionId);

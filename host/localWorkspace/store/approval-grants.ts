@@ -1,5 +1,5 @@
-// Remembers which agent tools the user has allowed for a workspace. Saving throws if a field is invalid. A check with
-// an invalid workspace id or capability key doesn't throw: it finds no grant.
+// Stores grants: which agent tools the user has allowed for a workspace. Saving an invalid grant throws. Looking up or
+// revoking a grant with an invalid workspace id or capability key doesn't throw: no grant is found.
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
@@ -79,7 +79,10 @@ export function hasWorkspaceApprovalGrant(context: StoreContext, request: GrantR
   return getWorkspaceApprovalGrantRow(context, request) !== null;
 }
 
-/** Returns the owner's grants, most recently updated first. Without a workspace id, returns those of all workspaces. */
+/**
+ * Returns the owner's grants, most recently updated first. Without a workspace id, returns the grants of all
+ * workspaces.
+ */
 export function listWorkspaceApprovalGrants(
   { database }: StoreContext,
   { ownerScope, workspaceId }: OwnerRequest & { readonly workspaceId?: string },
@@ -94,7 +97,7 @@ export function listWorkspaceApprovalGrants(
   return rows.map((row) => ({ ...row }));
 }
 
-/** Deletes the grant. Returns false if it didn't exist. */
+/** Deletes the grant. Returns false if there was no such grant. */
 export function revokeWorkspaceApprovalGrant({ database }: StoreContext, request: GrantRequest): boolean {
   const identity = grantIdentity(request);
   return (

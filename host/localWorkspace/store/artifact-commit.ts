@@ -97,7 +97,7 @@ export function suggestArtifactFileName(
   return isTaken ? availableImportName(workspace, name) : name;
 }
 
-/** Saves the candidate as a file. If it was saved before, writes nothing and returns its record. */
+/** Saves the candidate as a file. If the candidate was saved before, writes nothing and returns its record. */
 export async function commitArtifactCandidate(
   context: StoreContext,
   request: CommitRequest,
@@ -193,7 +193,7 @@ function writeArtifact(
 
 /**
  * Records the result after the file was written. If the database can't be written (full disk), only prints a warning:
- * the file stays, and the next start of the application records the result.
+ * the file stays, and the next run of the application records the result.
  */
 function recordOutcome(...args: Parameters<typeof updateProposedOrThrow>): void {
   try {
@@ -204,7 +204,7 @@ function recordOutcome(...args: Parameters<typeof updateProposedOrThrow>): void 
   }
 }
 
-/** Path of the temporary file in the target's folder. The content is written there and then renamed to the target. */
+/** Returns the path of the temporary file. The content is written to this file, which is then renamed to the target. */
 export function stagingPath(target: string, candidateId: string): string {
   return path.join(path.dirname(target), `.hv-artifact-staging-${candidateId}`);
 }

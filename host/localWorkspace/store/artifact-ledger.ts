@@ -27,7 +27,7 @@ export interface ArtifactRow {
   readonly file_id: string | null;
   readonly workspace_id: string | null;
   readonly display_name_enc: Uint8Array | null;
-  /** The path in the workspace. Set before the file is written there. */
+  /** The file's path in the workspace. Saved before the file is written. */
   readonly relative_path_enc: Uint8Array | null;
   readonly sandbox_path_enc: Uint8Array | null;
   readonly content_hash: string | null;

@@ -1,5 +1,5 @@
-// Cleans up when the application starts: finishes or gives up the commits of artifacts that a crash interrupted, and
-// deletes sandbox files that are no longer needed.
+// Cleans up after the last run of the application: finishes or gives up the commits of artifacts that a crash
+// interrupted, and deletes sandbox files that are no longer needed.
 import { hash } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
@@ -95,8 +95,8 @@ function hasExpectedContent(
 }
 
 /**
- * Deletes the sandbox files of decided candidates. Paths outside the sandbox are left alone. Files that can't be
- * deleted are tried again at the next call.
+ * Deletes the sandbox files of decided candidates. Files outside the sandbox are never deleted. If a file can't be
+ * deleted, the next call tries again.
  */
 export function cleanupArtifactSandboxOriginals(
   context: StoreContext,

@@ -198,8 +198,8 @@ test('a commit that a crash interrupted is finished or given up at the next star
     forgetOutcome,
   } = openWithLedger(t);
   const missingWorkspaceId = 'lws_'.padEnd(36, '0');
-  // Each candidate is committed normally. Then the function changes the files to what a crash at that moment would
-  // leave.
+  // Each candidate is committed normally. Then its function from this table changes the files to what a crash at that
+  // moment would leave.
   const interruptions: [string, (target: string, number: number) => void, string, string, string | null][] = [
     ['after the ledger entry', (target) => rmSync(target), 'untouched', 'expired', null],
     [

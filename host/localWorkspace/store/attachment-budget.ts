@@ -54,7 +54,9 @@ export function enforceSessionAttachmentBudget(
   return fileCount;
 }
 
-/** Returns the size of each session's attachments, in the order in which sessions lose them. */
+/**
+ * Returns the size of each session's attachments. The session whose attachments were changed longest ago comes first.
+ */
 function measureSessions({ database }: StoreContext): { session_id: string; bytes: number }[] {
   return database.all(
     `SELECT session_id, SUM(size) AS bytes FROM linked_files
@@ -64,8 +66,8 @@ function measureSessions({ database }: StoreContext): { session_id: string; byte
 }
 
 /**
- * Deletes a session's attachments and returns their number. With `ownerHash`, deletes only those of this user. If a
- * workspace's folder can't be reached, the files stay there, but they are removed from the index.
+ * Deletes a session's attachments and returns their number. With `ownerHash`, deletes only this user's attachments. If
+ * a workspace's folder can't be reached, the files stay on the disk, but their index records are removed.
  */
 export function removeAttachmentsOf(context: StoreContext, sessionId: string, ownerHash?: string): number {
   const attachments = context.database.all<

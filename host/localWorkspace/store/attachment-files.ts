@@ -20,7 +20,10 @@ export function removeAttachmentFile(root: string, relativePath: string): void {
   }
 }
 
-/** Removes the session's attachment folder if it is empty, then the workspace's one if that is empty too. */
+/**
+ * Deletes the session's attachment folder if it is empty, and then the workspace's attachment folder if that is empty
+ * too.
+ */
 export function pruneEmptyAttachmentDirs(sessionDir: string): void {
   const attachmentDir = path.dirname(sessionDir);
   if (path.basename(attachmentDir) !== SESSION_ATTACHMENT_DIR_NAME) return;

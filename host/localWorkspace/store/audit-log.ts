@@ -1,5 +1,5 @@
-// The audit log: which operation ran in which workspace, and how it ended. Events hold no name, no path and no
-// text; ids of files and versions appear as hashes.
+// The audit log: which operation ran in which workspace, and how it ended. Events contain no names, paths or texts. Ids
+// and versions of files are stored as hashes.
 import { toText } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
@@ -37,7 +37,7 @@ const WRITES_BETWEEN_PRUNES = 100;
 
 /**
  * Runs `work` and logs whether it succeeded. Returns its result or throws its error unchanged. `operation` and
- * `getAuditContext` can use the result, which is null after a failure.
+ * `getAuditContext` are called with the result, or with null after a failure.
  */
 export function audited<T>(
   context: StoreContext,

@@ -77,7 +77,8 @@ function restoreBackup(
   const wantedLocation = isRenamed ? findFreeLocation(recordedLocation, knownFiles) : recordedLocation;
   const { workspace } = wantedLocation;
   const occupant = filesAtPath(workspace, knownFiles, wantedLocation.relative).at(0);
-  // On a disk that ignores letter case, the existing file may be spelled differently. It keeps its spelling.
+  // On a disk that ignores letter case, the name of the existing file may be spelled differently. This spelling is
+  // kept.
   const location = occupant ? { workspace, ...resolve(workspace, occupant.path) } : wantedLocation;
   const { target, relative } = location;
   const currentVersion = versionAt(target);
@@ -120,15 +121,15 @@ function findFreeLocation(
 
 /**
  * Whether no indexed file has this id. A file that was renamed after the backup keeps its id, so the restored file gets
- * a new one.
+ * a new id.
  */
 function isFileIdFree({ database }: StoreContext, fileId: string): boolean {
   return database.get('SELECT 1 FROM linked_files WHERE id = ?', fileId) === undefined;
 }
 
 /**
- * Returns the decrypted content. A missing or damaged backup is removed from the list. After other read errors the
- * backup stays, because a later attempt may succeed.
+ * Returns the decrypted content. If the backup's file is missing or damaged, the backup is deleted. After other read
+ * errors the backup stays, because a later attempt may succeed.
  */
 function readBackup(context: StoreContext, { id }: BackupRow): Buffer {
   const sealed = readIfPresent(context.backupPath(id));

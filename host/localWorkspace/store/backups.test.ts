@@ -71,7 +71,7 @@ test('backups of deleted files and backups of existing files get half of the pla
   // "a" and "draft" are backups of the same deleted file. Both stay, however often the other file is saved.
   for (let saves = 0; saves < 4; saves += 1) await write(editedFileId);
   assert.equal(backupNames(), 'written written a draft');
-  // A backup of a deleted attachment ranks behind the last copies of other deleted files.
+  // Backups of deleted attachments are removed before the last copies of other deleted files.
   const session = { ...scope, sessionId: 'dshs_12345678' };
   const { id } = await store.importSessionAttachment({
     ...session,
@@ -222,7 +222,7 @@ test('if the disk ignores letter case, a file keeps its id and backups when only
   assert.deepEqual(files(), [[file.fileId, 'a.TXT']]);
 });
 
-test('a damaged or missing backup leaves the list, but one that cannot be read at the moment stays', async (t) => {
+test('a damaged or missing backup is deleted, but a backup that can’t be read at the moment is kept', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const { store, file, write, backups, baseDir, currentContent } = await openWithDocument(t);
   for (const content of ['1', '2', '3']) await write(content);

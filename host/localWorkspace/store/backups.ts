@@ -74,8 +74,8 @@ export function tryRemoveBackup(context: StoreContext, backupId: string): void {
 }
 
 /**
- * Backs up the current content of the file and returns the backup's id. The backup that is just being restored doesn't
- * count towards the limits and isn't deleted to make room.
+ * Backs up the current content of the file and returns the new backup's id. A backup that is being restored at the
+ * moment doesn't count towards the limits and isn't deleted to make room.
  */
 function createBackup(
   context: StoreContext,
@@ -132,9 +132,9 @@ function runBackupStep(warning: string, work: () => void): void {
 }
 
 /**
- * Deletes the backups for which there is no room beside the new one. Backups of deleted files and of existing files are
- * kept in turn, newest first, so that neither kind pushes out the other. Among the backups of deleted files, the last
- * copy of each file is kept before earlier versions.
+ * Deletes the backups for which there is no room beside the new one. Keeps backups of deleted files and of existing
+ * files alternately, newest first, so that neither kind pushes out the other. But the last copy of each deleted file is
+ * kept before earlier versions of deleted files.
  */
 function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId: string): void {
   const { maxBackupTotalBytes, maxBackupCount } = context.limits;
@@ -183,7 +183,7 @@ export function removeBackups(context: StoreContext, condition: string, ...value
 }
 
 /**
- * Deletes the files of backups that have no row in the database. If that fails, only prints a warning:
+ * Deletes the files of backups whose database rows are already deleted. If that fails, only prints a warning:
  * removeStrayBackupFiles deletes these files later.
  */
 export function removeBackupFiles(context: StoreContext, backups: readonly Pick<BackupRow, 'id'>[]): void {

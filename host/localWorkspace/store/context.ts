@@ -12,7 +12,7 @@ const MIB = 1024 * 1024;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 const DEFAULT_LIMITS = {
-  /** The first limit is for text files, the second for all other files. */
+  /** Largest size of a text file. For files of all other formats, the limit is `maxFileBytes`. */
   maxTextBytes: 5 * MIB,
   maxFileBytes: MAX_CASE_FILE_BYTES,
   maxArtifactFileBytes: 20 * MIB,
@@ -33,7 +33,7 @@ export type StoreLimits = Readonly<typeof DEFAULT_LIMITS>;
 export interface StoreOptions extends Partial<StoreLimits> {
   readonly baseDir: string;
   readonly keyProtector: KeyProtector | null;
-  /** Milliseconds since the epoch. */
+  /** Returns the current time in milliseconds. By default, this is Date.now. */
   readonly now?: () => number;
 }
 
@@ -51,8 +51,8 @@ export class StoreContext {
   readonly targetLocks = new Map<string, Promise<unknown>>();
   auditWriteCount = 0;
   /**
-   * A scan adds a set here while it runs. Each set gets the ids of all files whose index records are removed or
-   * replaced.
+   * Each running scan has a set here. `removeIndexedFile` adds the id of each file whose index record is removed or
+   * replaced to all these sets.
    */
   readonly changedFileIdSets = new Set<Set<string>>();
   readonly #baseDir: string;

@@ -1,5 +1,5 @@
-// An encrypted cache of JSON values, in which the page keeps data of conversations in the cloud. Entries belong to a
-// user and a conversation workspace. The host doesn't use their content.
+// Stores JSON values for the page in encrypted form, for example the user's conversations. Each entry belongs to a user
+// and a conversation workspace. The host itself doesn't use the values.
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealed-database.ts';
@@ -41,7 +41,7 @@ export function readConversationCache(context: StoreContext, entry: Conversation
   }
 }
 
-/** Returns false, and stores nothing, if the entry may not be cached. */
+/** Stores a value. Returns false, and stores nothing, if the entry may not be cached. */
 export function writeConversationCache(
   context: StoreContext,
   { payload, ...entry }: ConversationCacheEntry & { readonly payload?: unknown },
@@ -122,7 +122,10 @@ export function deleteConversationCache(
   return true;
 }
 
-/** Deletes the cache of the conversation workspace to which the workspace is bound. Called before this binding ends. */
+/**
+ * Deletes the owner's entries of the conversation workspace to which this workspace is bound. Call this before the
+ * binding ends.
+ */
 export function deleteBoundConversationCache(
   { database }: StoreContext,
   workspace: { readonly owner_scope_hash: string; readonly conversation_workspace_id: string | null },

@@ -1,5 +1,5 @@
-// Recognises folders and files on the disk even if their path has changed, and notices if another one has taken their
-// place.
+// Recognises folders and files by their numbers on the disk, even if their paths have changed. Notices if another
+// folder or file has taken their place.
 import { createHash } from 'node:crypto';
 import { type BigIntStats, realpathSync, statfsSync, statSync } from 'node:fs';
 import path from 'node:path';
@@ -20,7 +20,10 @@ export interface RecordedFolder {
   readonly root_birth: string | null;
 }
 
-/** Throws the file system's error, such as ENOENT, if the folder doesn't exist. */
+/**
+ * Returns the real path of the folder and what identifies it. If the folder doesn't exist, throws the file system's
+ * error (ENOENT).
+ */
 export function inspectFolder(folder: string): Folder {
   const realPath = realpathSync(folder);
   const stat = statSync(realPath, { bigint: true });
@@ -32,9 +35,9 @@ export function inspectFolder(folder: string): Folder {
 const FILE_SYSTEMS_WITH_TRUE_BIRTH_TIMES = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010];
 
 /**
- * Returns when the file or folder was created, or null. This time is needed only on Linux, where a new folder may get
- * the number of a deleted one. Only the file systems above store it reliably. Some systems can't report it and return
- * the time of the last change instead: then both times of "/" are equal.
+ * Returns when the file or folder was created, or null. The time is needed only on Linux, where a new folder may get
+ * the number of a deleted folder. Only the file systems above store the creation time reliably. Some Linux systems
+ * report the time of the last change instead: then both times of "/" are equal.
  */
 function birthOf(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtimeNs'>): string | null {
   if (process.platform !== 'linux' || birthtimeNs === 0n) return null;
@@ -53,7 +56,7 @@ export function isCreatedAfter(
   return birth !== null && BigInt(birth) / 1_000_000n > BigInt(Date.parse(time));
 }
 
-/** The recorded folder, or null when it is gone or another one has taken its place. */
+/** Returns the recorded folder, or null if the folder is gone or another folder has taken its place. */
 export function findRecordedFolder(recordedRoot: string, recorded: RecordedFolder): Folder | null {
   try {
     const folder = inspectFolder(recordedRoot);
@@ -65,7 +68,7 @@ export function findRecordedFolder(recordedRoot: string, recorded: RecordedFolde
   }
 }
 
-/** Compares the creation times of two folders. Also returns true if one of the times is unknown. */
+/** Whether two folders were created at the same time. Also true if one of the times is unknown. */
 export function isOfSameBirth({ birth }: Pick<Folder, 'birth'>, { root_birth }: RecordedFolder): boolean {
   return birth === null || root_birth === null || birth === root_birth;
 }
@@ -79,8 +82,8 @@ export function stableIdentityPart(identity: string): string {
 }
 
 /**
- * Whether the folder is the recorded one although its disk has another number now. Always false for the top folder of a
- * disk: it has the same number on every disk.
+ * Whether the folder is the recorded one although its disk has another number now. False for the top folder of an
+ * attached disk, because the top folders of different disks may have the same number.
  */
 function isOnRenumberedDisk({ realPath, identity }: Folder, recordedIdentity: string): boolean {
   if (process.platform === 'win32' || stableIdentityPart(identity) !== stableIdentityPart(recordedIdentity))
@@ -90,8 +93,8 @@ function isOnRenumberedDisk({ realPath, identity }: Folder, recordedIdentity: st
 }
 
 /**
- * Returns a hash that changes with every write to the file. Callers send it with a change, to prove that they have seen
- * the current content.
+ * Returns a hash that changes when the file is written or replaced. Callers send it with a change, to prove that they
+ * have seen the current content.
  */
 export function versionForStat({ dev, ino, size, mtimeNs }: BigIntStats): string {
   return createHash('sha256').update([dev, ino, size, mtimeNs].join(':')).digest('hex');
@@ -104,8 +107,8 @@ export function versionAt(target: string): string | null {
 }
 
 /**
- * Returns the same string for names that Windows or macOS may treat as one. Ignores letter case, and whether an accent
- * is a separate character.
+ * Returns the same string for names that Windows or macOS may treat as the same name. Ignores letter case, and whether
+ * an accent is a separate character.
  */
 export function comparableName(name: string): string {
   return name.normalize().toLowerCase();

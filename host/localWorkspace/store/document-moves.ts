@@ -27,11 +27,11 @@ import { publicFileFromIndexed, requireWorkspace, type WorkspaceRequest } from '
 import { writeUnderLock } from './target-lock.ts';
 
 interface ChangeRequest extends FileRequest {
-  /** The version that the caller saw. Without it, the file is changed whatever its version is. */
+  /** The version that the caller saw. If absent, the file's version isn't checked. */
   readonly expectedVersion?: string;
 }
 
-/** The file stays in its folder and keeps its id. */
+/** Changes the name of the file. The file stays in its folder and keeps its id. */
 export function renameDocument(
   context: StoreContext,
   { name, ...request }: ChangeRequest & { readonly name: string },
@@ -77,7 +77,7 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
           const seenVersion = request.expectedVersion || versionAt(target);
           assertVersion(target, seenVersion);
           withBackup(context, location, row, () => {
-            // The file may have changed since it was backed up. Then it must not be deleted.
+            // Don't delete the file if it has changed since it was backed up.
             assertVersion(target, seenVersion);
             unlinkSync(target);
           });
@@ -101,7 +101,7 @@ export function exportDocumentToPath(
     () => {
       const { target } = locateFile(context, request);
       const destination = path.resolve(destinationPath);
-      // Skips an export of the document onto itself: it would change the version that the page knows.
+      // If the user chose the document itself, don't write it again: the page would no longer know its version.
       if (versionAt(destination) !== versionAt(target)) {
         writeFileAtomically(destination, readFileSync(target), { mode: statSync(target).mode });
       }

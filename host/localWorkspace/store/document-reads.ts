@@ -1,4 +1,4 @@
-// Reads files of a workspace: texts page by page, everything else as bytes.
+// Reads files of a workspace: as text, one page at a time, or as bytes.
 import type {
   DocumentBinaryContent,
   DocumentTextPage,

@@ -31,7 +31,7 @@ export interface HashedContent extends FileState {
   readonly text: string;
 }
 
-/** How much is read at once. Reading blocks the host, and a file server may be slow. */
+/** How many bytes are read at once. Reading blocks the host, and a file server may be slow. */
 const PIECE_BYTES = 256 * 1024;
 
 /**
@@ -41,8 +41,8 @@ const PIECE_BYTES = 256 * 1024;
 const MAX_FETCHES = 3;
 const MAX_FETCH_MS = 60_000;
 /**
- * Running fetches, by the file's number on the disk and its path. With the path alone, a file that has replaced an
- * unfetched one would count as unfetched too.
+ * Running fetches. The key contains the file's number on the disk and its path. With the path alone, a new file at the
+ * same path would count as unfetched too.
  */
 const fetchByPath = new Map<string, Promise<void>>();
 
@@ -52,8 +52,8 @@ export function readContent(target: string, maxBytes: number): FileContent {
 }
 
 /**
- * Returns the version and size of a file. Call this before reading the file: if it changes while it is read, the
- * returned version is out of date.
+ * Returns the version and size of a file. Call this before reading the file: if the file changes while it is read, the
+ * returned version is out of date, and a later check notices the change.
  */
 function readFileState(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
@@ -63,7 +63,7 @@ function readFileState(target: string, maxBytes: number): FileState {
   return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isUnfetched };
 }
 
-/** Reads the whole file, so that a sync client downloads it. After a minute this throws, but the download goes on. */
+/** Reads the whole file, so that a sync client downloads it. Throws after a minute, but the download continues. */
 async function fetchFile(target: string): Promise<void> {
   const key = `${statSync(target, { bigint: true }).ino} ${target}`;
   if (!fetchByPath.has(key)) {
@@ -101,8 +101,8 @@ export function* hashContent(target: string, maxBytes: number, needsText: boolea
 }
 
 /**
- * Reads one piece. The file is open only for that long: on Windows, other programs can't replace or delete an open
- * file.
+ * Reads one piece. Closes the file after each piece: on Windows, other programs may be unable to replace or delete an
+ * open file.
  */
 function readPiece(target: string, position: number, length: number): Buffer {
   const descriptor = openSync(target, 'r');
@@ -114,7 +114,9 @@ function readPiece(target: string, position: number, length: number): Buffer {
   }
 }
 
-/** Throws if the size is above the limit for the format. Check this before writing: the file couldn't be indexed. */
+/**
+ * Throws if the size is above the limit for the format. Check this before writing: a larger file couldn't be indexed.
+ */
 export function assertSize({ limits }: StoreContext, extension: string, size: number): void {
   if (size > maxBytesFor(extension, limits)) throw storeError('FILE_TOO_LARGE');
 }

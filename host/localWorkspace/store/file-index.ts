@@ -38,8 +38,8 @@ export function listKnownFiles(context: StoreContext, workspaceId: string): Know
 }
 
 /**
- * Yields the recorded files of the workspace, or of one area of it. Their paths are decrypted one by one, because that
- * takes most of the time.
+ * Yields the recorded files of the workspace, or of one area of it. Decrypting their paths takes most of the time, so
+ * each path is decrypted only when the caller asks for the next file.
  */
 export function* iterateKnownFiles(
   { database }: StoreContext,
@@ -76,8 +76,8 @@ export function listSimilarlyNamedFiles(
 ): KnownFile[] {
   const { database, keys } = context;
   const { base, ext } = path.posix.parse(relativePath);
-  // Takes the words from the whole name, as the index does. Without the extension, a Greek Σ at the end would get
-  // another lower-case letter.
+  // Takes the words from the whole name, as the index does. Without the extension, a Greek Σ at the end of the name
+  // would get another lower-case letter.
   const extensionWords = normalizeSearchTokens(ext);
   const words = normalizeSearchTokens(base).filter((word) => !extensionWords.includes(word));
   if (words.length === 0) return listKnownFiles(context, workspaceId);
@@ -100,8 +100,8 @@ export function findFileByPath(
 }
 
 /**
- * Returns the files that are recorded at this path. If there are none, returns those with another spelling of the path
- * that leads to the same file on the disk.
+ * Returns the files that are recorded at this path. If there are none, returns the files whose recorded path is spelled
+ * differently but leads to the same file on the disk.
  */
 export function filesAtPath(
   { root }: WorkspaceRoot,
@@ -126,7 +126,7 @@ export interface IndexOptions {
   /** The chat session to which the file is attached, or null for none. If absent, a known file keeps its session. */
   readonly sessionId?: string | null;
   /**
-   * True if the file has replaced another one. This can't be undone, so indexFile doesn't throw if the record can't be
+   * True if an existing file was replaced. This can't be undone, so indexFile doesn't throw if the record can't be
    * saved.
    */
   readonly hasReplacedFile?: boolean;
@@ -188,13 +188,13 @@ export interface FileToRecord {
   readonly workspaceId: string;
   readonly relativePath: string;
   readonly content: HashedContent;
-  /** The record that is updated. Undefined for a new file. */
+  /** The index record to update. Undefined for a new file. */
   readonly existing: KnownFile | undefined;
-  /** All records at this path. Those other than `existing` are removed. */
+  /** All index records at this path. `recordFile` removes all of them except `existing`. */
   readonly atPath: readonly KnownFile[];
 }
 
-/** To be called within a transaction. */
+/** Saves the index record of a file. Call this within a transaction. */
 export function recordFile(
   context: StoreContext,
   record: FileToRecord,
@@ -231,7 +231,7 @@ function describeFile(
   };
 }
 
-/** Updates the record of a file whose version has changed but not its content. `updated_at` stays as it is. */
+/** Updates the record of a file that has a new version but the same content. `updated_at` stays as it is. */
 function refreshVersion(
   { database }: StoreContext,
   { id, version, size }: FileDescription,

@@ -78,7 +78,7 @@ export const DERIVED_BINARY_CREATE_EXTENSIONS: ReadonlySet<string> = new Set(
   '.docx .pdf .xlsx .pptx .md .txt .csv'.split(' '),
 );
 
-/** By MIME type: the extension that is added to an imported file whose name has no supported one. */
+/** By MIME type: the extension to add to the name of an imported file if the name has no supported extension. */
 export const MIME_IMPORT_EXTENSIONS: ReadonlyMap<string, string> = new Map(
   Object.entries({
     'image/png': '.png',
@@ -111,9 +111,8 @@ export function extensionOf(name: string): string {
 }
 
 /**
- * Whether the name is that of a document in a supported format. False for the helper files that Office ("~$…") and WPS
- * (".~…") create beside an open document, and macOS ("._…") on disks of other systems: they have the same extension as
- * the document.
+ * Whether the name is that of a document in a supported format. False for helper files with the same extension: Office
+ * ("~$…") and WPS (".~…") create them beside an open document, and macOS ("._…") on disks of other systems.
  */
 export function isDocumentName(name: string): boolean {
   return SUPPORTED_EXTENSIONS.has(extensionOf(name)) && !/^(~\$|\.[_~])/.test(name);
@@ -142,7 +141,7 @@ export function capabilityForName(name: string): FileCapability {
   };
 }
 
-/** Largest size of a file with this extension. */
+/** Returns the largest allowed size of a file with this extension, in bytes. */
 export function maxBytesFor(extension: string, limits: StoreLimits): number {
   return KIND_BY_EXTENSION.get(extension)?.readAs === 'text' ? limits.maxTextBytes : limits.maxFileBytes;
 }

@@ -1,5 +1,5 @@
 // Finds the files of a workspace on the disk. Every call checks again that the workspace belongs to the user and that
-// its folder is still the recorded one.
+// no other folder has taken the place of its folder.
 import type { StoreContext } from './context.ts';
 import { type PathOptions, type ResolvedPath, resolve } from './paths.ts';
 import {

@@ -1,4 +1,4 @@
-// Rules for file names: which ones are valid, and what a file is called if its name is already taken.
+// Rules for file names: which names are valid, and which name a new file gets if its own name is already taken.
 import path from 'node:path';
 
 /** Whether the text is a plain name without a folder. False for "..", "a/b" and "a\b". */
@@ -8,8 +8,8 @@ export function isBareName(name: string): boolean {
 
 /**
  * On Windows, changes names that Windows doesn't allow: "a:b.txt" becomes "a_b.txt", and "nul.txt" becomes "nul_.txt".
- * Files from the cloud and from macOS may have these names. The host could write some of them, but no other program
- * could open the files.
+ * Files from the cloud and from macOS may have these names. The host could create some of these files, but other
+ * programs couldn't open them.
  */
 export function toValidFileName(name: string, platform = process.platform): string {
   if (platform !== 'win32') return name;

@@ -52,8 +52,8 @@ export function moveFile(
 }
 
 /**
- * Undoes the change of the file if the index can't be updated, for example on a full disk. Otherwise the next attempt
- * would find the name taken.
+ * Undoes the change of the file if the index can't be updated, for example on a full disk. Without this, the next
+ * attempt would fail because the name is taken.
  */
 function indexOrUndo(index: () => IndexedFile, undo: () => void): IndexedFile {
   try {
@@ -65,8 +65,8 @@ function indexOrUndo(index: () => IndexedFile, undo: () => void): IndexedFile {
 }
 
 /**
- * Replaces the content of a file, which keeps its id. The old content is backed up first. If that fails, nothing is
- * changed.
+ * Replaces the content of a file, which keeps its id. The old content is backed up first. If the backup fails, the file
+ * isn't changed.
  */
 export function replaceContent(
   context: StoreContext,
@@ -86,7 +86,7 @@ export function replaceContent(
     hasReplacedFile: true,
   });
   const writtenHash = hash('sha256', bytes);
-  // Another program may have changed the file again. In this case, returns a version that matches no file: with the
-  // real one, the caller could overwrite changes that he hasn't seen.
+  // If another program has changed the file again, return a version that matches no file. With the real version, the
+  // caller could overwrite changes that the user hasn't seen.
   return indexedFile.content_hash === writtenHash ? indexedFile : { ...indexedFile, version: writtenHash };
 }

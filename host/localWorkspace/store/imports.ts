@@ -31,7 +31,7 @@ export interface IncomingFile {
 export interface BytesSource {
   readonly fileName: string;
   readonly bytes: Uint8Array;
-  /** Determines the extension if the name has no supported one. */
+  /** Determines the extension if the name has no supported extension. */
   readonly mimeType?: string;
 }
 
@@ -79,7 +79,7 @@ function importFile(
   );
 }
 
-/** Returns the path itself if it is free. Otherwise adds a number to the name: "name (2).ext". */
+/** Returns the path itself if nothing exists there. Otherwise adds a number to the name: "name (2).ext". */
 export function findFreeName(workspace: WorkspaceRoot, relativePath: string): string {
   const isTaken = existsSync(resolve(workspace, relativePath).target);
   return isTaken ? availableImportName(workspace, relativePath) : relativePath;

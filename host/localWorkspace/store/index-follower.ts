@@ -1,5 +1,5 @@
-// Tells a running scan which files others have changed in the index. A scan pauses now and then, and during a pause the
-// index may change. The scan must not overwrite these newer records with its older data.
+// Tells a running scan which index records were changed by other operations while the scan paused. The scan must not
+// overwrite these newer records with its older data.
 import type { StoreContext } from './context.ts';
 import { comparableName } from './disk-identity.ts';
 import { storeError } from './errors.ts';
@@ -11,10 +11,10 @@ export class IndexFollower {
   readonly #context: StoreContext;
   readonly #request: WorkspaceRequest;
   readonly #root: string;
-  /** Ids of the files whose records have changed since the last pause began. The store adds them. */
+  /** Ids of the files whose records have changed since the last pause began. `removeIndexedFile` adds them. */
   readonly #changedSinceWait = new Set<string>();
   /**
-   * The files that others have changed during the pauses: their ids, and their current paths in the form of
+   * The files that other operations have changed during the pauses: their ids, and their current paths in the form of
    * comparableName.
    */
   readonly #changedIds = new Set<string>();
@@ -32,7 +32,7 @@ export class IndexFollower {
    * workspace or its folder has disappeared meanwhile.
    */
   *pause(task?: AsyncTask): Steps<boolean> {
-    // The changes up to here were made by the scan itself.
+    // Forget the changes up to here: the scan itself has made them.
     this.#changedSinceWait.clear();
     const hasWaited = yield task;
     if (!hasWaited) return false;
@@ -45,7 +45,7 @@ export class IndexFollower {
     return true;
   }
 
-  /** Throws if the workspace's folder is missing or isn't the one that it had at the start. */
+  /** Throws if the workspace's folder has disappeared, or was moved or replaced since the scan began. */
   assertSameFolder(): void {
     const { root } = requireWorkspace(this.#context, this.#request);
     if (root !== this.#root) throw storeError('WORKSPACE_UNAVAILABLE');

@@ -28,7 +28,7 @@ import {
   type WorkspaceRequest,
 } from './records.ts';
 
-/** The largest number of files, or of entries in a folder, that one call returns. */
+/** One call returns at most this many files or folder entries. */
 export const MAX_LISTED_FILES = 500;
 const MAX_TREE_ENTRIES = 500;
 const TREE_HIDDEN_DIRECTORIES = [SESSION_ATTACHMENT_DIR_NAME, 'cloud-artifacts'];
@@ -44,7 +44,7 @@ export interface WorkspaceEntry {
   readonly capability?: FileCapability;
 }
 
-/** The entries of one folder in the order of the file system. */
+/** Returns the first entries of a folder, in the order of the file system. */
 export function listEntries(
   context: StoreContext,
   { relativeDir = '', limit, ...request }: WorkspaceRequest & { relativeDir?: string; limit?: number },

@@ -7,7 +7,7 @@ import { storeError } from './errors.ts';
 import { numberedNames, toValidFileName } from './file-names.ts';
 
 export interface PathOptions {
-  /** Whether the empty text and "." may stand for the workspace's folder itself. */
+  /** Whether "" and "." are allowed. They stand for the workspace's folder itself. */
   readonly allowRoot?: boolean;
   readonly mustExist?: boolean;
 }
@@ -49,8 +49,8 @@ export function safeRelativePath(
 }
 
 /**
- * Folders of operating systems and file servers, mostly for deleted files. At the top of a disk or a shared folder,
- * they also contain other people's files.
+ * Folders of operating systems and file servers, mostly for deleted files. If the workspace is a whole disk or a shared
+ * folder, these folders may also contain other people's files.
  */
 const SYSTEM_FOLDER_PATTERN =
   /^(?:\$recycle\.bin|system volume information|\.trashes|\.trash-\d+|[#@.]recycle)$/i;
@@ -70,8 +70,8 @@ export function isInHiddenFolder(relativePath: string): boolean {
 }
 
 /**
- * Whether `resolve` finds the right file for this path. It refuses some names, and it takes a backslash in a name for a
- * separator, which leads to another file.
+ * Whether `resolve` finds the right file for this path. `resolve` refuses some names. It also treats a backslash in a
+ * name as a separator, and would then find another file.
  */
 function isSafePath(relativePath: string): boolean {
   try {
@@ -150,14 +150,17 @@ export function isBelow(root: string, target: string): boolean {
   return relative !== '' && !leadsOutside(relative);
 }
 
-/** For a name that is taken, returns the first free one with a number: "name (2).ext". */
+/** For a name that is taken, returns the first free name with a number: "name (2).ext". */
 export function availableImportName(workspace: WorkspaceRoot, relativeName: string): string {
   for (const candidate of numberedNames(withSlashes(relativeName)))
     if (!existsSync(resolve(workspace, candidate).target)) return candidate;
   throw storeError('FILE_NAME_CONFLICT');
 }
 
-/** Also true for a name that merely begins with two dots, such as "..notes.txt". */
+/**
+ * Whether the path leads out of the folder. Also returns true for names that merely begin with two dots, such as
+ * "..notes.txt".
+ */
 function leadsOutside(relative: string): boolean {
   return relative.startsWith('..') || path.isAbsolute(relative);
 }

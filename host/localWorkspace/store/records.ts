@@ -1,5 +1,6 @@
-// Database rows of workspaces and files, and the records that callers get for them. A workspace can be used only while
-// its folder is the recorded one. For another user's workspace, callers get the same error as for a missing one.
+// Reads the database rows of workspaces and files, and builds the records that callers get for them. Most operations
+// throw if the workspace's folder is missing or was replaced. If a workspace belongs to another user, callers get the
+// same error as if it didn't exist.
 import path from 'node:path';
 import {
   type FileArea,
@@ -69,7 +70,7 @@ export interface FileRow {
   readonly session_id: string | null;
 }
 
-/** What indexFile returns about the file that it has recorded. */
+/** What `indexFile` returns about the file. */
 export interface IndexedFile
   extends Pick<FileRow, 'id' | 'workspace_id' | 'content_hash' | 'version' | 'size' | 'area'> {
   readonly relative_path: string;
@@ -95,7 +96,7 @@ export function requireWorkspaceRow(context: StoreContext, request: WorkspaceReq
   return row;
 }
 
-/** Returns the owner's workspace with the real path of its folder. Throws unless it is still the recorded folder. */
+/** Returns the owner's workspace with the real path of its folder. Throws if the folder is missing or replaced. */
 export function requireWorkspace(context: StoreContext, request: WorkspaceRequest): DecodedWorkspace {
   const workspace = decodeWorkspace(context, requireWorkspaceRow(context, request));
   const folder = findRecordedFolder(workspace.root, workspace);

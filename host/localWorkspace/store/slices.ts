@@ -3,12 +3,12 @@ import { setImmediate as waitForEventLoop } from 'node:timers/promises';
 
 const SLICE_MS = 30;
 
-/** Something slow that the work has to wait for, such as a download. It must handle its own errors. */
+/** A slow task that the work has to wait for, such as a download. The task must handle its own errors. */
 export type AsyncTask = () => Promise<unknown>;
 
 /**
- * Work in small steps. At each `yield` it can be paused, or it can yield a task to wait for. `yield` returns whether
- * there was a pause.
+ * A generator that does its work in small steps. At each `yield`, the work may be paused. It can also yield a task to
+ * wait for. `yield` returns whether there was a pause.
  */
 export type Steps<Result> = Generator<AsyncTask | undefined, Result, boolean>;
 
