@@ -1,5 +1,5 @@
-// Exports the functions that install the cloud agent tool into the engine. The host itself doesn't import them: it
-// installs all tools from the table in tools/toolFaces.ts.
+// Exports the functions and names for installing the cloud agent tool in the engine. Programs outside this project may
+// use them. The host itself installs all tools by the table in tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

@@ -1,4 +1,5 @@
-// Exports the marker store of the cloud agent tool under separate names. The host itself uses `MARKER_TOKENS` directly.
+// Exports the marker store of the cloud agent tool under separate names, which programs outside this project may use.
+// The host itself uses `MARKER_TOKENS`.
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 
 export { substituteCloudDelegateMarkersInText } from '../resourceContext/modelCalls/modelCallRewriting.ts';
