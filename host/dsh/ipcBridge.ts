@@ -25,7 +25,7 @@ export function createDshIpcBridge(deps: DshIpcBridgeDeps, makeParts?: MakeBridg
   return {
     dispatch: handleRequest,
     registry: bridge.registry,
-    /** Ends all subscriptions and streams. Later requests are still answered, and can open new streams. */
+    /** Closes all subscriptions and streams. The bridge still answers later requests, which can open new streams. */
     dispose(): void {
       stopWatching(bridge);
       bridge.parts.decisions?.teardownEventsStream();

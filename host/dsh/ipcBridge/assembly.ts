@@ -80,7 +80,7 @@ function createBridgeLogger({
   };
 }
 
-/** Without a file path, the settings are lost when the application quits. */
+/** Stores the user's access settings. Without a file path, they are lost when the application quits. */
 function createAccessMode(deps: DshIpcBridgeDeps, logger: Bridge['logger']) {
   const filePath = getPathOrNull(deps.getAccessModeFilePath);
   return createDshAccessModeAuthority({

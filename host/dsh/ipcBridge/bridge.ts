@@ -41,10 +41,10 @@ export interface Bridge {
   readonly contextStore: ResourceContextStore;
   readonly accessMode: DshAccessModeAuthority;
   readonly turnContexts: DshTurnContextRegistry;
-  /** The workspace in which each prompt was asked. Kept until the session is deleted: files may arrive later. */
+  /** The workspace in which each prompt was asked. Still needed after the turn, because files may arrive later. */
   readonly promptWorkspaces: TurnSnapshots<string>;
   readonly artifacts: ArtifactSlot;
-  /** Deleted sessions. When the engine stops, their files are deleted again: the engine may have written new ones. */
+  /** Ids of deleted sessions. When the engine stops, their files are deleted again: it may have written new ones. */
   readonly purgedSessions: Set<string>;
   readonly delegatedConversations: CloudDelegateConversationRegistry | null;
   readonly gateInputs: GateInputs;
@@ -54,7 +54,10 @@ export interface Bridge {
   readonly hangWatch: HangWatch;
 }
 
-/** Identifies the current sign-in; null after a sign-out. If the value changes during a wait, the user has changed. */
+/**
+ * Returns the number of the current sign-in, or null after a sign-out. If the number changes while the host waits for
+ * something, another user may have signed in.
+ */
 export function currentSignInIdOf({ deps }: Bridge): number | null {
   return deps.currentSignIn ? deps.currentSignIn() : 0;
 }
@@ -75,7 +78,7 @@ export function streamsOf(bridge: Bridge, sessionId: string): readonly Pick<Subs
   return [...pageStreams, bridge.queueListeners.get(sessionId) ?? []].flat();
 }
 
-/** Adds up the running turns of the session's subscriptions. If two pages follow a turn, it counts twice. */
+/** Adds up the running turns of the session's subscriptions. A turn that two pages follow counts twice. */
 export function sessionRunningTurns(bridge: Bridge, sessionId: string): number {
   return subscriptionsOf(bridge, sessionId).reduce((sum, { pipeline }) => sum + pipeline.runningTurns, 0);
 }

@@ -23,7 +23,10 @@ import type { DshTurnContextRegistry } from '../turnContext/turnContext.ts';
 /** What the agent needs from the user: permission for a tool call, or an answer to a question. */
 export type PendingUserActionKind = 'approval' | 'question';
 
-/** The running engine's commands. An older engine cannot select models. */
+/**
+ * The calls that the bridge can make to the running engine. `sessionSelectModel` is missing if the engine can't switch
+ * models.
+ */
 export type EngineClient = Pick<
   SidecarClient,
   | 'sessionCreate'
@@ -48,7 +51,7 @@ export interface EngineManager
     | 'dshHome'
     | 'isStopped'
   > {
-  /** Null unless the engine is ready. */
+  /** Returns null unless the engine is ready. */
   getClient(): EngineClient | null;
 }
 
@@ -66,13 +69,13 @@ export interface ShellBridgeDeps {
     listener: (caller: Caller, input: unknown) => Promise<DshBridgeResult>,
   ): void;
   getMainWindowWebContents(): BridgePage | null;
-  /** Empty until the window exists. */
+  /** Returns an empty string until the main window is created. */
   getTrustedRendererOrigin(): string;
   getManager(): EngineManager | null;
   getGatewaySession(): BridgeGatewaySession | null;
   /**
-   * Changes with each sign-in; null after a sign-out. The first sign-in after the start doesn't change the number, so
-   * that requests sent before it go on.
+   * Returns a number that changes with each sign-in, or null after a sign-out. The first sign-in after the
+   * application's start doesn't change the number, so that requests sent before it go on.
    */
   currentSignIn(): number | null;
   /** How long a request waits for the engine to be ready, and how often it checks this. */
@@ -89,7 +92,7 @@ export interface ShellBridgeDeps {
   legalRetrievalToolFaceEnabled(): boolean;
   dshFsToolsAssembled(): boolean;
   documentWorkerRootDir(): string;
-  /** Null in a development run. */
+  /** Returns null if the application doesn't contain its own worker, as in a development run. */
   documentWorkerLaunch(): DocumentWorkerLaunch | null;
   getPdfOcrCacheFilePath(): string | null;
   getAccessModeFilePath(): string | null;

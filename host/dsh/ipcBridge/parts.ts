@@ -1,5 +1,5 @@
-// Parts of the bridge that the second argument of `createDshIpcBridge` creates. If a part is missing, requests that
-// need it answer that it is unavailable. Everything else works without it.
+// Optional parts of the bridge. If a part is missing, requests that need it fail as unavailable, and all other requests
+// still work. `createDshIpcBridge` gets a function that creates the parts.
 import type {
   AgentInput,
   AgentResult,
@@ -51,10 +51,10 @@ export interface UserDecisions {
   ensureCloudAgentService(): void;
   /** Creates the cloud agent's service at once, unless it exists already. */
   loadCloudAgentService(): void;
-  /** Undefined until the applier has been created; null if that failed. */
+  /** Returns undefined until the applier has been created, and null if that failed. */
   tierApplier(): TierApplier | null | undefined;
   hasPending(sessionId: string): boolean;
-  /** Shows the cards that still wait for an answer. */
+  /** Shows the session's unanswered questions and requests for permission on the page. */
   showPending(sessionId: string, pipeline: SubscriptionEventPipeline): void;
   /** Cancels the session's requests to the user from before `endedAt`, or all of them if `endedAt` is missing. */
   endTurn(sessionId: string, endedAt?: number): void;

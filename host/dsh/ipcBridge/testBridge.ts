@@ -70,7 +70,7 @@ export interface TestStream {
   isClosed: boolean;
 }
 
-/** A session of the simulated engine. The test reports what happens, and all open streams receive it. */
+/** Simulates a session of the engine. The test records events, and all open streams receive them. */
 function createEngineSession(now: () => number) {
   const records: { event: { type: string; seq: number; time: number; data: unknown } }[] = [];
   const streams: TestStream[] = [];
@@ -185,7 +185,7 @@ export function createTestBridge(
     unsubscribe: (subscriptionId: string) =>
       bridge.dispatch('dsh.subscribe', caller, { protocolVersion: 0, op: 'unsubscribe', subscriptionId }),
     engine: (state: SidecarState) => become(state, client),
-    /** Lists the ends of turns that the page was shown, for example "2 completed", and the end of its stream. */
+    /** Lists the ends of turns that the page received, for example "2 completed", and the end of its stream. */
     ends(subscriptionId?: string): string[] {
       return sent
         .filter((envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId)

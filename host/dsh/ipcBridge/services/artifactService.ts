@@ -1,4 +1,4 @@
-// Creates the service that saves the agent's files, at its first use. Tells pages about saved files.
+// Creates the service that saves the agent's files. Tells pages about saved files.
 import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
 import {

@@ -206,7 +206,7 @@ test('the end of a turn names the files that the user doesn’t get, even if no 
   assert.deepEqual(ends(second), expected);
 });
 
-test('an answer ends before its files are saved, and a file that then fails is named on the next page', async (t) => {
+test('an answer ends before its files are saved, and the next page names a file that couldn’t be saved', async (t) => {
   const { store, prompt, session, subscribe, handOver, ends, clock, drafts } = openBridge(t);
   const diskReady = Promise.withResolvers<void>();
   const commit = store.commitArtifactCandidate;
@@ -231,7 +231,7 @@ test('an answer ends before its files are saved, and a file that then fails is n
   assert.deepEqual(ends(second), [`1 completed 没有交付《2.md》、《3.txt》。${retryAdvice}`]);
 });
 
-test('a file counts as missing unless the agent or a tool has saved one with its name', async (t) => {
+test('a file that the agent hands over is reported as missing unless a file with its name has been saved', async (t) => {
   const { store, storeClock, open, prompt, session, subscribe, handOver, ends, clock } = openBridge(t);
   const put = (relativePath: string, area: 'my_file' | 'output_file') =>
     store.createBinaryDocument({
@@ -378,7 +378,7 @@ test('a file that is handed over twice in one turn is saved once', async (t) => 
   ]);
 });
 
-test('a file that the next answer is rewriting isn’t reported as missing in the last answer', async (t) => {
+test('while the next answer rewrites a file, the previous answer doesn’t report the file as missing', async (t) => {
   const { prompt, session, subscribe, handOver, ends, clock, drafts } = openBridge(t);
   await subscribe();
   await prompt('r1');
@@ -430,7 +430,7 @@ test('the file of another conversation isn’t saved, even through a path or lin
   await present('函.md', absolute);
 });
 
-test('a file is saved in the workspace in which the question was asked, under a free name', async (t) => {
+test('a file is saved in the workspace in which the question was asked, and replaces no other file', async (t) => {
   const { prompt, session, subscribe, present, filesIn, open, otherId } = openBridge(t);
   await subscribe();
   await prompt('r1');
@@ -446,7 +446,7 @@ test('a file is saved in the workspace in which the question was asked, under a 
   assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
 });
 
-test('files that the user decides about later are saved in the workspace of their question too', async (t) => {
+test('files that the user saves later go to the workspace in which the question was asked', async (t) => {
   const { prompt, session, subscribe, present, waiting, artifacts, filesIn, open, otherId } = openBridge(t);
   await subscribe();
   await prompt('r1');
@@ -467,7 +467,7 @@ test('files that the user decides about later are saved in the workspace of thei
   assert.deepEqual(filesIn(), [['1.md', '2.md', '3.md', '4.md'], []]);
 });
 
-test('the files of sub-agents are saved at once, so that a second sub-agent can’t overwrite them', async (t) => {
+test('if two sub-agents make a file with the same name, both files are saved', async (t) => {
   const { internalBridge, prompt, session, subscribe, filesIn, drafts, open, otherId, clock, ends } =
     openBridge(t);
   const view = await subscribe();

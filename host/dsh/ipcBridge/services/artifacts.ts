@@ -22,7 +22,7 @@ import { type HandedOverFiles, trackHandedOverFiles } from './missingFiles.ts';
 
 export function handlePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
   const { sessionId } = presented;
-  // `createFilesListener` handles a sub-agent's files, for the session that the sub-agent works for.
+  // The files of sub-agents are handled by `createFilesListener`.
   if (askingSessionOf(sessionId) !== sessionId) return;
   acceptPresentedFiles(bridge, { ...presented, workspaceId: workspaceOf(bridge, sessionId, null) });
 }

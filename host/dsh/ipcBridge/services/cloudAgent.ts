@@ -15,7 +15,10 @@ import type { Subscription } from '../following/subscription.ts';
 import { showCloudFile } from '../turns/cloudFiles.ts';
 import type { BridgeHooks } from './toolAssembly.ts';
 
-/** Returns the cloud agent's service, and creates it if necessary: tasks from before a restart may still be open. */
+/**
+ * Returns the cloud agent's service. Creates it if necessary, because cloud tasks from before a restart may still be
+ * running.
+ */
 export function loadCloudAgent({ parts }: Bridge) {
   parts.decisions?.loadCloudAgentService();
   return getSharedCloudAgentToolService();
@@ -23,8 +26,8 @@ export function loadCloudAgent({ parts }: Bridge) {
 
 export function makeCloudAgentService({ bridge, backend, showCitations }: BridgeHooks): void {
   /**
-   * Shows the progress on the session's pages. Pages that don't know the session's turns yet are told later. Returns
-   * false if no page could be told at once.
+   * Shows the progress on the session's pages. A page that hasn't received the session's turns yet gets the progress
+   * later. Returns false if no page could show it at once.
    */
   const showProgress = ({
     sessionId,
@@ -46,7 +49,8 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     areFilesForModelOnly: (sessionId) =>
       readAttachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
     onLiveDelta({ sessionId, ...delta }) {
-      // Pages that don't know the running turn yet ignore this text. The next delta contains the whole text so far.
+      // A page that hasn't received the running turn yet ignores this text. The next delta contains the whole text so
+      // far.
       for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateDelta(delta);
     },
     onProgress: showProgress,
@@ -56,7 +60,7 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
       const artifactToShow = mimeType === null ? artifact : { ...artifact, mimeType };
       return showCloudFile(bridge, { ...taskFields, capabilityId, workId, artifact: artifactToShow });
     },
-    // Don't pass these sources to the citation gate: the cloud agent has checked them itself.
+    // Legal and web searches also pass their sources to the citation gate. The cloud agent doesn't.
     onCitations({ sessionId, taskId, citations }) {
       const subAgents = getSharedSpawnAgentToolService();
       if (askingSessionOf(sessionId) !== sessionId) {

@@ -79,8 +79,8 @@ type StageEvent = Parameters<ArtifactLedger['findArtifactCandidatesForEvent']>[0
   Pick<CloudArtifactStageKeys, 'presentedFileIndex'>;
 
 /**
- * Finds the ledger's record of the last attempt to fetch the file. If that attempt expired or failed, `row` is
- * undefined and the file may be fetched again, with the number `presentedEventSeq`.
+ * Finds the ledger's record of the last attempt to fetch the file. If there was no attempt, or if it expired or failed,
+ * `row` is undefined, and the file can be fetched with the number `presentedEventSeq`.
  */
 function findStaging({ registry, ledger }: ArtifactService, event: StageEvent) {
   // This call marks files that have waited too long as expired.
@@ -141,7 +141,7 @@ async function findTaskOutcome(
   }
 }
 
-/** Text files needn't be downloaded: their text is the task's answer. */
+/** Writes a text file to the sandbox. It needn't be downloaded, because its text is the task's answer. */
 function stageText(
   bridge: Bridge,
   { taskId, artifactId }: StageRequest,

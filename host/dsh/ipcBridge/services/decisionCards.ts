@@ -1,5 +1,5 @@
-// Shows a card on the session's pages if the agent needs the user's permission or an answer. Creates the result for the
-// page that sends the user's decision.
+// Shows a card on the session's pages if the agent needs the user's permission or an answer. Also creates the responses
+// to the page that sends the user's decision.
 import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ApprovalCard } from '../../permissionBroker/approvalChannel.ts';
 import type { AnswerOutcome } from '../../permissionBroker/decisionDesk.ts';
@@ -70,7 +70,7 @@ function showCard(
   }
 }
 
-/** The results for the page, by what happened to the user's decision. */
+/** The responses to the page that sent the user's decision, by what happened to the decision. */
 const DECISION_RESULTS = {
   answered: ok(null),
   duplicate: ok(null),

@@ -57,7 +57,7 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
   registerSharedDocumentReadingService(service);
 };
 
-/** Notes in unfinished court forms that files are attached to the question: they may be about other parties. */
+/** If files are attached to the question, marks the unfinished court forms: the files may be about other parties. */
 export function markAttachedFilesInDrafts(bridge: Bridge, sessionId: string): void {
   if (attachedFileIdsOf(bridge.contextStore, sessionId).length > 0)
     markNewsInDrafts(draftFolder(bridge), sessionId);
@@ -71,7 +71,7 @@ export function deleteDrafts(bridge: Bridge, sessionId: string): void {
   deleteElementDrafts(draftFolder(bridge), sessionId);
 }
 
-/** Returns an empty string if there is no folder for drafts. No drafts are saved then. */
+/** Returns an empty string if there is no folder for drafts. In that case, no drafts are saved. */
 function draftFolder({ deps }: Bridge): string {
   const workerFolder = deps.documentWorkerRootDir?.() ?? '';
   return workerFolder && path.join(workerFolder, '..', 'element-drafts');

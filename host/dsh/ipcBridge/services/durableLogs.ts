@@ -24,7 +24,7 @@ export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogO
   return outcomes.find((outcome) => outcome !== 'deleted') ?? 'deleted';
 }
 
-/** Returns `failed` even if only the session's folder in the sandbox is left, so that the user tries again. */
+/** Returns `failed` if the logs or the session's sandbox folder can't be deleted, so that the user tries again. */
 function purgeSession(bridge: Bridge, sessionId: string): DurableLogOutcome {
   const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;
   const logOutcome = purgeSessionDurableLog(bridge, sessionId);

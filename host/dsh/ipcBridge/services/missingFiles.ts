@@ -15,7 +15,10 @@ const MAX_FOUND_FILES = 500;
 /** Event numbers for files of sub-agents start here, so that they differ from the session's own event numbers. */
 export const FIRST_SEQ_OF_SUB_AGENTS = 2 ** 47;
 
-/** These errors don't show that the file is invalid. The user may already have it. */
+/**
+ * Error codes of files that couldn't be read, were handed over twice, or were too many for one turn. The user may
+ * already have such a file.
+ */
 const UNREAD_FILE_ERRORS: readonly (string | null)[] = ['VALIDATION_REJECTED', 'TURN_CANDIDATE_LIMIT'];
 
 export interface HandedOverFiles extends RefusedDeliverables {
@@ -73,7 +76,7 @@ async function findMissing(
   bridge: Bridge,
   { workspaceId, files, ...event }: HandedOverFiles,
   /**
-   * Indexes of files for which an earlier check found no new version. A version that has appeared since belongs to a
+   * Indexes of files that had no new version when they were last checked. If a new version exists now, it belongs to a
    * later answer.
    */
   oldFileIndexes: Set<number>,
@@ -122,8 +125,8 @@ async function findMissing(
   const isAvailable = ({ name, isNew, row }: (typeof unsavedFiles)[number]) => {
     const comparableName = comparableNameOf(name);
     if (!isNew) return availableNames.has(comparableName);
-    // An older file with the same name is a different file, so only later ones count. If the agent's file was invalid,
-    // a tool may have made a valid one.
+    // Only a file that was handed over later can replace this one: an older file with the same name is a different
+    // file. If the agent's file was invalid, a valid file that a tool has made counts too.
     const laterCandidates = knownCandidates.filter((other) => row && other.ledger_row_id > row.ledger_row_id);
     const otherFiles = row?.status === 'failed' ? [...laterCandidates, ...toolFiles] : laterCandidates;
     return otherFiles.some(({ comparableNames }) => comparableNames.includes(comparableName));
@@ -148,7 +151,7 @@ async function findOutputFiles(
     });
     return found.map((file) => ({ ...file, comparableNames: comparableNamesOf(file.name) }));
   } catch {
-    // The workspace no longer exists.
+    // The workspace no longer exists, or no workspace is open.
     return [];
   }
 }

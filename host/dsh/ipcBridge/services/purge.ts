@@ -66,7 +66,7 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
   }
 }
 
-/** Tries twice, because the engine may still be writing the end of the stopped turn to its log. */
+/** If the logs can't be deleted, tries again: the engine may still be writing the end of the stopped turn. */
 async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<typeof purgeDurableLogs>> {
   const outcome = purgeDurableLogs(bridge, sessionId);
   if (outcome !== 'failed') return outcome;

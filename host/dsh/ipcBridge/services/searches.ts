@@ -1,4 +1,5 @@
-// The tools that look something up in the cloud: statutes, judgments, web pages, the user's knowledge bases and skills.
+// Creates the services behind the tools that search in the cloud: for statutes, judgments, web pages, and the user's
+// knowledge bases and skills.
 import { createCaseSearchService } from '../../caseSearch/service.ts';
 import { createKbSearchService } from '../../kbSearch/service.ts';
 import { createLegalRetrievalService } from '../../legalRetrieval/service.ts';

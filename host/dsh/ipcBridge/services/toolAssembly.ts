@@ -18,7 +18,7 @@ import {
 import { makeSpawnAgentService } from './spawnAgent.ts';
 import { makeWorkspaceService } from './workspace.ts';
 
-/** What a tool service gets from the bridge if it never asks the user for permission. */
+/** What the cloud agent's service gets from the bridge. The other tool services get a `ToolAssembly`. */
 export interface BridgeHooks {
   readonly bridge: Bridge;
   readonly backend: ToolBackend;
@@ -35,7 +35,7 @@ export interface ToolAssembly extends BridgeHooks {
   workspaceOf(sessionId: string): string | null;
   /** The access tier under which the session's running prompt was accepted. */
   tierOf(sessionId: string): DshAccessMode;
-  /** Tells the page and the local workspace of a file that a tool wrote. */
+  /** Tells the page and the local workspace that a tool has written a file. */
   onFileWritten(written: DocumentFileWritten): void;
   /** Brings the engine's own permissions for the session in line with the access tier. */
   ensureSessionTier(sessionId: string): Promise<unknown>;
@@ -75,7 +75,7 @@ export function makeCloudAgent(hooks: BridgeHooks): void {
   makeOrLeaveOut('cloudAgent', TOOL_SERVICES.cloudAgent, hooks);
 }
 
-/** If the service can't be created, its tool answers that it is unavailable. The other tools still work. */
+/** Creates a tool service. If that fails, the tool answers that it is unavailable, and the other tools still work. */
 function makeOrLeaveOut<Hooks extends BridgeHooks>(
   name: string,
   make: (hooks: Hooks) => void,

@@ -44,7 +44,7 @@ test('a turn keeps the workspace and the access tier in which its question was a
   assert.deepEqual([workspaceOf(SESSION), workspaceOf('other')], ['case B', 'case C']);
 });
 
-test('many citations reach the page in several events', async () => {
+test('a long list of citations is sent to the page in several events', async () => {
   const { assembly, subscribe, sent, clock } = startAssembly();
   await subscribe();
   const citations = Array.from({ length: 120 }, (_, index) => ({ document_title: `第${index}条` }));

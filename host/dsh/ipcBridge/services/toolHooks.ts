@@ -52,8 +52,8 @@ function handleFileWritten({ deps, logger }: Bridge, written: DocumentFileWritte
 }
 
 /**
- * Splits long lists of sources into several events, because their length is limited. Each event needs a task id of its
- * own: a second event with the same id would be ignored.
+ * Shows the sources on the session's pages. The number of sources in an event is limited, so a long list is split into
+ * several events. Each event needs its own task id: a second event with the same id would be ignored.
  */
 function showCitations(
   bridge: Bridge,

@@ -134,7 +134,7 @@ test('a card is shown on every page that follows the session, and the first answ
   ]);
 });
 
-test('if the connection is lost, it is opened again, and the waiting card can still be answered', async () => {
+test('a lost connection is opened again, and then the user can answer the card that the engine sends again', async () => {
   const { askFor, subscribe, cards, decide, answers, streams, refusals, clock, engine } =
     await startEngineThatAsks();
   await subscribe();
@@ -222,7 +222,7 @@ test('the engine may write without asking only while its own permissions match t
   ]);
 });
 
-test('a permission for the workspace applies where the question was asked, and also to sub-agents', async () => {
+test('a permission applies to the workspace in which the question was asked, and also to sub-agents', async () => {
   const stored: string[] = [];
   let open: string | null = 'ws1';
   const { askFor, subscribe, prompt, session, decide, answers, cards } = await startEngineThatAsks({

@@ -38,7 +38,7 @@ import {
 import { makeCloudAgent, makeToolServices } from './toolAssembly.ts';
 import { createBridgeHooks, createToolAssembly } from './toolHooks.ts';
 
-/** Filled one by one while the services are created. If one of them fails, those before it are still used. */
+/** The services are added one by one. If one of them can't be created, the earlier ones are still used. */
 interface AssembledServices {
   grants?: ApprovalGrants;
   approvals?: ApprovalChannel;

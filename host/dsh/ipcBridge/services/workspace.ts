@@ -1,4 +1,4 @@
-// The tools with which the agent finds and reads the files of the case.
+// Creates the service behind the tools with which the agent finds and reads the files of the case.
 import { loadPromptOcrContext, readImageText } from '../../resourceContext/index.ts';
 import { askingSessionOf, registerSharedWorkspaceToolService } from '../../tools/toolServices.ts';
 import { createWorkspaceToolService } from '../../workspaceTools/service.ts';

@@ -37,7 +37,7 @@ export interface FinishedAnswer {
   readonly inputs: TurnGateInputs;
 }
 
-/** In a development run, both switches of the citation gate are on by default. */
+/** Returns whether this is a development run. If so, both switches of the citation gate are on by default. */
 const isDevRun = ({ env }: Bridge) => resolveRunMode(env, process.platform).isDev;
 
 export function citationGateCandidate(bridge: Bridge, sessionId: string, requestId?: string): boolean {
@@ -50,7 +50,9 @@ export function citationGateCandidate(bridge: Bridge, sessionId: string, request
   return runtime === GATED_RUNTIME;
 }
 
-/** Returns how to show the end of the turn. Null means: as the engine reported it. */
+/**
+ * Checks the answer's citations. Returns how to show the end of the turn, or null to show it as the engine reported it.
+ */
 export async function runDshAgentCitationGate(bridge: Bridge, answer: FinishedAnswer): Promise<ShownEnd> {
   const { sessionId, turnId, requestId, text, inputs } = answer;
   const answerMode = turnContextOf(bridge, sessionId, requestId)?.answerMode ?? 'rigorous';
@@ -112,7 +114,10 @@ function resolvePartialEnd(bridge: Bridge, answer: FinishedAnswer, result: Citat
   return { gateNotice: degradeNotice };
 }
 
-/** Returns true if unverified citations aren't reported. They are reported only if the turn found no sources at all. */
+/**
+ * Returns true if the user isn't told about unverified citations. He is told only if the turn found no sources and no
+ * search for laws succeeded.
+ */
 export function isCitationGatePartialWaived(turn: {
   readonly legalAttached: number;
   readonly webAttached: number;
@@ -123,7 +128,10 @@ export function isCitationGatePartialWaived(turn: {
   return !isUnfounded || turn.answerCitationCount === 0;
 }
 
-/** Returns a function that searches for missing sources. It returns null if the search fails or takes too long. */
+/**
+ * Returns a function that searches for missing sources. That function returns null if the search fails or takes too
+ * long.
+ */
 export function gateSupplementRetrievalFor(
   { clock }: Bridge,
   sessionId: string,

@@ -27,7 +27,7 @@ export type ClearingMoment = 'turnEnd' | 'sessionEnd' | 'deletion' | 'disposal';
 type ClearFunction = (bridge: Bridge, sessionId: string, endedAt?: number) => unknown;
 type ClearingRule = { readonly name: string } & { readonly [Moment in ClearingMoment]?: ClearFunction };
 
-/** Null if the tool's own service clears the texts of its markers. */
+/** Names of the rules that clear the texts behind the tools' markers. Null if a tool's own service clears its texts. */
 const RULE_NAME_BY_MARKER_FAMILY: Readonly<Record<MarkerFamilyName, string | null>> = {
   workspaceRead: 'workspace-read-token',
   cloudDelegate: null,
@@ -52,7 +52,7 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   },
   ...createToolTextRules(),
   {
-    // Counts how many texts the model didn't get. `settleTurn` reads these counts before they are cleared.
+    // These counts say how many texts the model didn't get. `settleTurn` reads them before they are cleared.
     name: 'withheld-content',
     turnEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
     sessionEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
@@ -91,8 +91,8 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   {
     name: 'deferred-access-tier',
     turnEnd: whenIdle(({ parts }, sessionId) => parts.decisions?.tierApplier()?.applyDeferred(sessionId)),
-    // Without this, a change of the access tier would send a command to the deleted session, and the engine would write
-    // a new log for it.
+    // If the session weren't forgotten, a change of the access tier would send a command to it, and the engine would
+    // write a new log for the deleted session.
     deletion: ({ parts }, sessionId) => parts.decisions?.tierApplier()?.forgetSession(sessionId),
   },
   {
@@ -160,7 +160,7 @@ export function clearSessionState(
   return isComplete;
 }
 
-/** Drops the prompts that were sent to the engine, because the engine has stopped or the user deletes the session. */
+/** Drops the prompts sent to the engine. Call this when the engine has stopped or the session is being deleted. */
 export function endSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
   if (!turns.hasPromptAtEngine) return;

@@ -49,7 +49,7 @@ function openBridge() {
   };
 }
 
-test('each page that opens is told about files in the cloud, after the turns and with their questions', async () => {
+test('each page that opens gets the turns first, and then the files in the cloud with their questions', async () => {
   const { prompt, session, subscribe, unsubscribe, showFile, readOnNextPage } = openBridge();
   const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
   const workId = workIdOfTurn(turns[0]);

@@ -1,5 +1,5 @@
-// Remembers the files that cloud tasks have made. A page may close just as it is told about a file. So each page that
-// opens the conversation is told again, until the file has been fetched.
+// Remembers the files that cloud tasks have made, until they are fetched. Each page that opens the conversation is told
+// about them, because an earlier page may have closed before it could fetch them.
 import { fileStageOf } from '../../../../src/services/dsh/cloudTaskStages.ts';
 import type { StageRequest } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
@@ -8,14 +8,14 @@ import { dropOldest } from '../../../common/dropOldest.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
 
-/** If there are more files, the oldest are forgotten. Nobody leaves this many files in the cloud. */
+/** At most this many files are remembered. If there are more, the oldest are forgotten. */
 const MAX_FILES = 512;
 
 interface ReportedFile {
   readonly sessionId: string;
   readonly taskId: string;
   readonly capabilityId: string;
-  /** Identifies the question for which the file was made. The next question may already be running. */
+  /** The id of the question for which the file was made. Another question may already be running. */
   readonly workId?: string;
   readonly artifact: ArtifactRef;
 }
@@ -58,8 +58,8 @@ function signedInUserOf({ deps }: Bridge): string | null {
 }
 
 /**
- * Tells the session's pages about a new file. Returns false if no page could be told yet: then `showCloudFilesAgain`
- * does it later.
+ * Tells the session's pages about a new file. Returns false if no page could be told yet. In that case,
+ * `showCloudFilesAgain` tells the next page.
  */
 export function showCloudFile(bridge: Bridge, file: ReportedFile): boolean {
   if (!bridge.cloudFiles.add({ ...file, userId: signedInUserOf(bridge) })) return true;
@@ -69,7 +69,7 @@ export function showCloudFile(bridge: Bridge, file: ReportedFile): boolean {
   return subscriptions.some(({ delayedUpdates }) => !delayedUpdates);
 }
 
-/** Returns only the files of the signed-in user. */
+/** Lists the signed-in user's files that haven't been fetched yet. */
 export const listUnfetchedFiles = (bridge: Bridge) => bridge.cloudFiles.listUnfetched(signedInUserOf(bridge));
 
 export function showCloudFilesAgain(bridge: Bridge, subscription: Subscription): void {

@@ -12,7 +12,7 @@ import { createTurnNotes } from '../../tools/turnNotes.ts';
 /** At most this many sources of a turn are checked, legal and web sources together. */
 export const MAX_SESSION_GATE_CITATIONS = 60;
 export const LEGAL_RETRIEVAL_TOOL_ID = 'legal_retrieval';
-/** The turn has used up its searches. This doesn't mean that the search service has failed. */
+/** The error code of a search after the turn has used up its searches. The search service itself hasn't failed. */
 const TURN_LIMIT_ERROR = 'LEGAL_RETRIEVAL_TURN_LIMIT';
 const WEB_CITATION_ID_PREFIX = 'wc-';
 

@@ -8,8 +8,8 @@ type FindMissing = () => Promise<readonly string[]>;
 
 export function createHandedFiles() {
   /**
-   * By turn id, and by the number of the event that reported the files. The same event is reported again for each page
-   * that opens the conversation.
+   * The checks, by turn id and by the number of the event that reported the files. The same event is reported again for
+   * each page that opens the conversation.
    */
   const checksByTurn = new Map<string, Map<number, FindMissing>>();
   const noticeByTurn = new Map<string, string>();

@@ -11,7 +11,7 @@ import type { DshIpcBridgeDeps } from '../deps.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
 import { failRunningTurns, type Subscription } from '../following/subscription.ts';
 
-/** The shortest limit while a tool of the engine is running. Tools may work for minutes without any event. */
+/** While a tool of the engine is running, the limit is at least this long: some tools report nothing for minutes. */
 const MIN_LIMIT_DURING_TOOL_CALL_MS = 450_000;
 
 export interface HangWatch {
@@ -35,7 +35,7 @@ export function createHangWatch(deps: DshIpcBridgeDeps, clock: Clock): HangWatch
   };
 }
 
-/** A timer that doesn't keep the process from ending. */
+/** Starts a timer that doesn't keep the application running. */
 function setUnrefTimer(clock: Clock, delayMs: number, handler: () => void): TimerHandle {
   const timer = clock.setTimeout(handler, delayMs);
   (timer as Partial<NodeJS.Timeout>).unref?.();

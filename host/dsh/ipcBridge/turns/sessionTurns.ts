@@ -8,7 +8,10 @@ import type { TurnFailure } from './turnFailures.ts';
 export type ShownEnd =
   | TurnFailure
   | { readonly gateNotice: string }
-  /** Depends on the end that the engine has recorded. After a crash, a failed turn is recorded as cancelled. */
+  /**
+   * How to show the end if the engine has recorded the turn as cancelled or as completed. After a crash, the engine
+   * records a failed turn as cancelled.
+   */
   | { readonly ifCancelled?: TurnFailure; readonly ifCompleted?: TurnFailure | null }
   | null;
 
@@ -18,7 +21,7 @@ export interface OpenPrompt {
   readonly isForMasking: boolean;
   /** The user's settings for the masked copies. */
   readonly masking: DshPromptDesensitizationSettings | null;
-  /** Called once, when the engine is known to have taken the prompt. */
+  /** Called once, when it is certain that the engine has accepted the prompt. */
   onAccepted(): void;
   /** Called once, after `onAccepted`, when all earlier turns have ended. */
   onBegin(): void;
@@ -50,7 +53,7 @@ const SILENCE_OF_LOST_PROMPTS_MS = 30_000;
 
 export class SessionTurns {
   readonly handedFiles = createHandedFiles();
-  /** By turn, in milliseconds since the epoch. */
+  /** When each turn started, by turn id. In milliseconds since the epoch. */
   readonly startTimes = new Map<string, number | undefined>();
   readonly #now: () => number;
   #prompts: QueuedPrompt[] = [];
@@ -86,7 +89,7 @@ export class SessionTurns {
     return this.#prompts.flatMap(({ sent, prompt }) => (sent && prompt.masking) ?? []);
   }
 
-  /** Whether the engine was ever sent a prompt. */
+  /** True once a prompt has been sent to the engine, even after its turn has ended. */
   get hasSentPrompts(): boolean {
     return this.#sentByRequestId.size > 0;
   }
@@ -139,8 +142,8 @@ export class SessionTurns {
   }
 
   /**
-   * Removes the prompts that were sent to the engine, usually because it has stopped. The last turn may have completed
-   * before that. If texts were withheld from it, its end is then shown as the failure `withheld`.
+   * Removes the prompts that were sent to the engine, usually because it has stopped. If it turns out later that the
+   * running turn had completed, its end is shown as the failure `withheld`, unless `withheld` is null.
    */
   dropSent(ifCancelled: TurnFailure, withheld: TurnFailure | null): void {
     for (const { sent, prompt } of this.#prompts) {
@@ -159,8 +162,8 @@ export class SessionTurns {
 
   /**
    * Finds the prompt that a new turn belongs to: the oldest prompt without a turn. If the turn is replayed, the prompt
-   * must have been sent before the turn started. Removed prompts are tried last, because the engine may have got them
-   * nevertheless.
+   * must have been sent before the turn started. Removed prompts are tried last: they may have reached the engine after
+   * all.
    */
   handleStart(turnId: string, startedAtMs: number | undefined, isReplayed: boolean): void {
     this.startTimes.set(turnId, startedAtMs);

@@ -1,5 +1,5 @@
 // Remembers the sources that are shown beside each session's answers, in the order in which they arrived: the numbers
-// in an answer refer to this order. If no page was open then, the next page still gets the sources.
+// in an answer refer to this order. If no page is open when sources arrive, the next page gets them.
 import {
   lateSourcesTaskId,
   repairedTurnIdOf,
@@ -76,8 +76,8 @@ export function createShownCitations(now: () => number) {
 }
 
 /**
- * Returns the call's id. Adds a number if the running turn has already shown sources with this id, because a second
- * list with the same id would be ignored.
+ * Returns an id for the sources that a call has found: the call's id, with a number added if the running turn has
+ * already used this id. A second list with the same id would be ignored.
  */
 export function findFreeSourcesId({ shownCitations }: Bridge, sessionId: string, callId: string): string {
   const usedIds = new Set(shownCitations.ofRunningTurn(sessionId).map(({ taskId }) => taskId));

@@ -50,8 +50,8 @@ export function applyEvents(
 }
 
 /**
- * Sends the events to the page. They wait if earlier events are waiting, or if they contain the end of a turn whose
- * citations or files are still being checked.
+ * Sends the events to the page. The events wait if earlier events are waiting, or if they contain the end of a turn
+ * whose citations or files are still being checked.
  */
 export function showEvents(
   bridge: Bridge,
@@ -77,7 +77,9 @@ function shownEndOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd 
   return isTurnEnd(event) && event.type !== 'turn.failed' ? turns.shownEndOf(event.turnId) : null;
 }
 
-/** Only completed turns name their missing files. After a failed turn, the user can ask again and gets new files. */
+/**
+ * Only the end of a completed turn names missing files. After a failed turn, the user can ask again and gets new ones.
+ */
 const isTurnCompleted = (event: DshProjectedEventDto): event is DshProjectedEventDto<'turn.completed'> =>
   event.type === 'turn.completed';
 

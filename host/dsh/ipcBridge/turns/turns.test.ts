@@ -77,7 +77,7 @@ function registerText(requestId: string, registeredAt: number): void {
   tokens.register(entry as Parameters<typeof tokens.register>[0]);
 }
 
-test('replayed turns clear and delegate nothing, unless nobody was listening when the turn ended', async () => {
+test('a replayed end of a turn deletes texts and starts cloud tasks only if the host had missed it', async () => {
   const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
   const delegated: string[] = [];
   registerTestCloudAgent({
@@ -376,7 +376,7 @@ test('sources that arrive while no page is open are sent to the next page in the
   });
   const reportCitation = (callId: string) =>
     noteGateCitationsWithSpawnBridge(bridge, SESSION, callId, [{ document_title: callId }]);
-  /** The sources that a page shows under each turn. */
+  /** Returns the titles of the sources that a page shows, one string for each turn. */
   const readSourcesOn = async (view: string) => {
     await clock.advance(1);
     const page = createDshMessageProjection({ sessionId: SESSION });

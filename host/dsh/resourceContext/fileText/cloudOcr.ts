@@ -1,6 +1,6 @@
 // Lets the cloud read whole PDF files. Requests for the same file share one reading. If a reading takes too long, the
 // caller gets null, but the reading goes on, and the next request gets its text. After several failures in a row, no
-// file is sent for some minutes. Otherwise a question with many files would wait for each of them.
+// file is sent for some minutes, so that a question with many files doesn't wait for each of them.
 import { hash } from 'node:crypto';
 import { withoutTrailing } from '../../../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../../../common/backendClient.ts';
@@ -11,7 +11,7 @@ import type { PromptOcrContext } from './documentExtraction.ts';
 
 const EXTRACTION_PATH = '/morvelin/api/bank/agents/element-documents/materials/extract';
 const READING_TIMEOUT_MS = 300_000;
-/** At most this many readings are kept in memory. Nobody may ever ask again for a text that arrived too late. */
+/** At most this many readings are kept in memory. A text that arrived too late may never be requested again. */
 const MAX_READINGS = 50;
 
 export interface CloudOcrFallbackDeps {
@@ -21,7 +21,7 @@ export interface CloudOcrFallbackDeps {
   voktTokenProvider(): string | null;
   /** How long a caller waits for the text. */
   readonly timeoutMs?: number;
-  /** This many failures in a row start a pause. */
+  /** After this many failures in a row, no file is sent for `suppressWindowMs`. */
   readonly failureThreshold?: number;
   readonly suppressWindowMs?: number;
   readonly clock?: Clock;
@@ -40,7 +40,10 @@ export function createCloudOcrFallback({
   const origin = withoutTrailing(baseUrl, '/');
   let consecutiveFailures = 0;
   let suppressUntil = 0;
-  /** Running readings, and finished ones whose text arrived too late. The key contains the user and the file's hash. */
+  /**
+   * Contains the running readings, and the finished readings whose text arrived too late. The key consists of the user
+   * and the file's hash.
+   */
   const readingByFile = new Map<string, Promise<string | null>>();
 
   function readToken(): string | null {

@@ -1,6 +1,6 @@
-// Runs the processes that read documents. Some documents take minutes, or need more memory than there is: even a file
-// of 100 KB can unpack to a huge text. In a separate process, this can't harm the application. After a document, the
-// process waits for the next one, because starting a process takes longer than reading most documents.
+// Runs the processes that read documents. A document may take minutes or need more memory than there is: even a file of
+// 100 KB can unpack to a huge text. In a separate process, such a document can't harm the application. After a
+// document, the process waits for the next one, because starting a process takes longer than reading most documents.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import type { ReaderTasks } from './readerProcess.ts';
@@ -11,11 +11,10 @@ const IDLE_TIMEOUT_MS = 60_000;
 export interface DocumentReadersDeps {
   /** The folder of the application's package.json. */
   appPath(): string;
-  /** The script that each process runs. */
   readonly readerScript: string;
   /** A process ends if its JavaScript heap needs more than this. */
   readonly maxHeapMb?: number;
-  /** A process also ends if it uses more memory than this in total, including buffers and pictures. */
+  /** A process also ends if it uses more memory than this in total, which includes buffers and pictures. */
   readonly maxTotalMb?: number;
   /** The time limit for each task. If a task takes longer, its process is killed. */
   readonly timeLimitMs?: number;
@@ -32,7 +31,7 @@ export type RunReaderTask = <Name extends keyof ReaderTasks>(
 
 type Reader = ReturnType<typeof startReader>;
 
-/** Returns a function that calls `work` with a reader process. No other work uses this process at the same time. */
+/** Returns a function that calls `work` with a reader process. Nothing else uses this process until `work` ends. */
 export function createReaderPool(deps: DocumentReadersDeps) {
   let idleReaders: Reader[] = [];
 

@@ -37,11 +37,11 @@ export function decodeText(bytes: Uint8Array): string {
 /** The message of the error that is thrown if a document is too large once it is unpacked. */
 export const UNPACKS_TO_TOO_MUCH = 'unpacks to too much';
 
-/** A limit as a whole number of at least `minimum`. */
+/** Returns the number without its fraction, but at least `minimum`. */
 export const toWholeNumber = (value: number, minimum: number): number =>
   Math.max(minimum, Math.trunc(value) || 0);
 
-/** The text of a sheet or slide. If it has no lines, the heading is left out too. */
+/** The text of a sheet or slide. Without any lines, the heading is left out too. */
 export interface Section {
   readonly heading: string;
   /** The lines are read one by one, and reading stops when the text has reached its maximum size. */
@@ -49,8 +49,8 @@ export interface Section {
 }
 
 /**
- * Joins the texts of sheets or slides. Stops after `maxPages` of them, or when the text has `byteBudget` bytes. The
- * sheet or slide that reaches `byteBudget` counts as processed only if it is complete and the last one.
+ * Joins the texts of sheets or slides. Stops after `maxPages` sheets or slides, or when the text has `byteBudget`
+ * bytes. The sheet or slide that reaches `byteBudget` counts as processed only if it is complete and the last one.
  */
 export async function joinSections<T>(
   sources: readonly T[],

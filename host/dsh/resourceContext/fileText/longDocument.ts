@@ -10,13 +10,13 @@ const SEGMENT_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes;
 export interface LongDocument {
   readonly content: string;
   readonly byteLength: number;
-  /** The whole text that was read, for reading further segments. */
+  /** The whole text that was read. Further segments are taken from this text. */
   readonly onDemandFullText: string;
   readonly referenceOnly: true;
   readonly segmentInfo: { readonly segment?: number; readonly totalSegments: number };
 }
 
-/** Tells the model how to read the whole file, after a tool had to shorten its text. */
+/** Returns a hint for the model: how to read the whole file if a tool had to shorten its text. */
 export const buildReadBySegmentHint = (fileId: string): string =>
   `请用 workspace_read(fileId="${fileId}", segment=k) 从 segment=1 起逐段读取全文，勿凭不完整内容作答。`;
 

@@ -7,8 +7,9 @@ import { SCANNED_OCR_MARKER, SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 /**
- * The cloud's text is used only if it is longer than this share of the local text. A shorter one has probably lost
- * something. The last two reasons can also occur in good texts, so their share is higher.
+ * By the reason for asking the cloud: its text is used only if it is longer than this share of the local text. A
+ * shorter text has probably lost something. The last two reasons also occur with good local texts, so their share is
+ * higher.
  */
 const CLOUD_OCR_MIN_LOCAL_RATIO: Readonly<Record<CloudOcrTriggerReason, number>> = {
   'low-char-density': 0.3,
@@ -17,7 +18,7 @@ const CLOUD_OCR_MIN_LOCAL_RATIO: Readonly<Record<CloudOcrTriggerReason, number>>
   'amount-degradation': 0.9,
 };
 
-/** The state of the recognition of scanned pages. All files of a prompt or tool call share one state. */
+/** The state of the recognition of scanned pages, shared by all files of a prompt or tool call. */
 export interface CallOcrState {
   readonly context: PromptOcrContext;
   /** Who was signed in when the call began. */

@@ -21,7 +21,7 @@ export interface PdfOcrCacheDeps extends DocumentFiles {
   readonly nowMs?: () => number;
 }
 
-/** `get` and `put` never throw. If the JSON file can't be written, the texts are kept until the application ends. */
+/** `get` and `put` never throw. If the JSON file can't be written, the texts are kept only in memory. */
 export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrCacheDeps): PdfOcrCache {
   /** The most recently used entry is the last. Null until the JSON file has been read. */
   let entries: PdfOcrCacheEntry[] | null = null;
@@ -46,7 +46,7 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrC
     try {
       fs.writeFileSync(filePath, `${JSON.stringify({ version: 1, entries })}\n`);
     } catch {
-      // All entries are written again the next time a text is saved or used.
+      // The next time a text is saved or used, all entries are written again.
     }
   }
 

@@ -11,7 +11,7 @@ import { createPdfOcrCache } from './pdfOcrCache.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 export interface PromptOcrDeps {
-  /** Null if recognised texts shouldn't be saved. */
+  /** The file in which recognised texts are saved. Null if they shouldn't be saved. */
   readonly cacheFilePath: string | null;
   readonly cloud?: Pick<CloudOcrFallbackDeps, 'baseUrl' | 'voktTokenProvider' | 'http' | 'clock'>;
   readonly logger: Pick<BoundedLogger, 'info'>;

@@ -31,7 +31,10 @@ export interface PdfOcrPlan {
 /** Returns a page as a PNG. Null means that the reader process has ended, so no further page can be drawn. */
 export type DrawPdfPage = (pageNumber: number) => Promise<Uint8Array | null>;
 
-/** `drawPage` is null if this computer can't draw pages. */
+/**
+ * Recognises the scanned pages and adds their text to that of the other pages. `drawPage` is null if this computer
+ * can't draw pages.
+ */
 export async function runPdfOcrFallback(
   drawPage: DrawPdfPage | null,
   { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey }: PdfOcrFallbackOptions,

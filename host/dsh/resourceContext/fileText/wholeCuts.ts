@@ -2,7 +2,7 @@
 // number wouldn't be recognised and masked, so no cut may split a number.
 import { redactSensitiveContent } from '../modelCalls/contentRedaction.ts';
 
-/** In characters. Anything longer isn't treated as a number or address. */
+/** The maximum length of a number or address, in characters. Longer pieces of text may be cut anywhere. */
 const MAX_NUMBER_LENGTH = 100;
 /**
  * Matches a piece that must not be split: an amount such as 1,200,000.00, a word, a number, an email address, or any

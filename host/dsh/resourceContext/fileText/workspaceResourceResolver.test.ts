@@ -349,7 +349,7 @@ test('a question is refused if a text file changes while the file before it is b
   assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
 });
 
-test('a text file that changes while a Word file is being read is sent unchanged and in its place', async (t) => {
+test('if a text file changes while a Word file is being read, its old text is sent, in the original order', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const { adapter, refTo, root } = openWorkspaceWith(t, { '合同.docx': docx(['甲方']), '笔记.txt': '乙方' });
   const writingAdapter: typeof adapter = {
@@ -373,7 +373,7 @@ test('the text of a Word file with tracked changes begins with a notice about th
   assert.equal(resolution.ok && resolution.files[0]?.content, `${notice}\n甲方`);
 });
 
-test('a text that ends before its file says so, even if it begins with a notice about scanned pages', async (t) => {
+test('if the end of a file wasn’t read, the text says so, even if it begins with a notice about scans', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const text = '【扫描件本地识别（OCR）：第 2 页为扫描页，已本地识别】\n第一条';
   const counts = { stoppedEarly: true, pagesProcessed: 2, pageCount: 9 };

@@ -1,6 +1,6 @@
 // Turns references to workspace files into text for the model. If a file can't be read, it is left out, and the user is
-// told why. The whole call fails if no file is left, if the store is unavailable, if the files are too long in total,
-// or if a file that the question needs has changed.
+// told why. The whole call fails, for example, if no file is left, if the files are too long in total, or if a file
+// that the question needs has changed.
 import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
@@ -64,7 +64,7 @@ export interface ResolveOptions {
   readonly now?: () => number;
 }
 
-/** The message names at most this many files, so that it doesn't get too long. */
+/** If several files have changed, the message names at most this many of them, so that it doesn't get too long. */
 const MAX_NAMED_FILES = 3;
 const ONLY_TO_BE_MASKED_NOTICE =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
@@ -170,7 +170,7 @@ interface CallContext extends ResolveOptions {
 }
 
 interface FileOutcome {
-  /** The name that the model sees. If the file couldn't be looked up, the name in the reference. */
+  /** The name that the model sees, or the name in the reference if the file couldn't be looked up. */
   readonly displayName: string;
   readonly outcome: { readonly ok: true; readonly file: ResolvedWorkspaceFile } | Refusal;
 }

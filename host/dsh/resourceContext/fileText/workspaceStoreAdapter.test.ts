@@ -71,7 +71,7 @@ test('files in all areas can be looked up and read, and each failure has its rea
   for (const [answer, reason] of failures) assert.deepEqual(await answer, { ok: false, reason });
 });
 
-test('comparing a large file does not block the host, and a file that is written meanwhile has changed', async (t) => {
+test('comparing a large file doesn’t block the host, and a file written meanwhile counts as changed', async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('a.txt', '');
   store.scanWorkspace(scope);

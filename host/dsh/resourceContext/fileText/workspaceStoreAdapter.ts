@@ -24,7 +24,10 @@ export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
   readonly canReadText: boolean;
 }
 
-/** The reasons for the store's error codes. If a message contains several codes, the first in this list counts. */
+/**
+ * The reason that is returned for each of the store's error codes. If a message contains several codes, the first code
+ * in this list counts.
+ */
 const STORE_ERRORS = [
   ['workspace-not-found', 'WORKSPACE_NOT_FOUND'],
   ['file-not-found', 'FILE_NOT_FOUND'],
@@ -44,7 +47,7 @@ type StoreResult<T> = Promise<
 >;
 
 interface TextPageRequest extends WorkspaceFileRef {
-  /** In UTF-16 code units, like the length. */
+  /** `offset` and `length` are measured in UTF-16 code units. */
   readonly offset: number;
   readonly length: number;
 }

@@ -16,7 +16,7 @@ export function isSwitchedOn(xml: string, name: string): boolean {
 export const isOn = (tag: string): boolean =>
   !['0', 'false', 'off', 'none'].includes(xmlAttrValue(tag, 'w:val') ?? '');
 
-/** Changes of the formatting count too. */
+/** Returns whether the XML contains tracked changes, including changes of the formatting. */
 export const hasTrackedChanges = (part: string): boolean =>
   /<w:(?:ins|del|moveFrom|moveTo|\w+Change)[\s/>]/.test(part);
 

@@ -25,7 +25,7 @@ const TEXT_TAGS = /(<\/?w:)t(?=[\s>])/g;
 export function insertFieldTexts(document: string): string {
   const pieces: string[] = [];
   let copiedUpTo = 0;
-  // Fields can be nested.
+  // The fields around the current position, the innermost last.
   const openFields: Field[] = [];
   let lastEnd = 0;
   for (const { tag, content, start, end } of xmlElements(document, 'w:fldChar')) {
@@ -76,12 +76,12 @@ function computeShownText({ formSettings, instruction }: Field): string {
   }
 }
 
-/** Matches a character in a frame, such as \o\ac(□,√). If people type the instruction by hand, \ac may be missing. */
+/** Matches a character in a frame, such as \o\ac(□,√). The \ac may be missing if the instruction was typed by hand. */
 const FRAMED_CHARACTER = /\\o\s*(?:\\ac\s*)?\(\s*([□○△◇])\s*[,;]([^()\\]*)\)\s*$/i;
 /** Matches a word with its pronunciation above it, such as \o\ad(\s\up 9(zhāng),张) */
 const TEXT_WITH_PRONUNCIATION = /\\s\s*\\up[\s\d]*\([^()\\]*\)\s*[,;]([^()\\]*)\)\s*$/i;
 
-/** Word adds this to a field that was edited. */
+/** Word often adds this switch to the end of a field's instruction. */
 const MERGE_FORMAT_SWITCH = /\\\*\s*MERGEFORMAT\s*$/i;
 
 function readEquation(wholeInstruction: string): string {

@@ -12,7 +12,8 @@ interface Style {
 }
 
 /**
- * How many parent styles are followed. Real styles have only a few, but in a broken file a style can be its own parent.
+ * At most this many parent styles are followed. Real styles have only a few, but in a broken file a style can be its
+ * own parent.
  */
 const MAX_STYLE_DEPTH = 20;
 
@@ -25,10 +26,11 @@ const RELEVANT_TAGS =
 const [STRUCK_START, STRUCK_END] = ['\ufdd0', '\ufdd1'];
 
 /**
- * Returns the part's XML. Hidden text becomes deleted text, and struck-through text is marked for `replaceStruckText`.
+ * Changes the XML of a part: hidden text becomes deleted text, and struck-through text is marked for
+ * `replaceStruckText`.
  */
 export function markHiddenAndStruckText(part: string, styles: string): string {
-  // An effect that is switched off doesn't count. Some programs switch all effects off in each run.
+  // Returns early if no effect is ever switched on. Some programs write tags that only switch effects off.
   if (!hasEffects(part) && !hasEffects(styles)) return part;
   const effectsByStyle = readStyles(styles);
   /**

@@ -47,7 +47,7 @@ export const simplifyMarkup = (document: string): string =>
     .replace(DROPPED_GROUPS, '$1w:smartTag')
     .replace(FORMULA_TAG_PREFIX, '$1w:');
 
-/** Returns the text for a symbol. If its font isn't a known symbol font, the code is that of a normal character. */
+/** Returns the text for a symbol. If the font isn't a known symbol font, the code stands for a normal character. */
 function replaceSymbolTag(tag: string): string {
   const code = Number.parseInt(xmlAttrValue(tag, 'w:char') ?? '', 16);
   const ownCharacter = code > 0xff && code < 0xd800 ? String.fromCharCode(code) : '';
@@ -82,8 +82,9 @@ const TEXT_BOX_TAG = '<w:txbxContent';
 const CHOICE_TAGS = /(<\/?)mc:(?:AlternateContent|Choice)(?=[\s>])/g;
 
 /**
- * The converter reads only the version for older programs. Sometimes this is only a picture, or empty. Then the tags
- * are changed so that the converter reads the text of the newer version.
+ * Makes sure that the converter reads the text in a drawing. The converter reads only the version for older programs,
+ * which may be empty or only a picture. In that case, the tags are changed so that the converter reads the newer
+ * version.
  */
 function keepDrawnText(drawing: string): string {
   const olderForm = drawing.slice(drawing.lastIndexOf('<mc:Fallback'));

@@ -93,7 +93,7 @@ const STYLES = `<w:styles ${WORD}>${[
   style('Other', 'One'),
 ].join('')}</w:styles>`;
 
-test('paragraphs get the numbers that Word shows, but no number if it is not certain', async (t) => {
+test('paragraphs get the numbers that Word shows, but no number if the right one isn’t certain', async (t) => {
   const { extract } = createTestExtraction(t);
   const textBox = `<w:p><w:r><w:pict><w:txbxContent>${paragraph('框', numbered(2, 0))}</w:txbxContent></w:pict></w:r></w:p>`;
   const document: [xml: string, text: string][] = [

@@ -15,8 +15,8 @@ interface DocxParts {
 /** Returns the document's XML with the automatic numbers, each in front of its paragraph's text. */
 export function insertNumbers({ document, numbering, styles }: DocxParts): string {
   const lists = readLists(numbering);
-  // A LISTNUM field is a number inside a line, and lists may continue from it. That isn't supported, so no numbers are
-  // added.
+  // A LISTNUM field is a number inside a line, and lists may continue from it. Such fields aren't supported, so the
+  // whole document gets no numbers.
   if (lists.size === 0 || document.includes('LISTNUM')) return document;
   const listPositionOf = createListPositionFinder(lists, readStyles(styles));
   const pieces: string[] = [];
@@ -61,8 +61,8 @@ function readStyle(id: string, basedOn: string | undefined, properties: string):
 function readStyles(xml: string): ReadonlyMap<string | undefined, Style> {
   const styles = new Map<string, Style>();
   for (const { tag, content } of xmlElements(xml, 'w:style')) {
-    // The default style also applies to paragraphs that name no style, but these aren't counted here. So its numbering
-    // is ignored.
+    // Ignores the numbering of the default style. It also applies to paragraphs that name no style, but these aren't
+    // counted here.
     if (xmlAttrValue(tag, 'w:default') === '1') continue;
     const id = xmlAttrValue(tag, 'w:styleId') ?? '';
     const [properties] = content.split('<w:pPrChange', 1);
@@ -77,7 +77,8 @@ interface ListPosition {
 }
 
 /**
- * How many parent styles are followed. Real styles have only a few, but in a broken file a style can be its own parent.
+ * At most this many parent styles are followed. Real styles have only a few, but in a broken file a style can be its
+ * own parent.
  */
 const MAX_STYLE_DEPTH = 20;
 
@@ -89,7 +90,7 @@ function createListPositionFinder(
     const parent = styles.get(basedOn);
     const inherited = parent && generation < MAX_STYLE_DEPTH ? listPositionOf(parent, generation + 1) : {};
     const list = listId === undefined ? inherited.list : lists.get(listId);
-    // A list level can name the style that belongs to it. Otherwise, the style names its level.
+    // If a list level names this style, the style belongs to that level. If not, the style itself names its level.
     const levelOfStyle = list?.levels.findIndex((level) => level?.styleId === id) ?? -1;
     return { list, depth: levelOfStyle === -1 ? (depth ?? inherited.depth) : levelOfStyle };
   };

@@ -19,15 +19,15 @@ export function symbolOf(font: string, code: number): string | undefined {
 const RUN_PIECES =
   /<w:(?:(r)(?=[\s>])|rFonts(?=\s)([^<>]*)|rPrChange(?=[\s>])|t(?=[\s>])[^<>]*>([^<]+)<\/w:t>)/g;
 
-/** Returns the part's XML. Letters in a Wingdings font are replaced with the symbols that the font shows. */
+/** Replaces letters in a Wingdings font with the symbols that the font shows. */
 export function replaceSymbolFontText(part: string): string {
   if (!part.includes('Wingdings')) return part;
   let font: string | undefined;
   return part.replace(RUN_PIECES, (piece, start?: string, fonts = '', text?: string) => {
     if (text !== undefined)
       return font?.startsWith('Wingdings') ? buildTextElement(symbolsOf(font, text)) : piece;
-    // Only the first font in a run counts: later fonts are from before a tracked change. '' means that the run names no
-    // font.
+    // Only the first font in a run counts: later fonts are from before a tracked change. An empty string means that the
+    // run names no font.
     font = start ? undefined : (font ?? xmlAttrValue(fonts, 'w:ascii') ?? '');
     return piece;
   });

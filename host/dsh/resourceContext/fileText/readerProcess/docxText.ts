@@ -12,12 +12,12 @@ import { replaceSymbolFontText } from './docxSigns.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
 /**
- * The maximum size of all unpacked parts together. Most of a long file is formatting, which is removed. Of the rest,
- * the process can handle about a quarter of this size.
+ * The maximum size of all unpacked parts together. Most of this is formatting, which is removed before the conversion.
+ * The converter could handle only about a quarter of this size.
  */
 const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 
-/** Recognises a part by its outermost element. The converter finds out where in the file the parts are. */
+/** Matches the outermost element of a part, which shows what the part contains. */
 const PART_KIND = /<w:(numbering|styles|footnotes|endnotes|document)[\s>]/;
 type PartKind = 'numbering' | 'styles' | 'footnotes' | 'endnotes' | 'document';
 

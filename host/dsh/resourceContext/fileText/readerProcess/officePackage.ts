@@ -39,7 +39,7 @@ export async function loadOoxmlZip(
     async readZipEntryText(name) {
       const entry = entries.get(name);
       if (!entry) return null;
-      // This is the size that the file claims. If the part unpacks to more, the ZIP library throws.
+      // `uncompressedSize` is the size that the file claims. If the part unpacks to more, the ZIP library throws.
       bytesLeft -= entry.uncompressedSize;
       if (entry.uncompressedSize > MAX_PART_BYTES || bytesLeft < 0) throw new Error(UNPACKS_TO_TOO_MUCH);
       return readWhole(await zip.openReadStreamPromise(entry));
@@ -102,7 +102,7 @@ export async function resolveListedParts(
     numberedPartName,
   }: {
     readonly folder: string;
-    /** The part that lists the sheets or slides. Its name doesn't include the folder. */
+    /** The file name of the part that lists the sheets or slides, without its folder. */
     readonly listPart: string;
     readonly elementName: string;
     /** Matches the names of the sheets or slides. Used if the list is missing or doesn't lead to any part. */

@@ -6,7 +6,7 @@ export interface XmlElement {
   readonly tag: string;
   /** The XML up to the next end tag with this name. Empty if the element closes itself. */
   readonly content: string;
-  /** Where the element begins and ends. */
+  /** The positions at which the element begins and ends in the XML. */
   readonly start: number;
   readonly end: number;
 }

@@ -33,7 +33,7 @@ const HIDDEN_FLAG = 2;
 /** The filled fields of a page as text, each with its name if it has one. */
 export interface PageFields {
   readonly filledText: string;
-  /** Only the fields that aren't visible when the page is drawn. */
+  /** Like `filledText`, but only with the fields that aren't visible when the page is drawn. */
   readonly undrawnText: string;
 }
 
@@ -49,8 +49,8 @@ export async function readFilledFields(
   let size = -1;
   while (pages.length < pageCount && size < byteBudget) {
     const page = await document.getPage(pages.length + 1);
-    // The same field can be on a page twice, but is listed once. The key contains its internal name, because different
-    // fields can have the same visible name.
+    // A field that is on the page twice is listed only once. The key contains the field's internal name, because
+    // different fields can have the same visible name.
     const filledFields = new Map<string, { readonly line: string; readonly isDrawn: boolean }>();
     for (const field of (await page.getAnnotations()) as FormField[]) {
       const { id, fieldName = '', alternativeText } = field;

@@ -65,7 +65,7 @@ test('a character that was drawn after its line is moved into the gap that was l
   );
 });
 
-test('raised characters stay in their line, but text below a heading and vertical columns don’t join it', async (t) => {
+test('raised characters stay in their line, but text below a heading and vertical columns get their own', async (t) => {
   const { extract } = createTestExtraction(t);
   const textOf = async (file: Buffer) => {
     const read = await extract('pdf', file);

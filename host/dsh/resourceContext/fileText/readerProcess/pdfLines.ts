@@ -31,19 +31,19 @@ interface Piece {
 }
 
 /**
- * Lines with more pieces aren't put in order. That would take too long, because each late character is compared with
- * all pieces.
+ * Lines with more pieces than this aren't put in order. It would take too long, because each character that was drawn
+ * late is compared with all pieces.
  */
 const MAX_LINE_PIECES = 500;
 /** The width of the narrowest gap, as a share of the character size. */
 const MIN_GAP = 0.1;
 /**
- * How far a late character may overlap the word before its gap, as a share of the character size. It comes from another
- * font, which may be a little wider.
+ * How far a character that was drawn late may overlap the word before its gap, as a share of the character size. The
+ * character comes from another font, which may be a little wider.
  */
 const MAX_OVERLAP = 0.25;
 
-/** `read` returns the lines that are complete. At the end, call `finishLine` for the last line. */
+/** Joins texts into lines. `read` returns the complete lines. At the end, call `finishLine` for the last line. */
 export function createLineReader() {
   let line: Piece[] = [];
   let isLineEnded = false;
@@ -58,17 +58,17 @@ export function createLineReader() {
   }
 
   /**
-   * Returns the current line if the piece begins a new one. Returns an empty string if the piece belongs to the current
-   * line.
+   * Call this before adding a piece. Returns the current line if the piece begins a new line, or an empty string if the
+   * piece belongs to the current line.
    */
   function finishLineBefore(piece: Piece | undefined): string {
     const last = line.at(-1);
     if (!piece || !last) return isLineEnded ? finishLine() : '';
     const lower = piece.baseline < last.baseline ? piece : last;
     const distance = Math.abs(piece.baseline - last.baseline) / lower.height;
-    // The engine often reports wrong line breaks in slanted text and in scans that aren't quite straight. It measures
-    // with the height of the last text, so it is also wrong after a small raised character and before small text below
-    // a heading.
+    // The engine often reports wrong line breaks in slanted text and in scans that aren't quite straight. It compares
+    // distances with the height of the last text, so it is also wrong after a small raised character and before small
+    // text below a heading.
     const isLineEndCertain = isLineEnded && last.height > piece.height / 2;
     if (distance < (isLineEndCertain ? MIN_GAP : 0.5) && line.length <= MAX_LINE_PIECES) return '';
     const isBelowHeading = lower === piece && piece.height < last.height / 2;
@@ -142,15 +142,15 @@ function orderPieces(line: readonly Piece[]): readonly Piece[] {
 
 const isGap = (start: number, end: number, { size }: Piece) => end - start > MIN_GAP * size;
 
-/** Moves a late piece into the gap that was left for it. Returns false if there is no such gap. */
+/** Moves a piece that was drawn late into the gap that was left for it. Returns false if there is no such gap. */
 function putIntoBlank(orderedPieces: Piece[], latePiece: Piece): boolean {
   const blankIndex = orderedPieces.findIndex(({ text }, index) => {
     const before = orderedPieces[index - 1];
     const after = orderedPieces[index + 1];
     const isBehind = before && latePiece.start - before.end > -MAX_OVERLAP * latePiece.size;
     const isInBlank = text === ' ' && isBehind && after && isGap(latePiece.start, after.start, latePiece);
-    // A late piece has another font than the text before or after the gap. The recognised words of a scan can overlap
-    // too, but all have the same font.
+    // A piece that was drawn late has another font than the text before or after its gap. The recognised words of a
+    // scan can overlap too, but they all have the same font.
     return isInBlank && (before.font !== latePiece.font || after.font !== latePiece.font);
   });
   const [before, blank, after] = blankIndex === -1 ? [] : orderedPieces.slice(blankIndex - 1, blankIndex + 2);
@@ -167,8 +167,8 @@ function putIntoBlank(orderedPieces: Piece[], latePiece: Piece): boolean {
 }
 
 /**
- * Moves a late piece to the beginning of the line. There is no gap that shows its place, so it must be close to the
- * first word and have another font.
+ * Moves a piece that was drawn late to the beginning of the line. No gap shows its place there, so it must be close to
+ * the first word and have another font.
  */
 function putBeforeLine(orderedPieces: Piece[], latePiece: Piece): boolean {
   const [first] = orderedPieces;

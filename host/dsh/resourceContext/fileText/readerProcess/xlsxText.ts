@@ -44,8 +44,8 @@ const SPREADSHEET_PREFIXES =
   /\sxmlns:([\w-]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006|purl\.oclc\.org\/ooxml\/spreadsheetml)\/main["']/g;
 
 /**
- * Some report programs write <x:row> instead of <row>. Removes only prefixes that stand for Excel's own elements:
- * elements of other programs keep theirs.
+ * Removes the XML prefixes of Excel's own elements, because some report programs write <x:row> instead of <row>.
+ * Elements of other programs keep their prefixes.
  */
 function removeSpreadsheetPrefixes(zip: OfficePackage): OfficePackage {
   return {
@@ -60,7 +60,7 @@ function removeSpreadsheetPrefixes(zip: OfficePackage): OfficePackage {
   };
 }
 
-/** Works in pieces, because replacing all prefixes of a large part at once would take ten times its memory. */
+/** Removes the prefixes piece by piece. Removing all at once would take ten times the memory of a large part. */
 function removePrefixes(xml: string, prefixes: readonly string[]): string {
   const prefixInTag = new RegExp(`(?<=</?)(?:${prefixes.join('|')}):`, 'g');
   const pieces: string[] = [];
@@ -133,7 +133,10 @@ function* parseXlsxSheetRows(
   }
 }
 
-/** Returns the cell's column, counted from 0. Null if the cell doesn't name it: then it follows the cell before it. */
+/**
+ * Returns the cell's column, counted from 0. Returns null if the cell doesn't name its column: it is then the column
+ * after the previous cell.
+ */
 function columnOf({ tag }: XmlElement): number | null {
   const [, letters] = /\sr=["']([A-Z]{1,3})\d/.exec(tag) ?? [];
   if (!letters) return null;

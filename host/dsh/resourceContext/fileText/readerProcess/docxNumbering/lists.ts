@@ -8,8 +8,9 @@ export interface List {
   readonly levels: readonly (ListLevel | undefined)[];
   readonly definitionId: string;
   /**
-   * Lists with the same definition share this object, because each continues the count of the others. Copies of a
-   * definition, as in merged documents, share it too, but it isn't certain whether their lists continue the count.
+   * The current numbers. Lists with the same definition share this object, because each continues the count of the
+   * others. Lists with copies of a definition, as in merged documents, share it too, but it isn't certain whether they
+   * continue the count.
    */
   readonly progress: Progress;
   /** New start numbers by depth. They apply only to the first paragraph of this list. */
@@ -119,8 +120,8 @@ function createInitialCount(level: ListLevel | undefined): Count {
 }
 
 /**
- * Updates the counts for a paragraph of the list. If the paragraph may be hidden, the counts become uncertain, because
- * Word may not count it.
+ * Updates the counts for the next paragraph of the list. If the paragraph may be hidden, the counts become uncertain,
+ * because Word may not count it.
  */
 export function countParagraph(list: List, depth: number, isPossiblyHidden: boolean): void {
   const { definitionId, levels, progress, newStartByDepth } = list;
@@ -134,8 +135,8 @@ export function countParagraph(list: List, depth: number, isPossiblyHidden: bool
   progress.counts = counts.map((count, level) => {
     const newStart = newStartByDepth.get(level);
     if (level < depth) {
-      // The list begins on an inner level, because the outer number was typed by hand. The label then shows the start
-      // number of the outer level, such as the 8 in 8.1.
+      // The list begins on an inner level, for example because the outer number was typed by hand. The label then shows
+      // the start number of the outer level, such as the 8 in 8.1.
       if (isFirst) return { shownNumber: newStart ?? count.nextNumber, nextNumber: Number.NaN };
       const wasLeftOut = Number.isNaN(count.shownNumber);
       return wasLeftOut || newStart !== undefined ? UNCERTAIN_COUNT : count;

@@ -1,4 +1,4 @@
-// How Word writes the number of a list item: 3, 三, 叁, 丙, c, iii, ③.
+// Writes the number of a list item as Word does: 3, 三, 叁, 丙, c, iii, ③.
 
 /** Returns undefined if the number is NaN or can't be written in this format, or if the format isn't supported. */
 export function writeListNumber(value: number, format: string): string | undefined {
@@ -12,7 +12,7 @@ type NumberWriter = (value: number) => string | undefined;
 
 const writeChinese: NumberWriter = (value) =>
   createUnitWriter('零一二三四五六七八九', '十百千')(value)?.replace(/^一十/, '十');
-/** For formats that have another way to write numbers from 100 on. That way isn't supported. */
+/** Some formats write numbers from 100 on in a different way, which isn't supported. */
 const writeChineseBelowHundred: NumberWriter = (value) => (value < 100 ? writeChinese(value) : undefined);
 /** The last circled number is ⑳. Larger numbers are written as plain digits. */
 const writeCircled: NumberWriter = (value) =>

@@ -11,8 +11,8 @@ interface DocxParagraph {
 }
 
 /**
- * The content of the last two elements is skipped. Text boxes have their own lists. After `mc:Choice`, the same content
- * follows in a simpler version.
+ * The content of the last two elements is skipped: paragraphs in text boxes aren't counted, and after `mc:Choice` the
+ * same content follows in a simpler version.
  */
 const RELEVANT_TAGS = /<(w:p|w:pPr|w:tcPr|w:trPr|w:txbxContent|mc:Choice)(?=[\s/>])[^<>]*>/g;
 
@@ -23,8 +23,8 @@ const RELEVANT_TAGS = /<(w:p|w:pPr|w:tcPr|w:trPr|w:txbxContent|mc:Choice)(?=[\s/
 export function* paragraphsWithProperties(document: string): Generator<DocxParagraph> {
   const tagPattern = new RegExp(RELEVANT_TAGS);
   let coveredCellEnd = 0;
-  // If the end of a paragraph was deleted, its text belongs to the next paragraph. These are the positions at which
-  // such joined paragraphs begin.
+  // If the end of a paragraph was deleted, its text belongs to the next paragraph. These variables contain the
+  // positions at which such joined paragraphs begin.
   let joinedStart: number | undefined;
   let nextJoinedStart: number | undefined;
 
@@ -69,8 +69,8 @@ function isCoveredCell(cellProperties: string): boolean {
 }
 
 /**
- * Returns whether the end of the paragraph is hidden. With `specVanish`, the next paragraph only continues in the same
- * line, so that doesn't count.
+ * Returns whether the end of the paragraph is hidden. An end with `specVanish` doesn't count as hidden: it only lets
+ * the next paragraph continue in the same line.
  */
 function hasHiddenEnd(properties: string): boolean {
   return isSwitchedOn(properties, 'w:vanish') && !isSwitchedOn(properties, 'w:specVanish');
