@@ -1,6 +1,6 @@
 // Times as people say them: "14:05", "昨天 14:05", "3月8日 14:05", "2023年5月12日".
 const DAY_MS = 24 * 60 * 60 * 1000;
-/** Dates further back than this are shown with their year. So are dates in the future. */
+/** Dates more than this many days ago are shown with their year. So are dates in the future. */
 const SAME_YEAR_DAYS = 300;
 const TIME_FORMAT = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit' });
 const DATE_FORMAT = new Intl.DateTimeFormat('zh-CN', { month: 'long', day: 'numeric' });

@@ -51,7 +51,7 @@ export const textForWorkspace = (
     return [files?.workspaceId, conversations.workspaceId].includes(workspaceId) ? words : elsewhere;
   });
 
-/** How long a conversation is still followed after an answer. For example, sources may arrive late. */
+/** How long a conversation is still followed after an answer: sources, for example, may arrive late. */
 const LATE_NEWS_MS = 1000;
 /** How long a conversation is followed while it is being opened. The engine may have to start first. */
 const OPENING_LIMIT_MS = 60_000;
@@ -134,7 +134,7 @@ export async function openActiveWorkspace(): Promise<void> {
   await (isOpen ? refreshWorkspaces() : openWorkspace());
 }
 
-/** Opens the workspace that is active in the host. An earlier call that is still running then waits for this one. */
+/** Opens the workspace that is active in the host. If an earlier call is still running, it waits for this one. */
 function openWorkspace(): Promise<void> {
   opening = loadWorkspace();
   return opening;
@@ -165,7 +165,7 @@ async function loadWorkspace(): Promise<void> {
   if (!files) return;
   const rescan = () => files.rescan().catch(notifyFailure);
   watchWorkspace(active.id, rescan, leftWorkspace);
-  // Don't wait for the scan: for a large folder on a file server, it takes minutes.
+  // Show the files that the host already knows. Don't wait for the scan: a large folder on a file server takes minutes.
   await files.refresh().catch(notifyFailure);
   rescan();
 }
@@ -211,7 +211,7 @@ export async function turnsOf(conversations: Conversations, id: string): Promise
   return followedConversation(id)?.turns ?? conversations.readTurns(id);
 }
 
-/** Deletes the conversation permanently. If something fails, it stays in the list, and the user can try again. */
+/** Deletes the conversation permanently. If something fails, the conversation stays in the list for another try. */
 export const deleteConversation = (id: string, conversations: Conversations): Promise<void> =>
   removeOnce(id, () => deleteWithSessions(id, conversations));
 

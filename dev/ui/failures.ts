@@ -1,5 +1,5 @@
-// Turns errors of the host into texts for the user. Messages that the host has written in Chinese are shown. Error
-// codes get a text here.
+// Turns errors of the host into texts for the user. If the host's message is in Chinese, the user sees this message.
+// Error codes get a text here.
 import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
 import type { DshTurnView } from '../../src/services/dsh/messageProjection.ts';
 import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/agentRequests.ts';
@@ -106,7 +106,7 @@ export const wordsForUnsavedFile = (outcome: UnsavedFile, reason = ''): string =
 /** The host can save texts only as UTF-8, so the user has to convert the file in another program. */
 export const UTF8_ADVICE = '请在记事本里另存为 UTF-8 编码';
 
-/** Returns the host's message about a file that wasn't sent. Some messages get advice for the user. */
+/** Returns the host's message about a file that wasn't sent. Replaces two of these messages with more helpful texts. */
 export const wordsForUnsentFile = (message: string): string =>
   message
     .replace(WORKSPACE_NOT_UTF8_NOTICE, `不是 UTF-8 编码，${UTF8_ADVICE}，再附上来`)
@@ -133,7 +133,7 @@ const TURN_FAILURES = {
   'needs-authorization': '助手不能自己读取文件，回答里缺少它要读的正文。勾选“可读文件”就允许它读取',
 };
 
-/** Explains why an answer has failed. The model's message is shown only if it is in Chinese and contains no JSON. */
+/** Explains why an answer has failed. Shows `failureMessage` only if it is in Chinese and contains no JSON. */
 export function wordsForTurnFailure({
   failureCode,
   failureMessage,
@@ -145,7 +145,7 @@ export function wordsForTurnFailure({
   return isProse ? failureMessage : DSH_RUNTIME_FAILURE_COPY.unknown.userCopy;
 }
 
-/** Messages for the user are in Chinese. Other messages are written for developers. */
+/** True if the message contains Chinese characters. Messages without them are written for developers. */
 export function isForUser(message: string): boolean {
   return /\p{Script=Han}/u.test(message);
 }
@@ -164,7 +164,7 @@ export function wordsForWorkspaceFailure(error: unknown): string {
   const code = storeFailureOf(error);
   if (code) return WORKSPACE_FAILURES[code];
   const [, diskCode, path] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
-  // For example, a deleted file can't be restored because its folder is missing.
+  // For example, the user wants to restore a deleted file, but its folder is missing.
   if (diskCode === 'ENOENT' && path) return `找不到 ${path}，它可能已改名或移走`;
   // If the disk is full, the host's databases report this message instead of a system code.
   const isFull = String(error).endsWith('database or disk is full');

@@ -1,5 +1,5 @@
-// Connects the page with the host, through three objects that the preload script adds to `window`. If a request fails,
-// the functions here throw an error with a text for the user.
+// Connects the page with the host, through three objects that the preload script adds to `window`. Failed requests
+// throw errors with a text for the user.
 import type { createDesktopObject } from '../../host/pageBridge/desktop.ts';
 import type { AgentMethod, ChannelOf, createDshRendererSurface } from '../../host/pageBridge/dshBridge.ts';
 import type { createHollarvineDesktopObject } from '../../host/pageBridge/hollarvineDesktop.ts';
@@ -21,7 +21,7 @@ type WorkspaceMethods = Omit<typeof localWorkspace, 'getPathForFile'>;
 
 const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
 
-/** Some requests have several variants, which differ in their `op`. Picks the variant that belongs to this `op`. */
+/** Some requests have several variants, each with its own `op`. Picks the variant that belongs to `Op`. */
 type VariantFor<Variants, Op> = Variants extends { readonly op?: infer Known }
   ? Op extends Known
     ? Variants
@@ -38,7 +38,7 @@ export async function askAgent<Method extends AgentMethod, Op extends string>(
   throw new Error(wordsForAgentFailure(answer.error, await agentStatus()), { cause: answer.error });
 }
 
-/** Calls `onEvent` for each event of the session. Returns a function that ends this. */
+/** Calls `onEvent` for each event of the session. Returns a function that ends the subscription. */
 export async function followSession(
   sessionId: string,
   onEvent: (event: DshBridgeStreamEvent) => void,
@@ -59,7 +59,7 @@ export async function isPromptOnWay(sessionId: string): Promise<boolean> {
   return answer.ok && answer.value.promptedSessionIds?.includes(sessionId) === true;
 }
 
-/** Returns the ids of all questions that are still being worked on, even if this page doesn't know them. */
+/** Returns the ids of questions on which the agent or the cloud is still working, even after a reload of the page. */
 export async function listRunningWork(): Promise<readonly string[]> {
   const answer = await dshBridge.status();
   return (answer.ok && answer.value.workUnderWay) || [];

@@ -23,7 +23,7 @@ export function isCommand(event: KeyboardEvent, key: string): boolean {
   return event.key === key && (IS_MAC ? event.metaKey : event.ctrlKey);
 }
 
-/** Runs a command when the user presses its shortcut. Returns a function that ends this. */
+/** Runs a command when the user presses its shortcut. Returns a function that removes the shortcuts. */
 export function listenForCommands(commands: Readonly<Record<string, () => Promise<unknown>>>): () => void {
   const handleKeyDown = (event: KeyboardEvent) => {
     const [, run] = Object.entries(commands).find(([key]) => isCommand(event, key)) ?? [];

@@ -63,13 +63,13 @@ export async function attempt(work: () => Promise<unknown>, button: Element | nu
   });
 }
 
-/** Shows the error's message. Errors with a `told` text show that instead: the message may name a client's files. */
+/** Shows the error's `told` text if there is one, otherwise its message, which may name a client's files. */
 export function notifyFailure(error: unknown): void {
   const { message, told = message } = error as Error & { readonly told?: Notice['text'] };
   notify(told);
 }
 
-/** For errors in the background. They don't replace a notice that is already shown. */
+/** For errors in the background. Shows the error only if no other notice is shown. */
 export function notifyQuietly(error: unknown): void {
   if (notice.value === null) notifyFailure(error);
 }

@@ -21,13 +21,13 @@ export const pageEvents = {
   agentNews: createEvent<AgentNews>(),
   /** The question is sent when all listeners have finished. If a listener fails, the user gets the question back. */
   questionAsked: createEvent<Question>(),
-  /** If the page wasn't following the conversation when the turn ended, the event comes later. */
+  /** If a turn ends while the page isn't following its conversation, the event comes when the page follows it again. */
   turnEnded: createEvent<EndedTurn>(),
-  /** Emitted for existing conversations, not for new ones. */
+  /** Emitted when the user opens an existing conversation, but not when he begins a new one. */
   conversationOpened: createEvent<Conversation>(),
   /** Emitted before the saved turns are deleted. If a listener fails, the conversation stays in the list. */
   conversationDeleted: createEvent<{ readonly id: string }>(),
-  /** The workspace that was opened, or null if there is none. Also emitted after the sign-in. */
+  /** The workspace that was opened, or null if there is none. Also emitted during the sign-in. */
   workspaceChanged: createEvent<Workspace | null>(),
 };
 

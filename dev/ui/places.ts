@@ -50,28 +50,31 @@ import { confirmRemoval } from './workspace/removal.ts';
 import { WorkspaceName } from './workspace/workspaceName.tsx';
 import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
 
-/** In the sidebar: the menus of workspaces and conversations. A conversation also shows the first mark that applies. */
+/** The menu of the open workspace. */
 export const workspaceMenu: readonly MenuItem<Workspace>[] = [
   { component: WorkspaceName },
   { label: '打开文件夹', run: ({ id }) => showWorkspaceFolder(id) },
   { component: SharingSwitch },
   { label: '移出列表', run: confirmRemoval, isShown: ({ is_default }) => !is_default },
 ];
+/** The menu of each conversation in the sidebar. */
 export const conversationMenu: readonly MenuItem<ConversationEntry>[] = [
   { label: '导出为 Word', run: (entry) => exportConversation(entry, 'word') },
   { label: '导出为 PDF', run: (entry) => exportConversation(entry, 'pdf') },
   { label: '永久删除', run: confirmDeletion },
 ];
+/** Each conversation in the sidebar shows the first of these marks that applies to it. */
 export const conversationMarks: readonly Mark<ConversationEntry>[] = [
   { label: '等您处理', mood: 'bad', isShown: ({ id }) => isWaitingForUser(id) },
   { label: '正在回答', mood: 'busy', isShown: ({ id }) => followedConversation(id)?.isAnswering.value },
   { label: '来自网页端', mood: 'good', isShown: ({ isFromWeb }) => isFromWeb },
 ];
 
-/** In the conversation: details of the agent's steps, additions below an answer, and cards above the question box. */
+/** Steps of the agent that the user can open, and what they show then. */
 export const stepDetails: readonly StepDetails[] = [
   { isFor: ({ toolId }) => toolId === SPAWNING_TOOL, component: SubAgentSteps },
 ];
+/** Shown below each answer. */
 export const answerExtras: readonly ComponentType<TurnProps>[] = [
   CloudWork,
   AnswerFiles,
@@ -79,17 +82,19 @@ export const answerExtras: readonly ComponentType<TurnProps>[] = [
   AnswerNotices,
   MessagesFromWeb,
 ];
+/** Shown between the conversation and the question box. */
 export const agentCards: readonly ComponentType<{ conversation: Conversation }>[] = [
   NothingKept,
   AgentSwitchedOff,
   ApprovalCards,
   QuestionCards,
 ];
+/** The menu below the question box. */
 export const questionMenu: readonly MenuItem<Conversation>[] = [
   { component: CapabilityChoice },
   { component: KnowledgeBaseChoice, isShown: () => knowledgeBases.value.length > 0 },
 ];
-/** Shown beside the attached files: other things that the user has chosen for the question. A click removes them. */
+/** The user's other choices for the question. They are shown beside the attached files, and a click removes them. */
 export const questionChips: readonly ComponentType[] = [ChosenCapability, ChosenKnowledgeBases];
 
 /** Shown beside a file's name in the list of files. */
@@ -104,7 +109,7 @@ export const tabs: readonly Tab[] = [
   { id: 'browser', label: '浏览器', component: BrowserTab, isWide: () => true, isForSignedOut: true },
 ];
 
-/** A section without rows isn't shown. */
+/** The sections of the settings dialog. A section without rows isn't shown. */
 export const settingsSections: readonly SettingsSection[] = [
   { label: '本机', rows: [ThisComputer, ClosingTheWindow] },
   { label: '云端', rows: [CloudStates] },
@@ -113,7 +118,7 @@ export const settingsSections: readonly SettingsSection[] = [
 
 // Event handlers. If several of them fail for an event, the user sees only the first error.
 pageEvents.agentNews.subscribe(handleAgentNews);
-// Must come before `handleFileEvents`, which needs to know to which question a cloud task belongs.
+// `handleCloudProgress` must come before `handleFileEvents`, which needs to know to which turn a cloud task belongs.
 pageEvents.agentNews.subscribe(handleCloudProgress);
 pageEvents.agentNews.subscribe(handleFileEvents);
 pageEvents.agentNews.subscribe(handleSubAgentEvents);

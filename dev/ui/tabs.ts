@@ -19,7 +19,7 @@ narrowWindow.addEventListener('change', () => {
     return;
   }
   tabBeside = tab;
-  // If the user is working in the tab, it stays open.
+  // The window has become narrow, so the tab would cover the conversation. Close it, unless the user is working in it.
   if (!document.activeElement?.closest('.side')) openTab.value = null;
 });
 

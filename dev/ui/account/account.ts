@@ -7,7 +7,7 @@ export interface User {
   readonly name: string;
 }
 
-/** Saved in `localStorage` until the sign-out. The token is safe there because these are only test accounts. */
+/** Stored in `localStorage` until the user signs out. The token isn't a secret: all accounts are test accounts. */
 interface SignedInUser extends User {
   readonly token: string;
 }
@@ -32,7 +32,7 @@ export async function signIn(userId: string): Promise<User> {
   return activateAccount(account);
 }
 
-/** Signs in the last user again, even without a network. Returns null if he had signed out. */
+/** Signs in the stored user again, even without a network. Returns null if no user is stored. */
 export async function signInAgain(): Promise<User | null> {
   const remembered = localStorage.getItem(USER_STORAGE_KEY);
   return remembered ? activateAccount(JSON.parse(remembered)) : null;

@@ -10,7 +10,7 @@ import { Updates } from '../settings/updates.tsx';
 import { listUsers, signIn, type User } from './account.ts';
 
 export function Welcome() {
-  /** Empty while a request is running. Null if the request failed. */
+  /** The accounts that the user can choose. Empty while a request is running. Null if the request failed. */
   const users = useSignal<readonly User[] | null>([]);
   const connect = async (request: () => Promise<unknown>) => {
     users.value = [];

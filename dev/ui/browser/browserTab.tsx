@@ -12,12 +12,12 @@ interface WebView extends HTMLElement {
   loadURL(url: string): unknown;
 }
 
-/** Error code of a page that was left before it had loaded, or that became a download. This isn't a failure. */
+/** Electron's error code if the user leaves a page while it is loading, or if the link is a download. */
 const LOAD_ABORTED = -3;
 
 const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
 
-/** Each workspace and each user gets a browser with its own cookies. */
+/** Each workspace has its own cookies. They are lost when a user signs in or out. */
 export function BrowserTab() {
   const browsingScope = desk.value.workspaces.active?.id ?? 'overview';
   const userId = user.value?.userId;
@@ -37,7 +37,7 @@ export function BrowserTab() {
 
 interface BrowserProps {
   readonly lease: BrowserGuestLease;
-  /** True if the user has opened the browser. False if a change of the workspace has replaced it. */
+  /** True if the user has just opened the tab. False if this browser replaces that of another workspace. */
   readonly isOpenedByUser: boolean;
 }
 
@@ -52,7 +52,8 @@ function Browser({ lease, isOpenedByUser }: BrowserProps) {
     view.current.addEventListener('did-navigate', (event) => {
       const { url } = event as Event & { url: string };
       if (!url.startsWith('http')) return;
-      // This doesn't overwrite an address that the user is typing. If he has moved on to the web page, `reset` does.
+      // If the user is typing an address, `defaultValue` doesn't overwrite it. If he is already using the web page,
+      // `reset` replaces his text.
       address.current!.defaultValue = url;
       if (document.activeElement === view.current) address.current!.form!.reset();
     });

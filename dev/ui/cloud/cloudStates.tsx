@@ -7,7 +7,7 @@ import { notify } from '../notices.ts';
 import { NOT_CONNECTED, type State, StateRow } from '../settings/stateRow.tsx';
 
 const FAILED_STATUSES: readonly SendStatus[] = ['conflicted', 'exhausted', 'terminal_error'];
-/** Explains why something couldn't be sent. The keys are the beginnings of the host's error codes. */
+/** Why a turn or a result couldn't be sent. The keys are the beginnings of the host's error codes. */
 const REASON_BY_CODE: Readonly<Record<string, string>> = {
   CONVERSATION_GONE_TWICE: '网页端的对话已不存在',
   WORKSPACE_DELETED: '网页端的工作空间已删除',

@@ -18,7 +18,7 @@ import { findSharedWorkspace, registerAgain } from './sharedWorkspaces.ts';
 type CopyRecord = FileMirrorMapping | CloudDeletedRecord;
 
 const UPLOAD_LIMIT_MS = 10 * 60_000;
-/** How long to wait until a shared workspace has an id in the cloud. It gets the id when the host registers it. */
+/** How long to wait for a workspace's id in the cloud. The host gets the id when it registers the workspace. */
 const REGISTRATION_LIMIT_MS = 20_000;
 const POLL_MS = 250;
 const REGISTER_AGAIN_MS = 5_000;
@@ -32,7 +32,7 @@ const deletedOnWebByWorkspace = signal<Readonly<Record<string, ReadonlySet<strin
 const workspacesToCopy = new Set<string>();
 /** Ids of the workspaces in which something couldn't be copied. They are checked again later. */
 const failedWorkspaces = new Set<string>();
-/** Hash and path of files that couldn't be copied, by file id. Unless they change, they wait for the next retry. */
+/** The hash and path of each file that couldn't be copied, by file id. An unchanged file waits for the next retry. */
 const refusedStateByFile = new Map<string, string>();
 let isRunning = false;
 /** The id of the file that is being uploaded. Empty if there is none. */
@@ -46,7 +46,7 @@ export function isDeletedOnWeb({ id, workspace_id }: CaseFile): boolean {
 
 export const isBeingSent = ({ id }: CaseFile): boolean => id === sendingFileId;
 
-// Check the copies even if no file has changed: they may have been deleted on the web.
+// After each refresh of the file list, check the copies, too: the user may have deleted some on the web.
 effect(() => {
   const { files, workspaces } = desk.value;
   const { active } = workspaces;
@@ -84,12 +84,12 @@ function retryFailed(): void {
   for (const id of failedWorkspaces) void copyFiles(id);
 }
 
-/** Waits for the workspace's id in the cloud. Null if the workspace isn't shared. Throws after the timeout. */
+/** Waits for the workspace's id in the cloud. Returns null if the workspace isn't shared. Throws after the timeout. */
 async function waitForCloudId(workspaceId: string): Promise<string | null> {
   for (let waited = 0; waited < REGISTRATION_LIMIT_MS; waited += POLL_MS) {
     const workspace = await readWorkspace(workspaceId);
     const known = desk.value.workspaces.all.find(({ id }) => id === workspaceId);
-    // The host doesn't notify the page when the cloud changes these values. So compare them with those on the desk.
+    // The host doesn't notify the page if the cloud has ended the sharing or changed the id. So reload the list here.
     const isChanged =
       workspace?.shared !== known?.shared ||
       workspace?.conversation_workspace_id !== known?.conversation_workspace_id;
@@ -111,7 +111,7 @@ interface CopyContext {
   readonly copies: ReadonlyMap<string, FileMirrorMapping>;
   /** For files whose copies were deleted on the web: the hash of the content that was sent last, by file id. */
   readonly deleted: Map<string, string>;
-  /** Copies whose files are gone. A new file with the same content takes over the copy: it was probably moved. */
+  /** Copies whose files are gone. A new file with the same content was probably moved, and takes over the copy. */
   readonly orphans: Set<FileMirrorMapping>;
   /** The ledger's entries about files that aren't in the current list of files. */
   readonly outdated: readonly CopyRecord[];
@@ -151,7 +151,7 @@ async function updateCopies(workspaceId: string): Promise<void> {
     copyIdsOnWeb: new Set(onWeb.map(({ id }) => id)),
   };
   let failure: unknown = null;
-  // Renamed files come before new ones: a new file may have the old name, and would overwrite the existing copy.
+  // Begin with files that have a copy. If one was renamed, a new file with its old name would overwrite the copy.
   for (const file of listed.toSorted((a, b) => Number(copies.has(b.id)) - Number(copies.has(a.id)))) {
     // The user may stop the sharing while files are being uploaded.
     if (!findSharedWorkspace(workspaceId)) return;
@@ -198,7 +198,7 @@ async function copyFile(context: CopyContext, file: CaseFile): Promise<void> {
   const isRenamed = copy?.fileName !== fileName && !deleted.has(localFileId);
   if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash && !isRenamed) return;
   const replacedCopy = copy ?? [...orphans].find(({ syncedDigest }) => syncedDigest === file.content_hash);
-  // The upload replaces the copy of a missing file with the same name. So remove that file from the ledger.
+  // If a missing file had the same name, the upload overwrites its copy. So remove the missing file from the ledger.
   const namesakes = context.outdated.filter((one) => one.fileName === fileName);
   if (!copy) await removeFromLedger(localWorkspaceId, namesakes);
   sendingFileId = localFileId;
@@ -218,7 +218,7 @@ async function copyFile(context: CopyContext, file: CaseFile): Promise<void> {
     });
 }
 
-/** Returns the copies that exist in the cloud. Throws if the user has deleted the workspace there. */
+/** Lists the copies in the cloud. Throws if the request fails, or if the user has deleted the workspace on the web. */
 export const listCopies = (conversationWorkspaceId: string) =>
   askBackend<{ files: readonly { readonly id: string }[] }>(filesPathOf(conversationWorkspaceId));
 
@@ -240,7 +240,9 @@ const readLedger = (localWorkspaceId: string) =>
 const filesPathOf = (conversationWorkspaceId: string) =>
   `bank/agents/conversation-workspaces/${conversationWorkspaceId}/files`;
 
-/** Returns the workspace's files. If the workspace is open, uses the list on the desk instead of scanning again. */
+/**
+ * Returns the workspace's files. If the workspace is open, uses the list that the page already has instead of scanning.
+ */
 async function filesOf(workspaceId: string): Promise<CaseFiles> {
   const { files } = desk.value;
   if (files?.workspaceId === workspaceId) {

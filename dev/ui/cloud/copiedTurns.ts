@@ -18,10 +18,10 @@ type CopyNews = WorkspacePushPayload<'onMirrorConversationRecreated'>;
 /** When each answer was finished, by turn id. Answers from before the last reload are missing. */
 const answerTimeByTurn = new Map<string | null, number>();
 
-/** Storage key for reports about new copies that came after their user had signed out. They wait until he is back. */
+/** Storage key for reports about new copies whose user wasn't signed in. They are handled at his next sign-in. */
 const MISSED_COPIES_KEY = 'missed-copies';
 
-// The host starts to send at the sign-in, so this report may arrive before the page has opened a workspace.
+// The host sends turns as soon as the user is signed in. So it may report a new copy before a workspace is open here.
 hollarvineDesktop.onMirrorConversationRecreated((news) => {
   handleNewCopy(news).catch(notifyFailure);
 });
@@ -59,7 +59,7 @@ export async function enqueueTurn(
   if (view?.status !== 'completed' || isBlank(text) || isBlank(view.answerText)) return true;
   const entry = conversations.find(conversationId);
   const title = entry?.cloudTitle ?? (entry?.cloudId ? entry.title : titleOf(text));
-  // Don't wait for this change: turns have to reach the host in the right order.
+  // Don't wait until the title is saved: a later turn could then reach the host before this one.
   if (entry?.cloudTitle !== title)
     conversations.changeEntry(conversationId, { cloudTitle: title }).catch(notifyFailure);
   const { accepted, outcome } = await askWorkspace('mirrorOutboxEnqueue', {
@@ -90,7 +90,7 @@ async function handleDeletion({
 export const handleMissedDeletions = (): Promise<void> => handleDeletions(desk.value.conversations);
 
 /**
- * Handles copies that the user has deleted in the cloud. The host has a mark for each of them. A deletion may be
+ * Handles copies that the user has deleted in the cloud. The host stores a mark for each deletion. A deletion may be
  * reported twice, or late: if the conversation already has a new copy by then, the new copy stays.
  */
 async function handleDeletions(conversations: Conversations): Promise<void> {
@@ -119,7 +119,7 @@ async function completeMark(conversations: Conversations, mark: DeletionMark): P
   await copySkippedTurns(conversations, id, coveredCount);
 }
 
-/** Sends later turns that the host has skipped because of the deletion. It accepts them only with a higher version. */
+/** Sends turns again that the host has skipped although they came after the deletion. They need a higher version. */
 async function copySkippedTurns(
   conversations: Conversations,
   id: string,
@@ -166,7 +166,7 @@ export async function handleMissedCopies(): Promise<void> {
   for (const news of missed) await handleNewCopy(news);
 }
 
-/** Null if the workspace belongs to a user who has signed out. */
+/** Returns null if the workspace doesn't belong to the user who is signed in. */
 async function conversationsIn(workspaceId: string): Promise<Conversations | null> {
   const workspaces = await askWorkspace('listWorkspaces').catch(() => []);
   const workspace = workspaces.find(({ id }) => id === workspaceId);

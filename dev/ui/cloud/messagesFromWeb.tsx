@@ -6,7 +6,7 @@ import { messagesAfter } from './webMessages.ts';
 
 const INITIAL_COUNT = 50;
 
-/** Shows messages that were written on the web after this turn. Drawing thousands at once would block the page. */
+/** Shows messages that were written on the web after this turn. At first only the last ones: there may be thousands. */
 export function MessagesFromWeb({ turn }: TurnProps) {
   const [limit, setLimit] = useState(INITIAL_COUNT);
   const messages = messagesAfter(turn);

@@ -1,4 +1,4 @@
-// Starts and stops sharing a workspace with the user's cloud account. Other workspaces aren't copied there.
+// Starts and stops sharing. Files and conversations of a shared workspace are copied to the user's cloud account.
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
 import { desk, refreshWorkspaces, turnsOf } from '../desk.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
@@ -16,7 +16,7 @@ const POLL_MS = 500;
 /** Asks the user to confirm, then shares the open workspace. All files in its list will be uploaded. */
 export async function confirmSharing(workspace: Workspace): Promise<void> {
   const { files } = desk.value;
-  // Scanning a large workspace takes seconds.
+  // Counting the files of a large workspace takes seconds, so tell the user what he is waiting for.
   notify('正在清点文件…');
   await files?.rescan();
   const count = files?.listed.value.length ?? 0;
@@ -31,7 +31,7 @@ export async function confirmSharing(workspace: Workspace): Promise<void> {
 async function share(workspace: Workspace, isWanted: () => boolean): Promise<void> {
   await excludeEarlierTurns(await openConversations(workspace));
   const { conversation_workspace_id: cloudWorkspaceId } = await currentStateOf(workspace);
-  // Without a cloud workspace there are no copies. The user may have deleted them on the web.
+  // If the workspace isn't in the cloud, it has no copies there. So clear the ledger, which may still list some.
   if (!cloudWorkspaceId) await forgetCopiesOfWorkspace(workspace.id);
   if (!isWanted()) return;
   await applySharing(workspace, true);
@@ -40,8 +40,8 @@ async function share(workspace: Workspace, isWanted: () => boolean): Promise<voi
 }
 
 /**
- * True if the user had deleted the workspace on the web. The host may learn this only now, when it registers the
- * workspace. Then it also stops the sharing that has just begun, and the caller has to start it again.
+ * True if the user had deleted the workspace on the web. The host learns of this when it registers the workspace again,
+ * and then ends the new sharing. So the caller has to share the workspace once more.
  */
 async function isDroppedByCloud({ id }: Workspace, conversationWorkspaceId: string): Promise<boolean> {
   for (let waited = 0; waited < DROPPING_LIMIT_MS; waited += POLL_MS) {
@@ -54,7 +54,7 @@ async function isDroppedByCloud({ id }: Workspace, conversationWorkspaceId: stri
   return false;
 }
 
-/** Reloads the workspaces first: the cloud may have changed one, and the host doesn't notify the page. */
+/** Returns the workspace after reloading the list. The host doesn't report changes that come from the cloud. */
 async function currentStateOf(workspace: Workspace): Promise<Workspace> {
   await refreshWorkspaces();
   return desk.value.workspaces.all.find(({ id }) => id === workspace.id) ?? workspace;
@@ -115,7 +115,7 @@ export async function unlinkFromCloud(workspace: Workspace): Promise<void> {
   await forgetCopiesOfWorkspace(localWorkspaceId);
 }
 
-/** Returns false if the request failed. */
+/** Ends the connection between this computer and a workspace in the cloud. Returns false if the request failed. */
 async function unlink(conversationWorkspaceId: string): Promise<boolean> {
   const request = { conversationWorkspaceId };
   const answer = askWorkspace('unlinkWorkspaceDevice', request);

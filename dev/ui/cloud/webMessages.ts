@@ -10,18 +10,18 @@ import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import { findSharedWorkspace } from './sharedWorkspaces.ts';
 
-/** Sent to the web if an answer of this computer takes too long. */
+/** Sent to the web in place of an answer that takes too long. */
 export const DELAY_MESSAGES = {
   waiting: '电脑上的助手在等您确认。在电脑上确认后，回答会出现在这里。',
   working: '电脑还在处理，完成后回答会出现在这里。',
 };
-/** A message whose `requestId` begins with this prefix is the copy of a local turn. The turn's id follows. */
+/** Begins the `requestId` of messages that are copies of local turns. The turn's id follows the prefix. */
 const OWN_TURN_PREFIX = 'dsh-mirror-';
 
 /** The messages in each conversation's copy, by the local conversation's id. Copies of local turns are included. */
 const messagesByConversation = signal<Readonly<Record<string, readonly InboxEvent[]>>>({});
 
-/** If the host reports nothing for this long, it has stopped downloading, even if messages are still missing. */
+/** If the host reports no messages for this long, ask for the rest: the host may have stopped too early. */
 const QUIET_AFTER_MS = 1000;
 const unfinishedConversations = new Set<string>();
 let quietTimer = 0;
@@ -32,7 +32,7 @@ hollarvineDesktop.onMirrorInboxUpdated(({ dshcConversationId: id, absorbed, hasM
   clearTimeout(quietTimer);
   if (unfinishedConversations.size > 0)
     quietTimer = setTimeout(() => pullRest().catch(notifyFailure), QUIET_AFTER_MS);
-  // Each read loads all messages of the conversation. So read them only when the download is complete.
+  // Reading loads all messages of the conversation, not only the new ones. So wait until the download is complete.
   if (!hasMore) readMessagesIfOpen(id).catch(notifyFailure);
 });
 
@@ -117,7 +117,7 @@ const messagesByTurn = computed(() => {
   return byTurn;
 });
 
-/** True if the message is one of these answers. Ignores remarks in brackets at its end, which may have changed. */
+/** True if the message repeats an answer. A remark in brackets after the answer may differ, so it is ignored. */
 const isSentAnswer = (answers: readonly string[], words: string): boolean =>
   answers.some((answer) => words.startsWith(answer) && /^(\s*\n\n（|$)/.test(words.slice(answer.length)));
 

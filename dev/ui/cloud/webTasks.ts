@@ -1,5 +1,5 @@
-// Handles instructions that the user has written on the web for this computer. Each becomes a question in a local
-// conversation. The copy of that turn brings the answer back to the web.
+// Handles instructions that the user has written on the web for this computer. Each instruction becomes a question in a
+// local conversation. The copy of this turn brings the answer back to the web.
 import { effect } from '@preact/signals';
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, TaskReceipt, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
@@ -24,7 +24,7 @@ import { DELAY_MESSAGES, trackCopy } from './webMessages.ts';
 
 const COPY_LIMIT_MS = 20_000;
 const POLL_MS = 500;
-/** When the web is told that an answer takes longer: shortly before the host gives up and does the task itself. */
+/** After this time, the web is told that the answer takes longer. Soon after, the host would do the task itself. */
 const DELAY_REPORT_MS = 285_000;
 
 interface RunningTask {
@@ -33,7 +33,7 @@ interface RunningTask {
   conversationId?: string;
 }
 
-/** Tasks that the host has given to this page, by id. A task is removed when the web was told about its delay. */
+/** Tasks from the host, by id, even finished ones. A task is removed when the web has been told about its delay. */
 const runningTasks = new Map<string, RunningTask>();
 /** Conversations that are being opened or created for a task, by their ids in the cloud. */
 const startingConversations = new Map<string, Promise<Conversation>>();
@@ -68,7 +68,7 @@ async function reportDelay(taskId: string): Promise<void> {
   if (await reportResult(taskId, { status: 'local-done', assistant_message })) runningTasks.delete(taskId);
 }
 
-/** Asks the task's question here. Returns false if it belongs to another workspace, or if a file is missing. */
+/** Asks the task's question here. Returns false if the task's workspace isn't open, or if a file is missing. */
 async function askHere(task: ClaimedTask): Promise<boolean> {
   const { workspaces, files, conversations } = desk.value;
   const text = textOrEmpty(task.instruction.text);
@@ -120,7 +120,7 @@ async function findOrStartConversation(cloudId: string, conversations: Conversat
   return conversation;
 }
 
-/** Reports the answer of a task: the id of its copy in the cloud, or the text if the copy doesn't arrive in time. */
+/** Reports how a task has ended. If the answer has a copy in the cloud, sends the copy's id instead of the text. */
 export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<void> {
   const { taskId, view } = turn;
   const { id, conversations } = conversation;
@@ -145,7 +145,8 @@ export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<v
     ? { assistant_message_id: messageId }
     : { assistant_message: answerWithFindings(turn) };
   const isAccepted = await reportResult(taskId, { status: 'local-done', ...answer, artifacts });
-  // The host no longer waits for this answer, so send the cancelled copy after all. That requires a higher version.
+  // The host no longer waits for this answer, so copy the turn to the cloud after all. Its copying was cancelled, so it
+  // needs a higher version.
   if (!isAccepted && !messageId && isCopied)
     await enqueueTurn(conversations, id, turn, turnNumberOf(conversation, turn), 2);
 }
@@ -166,7 +167,7 @@ async function waitForCopy(news: EndedTurn, withinMs: number): Promise<TurnDiges
 
 const isPending = (copy: TurnDigest | undefined) => !copy || copy.sendStatus === 'pending';
 
-/** In conversations with tasks from the web, copies turns that weren't handed over before the page was closed. */
+/** In conversations with tasks from the web, copies turns that the host didn't get before the page was closed. */
 export async function copyMissedTurns(): Promise<void> {
   const { conversations } = desk.value;
   const watched = await askWorkspace('mirrorOutboxListWatchedConversations');

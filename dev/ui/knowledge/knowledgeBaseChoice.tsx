@@ -1,7 +1,7 @@
 import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { chosenKnowledgeBases, knowledgeBases, toggleKnowledgeBase } from './knowledgeBases.ts';
 
-/** Shown in the menu of the question box. */
+/** Lets the user choose which knowledge bases the agent searches. Shown in the menu of the question box. */
 export function KnowledgeBaseChoice() {
   const chosen = new Set(chosenKnowledgeBases().map(({ id }) => id));
   const isFull = chosen.size >= MAX_MOUNTED_KB_IDS;

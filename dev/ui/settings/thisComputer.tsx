@@ -1,4 +1,4 @@
-// Settings rows about this computer: the application's version, the system, and whether workspaces and agent work.
+// Settings rows about this computer: the version, the system, and the state of the workspaces and the agent.
 import { agentStatus, desktop, hollarvineDesktop } from '../host.ts';
 import { NOT_CONNECTED, type State, StateRow } from './stateRow.tsx';
 

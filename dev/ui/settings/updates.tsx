@@ -13,7 +13,7 @@ const INSTALL = { label: '安装更新', take: desktop.updates.install };
 
 const updaterState = signal<DesktopUpdaterState | null>(null);
 
-/** The news that was announced last. The same news isn't announced again. */
+/** The status and version of the last announcement, which isn't repeated. */
 let announced = '';
 desktop.updates.onState((next) => {
   updaterState.value = next;
@@ -26,7 +26,7 @@ desktop.updates.onState((next) => {
 
 export function Updates() {
   const shown = updaterState.value;
-  /** Why the last step has failed. Shown until the updater's state changes. */
+  /** Why the last step, such as the download, has failed. Shown until the updater's state changes. */
   const [refusal, setRefusal] = useState({ words: '', of: shown });
   useEffect(() => {
     desktop.updates.getState().then(

@@ -14,7 +14,8 @@ export async function explainMissingWorkspace(active: Workspace | null): Promise
   localStorage.setItem(STORAGE_KEY, JSON.stringify([...ofOthers, active.id]));
   if (!last || last.id === active.id || hasUserChosen()) return;
   const { directoryAvailable, rootPath } = await detailsOf(last.id);
-  // This listener comes first, so the user sees this error even if others fail, too, because there is no network.
+  // Without a network, other listeners of this event fail, too. The user sees only the first error, so `places.ts` adds
+  // this listener first.
   if (!directoryAvailable)
     throw new Error(`找不到“${last.name}”的文件夹，先打开了“${active.name}”。它原来在 ${rootPath}`);
 }

@@ -53,8 +53,8 @@ export function LostFolders() {
 }
 
 /**
- * Lets the workspace continue in the folder at its old path, which is created if it is missing. Asks the user first: a
- * folder that was only renamed won't be recognised afterwards.
+ * Opens the workspace with the folder at its old path. If there is no folder, creates an empty one. Asks the user
+ * first: if he has only renamed his folder, the workspace won't recognise that folder afterwards.
  */
 async function offerToContinue(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;

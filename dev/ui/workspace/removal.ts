@@ -1,4 +1,4 @@
-// Removes a workspace from the list. The user's folder isn't changed.
+// Removes a workspace from the list. The user's own files stay in their folder.
 import { unlinkFromCloud } from '../cloud/sharing.ts';
 import { forgetConversations, openConversations } from '../conversation/conversations.ts';
 import { deleteConversation, desk, openActiveWorkspace, refreshWorkspaces } from '../desk.ts';
@@ -21,7 +21,7 @@ async function closeAndRemove(workspace: Workspace): Promise<void> {
   const next = await findOtherWorkspace(workspace);
   await unlinkFromCloud(workspace);
   await activateInsteadOf(workspace, next);
-  // Leave the workspace first. This saves the question that the user was writing, so that it is deleted, too.
+  // Leave the workspace first: this saves the question that the user was writing, so that it can be deleted, too.
   await openActiveWorkspace();
   await removeFromList(workspace);
 }

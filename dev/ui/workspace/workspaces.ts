@@ -73,13 +73,13 @@ export const assignFolder = (workspaceId: string, rootPath?: string) =>
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
-/** The last workspace that the host has activated, and all later requests. Any of them may be the active one now. */
+/** The last successful activation of a workspace, and all later requests. Any of these workspaces may be active now. */
 let activations: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 
-/** False as long as the workspace that the host chose at the start is active. */
+/** False as long as the active workspace is still the one that the host chose at the start. */
 export const hasUserChosen = () => activations.length > 0;
 
-/** True if the host may have another active workspace. False for an empty id, which stands for no workspace. */
+/** True if another workspace may be active in the host by now. False for an empty id, which means no workspace. */
 export const hasLeftWorkspace = (workspaceId: string) =>
   workspaceId !== '' && activations.some((choice) => choice.workspaceId !== workspaceId);
 
@@ -104,7 +104,7 @@ export async function activateInsteadOf({ id }: Workspace, next: Workspace): Pro
   if (!hasLeftWorkspace(id)) await activateWorkspace(next.id);
 }
 
-/** Calls `onChange` when an entry of the folder changes, until the signal is aborted. Subfolders don't count. */
+/** Until the signal is aborted, calls `onChange` when an entry of the folder changes. Ignores changes in subfolders. */
 export function watchFolder(
   workspaceId: string,
   relativePath: string,
@@ -123,8 +123,8 @@ export function watchFolder(
 }
 
 /**
- * Calls `onChange` when the top folder changes, when the agent writes a file, and when the user returns to the window:
- * he may have changed files in subfolders.
+ * Calls `onChange` when an entry of the main folder changes, when the agent writes a file, and when the user returns to
+ * the window: he may have changed files in subfolders.
  */
 export function watchWorkspace(workspaceId: string, onChange: () => void, signal: AbortSignal): void {
   watchFolder(workspaceId, '', onChange, signal);

@@ -51,7 +51,7 @@ export function PageList({ pages, readText, readingPosition }: PageListProps) {
   );
 }
 
-/** Copies only plain text. With its styles, the text would stay invisible, as it is here over the picture. */
+/** Copies the text without its styles: with them, the pasted text would be invisible, as it is over the picture. */
 function copyWords(event: ClipboardEvent): void {
   const words = String(getSelection());
   // If nothing is selected, don't change the clipboard.

@@ -9,7 +9,7 @@ export type PdfPage = PDFPageProxy;
 
 export interface PdfFile {
   readonly pages: Promise<readonly PdfPage[]>;
-  /** Returns the text of all pages. If the file is closed meanwhile, the function still reads to the end. */
+  /** Returns the text of all pages. If the file is closed meanwhile, reading continues for up to `READING_LIMIT_MS`. */
   readText(): Promise<string>;
   close(): void;
 }
@@ -17,7 +17,7 @@ export interface PdfFile {
 /** Where the build puts the data files that pdf.js loads when it needs them. */
 const DATA_PATHS = { cMapUrl: '/cmaps/', standardFontDataUrl: '/standard_fonts/', wasmUrl: '/wasm/' };
 
-/** Loads these files. The address contains the version of pdf.js, because the browser may cache files for a year. */
+/** Loads the data files. The address contains the version of pdf.js, because the browser may cache files for a year. */
 class EngineData {
   async fetch({ kind, filename }: { kind: keyof typeof DATA_PATHS; filename: string }): Promise<Uint8Array> {
     const response = await fetch(`${DATA_PATHS[kind]}${filename}?${version}`);
@@ -78,7 +78,7 @@ async function readTextOfPages(pages: readonly PdfPage[]): Promise<string> {
 
 type Pieces = Awaited<ReturnType<PdfPage['getTextContent']>>;
 
-/** Returns the page's text in pieces. A piece is often only a single character of a line. */
+/** Returns the page's text in pieces. A piece can be a whole line or only a single character. */
 export async function readPieces(page: PdfPage): Promise<Pieces> {
   const pieces = await page.getTextContent();
   for (const item of pieces.items) if ('str' in item) item.str = replaceRadicals(item.str);

@@ -71,7 +71,7 @@ function Picture({ page }: PageProps) {
         .catch(() => {})
         .finally(() => page.cleanup());
     };
-    // Reports the size in pixels of the screen. So it also notices when the window moves to a sharper screen.
+    // The observer measures in screen pixels: the page is also drawn again if the window moves to a sharper screen.
     const observer = new ResizeObserver((entries) => {
       clearTimeout(timer);
       timer = setTimeout(

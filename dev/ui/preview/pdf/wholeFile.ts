@@ -1,4 +1,5 @@
-// If the user selects everything while a PDF file is open, only the whole file is selected and copied.
+// If the user selects everything while a PDF file is open, only this file is selected. Copying then copies the text of
+// all its pages, even of those that aren't drawn.
 import { useEffect } from 'preact/hooks';
 import { contentBox, openDocument } from '../../files/openDocument.ts';
 import { attempt, notify } from '../../notices.ts';
@@ -18,7 +19,7 @@ export function useWholeFileCopying(readText: () => Promise<string>): void {
       if (!isFileMeant(event)) return;
       event.preventDefault();
       getSelection()!.selectAllChildren(contentBox.current!);
-      // Start to read the text now. Usually it is ready when the user presses the next key.
+      // Start to read the text now, so that it is usually ready when the user copies it.
       text = await readText().catch(() => null);
     };
     const copy = (event: ClipboardEvent) => {

@@ -3,10 +3,10 @@
 
 import { isWholeFileSelected } from './wholeFile.ts';
 
-/** One pixel up or down counts as much as this many to the side, so that text on the same line counts as nearer. */
+/** A vertical distance counts this many times as much as a horizontal one: text on the same line is preferred. */
 const VERTICAL_WEIGHT = 20;
 
-/** Call this when the mouse button is pressed. The browser selects by itself until the mouse is on a blank part. */
+/** Call this when the mouse button is pressed. The browser does the selecting until the mouse is on a blank part. */
 export function startWordSelection(event: MouseEvent): void {
   if (event.button !== 0) return;
   const selection = getSelection()!;

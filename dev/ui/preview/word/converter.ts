@@ -4,7 +4,7 @@ import type { WordPage } from '../../../wordPage/wordPage.ts';
 import { hashOf } from '../../files/contentHash.ts';
 
 export interface ConvertedPage extends WordPage {
-  /** Pictures by name. `html` has these names in place of addresses. The name is a hash of the picture. */
+  /** The pictures, by name. In `html`, these names stand in place of addresses. A name is the hash of its picture. */
   readonly pictures: ReadonlyMap<string, Blob>;
 }
 

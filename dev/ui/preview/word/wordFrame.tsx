@@ -71,7 +71,7 @@ function verticalEdgesOf(block: Element): { readonly top: number; readonly botto
   return { top, bottom };
 }
 
-/** Makes keys, clicks and dropped files in the frame do the same as elsewhere on the page. */
+/** Passes keys and dropped files from the frame to the page. A click in the frame closes open menus. */
 function forwardEvents(frame: HTMLIFrameElement): void {
   const forward = (event: Event, copy: Event) => {
     if (!frame.dispatchEvent(copy)) event.preventDefault();

@@ -36,7 +36,7 @@ export function WordPreview({ document, content }: PreviewProps) {
   return (
     <div class="word">
       <p class="hint">
-        {/* The file may be unreadable only because another program is still writing it. */}
+        {/* If the changed file can't be read, the old text stays: another program may still be writing the file. */}
         {problem ? `${problem}下面是改动之前的文字。` : '只显示正文，没有页眉、页脚、批注和版式。'}
         {!problem && page.hasTrackedChanges && '修订按已接受显示。'}
         <Action run={() => openInSystem(document)}>用默认程序打开</Action>
