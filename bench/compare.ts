@@ -3,8 +3,8 @@
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 
 /**
- * A measurement runs for at least this many rounds and at least this long. Even on a busy machine, some rounds are then
- * undisturbed.
+ * Each measurement is repeated at least this many times, and for at least this long. So some rounds are undisturbed
+ * even on a busy machine.
  */
 const MIN_ROUNDS = 5;
 const MIN_DURATION_MS = 10_000;
@@ -37,7 +37,7 @@ export function timeMeasurement(work: () => unknown): () => Promise<number> {
   };
 }
 
-/** Returns a function that measures for how many milliseconds the work blocks the event loop at a time. */
+/** Returns a function that measures the longest time for which the work blocks the event loop, in milliseconds. */
 export function standstillMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     let isDone = false;

@@ -19,7 +19,7 @@ await measureShowing(
 );
 await measureThinking();
 
-/** Compares the time in which the host shows these engine messages with the time for parsing their JSON. */
+/** Compares how long the host takes to show these engine messages with how long it takes to parse their JSON. */
 async function measureShowing(comparison: Comparison, messages: readonly object[]): Promise<void> {
   const texts = messages.map((message) => JSON.stringify(message));
   const parse = timeMeasurement(() => texts.map((text) => JSON.parse(text)));

@@ -18,7 +18,7 @@ const manager = createDocumentWorkerManager({
 });
 const callWorker = await manager.ensure();
 
-/** Asks the worker to convert a PDF to PDF: it returns the same file. */
+/** Sends the document to the worker and gets it back: converting a PDF to PDF doesn't change the document. */
 async function sendAndReceive(): Promise<void> {
   await callWorker('register_workspace_file', { ...file, content_b64: document.toString('base64') });
   const { pdf_b64 } = await callWorker('invoke', {

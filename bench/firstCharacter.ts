@@ -11,7 +11,7 @@ const QUESTION = '违约金过高怎么办？';
 await using cleanups = new AsyncDisposableStack();
 const cleanup = {
   after(clean: () => unknown): void {
-    // The stack accepts no more callbacks once its cleanup has begun. Then clean up at once.
+    // The stack accepts no more callbacks once its cleanup has begun. So a late callback is called immediately.
     if (cleanups.disposed) clean();
     else
       cleanups.defer(async () => {

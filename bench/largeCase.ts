@@ -1,5 +1,5 @@
-// Compares a case of 8,000 files with one of 2,000 in the built application: how long it takes from signing in to the
-// question box. Also measures how long the host is blocked at a time while it scans each case again.
+// Measures in the built application how long it takes from signing in to the question box. Compares a case of 8,000
+// files with one of 2,000. Also measures the longest time for which the host is blocked while it scans each case again.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { ClickedPage } from '../dev/clickedPage.ts';

@@ -1,4 +1,4 @@
-// Measures how long the page freezes at a time while an answer of 200,000 characters streams in.
+// Measures the longest time for which the page freezes while an answer of 200,000 characters streams in.
 import { ClickedPage } from '../dev/clickedPage.ts';
 import type { Row } from '../dev/cloud/model/row.ts';
 import { ROWS } from '../dev/cloud/model/rows.ts';
@@ -30,8 +30,8 @@ const pieces = Array.from({ length: Math.ceil(text.length / PIECE_LENGTH) }, (_,
 const lawyer = await ClickedPage.open('林律师');
 try {
   await lawyer.ask('写一篇长文');
-  // Runs inside the page. To notice the end of the answer, it reads only the last element: searching the whole text
-  // would itself block the page.
+  // This script runs inside the page. It looks for the end of the answer only in the last element, because searching
+  // the whole text would itself block the page.
   const longestFrame = await lawyer.page.evaluate<number>(`new Promise((resolve) => {
     let [last, longest] = [performance.now(), 0];
     requestAnimationFrame(function next(now) {

@@ -1,5 +1,6 @@
-// Measures what the host adds to the engine's model calls. Rewriting a long conversation is compared with parsing and
-// writing its JSON. Streaming an answer through the proxy is compared with reading it directly from the gateway.
+// Measures how much time the host adds to the engine's model calls. Rewriting a long conversation is compared with
+// parsing and writing its JSON. Streaming an answer through the proxy is compared with reading it directly from the
+// gateway.
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
@@ -21,8 +22,8 @@ const CHUNK_COUNT = 500;
 const body = createLongConversation();
 const contextStore = createResourceContextStore();
 const rewrite = () => mutateChatCompletionsBody(body, contextStore);
-// The rewritten body is longer, because it contains the files' texts in place of their markers. The reference writes
-// this longer body, too.
+// The reference also writes the rewritten body. This body is longer than the original, because it contains the files'
+// texts instead of their markers.
 const rewritten = JSON.parse(String(rewrite()));
 await compare(
   {
@@ -64,7 +65,10 @@ function createLongConversation(): Buffer {
   return Buffer.from(JSON.stringify({ model: 'm', messages }));
 }
 
-/** Reads an answer through the proxy and directly from the gateway. The gateway sends one chunk per millisecond. */
+/**
+ * Compares reading an answer through the proxy with reading it directly from the gateway. The gateway sends a chunk
+ * about every millisecond.
+ */
 async function measureStreaming(): Promise<void> {
   const gateway = createServer((_, response) => {
     let sentCount = 0;

@@ -1,5 +1,5 @@
-// Compares reading the text of a long PDF through the host with using only the PDF engine. Also measures how long the
-// host's event loop is blocked at a time.
+// Compares reading the text of a long PDF through the host with using only the PDF engine. Also measures the longest
+// time for which the host's event loop is blocked.
 import path from 'node:path';
 import { pdf } from '../host/common/testDocuments.ts';
 import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';

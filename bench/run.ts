@@ -1,6 +1,6 @@
-// `npm run bench`: runs the measurements in this folder, one after another so that none slows down the next. A
-// measurement prints how many times as long its work takes as some reference work, and fails if that is too much. It
-// then gets a second try. `npm run bench -- startup` runs only startup.ts.
+// `npm run bench`: runs the measurements in this folder, one after another so that none slows down the next. Each
+// prints how many times as long its work takes as some reference work. A measurement that exceeds its limit is run once
+// more. `npm run bench -- startup` runs only startup.ts.
 import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import path from 'node:path';

@@ -1,5 +1,5 @@
-// Measures the time from starting the process to a visible window. The reference is a bare shell that opens the same
-// page.
+// Measures the time from starting the application to a visible window. The reference is bareShell.ts, a minimal
+// Electron program that opens the same page.
 import path from 'node:path';
 import { launchHost, type StartOptions } from '../dev/application.ts';
 import type { Shell } from '../dev/shell/remote.ts';

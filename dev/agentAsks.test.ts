@@ -49,7 +49,7 @@ describe('permission requests and questions of the agent', () => {
     await lawyer.page.getByText('每个回答最多 2000 字，这里有 2001 字').waitFor();
     assert.equal((await answerField.inputValue()).length, 2001);
     await answerField.fill('尽快收到货款');
-    // Enter sends the answers only after the page has enabled the button. This line waits for that.
+    // Enter sends the answers only after the page has enabled the button. The trial click waits until then.
     await questionForm.getByRole('button', { name: '回答' }).click({ trial: true });
     await answerField.focus();
     await lawyer.page.keyboard.press('Enter');

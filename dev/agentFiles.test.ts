@@ -122,7 +122,7 @@ describe('files of the agent', () => {
     const file = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '下一步安排.md' });
     await lawyer.answerLate({ 'local-workspace:set-active-workspace': 1500 });
     await cases.selectOption({ label: '另案' });
-    // The user returns to his case while the host may still be opening the other one.
+    // The user returns to his own case while the host may still be opening the other case.
     await cases.selectOption(own);
     await file.getByRole('button', { name: '保存' }).click();
     await file.getByRole('button', { name: '下一步安排.md' }).waitFor();

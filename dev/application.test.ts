@@ -133,7 +133,7 @@ describe('a running application', () => {
   });
 });
 
-test('the application starts despite an old browser lock of another computer name, and quits only once', async (t) => {
+test('the application starts even if an old browser lock names another computer, and quits only once', async (t) => {
   const userDataDir = temporaryFolder(t);
   mkdirSync(path.join(userDataDir, 'shell-browser'));
   symlinkSync('earlier-name-4242', path.join(userDataDir, 'shell-browser/SingletonLock'));

@@ -19,7 +19,8 @@ const WAITING_LIMIT_MS = 120_000;
 const LIMIT_AFTER_FAILURE_MS = 5000;
 
 const openedPages: Page[] = [];
-// The measurements in bench/ also use this file. With a hook, Node would report them as tests.
+// Sets the hook only in tests. The measurements in bench/ also use this file, and with a hook, Node would report them
+// as tests.
 if (process.env.NODE_TEST_CONTEXT)
   afterEach((context) => {
     if (!(context as SuiteContext).passed)
@@ -48,7 +49,10 @@ export interface Application {
 
 export interface StartOptions {
   env?: Record<string, string>;
-  /** The folder with the user data of an earlier run. This folder isn't deleted when the application ends. */
+  /**
+   * The folder for the user data, for example that of an earlier run. Unlike the default folder, this folder isn't
+   * deleted when the application ends.
+   */
   userDataDir?: string;
   mainScript?: string;
 }

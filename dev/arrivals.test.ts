@@ -28,8 +28,8 @@ describe('new content on the page', () => {
     lawyer.page.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
   const waitForSources = (question: string) => lawyer.turn(question).getByText('条来源').waitFor();
   /**
-   * Asks a question and stops the answer just before its end. The rest and the sources arrive when the model is
-   * released with `letGo`.
+   * Asks a question and waits until its answer is complete except for the end. The end and the sources arrive when the
+   * test calls `letGo`.
    */
   async function askAndHold(question: string): Promise<void> {
     lawyer.backend.models.hold();
@@ -62,8 +62,8 @@ describe('new content on the page', () => {
     const scrollBack = async () => {
       await page.mouse.wheel(0, -3);
       await waitForDistanceToEnd(3);
-      // Makes the content above the text higher. If the browser scrolled because of this, the page would believe that
-      // the user has returned to the end.
+      // Makes a heading above the visible text taller. If the browser scrolled because of this, the page would believe
+      // that the user has returned to the end.
       await page.evaluate(`document.querySelector('h2').style.marginTop = '9px'`);
       await waitForDistanceToEnd(12);
     };

@@ -37,7 +37,7 @@ describe('files of the case', () => {
       '合同.pdf': pdf([CLAUSE]),
       '付款.xlsx': xlsx([{ name: '付款', rows: [['一期', 100.5, CLAUSE]] }]),
       '汇报.pptx': pptx([['争议焦点', CLAUSE]]),
-      // This PDF contains so little text that the host lets the cloud recognise it.
+      // This PDF contains so little text that the host takes it for a scan and lets the cloud read it.
       '附件.pdf': pdf(['见原件']),
     };
     await lawyer.openFolder('远山案', { ...documents, '聊天记录.txt': `${GREETINGS.repeat(900)}最后一行` });

@@ -414,7 +414,7 @@ describe('files and workspaces', () => {
     await textBox().waitFor();
     assert.equal(await textBox().inputValue(), '第二稿');
 
-    // Unsaved text also reappears if the user quits right after typing.
+    // The user quits right after typing. The text is saved when he opens the case's folder again.
     renameSync(renamed, originalFolder);
     await textBox().fill('第三稿');
     await lawyer.restart();

@@ -8,7 +8,7 @@ import { type Application, launchApplication } from './application.ts';
 import type { BackendOptions, StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
-/** The end of the scripted model's answer to a question for which it has no task. */
+/** The scripted model ends its answers with this sentence, except answers to tasks that it knows. */
 export const LAST_WORDS = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
 
 export class ClickedPage {
@@ -51,8 +51,8 @@ export class ClickedPage {
   }
 
   /**
-   * Signs in on the start page. On a busy machine, the page may fail to reach the service. Then this clicks the button
-   * to reconnect.
+   * Signs in on the start page. On a busy machine, the page may fail to reach the service. In this case, clicks the
+   * button to reconnect.
    */
   async signIn(userName: string): Promise<void> {
     const questionBox = this.page.getByLabel('问题');
@@ -193,7 +193,10 @@ export class ClickedPage {
     return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
   }
 
-  /** Returns the paths of the folders in which the engine saves its sessions, one for each session. */
+  /**
+   * Returns the folders in which the engine saves its sessions, one for each session. The paths are relative to
+   * `folder`.
+   */
   sessionFolders(): string[] {
     const all = readdirSync(this.folder, { recursive: true, encoding: 'utf8' });
     return all.filter((file) => /dshs_[^/]+$/.test(file));

@@ -100,7 +100,7 @@ describe('data of one client doesn’t get to another', () => {
     assert.match(await save({ facts: '货款' }), /读取了新的材料/);
   });
 
-  test('a masked copy has the words to mask and the file name that were chosen for its own client', async () => {
+  test('masking a file uses the words and the file name that were chosen for its own client', async () => {
     await askForBoth('请脱敏', async (client) => {
       await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
       await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');

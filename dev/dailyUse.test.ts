@@ -115,7 +115,7 @@ describe('daily use', () => {
     lawyer.backend.models.hold();
     await lawyer.ask('合同有效吗？');
     await lawyer.turn('合同有效吗').getByText('关于“').waitFor();
-    // The host is paused before the engine is killed. So neither of them notices that the other one has ended.
+    // Pauses the host before the engine ends. So the host doesn't notice the engine's end, as in a power cut.
     const hostPid = await lawyer.application.run(() => process.pid);
     process.kill(hostPid, 'SIGSTOP');
     await lawyer.engineFault('die');
@@ -131,7 +131,7 @@ describe('daily use', () => {
     await lawyer.turn('合同有效吗').getByText('本轮回答中断').waitFor();
   });
 
-  test('with forced colours, selected items and states still look different', async () => {
+  test('with forced colours, selected items and the marks for “busy” and “failed” can still be told apart', async () => {
     await lawyer.ask('先问我再答');
     await lawyer.button('先发函').click();
     await page.getByRole('button', { name: '先发函', pressed: true }).waitFor();

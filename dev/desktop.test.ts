@@ -1,4 +1,5 @@
-// The application on the desktop: its window, tray, downloads and menus. Needs `npm run build` first.
+// Tests what the application does as a desktop program: its window and tray, errors, downloads, updates, and the
+// browser in the sidebar. Needs `npm run build` first.
 
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
@@ -90,7 +91,7 @@ test('an unhandled error is shown in a dialog, and the application continues', a
   assert.ok(await application.page.evaluate('desktop.getVersion()'));
 });
 
-test('when Windows shuts down, the drafts of the agent are deleted', async (t) => {
+test('when Windows shuts down, the files in the agent’s sandbox are deleted', async (t) => {
   const folder = createFolder(t);
   const sandbox = createSidecarSandboxController({ tempDir: () => folder, isDev: true }).ensureRoot();
   await using application = await launchApplication({ env: { SHELL_PLATFORM: 'win32', TMPDIR: folder } });

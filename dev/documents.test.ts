@@ -42,7 +42,7 @@ describe('documents', () => {
     assert.equal(readFileSync(path.join(folder, '合同.pdf'), 'latin1').slice(0, 4), '%PDF');
   });
 
-  test('a second letter gets a new name and doesn’t change the first', async () => {
+  test('a second letter with the same name is saved under a new name and doesn’t change the first', async () => {
     await lawyer.ask('催款函写成Word');
     await button(/^允许$/).click();
     await waitForAnswer('催款函写成Word', '已生成《催款函.docx》');

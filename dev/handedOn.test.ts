@@ -31,7 +31,8 @@ describe('work for the cloud agent and sub-agents', () => {
   };
 
   /**
-   * The cloud still does what the service asks for, but delays its responses. Returns a function that ends the delay.
+   * Delays the cloud's responses to one kind of request. The cloud still handles these requests immediately. Returns a
+   * function that ends the delay.
    */
   function hold(service: string): () => void {
     const { faults } = lawyer.backend;
@@ -104,7 +105,7 @@ describe('work for the cloud agent and sub-agents', () => {
       await lawyer.ask(question);
       const answer = lawyer.turn(question);
       await answer.getByText(LAST_WORDS).waitFor();
-      // The file comes while the next question is answered.
+      // The file arrives later, while the next question is answered.
       await answer.locator('.work li').filter({ hasText: '合同审核' }).waitFor({ state: 'attached' });
     }
     await lawyer.button('新对话').click();
@@ -125,7 +126,8 @@ describe('work for the cloud agent and sub-agents', () => {
     }
     for (const answer of [second!, first!])
       await answer.getByRole('button', { name: '保存到工作空间' }).click();
-    // For a moment after an answer, the page keeps its conversation open in the background. This test needs it closed.
+    // For a moment after an answer, the page keeps the conversation open in the background. This test needs the
+    // conversation closed.
     await pause(1500);
     await lawyer.button('新对话').click();
     await first!.waitFor({ state: 'detached' });
@@ -513,7 +515,7 @@ describe('work for the cloud agent and sub-agents', () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('合同五的正式意见');
     while (countDelegations() === before) await pause(20);
-    // The host restarts a crashed engine only once by itself. An earlier test has already used this up.
+    // The host restarts a crashed engine only once by itself. It has already done this in an earlier test.
     await lawyer.engineFault('die');
     endWork();
     await lawyer.turn('合同五').getByText('合同审核', { exact: true }).waitFor();

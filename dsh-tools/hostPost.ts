@@ -26,7 +26,7 @@ export function postToHost(
     const outgoing = request(url + path, {
       method: 'POST',
       headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
-      // Opens a new connection each time. The host might close a reused one just when the next request is sent.
+      // Opens a new connection each time: the host might close an old connection just when the next request is sent.
       agent: false,
       signal,
     });

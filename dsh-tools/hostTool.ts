@@ -1,4 +1,4 @@
-// Creates tools whose work is done by the host. The plug-in only declares them and sends each call to the host.
+// Creates tools whose work is done by the host. The plug-in only declares the tools and sends each call to the host.
 import { randomUUID } from 'node:crypto';
 import type { ToolFaceKey } from '../host/dsh/tools/toolFaces.ts';
 import { isRecord, parseJson } from '../src/services/dsh/text.ts';

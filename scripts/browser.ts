@@ -60,7 +60,7 @@ export function provideBrowser(): void {
 }
 
 function findBrowser(): string | undefined {
-  // The stand-in shell may change `process.platform` to imitate another system, but it can't change `path`.
+  // Doesn't use `process.platform`, because the stand-in shell may change this value to imitate another system.
   const suffix = path === path.win32 ? '.exe' : '';
   const folders = (process.env.PATH ?? '').split(path.delimiter).filter(Boolean);
   const onPath = BROWSER_COMMANDS.flatMap((command) =>

@@ -9,7 +9,7 @@ import { replaceFile } from '../host/common/smallDocument.ts';
 const ROOT = path.resolve(import.meta.dirname, '..');
 const PLUG_INS = path.join(ROOT, 'dsh-tools');
 
-/** Folders that the PDF engine needs while it runs. They come with its package. */
+/** Folders in the PDF engine's package that the engine needs while it runs. */
 const PDF_ENGINE_DATA = ['cmaps', 'standard_fonts', 'wasm'];
 
 const commonOptions: BuildOptions = {

@@ -16,7 +16,7 @@ if (Number.parseInt(process.versions.node, 10) < 20)
 if (!packagesMatchLock()) await installPackages();
 runWithProjectNode(process.argv.slice(2));
 
-/** Compares the lock file with npm's own list of the packages that it has installed. */
+/** Returns true if npm's own list of installed packages matches the lock file. Optional packages may be missing. */
 function packagesMatchLock() {
   if (!existsSync(PROJECT_NODE)) return false;
   const installed = readPackages('node_modules/.package-lock.json');
@@ -72,14 +72,15 @@ function runWithProjectNode(args) {
       ...localProxyExceptions(process.env),
       PATH: searchPath,
     },
-    // The IPC channel carries no messages. If this process is killed, the channel closes, and the other process
-    // notices.
+    // The IPC channel carries no messages. If this process is killed, the channel closes, so that the started program
+    // can notice this.
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
-  // Ctrl-C reaches both processes. This process ignores it and waits until the other one has ended.
+  // Ctrl-C reaches this process and the started program. This process ignores it and waits until the program has ended.
   process.on('SIGINT', () => {});
   process.on('SIGTERM', () => child.kill('SIGTERM'));
-  // If npm is killed, its child processes go on. So this process checks whether npm is still running.
+  // If npm is killed, its child processes go on. So this process checks whether npm is still running, and ends the
+  // started program if npm has ended.
   const starterPid = findStarterPid();
   const watchTimer = setInterval(() => {
     if (isRunning(starterPid)) return;

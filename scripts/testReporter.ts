@@ -11,7 +11,7 @@ export default async function* report(events: AsyncIterable<TestEvent>): AsyncGe
       outputByFile.set(data.file, (outputByFile.get(data.file) ?? '') + data.message);
     } else if (type === 'test:fail') {
       const failure: Error & { failureType?: string } = data.details.error;
-      // A group of tests fails if one of its tests fails. That test has already printed the reason.
+      // A group of tests fails if one of its tests fails. The reason was already printed for that test.
       if (failure.failureType !== 'subtestsFailed') {
         const reason = inspect(failure.cause ?? failure, { colors: process.stdout.isTTY });
         const location = `${path.relative(process.cwd(), data.file ?? '')}:${data.line}`;

@@ -4,7 +4,7 @@
 /** `Archive.read` throws an error with this message if a part is larger than allowed. */
 export const TOO_LARGE = 'too large';
 
-/** Pass paths that were returned by `resolvePartPath`. */
+/** The parts of an archive. Pass only paths that `resolvePartPath` has returned. */
 export interface Archive {
   has(path: string): boolean;
   /** Returns null if the archive has no such part. */
@@ -27,8 +27,8 @@ const DIRECTORY_ENTRY_LENGTH = 46;
 const LOCAL_HEADER_LENGTH = 30;
 
 /**
- * Returns the path of a part in lower case and with forward slashes. Some programs write the same path differently in
- * different places.
+ * Returns the full path of a part, in lower case and with forward slashes, because some programs spell the same path
+ * differently in different places. A relative `target` is resolved from the part `from`.
  */
 export function resolvePartPath(target: string, from = '/'): string {
   return new URL(target, new URL(from, 'http://package/')).pathname.toLowerCase();
@@ -62,7 +62,8 @@ function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry
     );
     const headerOffset = view.getUint32(offset + 42, true);
     const path = resolvePartPath(name);
-    // Two names differ only in case or slashes. Other programs might show either of these parts.
+    // Refuses an archive with two parts whose names differ only in case or slashes: other programs might show the other
+    // part.
     if ((entries.get(path)?.name ?? name) !== name) throw new Error('ambiguous archive');
     entries.set(path, {
       name,
@@ -85,8 +86,8 @@ function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry
 }
 
 /**
- * Searches backwards from the end of the file. After the record, there may be a comment, or a line break that a server
- * has added.
+ * Returns the offset of the record that ends the archive. A comment may follow the record, or a line break that a
+ * server has added. So this searches backwards from the end of the file.
  */
 function findEndRecord(view: DataView): number {
   const lastOffset = view.byteLength - END_RECORD_LENGTH;

@@ -10,11 +10,14 @@ export interface Part {
   readonly xml: string;
   /** The XML of the part's relationships, or an empty string. */
   readonly relationships: string;
-  /** Returns undefined if the relationship is missing or leads out of the file. */
+  /**
+   * Returns the path of the part to which a relationship points, or undefined if the relationship is missing or points
+   * outside the file.
+   */
   pathById(id: string | undefined): string | undefined;
 }
 
-/** `readText` must return an empty string if a part is missing. */
+/** Reads a part and its relationships. `readText` must return an empty string if a part is missing. */
 export async function readPart(path: string, readText: (path: string) => Promise<string>): Promise<Part> {
   const relationships = await readText(path.replace(/[^/]*$/, '_rels/$&.rels'));
   const tagsById = new Map(

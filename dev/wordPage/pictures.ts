@@ -8,7 +8,7 @@ import type { Part } from './parts.ts';
 
 export interface Picture {
   readonly path: string | undefined;
-  /** In points. Undefined if the file doesn't say. */
+  /** The width in points. Undefined if the Word file doesn't contain it. */
   readonly width: number | undefined;
 }
 

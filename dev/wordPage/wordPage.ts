@@ -1,6 +1,6 @@
-// Converts a Word file to HTML. The page shows this as a preview, and the document worker prints it as a PDF. The
-// converter alone would show hidden text, drop the texts of fields and formulas, and number every list 1, 2, 3. So the
-// XML is first changed to contain the text that Word shows.
+// Converts a Word file to HTML, for the preview in the application and for the PDFs that the document worker creates.
+// The converter alone would show hidden text, drop the texts of fields and formulas, and number every list 1, 2, 3. So
+// the XML is first changed to contain the text that Word shows.
 import { convertToHtml } from 'mammoth';
 // @ts-expect-error It has no types.
 import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js';
@@ -84,14 +84,14 @@ export async function createWordPage(
 /** Tags for formatting and line breaks, which the web page needs. */
 const LOOK_TAGS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
 /**
- * Formatting that the web page doesn't show. Without it, the conversion takes half the time. Struck-through text has
- * already been marked.
+ * Formatting that the web page doesn't show. Removing this markup halves the time of the conversion. Text that is
+ * struck through has already been marked in another way.
  */
 const UNSHOWN_MARKUP =
   /<w:(?:d?strike|rFonts|color|sz|szCs|lang|spacing|kern|ind|jc|bCs|iCs|shd|tcW)(?=[\s/])[^<>]*\/>/g;
 
 /**
- * Simplifies the XML in the same way as for the agent, but keeps the formatting and line breaks that the web page
+ * Simplifies the XML like the agent's document reader, but keeps the formatting and line breaks that the web page
  * needs.
  */
 const removeUnshownMarkup = (xml: string): string =>

@@ -76,11 +76,17 @@ export interface RuntimeHostPlatform {
 
 export interface InitDshSidecarOptions {
   readonly extraLogSink?: LogSink;
-  /** When the process started. This is logged, so that the times in the log can be compared with it. */
+  /**
+   * The time at which the process started. The host logs this time, so that other times in the log can be compared with
+   * it.
+   */
   readonly timelineAnchorMs?: number;
 }
 
-/** Creates the manager, the user's session and the tool configuration when they are first needed, and only once. */
+/**
+ * Returns functions for the agent's runtime. They create the engine's manager, the user's session and the tool
+ * configuration only once, when these are first needed.
+ */
 export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   const { env = process.env, platform = process.platform, origins = backendOrigins() } = host;
   const devAppRoot = path.resolve(host.scriptDir, '../..');
@@ -187,8 +193,8 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     const session = initDshGatewaySession();
     const config = buildRuntimeConfig();
     makeEngineHomePrivate(config.resolver.dshHome, logger);
-    // The manager creates the guard's server only if the guard is enabled now. `applyToRuntimeConfig` then sets the
-    // value from the account's configuration.
+    // The manager creates the guard's server only if the guard is enabled at this moment. Later, `applyToRuntimeConfig`
+    // sets the value from the account's configuration.
     preExecuteGuard.enabled = true;
     const newManager = new SidecarManager({
       config,
@@ -252,14 +258,14 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     },
 
     /**
-     * Kills the engine and deletes its drafts without waiting. Use this if the process ends as soon as the function
-     * returns.
+     * Kills the engine and deletes the files in its sandbox without waiting. Use this if the process ends as soon as
+     * the function returns.
      */
     endDshSidecarAtOnce: (): void => manager?.closeAtOnce(),
 
     /**
-     * Ends the agent's session when its user has signed out: revokes the credential, stops the engine and deletes its
-     * drafts. If somebody has signed in, pass his token: his own session is then left alone.
+     * Ends the agent's session when its user has signed out: revokes the credential, stops the engine and deletes the
+     * files in its sandbox. If somebody has signed in, pass his token: his own session is then left alone.
      */
     async endDshSession(voktToken?: string): Promise<void> {
       if (voktToken === undefined) await gatewaySession?.revokeForLogout();

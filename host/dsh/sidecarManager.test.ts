@@ -57,8 +57,8 @@ test('an engine that starts too slowly is tried again twice, and then no more', 
   void manager.start();
   await clock.advance(60 * 60_000);
   const seconds = launches.map((at) => (at - startedAt) / 1_000);
-  // The first start may take 180 s, and later ones 30 s. After giving up, the manager tries again in 30 s, then in 60
-  // s.
+  // The first launch may take 180 s, and later ones 30 s. The manager launches the engine twice and then pauses, first
+  // for 30 s and then for 60 s.
   assert.deepEqual(seconds, [0, 180, 240, 270, 360, 390]);
   assert.equal(states.at(-1), 'degraded');
   assert.equal(manager.health().detail, 'readiness line not observed before timeout');

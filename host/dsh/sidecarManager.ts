@@ -65,7 +65,7 @@ export interface ShutdownOptions {
   readonly shouldKeepSandbox?: boolean;
 }
 
-/** A shutdown that is running or has finished. The next start of the engine removes it. */
+/** A shutdown that is running or has finished. `latestShutdown` contains it until the engine starts again. */
 interface Shutdown {
   done: Promise<void>;
   isRunning: boolean;
@@ -207,8 +207,8 @@ export class SidecarManager {
   }
 
   /**
-   * Ends an engine that an earlier run of the application has left running. Every start does this, too, but calling it
-   * earlier saves time.
+   * Ends an engine that an earlier run of the application has left running. Each start also ends such an engine, but an
+   * earlier call saves time.
    */
   endLeftoverEngine(): Promise<void> {
     return this.engineNote.endLeftover();
@@ -423,8 +423,8 @@ export class SidecarManager {
   }
 
   /**
-   * Kills the engine and deletes its drafts without waiting. Use this if the process ends as soon as the function
-   * returns.
+   * Kills the engine and deletes the files in its sandbox without waiting. Use this if the process ends as soon as the
+   * function returns.
    */
   closeAtOnce(): void {
     const { proc } = this;

@@ -100,7 +100,7 @@ test('long output without line breaks is logged in pieces', () => {
   assert.equal(log.map((line) => line.replace('sidecar stdout: ', '')).join(''), chunk.repeat(10));
 });
 
-test('the exit code and the whole output decide whether the profile was created', async () => {
+test('creating the profile succeeds if the exit code is 0 or the output says that the profile already exists', async () => {
   const run = (code: number | null, ...output: string[]) => {
     const child = createFakeChild();
     const result = prepareDshProfile({ ...createLaunchDeps(child), logger: { info() {} }, timeoutMs: 1_000 });

@@ -146,7 +146,7 @@ export class SidecarProcess {
   }
 
   private handleExit(exit: SidecarExit): void {
-    // Set this before calling the listeners, because they may read `hasExited`.
+    // `exit` must be set before the listeners are called, because they may read `hasExited`.
     this.exit = exit;
     this.deps.logger.info(`sidecar process exited code=${exit.code} signal=${exit.signal}`);
     this.deps.onExit(exit.code, exit.signal);

@@ -23,7 +23,7 @@ export function parseReadinessLine(line: string | null | undefined): SidecarRead
 }
 
 export interface SidecarCookieInfo {
-  /** Name, "=" and value, as the client sends them back. */
+  /** The cookie as the client sends it back: name, "=" and value. */
   readonly cookie: string;
   readonly cookieName: string;
   readonly maxAgeSeconds?: number;
@@ -80,7 +80,10 @@ export function buildClientRequest(
   return { type: 'client-request', rpcId, method, payload: { args } };
 }
 
-/** The engine refused the request, sent an invalid answer or couldn't be reached. `code` tells which. */
+/**
+ * Thrown if the engine refuses a request, sends an invalid answer or can't be reached. `code` says which of these
+ * happened.
+ */
 export class SidecarRpcError extends Error {
   override readonly name = 'SidecarRpcError';
   readonly code: string;

@@ -1,6 +1,6 @@
-// The sandbox is the engine's working folder, inside the folder for temporary files. Each session has its own folder in
-// it, where the engine saves files with relative paths. Other users of the computer can't read it, write to it or
-// replace it by a link.
+// The sandbox is the engine's working folder, inside the folder for temporary files. It contains one folder for each
+// session, where the engine saves files with relative paths. Other users of the computer can't read the sandbox, write
+// to it or replace it by a link.
 import { hash } from 'node:crypto';
 import { chmodSync, lstatSync, mkdirSync, readdirSync, type Stats } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -83,7 +83,7 @@ export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): S
     ensureSessionFolder(sessionId) {
       const folder = sessionFolderOf(ensureRoot(), sessionId);
       if (isOwnDirectory(fs, folder)) return folder;
-      // The agent may have replaced its folder by a link.
+      // Deletes anything else at this path: the agent may have replaced the folder by a link.
       fs.remove(folder);
       fs.makeDirectory(folder, OWNER_ONLY_MODE);
       return folder;

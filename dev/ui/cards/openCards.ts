@@ -71,12 +71,12 @@ function handleEvent(conversation: Conversation, event: DshProjectedEventDto): v
   } else if (isTurnEnd(event)) removeCardsOf(event.sessionId);
 }
 
-/** Cards of the open conversation don't need this: `CardAlert` makes a screen reader read them aloud. */
+/** Tells users of screen readers about a new card, unless its conversation is open: there, `CardAlert` does this. */
 function announceIfNotOpen(conversation: Conversation): void {
   if (conversation !== desk.value.conversation) announce(conversation, '等您处理');
 }
 
-/** Removes a card. If it wasn't answered, the text written in it moves to the question box, with the cursor. */
+/** Removes a card. If it wasn't answered, its text moves to the question box, and so does the cursor. */
 function removeCard(card: Card, isAnswered = false): void {
   const form = 'form' in card ? card.form.current : null;
   runAfterComposition(form, () => {
@@ -98,7 +98,7 @@ function cursorIn(form: HTMLFormElement | null): number | null {
   return joinAnswers([...before, value.slice(0, selectionStart!)]).length;
 }
 
-/** Needs the cursor's position in the card's text, which is now at the beginning of the question box. */
+/** `cursor` is a position in the card's text, which is now at the beginning of the question box. */
 function focusQuestionBoxAt(cursor: number): void {
   const { current: box } = questionBox;
   box?.focus();
@@ -143,7 +143,7 @@ export async function sendAnswers(card: AgentQuestion): Promise<void> {
   return removeWhenAnswered(card, askAgent('answerUserQuestion', { questionId, answers }));
 }
 
-/** Removes the card when its answer has arrived, or if the host no longer waits for an answer. */
+/** Removes the card when the host has its answer, or when the host no longer waits for an answer. */
 async function removeWhenAnswered(card: Card, request: Promise<unknown>): Promise<void> {
   try {
     await request;

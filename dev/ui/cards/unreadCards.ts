@@ -28,7 +28,7 @@ export function ignoreClicksOnMovedCards(list: HTMLElement): () => void {
   };
 }
 
-/** Returns the cards' positions in the window. They also change if another card disappears from the list. */
+/** Returns where each card is in the window, as a string that can be compared. */
 function positionsIn(list: HTMLElement): ReadonlyMap<Element, string> {
   const positionOf = ({ x, y }: DOMRect) => `${x} ${y}`;
   return new Map(Array.from(list.children, (card) => [card, positionOf(card.getBoundingClientRect())]));

@@ -8,7 +8,7 @@ interface Announcement {
   readonly text: string;
 }
 
-/** Several announcements stay on the page, because the next may come before the last has been read aloud. */
+/** Several announcements stay on the page: a new one may come before the previous one has been read aloud. */
 const MAX_ANNOUNCEMENTS = 3;
 
 const announcements = signal<readonly Announcement[]>([]);

@@ -1,5 +1,5 @@
-// Asks a question again after its answer has failed. The user must confirm this if he would pay for cloud work a second
-// time, or if an attached file has changed.
+// Asks a question again if its answer has failed or was interrupted. The user must confirm this if he would pay for
+// cloud work a second time, or if an attached file has changed.
 import { workIdOfTurn } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { ATTACH_AGAIN_ADVICE } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { followedConversation, openInBackground, textForWorkspace } from '../desk.ts';
@@ -30,7 +30,7 @@ async function askWithFiles(
   refuseIfNotAllowed: typeof refuseIfUnderWay = async () => {},
   readFiles: typeof readCurrentFiles = async () => ({}),
 ): Promise<void> {
-  // Until `readFiles` is done, the question is shown with its earlier files.
+  // `ask` shows this question at once. `readFiles` replaces its files before it is sent.
   const question = { ...turn };
   const filesRead = readFiles(turn).then((present) => Object.assign(question, present));
   const allowedAndRead = Promise.all([refuseIfNotAllowed({ turn, conversation }), filesRead]);
@@ -72,8 +72,8 @@ async function readCurrentFiles({ files }: Draft): Promise<Partial<Draft>> {
 }
 
 /**
- * Throws if the question is still being worked on. The host may know this earlier than the page. If the host knows only
- * the conversation, the work counts for the newest turn.
+ * Throws if the question is still being worked on. Asks the host, because the page may not know this yet. Work counts
+ * for the newest turn if the host doesn't know to which question it belongs.
  */
 async function refuseIfUnderWay({ turn: { turnId }, conversation }: TurnProps): Promise<void> {
   // The host may not know of work in the cloud until the engine has started and sent its old turns.

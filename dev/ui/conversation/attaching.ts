@@ -20,8 +20,8 @@ interface Arrival {
   /** Resolves when all the files are attached. Rejects if a file is refused. */
   finished: Promise<unknown>;
   /**
-   * Set if the user sends his question before the files are there. If the question comes back to the question box, the
-   * remaining files are attached there.
+   * The user's question, if he has sent it before the files were attached. If the question comes back to the question
+   * box, the remaining files are attached in the box.
    */
   question?: Draft;
 }
@@ -34,7 +34,10 @@ function forgetArrival(arrival: Arrival): void {
 
 const isSent = ({ question }: Arrival): boolean => question !== undefined && isBeingSent(question);
 
-/** Attaches each file that `provideFiles` passes on. `sessionId` is given if the file belongs only to that session. */
+/**
+ * Attaches the files that `provideFiles` passes to `attach`. If it also passes a `sessionId`, a new conversation uses
+ * that session.
+ */
 export async function attachWhenReady(
   conversation: Conversation,
   provideFiles: (attach: (file: AttachableFile, sessionId?: string) => Promise<void>) => Promise<unknown>,
@@ -77,14 +80,17 @@ async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string
 export const arrivalsFor = (conversation: Conversation): readonly Arrival[] =>
   arrivals.value.filter((arrival) => !isSent(arrival) && isForBoxOf(conversation, arrival.conversation));
 
-/** Adds the files that are still being attached to a question that is being sent. Rejects if a file is refused. */
+/** Waits for the files that are still being attached, and adds them to the question. Rejects if a file is refused. */
 export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
   const ownArrivals = arrivalsFor(conversation);
   for (const arrival of ownArrivals) arrival.question = question;
   await Promise.all(ownArrivals.map((arrival) => arrival.finished.finally(() => forgetArrival(arrival))));
 }
 
-/** True if both conversations use the same question box. All new conversations of a workspace share one. */
+/**
+ * True if files for `attachedTo` belong in the question box of `conversation`. In a workspace, all conversations
+ * without questions share one box.
+ */
 const isForBoxOf = (conversation: Conversation, attachedTo: Conversation): boolean =>
   attachedTo === conversation || (attachedTo.turns.length === 0 && haveSameBox(attachedTo, conversation));
 

@@ -15,7 +15,7 @@ export function Chat() {
   const cards = useRef<HTMLDivElement>(null);
   useEffect(() => ignoreClicksOnMovedCards(cards.current!), []);
   const stopOnEscape = ({ key, isComposing }: KeyboardEvent) => {
-    // Escape first cancels a word in the input method, or closes an open menu or list.
+    // Escape stops the answer only if it isn't needed to cancel a word in the input method, or to close a menu or list.
     if (key !== 'Escape' || isComposing || document.querySelector(':popover-open, select:open')) return;
     if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };

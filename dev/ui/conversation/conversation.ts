@@ -32,7 +32,7 @@ import type { Question, ShownTurn, SubAgentSession } from './question.ts';
 import { buildShownTurns } from './shownTurns.ts';
 
 const RECONNECT_DELAY_MS = 500;
-/** How long the engine may take to send the turns of a session. Questions that still have no turn then are lost. */
+/** How long the engine may take to send a session's turns. Questions that have no turn by then count as lost. */
 const REPLAY_LIMIT_MS = 1000;
 /** The conversation is saved after these events. Sources may arrive after the end of their turn. */
 const SAVED_EVENT_TYPES = /^(turn\.|citations\.)/;
@@ -55,8 +55,8 @@ export class Conversation {
   /** Settles when the stored turns have been read. Until then, nothing is saved and no question is sent. */
   #keptTurnsRead: Promise<unknown> = Promise.resolve();
   /**
-   * Settles when it is known which stored questions the engine still has. Until then, a new turn could be assigned to a
-   * question that the engine has lost.
+   * Settles when it is known which waiting questions the engine still has. Until then, a new turn could be assigned to
+   * a question that the engine has lost.
    */
   #questionsChecked: Promise<unknown> = Promise.resolve();
   readonly #sessionId = signal<string | null>(null);
@@ -79,7 +79,7 @@ export class Conversation {
   readonly #unsentQuestions = new Map<Question, (reason: Error) => void>();
   /** Questions that the host is passing on to the engine, which may have to start first. */
   readonly #questionsAtHost = signal<readonly Question[]>([]);
-  /** True if this object has added the conversation to the list. If its question comes back, this is undone. */
+  /** True if this object has listed the conversation. The conversation leaves the list if its only question returns. */
   #isNewInList = false;
   /** Settles when the earlier questions are sent. The host accepts only one question of a conversation at a time. */
   #earlierQuestionsSent: Promise<unknown> = Promise.resolve();
@@ -99,7 +99,7 @@ export class Conversation {
     return this.#sessionId.value;
   }
 
-  /** All questions in the order in which they were asked, with their answers. */
+  /** All questions with their answers, the oldest first. */
   get turns(): readonly ShownTurn[] {
     const changeCount = this.#changeCount.value;
     if (this.#cachedTurns.changeCount !== changeCount) {
@@ -140,8 +140,8 @@ export class Conversation {
       if (view && view.status !== 'streaming') this.#endedTurnIds.add(turnId);
     this.#resetProjection(turns);
     this.#markChanged();
-    // Some questions are back in the question box. Delete them from the stored turns now: once the user has edited them
-    // in the box, they can't be recognised any more.
+    // Some of the stored questions are back in the question box. Delete them from the stored turns now: once the user
+    // has edited them in the box, they can't be recognised any more.
     if (turns.length < kept.length) void this.#save();
   }
 
@@ -164,8 +164,8 @@ export class Conversation {
     if (this.#isClosed) return sessionId;
     // After each subscription, the engine sends all events of the session again, so start with a new projection.
     this.#resetProjection(this.turns);
-    // Without `batch`, a background conversation would be closed at the end of its answer, before a listener can ask
-    // for it to be followed longer.
+    // `batch` delays all effects until the event has been handled. So at the end of an answer, a listener can ask for a
+    // background conversation to be followed longer before it is closed.
     this.#stopFollowing = await followSession(sessionId, (event) =>
       batch(() => this.#handleStreamEvent(event)),
     );
@@ -222,7 +222,7 @@ export class Conversation {
     const answer = await this.#sendPrompt(question, prompt).finally(() => {
       this.#questionsAtHost.value = this.#questionsAtHost.value.filter((other) => other !== question);
     });
-    // The connection was lost while the question was being sent. Check whether the engine has the question.
+    // If the connection was lost while the question was being sent, check whether the engine has the question.
     if (this.#session !== session)
       this.#questionsChecked = Promise.all([this.#questionsChecked, this.#checkQuestions([question])]);
     if (!answer) return;
@@ -270,9 +270,8 @@ export class Conversation {
   }
 
   /**
-   * Moves the question from the question box to the stored turns and sends it to the host, without waiting in between.
-   * So the question is in one of these two places whenever the page is reloaded. If the host has the question, it is
-   * among the stored turns.
+   * Sends the question to the host, and stores it with the conversation instead of the question box. There is no
+   * `await` in between, so a reload of the page can't lose the question or send it twice.
    */
   async #sendPrompt(question: Question, prompt: PromptRequest) {
     // The host assigns a question to the case that is open when the question arrives.
@@ -281,7 +280,7 @@ export class Conversation {
     if (this.isDeleted) throw new Error(CANCELLED);
     this.#questionsAtHost.value = [...this.#questionsAtHost.value, question];
     this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
-    // Keep this order. If the host ends in between, the question is stored in both places, but never lost.
+    // Save in this order. If the host ends in between, the question is stored in both places, but never lost.
     this.#saveNow().catch(notifyFailure);
     this.conversations.addOrMoveToTop(prompt.sessionId, question.text).catch(notifyFailure);
     void saveDrafts();
@@ -290,8 +289,8 @@ export class Conversation {
   }
 
   /**
-   * True while the host passes the question on to the engine. The question is then stored with the conversation, and is
-   * sent even if the page closes.
+   * True while the host passes the question on to the engine. Meanwhile, the question is stored with its conversation,
+   * and is sent even if the page closes.
    */
   isAtHost = ({ sentAs }: Draft): boolean =>
     this.#questionsAtHost.value.some((other) => other.sentAs === sentAs);
@@ -320,7 +319,6 @@ export class Conversation {
     this.#projection.applyAll(events);
     for (const { turnId } of eventsOfType(events, 'turn.started')) this.#beginTurn(turnId);
     this.#changeCount.value += 1;
-    // Report the end before `#markChanged`: a listener may want the page to follow the conversation a little longer.
     for (const event of events) if (isTurnEnd(event)) this.#reportEnd(event.turnId);
     this.#markChanged();
     if (events.some(({ type }) => SAVED_EVENT_TYPES.test(type))) this.#save();
@@ -430,9 +428,8 @@ export class Conversation {
   }
 
   /**
-   * Gives up the questions if the engine doesn't have them. This is certain only if the engine is idle and the host
-   * isn't preparing a question: otherwise, checks again later. If the stream is lost meanwhile, `#reconnect` does the
-   * checking.
+   * Gives up the questions if the engine is idle and the host isn't preparing a question: in this case, the engine
+   * doesn't have them. Otherwise, checks again later. If the stream is lost meanwhile, `#reconnect` checks instead.
    */
   async #giveUpOnceIdle(questions: readonly Question[], losses: number): Promise<void> {
     if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
@@ -488,7 +485,7 @@ export class Conversation {
     return this.#save();
   }
 
-  /** Returns the id of the turn that has started the cloud task. */
+  /** Returns the id of the turn to which the cloud task belongs. */
   turnOfTask(taskId: string): string | undefined {
     return this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId))?.turnId ?? undefined;
   }
@@ -526,7 +523,7 @@ export class Conversation {
     this.#save();
   }
 
-  /** Returns the question of a turn, by default the newest. If the turn has none, adds a question without text. */
+  /** Returns the question of a turn, by default of the newest. If the turn has no question, adds one without text. */
   #questionOf(turnId = this.newestTurnId) {
     if (!turnId) return null;
     const known = this.#questions.find((question) => question.turnId === turnId);

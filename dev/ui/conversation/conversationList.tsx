@@ -1,4 +1,4 @@
-// The workspace's conversations, the last used first.
+// Lists the workspace's conversations in the sidebar. The conversation that was used last comes first.
 import { desk, openConversation } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';

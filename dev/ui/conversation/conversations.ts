@@ -32,7 +32,7 @@ export type Conversations = ReturnType<typeof conversationsOf>;
 
 const conversationsByWorkspace = new Map<string, Promise<Conversations>>();
 
-/** Starts all waiting saves at once. The page is closing and can't wait until a slow disk has finished. */
+/** Starts all waiting saves at once, because a closing page can't wait until a slow disk has finished. */
 export function flushAllSaves(): void {
   for (const conversations of conversationsByWorkspace.values())
     conversations.then(({ flushSaves }) => flushSaves()).catch(() => {});
@@ -74,8 +74,8 @@ export function conversationsOf(workspaceId = '') {
       | Value[]
       | null) ?? [];
   /**
-   * `payloadOf` returns the value to store, or null to delete the entry. It is called only when the writing begins: a
-   * newer value may have replaced this one by then.
+   * `payloadOf` returns the value to store, or null to delete the entry. It is a function, because preparing a value
+   * takes time: if a newer value replaces this one before the writing begins, the work is saved.
    */
   const { keep, unwritten, flushSaves } = createWriteQueue(
     async (kind, key, payloadOf: () => readonly unknown[] | null) => {
@@ -122,7 +122,7 @@ export function conversationsOf(workspaceId = '') {
       await keep('files', draftKey(id), () => null);
       await removeEntry(id);
     },
-    /** Deletes everything that is stored. Nothing is stored from now on. */
+    /** Deletes everything that is stored for these conversations. From now on, nothing is stored. */
     async deleteAll(): Promise<void> {
       const kept = cachePlace;
       cachePlace = null;
@@ -160,9 +160,9 @@ const draftKey = (id: string | null) => `draft:${id ?? 'new'}`;
 const RETRY_DELAY_MS = 2000;
 
 /**
- * Writes values in the background. While a value is being written, the next one for the same key waits, and a newer
- * value replaces it. `keep` settles when its value, or a newer one, is written. After an error, the value is written
- * again later, because the user may make room on a full disk. Values that are too long aren't tried again.
+ * Writes values in the background. While a value is being written, the next value for the same key waits, and is
+ * replaced if a newer one comes. `keep` settles when its value, or a newer one, is written. After an error, the value
+ * is written again later, because the user may make room on a full disk. Values that are too long aren't tried again.
  */
 function createWriteQueue<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
   interface Job {
@@ -178,7 +178,7 @@ function createWriteQueue<Payload>(write: (kind: string, key: string, payload: P
     const next = waitingJobs.get(place);
     if (next) {
       next.payload = payload;
-      // Move the job to the end, behind the jobs that were added since.
+      // `flushSaves` starts the jobs in the order of this map, so move the changed job to the end.
       waitingJobs.delete(place);
       waitingJobs.set(place, next);
       return next.written;

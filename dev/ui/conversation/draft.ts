@@ -146,7 +146,7 @@ export function releaseCardText(card: object, isAnswered: boolean): void {
   saveSoon();
 }
 
-/** Puts the draft of the previous conversation away, and loads the draft of this one. */
+/** Remembers the draft of the previous conversation, and loads the draft of this one. */
 export async function openDraft(conversation: Conversation): Promise<void> {
   applyInsertions();
   void saveDrafts();
@@ -182,10 +182,10 @@ export async function openDraft(conversation: Conversation): Promise<void> {
 const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
   conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY_DRAFT;
 
-/** Returns the draft that was stored for a conversation. Use this while the conversation is being opened. */
+/** Returns the draft that a conversation had when it was last left. Use this while the conversation is being opened. */
 export const draftOf = (conversation: Conversation): Promise<Draft> => draftIn(boxOf(conversation));
 
-/** True if the user has written something in a new conversation of the workspace, even if it is being sent. */
+/** True if the user has written text for a new conversation of the workspace, or a question is still being sent. */
 export async function hasText(conversations: Conversations): Promise<boolean> {
   const mayComeBack = unsentTexts
     .values()
@@ -235,7 +235,7 @@ export async function attachToDraft(
   changeDraft({ files: [...draft.value.files, file] });
 }
 
-/** Sends the draft in its own conversation, even if the page still shows the previous one. */
+/** Sends the draft in the conversation to which it belongs, even if the page still shows another one. */
 export async function sendDraft(): Promise<void> {
   const { value } = draft;
   if (!owner || isBlank(value.text)) return;
@@ -264,7 +264,7 @@ export async function sendQuestion(
     // An attached file has changed. Update the list of files, so that the user can attach the new version.
     if (refusal.endsWith(ATTACH_AGAIN_ADVICE)) void desk.value.files?.rescan().catch(notifyFailure);
     await returnToBox(conversation, { ...asked, refusal }, sendOrder);
-    // If the user has left the question box or is leaving it, he doesn't see the reason there. Then he gets a notice.
+    // If the user has left the question box or is leaving it, he doesn't see the reason there, so he gets a notice.
     const { workspaceId } = conversation.conversations;
     if (!isBoxOpen(boxOf(conversation)) || hasLeftWorkspace(workspaceId))
       throw Object.assign(error as Error, { told: textForWorkspace(workspaceId, refusal, NOT_SENT) });
@@ -283,7 +283,7 @@ export async function sendQuestion(
 export async function unlistConversation(conversation: Conversation): Promise<void> {
   const { id, conversations } = conversation;
   if (id === null) return;
-  // Do this without waiting: the user may go on writing in the question box, or leave the conversation.
+  // No `await` until the text has moved: the user may go on writing in the question box, or leave the conversation.
   const unlisted = conversations.removeEntry(id);
   const isOpenHere = owner === conversation;
   const boxDraft = conversations.leftDrafts.get(isOpenHere ? null : id) ?? EMPTY_DRAFT;
@@ -317,7 +317,7 @@ async function returnToClosedBox(conversation: Conversation, add: (inBox: Draft)
   void returningToBoxes.then(() => saveBox(box));
 }
 
-/** Changes the draft in the open question box, but not while the user is composing a word there. */
+/** Changes the draft in the open question box. If the user is composing a word there, waits for its end. */
 function insertIntoOpenBox(add: (inBox: Draft) => Draft): void {
   pendingInsertions.push(add);
   runAfterComposition(questionBox.current, applyInsertions);

@@ -1,4 +1,4 @@
-// How an answer has ended, in words for the user.
+// Explains to the user how an answer has ended.
 import { DSH_RUNTIME_FAILURE_COPY } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 import { wordsForTurnFailure } from '../failures.ts';
 import type { ShownTurn } from './question.ts';

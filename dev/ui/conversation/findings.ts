@@ -1,5 +1,5 @@
-// Notices about what is wrong with an answer, for example if an article of law wasn't found or if a file is missing.
-// Copies of the answer must contain them too: otherwise, an invented article would seem to be checked.
+// Notices about what is wrong with an answer, for example if an article of law wasn't found, or if the user didn't get
+// a file. Copies of the answer must contain them too: otherwise, an invented article would seem to be checked.
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 

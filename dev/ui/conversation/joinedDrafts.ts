@@ -10,7 +10,7 @@ export interface Draft {
   readonly goneFiles?: readonly string[];
   /** What the user has chosen for this question in the menu of the question box. */
   readonly choices?: PromptChoices;
-  /** The id of the instruction, if the user wrote this question on the web. */
+  /** Set if the question comes from the web: the id of the instruction that the user wrote there. */
   readonly taskId?: string;
   /** The session to which dropped files belong. Needed for a new conversation, which isn't in the list yet. */
   readonly sessionId?: string;

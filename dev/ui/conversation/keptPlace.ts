@@ -1,10 +1,10 @@
-// Where the host's cache stores the conversations of a workspace. The id must not be that of a cloud workspace: when
-// such a workspace is unlinked, the host deletes everything that is stored under its id, even conversations that were
-// never shared.
+// Tells where the host's cache stores the conversations of a workspace. They aren't stored under the id of its cloud
+// workspace: when a workspace is unlinked from the cloud, the host deletes everything under that id, even conversations
+// that were never shared.
 
 /**
  * Builds an id in the form of a UUID from the workspace's own id. The digit 5 marks it as derived from another id. For
- * such an id, the host accepts only the kind "files".
+ * such an id, the host stores only entries of the kind "files".
  */
 export function cachePlaceOf(workspaceId: string) {
   const digits = workspaceId.replace(/^\w+_/, '');
@@ -14,5 +14,5 @@ export function cachePlaceOf(workspaceId: string) {
   } as const;
 }
 
-/** Puts the kind into the key, because entries of different kinds may have the same key. */
+/** All entries have the same `cacheKind`, so their real kind becomes a part of the key. */
 export const cacheKeyOf = (kind: string, key: string): string => `${kind}:${key}`;

@@ -1,7 +1,7 @@
-// Chooses what is stored of a conversation. Its steps are never stored. If the rest is too long for the host's cache,
-// all questions are stored with the names of their files and sources, then as many answers as possible, then the texts
-// of sources and the agent's thoughts. The newest come first. The engine may lose its own record, so this may be the
-// only copy.
+// Chooses which parts of a conversation are stored. The list of the agent's steps is always left out. If the rest is
+// too long for the host's cache, all questions are stored with the names of their files and sources, then as many
+// answers as possible, then the texts of sources and the agent's thoughts. Newer turns come first. The engine may lose
+// its own record, so this may be the only copy.
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 
 interface AnsweredTurn {
@@ -10,7 +10,7 @@ interface AnsweredTurn {
 
 /** The cache takes 5 MB, and a character has up to 3 bytes. */
 const MAX_KEPT_LENGTH = 1_700_000;
-/** This much is reserved for the texts of sources and the agent's thoughts, however long the answers are. */
+/** How many characters are reserved for the texts of sources and the agent's thoughts, however long the answers are. */
 const MAX_PASSAGES_LENGTH = 400_000;
 
 export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): readonly Turn[] {
@@ -47,7 +47,7 @@ const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
     return {
       tools: [...new Map(completed.map((tool) => [tool.toolId, tool])).values()],
       traceTimeline: [],
-      // When the turn has ended, `answerText` contains this text.
+      // This text isn't needed: when the turn has ended, `answerText` contains it, too.
       restoredAnswerText: '',
     };
   });

@@ -24,11 +24,11 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     if (!paper.current) return;
     const { top, lowest } = lastPosition.current;
     lastPosition.current = scrollPositionOf(paper.current);
-    // Stop following if the user scrolls up. The text also moves up if it gets shorter or its area larger, but then the
-    // lowest possible position changes, too.
+    // Stop following if the user scrolls up. `top` also gets smaller if the text gets shorter or its area larger, but
+    // then `lowest` gets smaller, too.
     if (lastPosition.current.top < top && lastPosition.current.lowest >= lowest) isFollowing.current = false;
-    // True if the mouse button is pressed outside the text area, because the user is extending a selection. On the
-    // scroll bar, the mouse counts as inside.
+    // True if the user has pressed the mouse button in the text and moved the mouse out of it, to extend a selection.
+    // While he drags the scroll bar, the mouse counts as inside.
     const isSelecting = paper.current.matches(':active:not(:hover)');
     if (lastPosition.current.top > top && isNearEnd(paper.current) && !isSelecting)
       isFollowing.current = true;

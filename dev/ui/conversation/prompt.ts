@@ -11,17 +11,17 @@ import type { AttachedFile } from './question.ts';
 
 /**
  * Tells the model that this computer has added numbers to the names of attached files. Without this hint, the model
- * would look for the name in the question and find another file.
+ * would look for a file with the name in the question, and might read another file.
  */
 const NUMBERED_NAMES_HINT = '\n\n附件名字里的编号是这台电脑加的：问题里说的是附件，不是没有编号的同名文件。';
 
 /** What the user can choose for a question, in addition to its text and files. */
 export interface PromptChoices {
-  /** The professional work that the cloud should do. */
+  /** The id of the professional work that the cloud should do. */
   readonly capabilityId?: string;
   /** How to mask the attached files on this computer. Missing if they aren't masked. */
   readonly masking?: DshPromptDesensitizationSettings;
-  /** The agent may search these and no others. */
+  /** The only knowledge bases that the agent may search. */
   readonly knowledgeBases?: readonly KnowledgeBase[];
 }
 
@@ -72,7 +72,7 @@ function attachmentsOf(files: readonly AttachedFile[]) {
     .map((file) => ({ displayName: file.name, sourceUri: referenceTo(file).uri }));
 }
 
-/** Returns a list of the knowledge bases for the question's text: the model doesn't learn of them in another way. */
+/** Returns a text that is added to the question. Nothing else tells the model which knowledge bases there are. */
 function describeKnowledgeBases(knowledgeBases: readonly KnowledgeBase[]): string {
   if (knowledgeBases.length === 0) return '';
   const lines = knowledgeBases.map(({ id, name }) => `${name}，knowledge_base_id：${id}`);

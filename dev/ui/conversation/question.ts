@@ -20,7 +20,7 @@ export interface Question extends Draft {
   turnId: string | null;
   /** Names of attached files that the host couldn't send. */
   unsentFiles?: readonly string[];
-  /** Why these files weren't sent, by their names. */
+  /** For each of these files, by its name: why it wasn't sent. */
   unsentReasons?: Readonly<Record<string, string>>;
   /** True until the turn for this question starts, or until the question is given up. */
   isWaiting: boolean;

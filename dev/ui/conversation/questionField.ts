@@ -11,7 +11,7 @@ export function focusQuestionBox(): void {
   focusWhenDrawn(questionBox);
 }
 
-/** Changes the text without waiting until the page is drawn: a fast user would type into the old text. */
+/** Changes the text at once, before the page is drawn again: a fast user would type into the old text. */
 export function showInQuestionBox(text: string, isReadOnly: boolean): void {
   const box = questionBox.current;
   if (!box) return;
@@ -26,7 +26,7 @@ function replaceText(box: HTMLTextAreaElement, text: string): void {
   const movedCursor = (cursor: number) =>
     text.endsWith(value.slice(cursor)) ? cursor + text.length - value.length : cursor;
   box.value = text;
-  // Otherwise, Ctrl+Z would bring back parts of the previous text.
+  // Without this, Ctrl+Z would bring back parts of the previous text.
   clearUndoHistory(box);
   box.setSelectionRange(movedCursor(selectionStart), movedCursor(selectionEnd));
   box.scrollTop = box.scrollHeight - distanceToEnd;

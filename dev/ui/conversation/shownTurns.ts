@@ -48,7 +48,8 @@ export function buildShownTurns(
  */
 function moreCompleteView(view: DshTurnView, drawn: DshTurnView | null | undefined): DshTurnView {
   if (!drawn || drawn.status === 'streaming') return view;
-  // A turn that is shown as failed may really be continuing. Other finished turns are only sent again.
+  // If the shown turn has failed, the engine may still be writing its answer. Any other finished turn is only being
+  // sent again.
   const isBehind =
     view.status === 'streaming'
       ? drawn.status !== 'failed' || view.answerText.length < drawn.answerText.length
@@ -67,7 +68,7 @@ function isSameQuestion(one: ShownTurn, other: ShownTurn): boolean {
   return one.text !== '' && one.text === other.text && filesAndChoices(one) === filesAndChoices(other);
 }
 
-/** A turn that hasn't changed stays the same object, and isn't drawn again. */
+/** Returns the previous object if the turn hasn't changed. Then the turn isn't drawn again. */
 function reuseIfUnchanged(turn: ShownTurn, before: ShownTurn | undefined): ShownTurn {
   if (!before) return turn;
   const fields = Object.entries(before);

@@ -1,5 +1,5 @@
-// After a reload, follows the conversations again in which an answer was being written, in all workspaces of the user.
-// The agent may be waiting for him in one of them.
+// After a reload of the page, follows all conversations again in which an answer was being written, even in workspaces
+// that aren't open. The agent may be waiting for the user there.
 import { effect } from '@preact/signals';
 import { desk, followedConversations, openInBackground } from '../desk.ts';
 import { openConversations } from './conversations.ts';
@@ -21,7 +21,7 @@ effect(() => {
   sessionStorage.setItem(STORAGE_KEY, JSON.stringify(answering));
 });
 
-/** Leaves out conversations whose workspaces don't belong to the signed-in user. */
+/** Follows only conversations of the signed-in user. Those of another user wait until he signs in. */
 export async function followUnfinished(): Promise<void> {
   const { all } = desk.value.workspaces;
   const workspaceOf = ({ workspaceId }: Unfinished) => all.find(({ id }) => id === workspaceId);

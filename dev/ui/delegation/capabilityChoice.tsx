@@ -40,7 +40,7 @@ export function ChosenCapability() {
       <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>
         {chosen.name}
       </button>
-      {/* The user may think that the files of the previous question are sent again. */}
+      {/* Warn if no file is attached: the user may think that the previous question's files are sent again. */}
       {!hasFiles && !choices?.masking && (
         <span class="hint" role="alert">
           没有附上文件，云端只会收到这段话

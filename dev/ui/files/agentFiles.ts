@@ -35,13 +35,13 @@ export interface WaitingFile {
 /** What the user can do if another file already has the name. */
 export interface TakenName {
   readonly suggestedName: string;
-  /** Replaces the other file. Missing if that isn't possible. */
+  /** The decision that replaces the other file. Missing if that isn't possible. */
   readonly replacing?: FileDecision;
 }
 
 type FileDecision = Omit<ArtifactDecision, 'candidateId'>;
 
-/** Messages for the user if a file from the cloud couldn't be saved. The file then stays in the cloud. */
+/** Messages for the user if a file from the cloud couldn't be saved, by the outcome of the request. */
 const CLOUD_FILE_REFUSALS: Readonly<Record<string, string>> = {
   'task-not-found': '云端已经没有这份文件',
   'artifact-not-found': '云端已经没有这份文件',
@@ -59,7 +59,7 @@ const readTimers = new Map<string, number>();
 /** The turns of files that were fetched from the cloud, by file id. Needed until the host reports the file. */
 const turnByFetchedFile = new Map<string, string | undefined>();
 
-/** Returns the turn's files that wait for the user. None during the answer: the host may still save them itself. */
+/** Returns the turn's files that wait for the user. During the answer, there are none: the host may still save them. */
 export function waitingFilesOf({ turn, conversation }: TurnProps): readonly WaitingFile[] {
   const { turnId, view, agentFiles = [] } = turn;
   if (view?.status === 'streaming') return [];
@@ -121,13 +121,13 @@ async function readWaitingFiles(conversation: Conversation, decidedId?: string):
   await desk.value.files?.refresh();
 }
 
-/** Saves a file. If another file has the same name, returns what the user can do about that, otherwise null. */
+/** Saves a file. Returns null if it is saved, or what the user can do if another file has the same name. */
 export async function saveFile(
   file: WaitingFile,
   choice: FileDecision = { decision: 'create' },
 ): Promise<TakenName | null> {
   const displayName = choice.displayName ?? file.displayName;
-  // Read this now: the user may open another case meanwhile, which may also have a file with this name.
+  // Read this now: the user may open another case meanwhile, and that case may also have a file with this name.
   const { files } = desk.value;
   // The user may have renamed the other file to keep it. The host would replace it all the same, so check first.
   if (
@@ -184,8 +184,8 @@ async function fetchFile(
   { turnId }: ShownTurn,
   file: ArtifactRefDto,
 ): Promise<void> {
-  // If no question was asked in this conversation since the application started, the host doesn't know its case and
-  // saves the file in the open one.
+  // If no question was asked in this conversation since the application started, the host doesn't know its case. The
+  // file would then be saved in the open case, which may already be another one.
   if (hasLeftWorkspace(desk.value.conversations.workspaceId))
     throw new Error('刚才切换了工作空间，文件没有保存。它留在原来工作空间的回答下面');
   const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
@@ -202,8 +202,8 @@ async function fetchFile(
 }
 
 /**
- * Assigns a fetched file to its turn. The host has usually reported the file before, and the page has then assigned it
- * to the newest turn.
+ * Assigns a fetched file to its turn. Usually, the host has already reported the file, and the page has assigned it to
+ * the newest turn.
  */
 function moveToTurn(conversation: Conversation, turnId: string | undefined, fileId: string): void {
   const files = conversation.turns.flatMap(({ agentFiles = [] }) => agentFiles);

@@ -13,7 +13,7 @@ import {
   waitingFilesOf,
 } from './agentFiles.ts';
 
-/** The files that the agent has made for an answer. */
+/** Lists the files that the agent has made for an answer, with buttons to save or refuse those that wait. */
 export function AnswerFiles({ turn, conversation }: TurnProps) {
   const { agentFiles = [] } = turn;
   const waiting = waitingFilesOf({ turn, conversation });

@@ -28,7 +28,7 @@ const FIRST_REFRESH_MS = 1000;
 
 export type CaseFiles = ReturnType<typeof createCaseFiles>;
 
-/** `leftCase` is aborted when the user leaves the case. The folder isn't scanned any more then. */
+/** `leftCase` is aborted when the user leaves the case. After that, no more scans of the folder are started. */
 export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
   const listVersions = (fileId?: string) =>
     askWorkspace('listDocumentBackups', { workspaceId, fileId, limit: MAX_VERSIONS });
@@ -135,7 +135,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
       scanning ??= scanUntilCurrent();
       return scanning;
     },
-    /** Before the scan has finished, the list may lack a moved file, or still contain a deleted one. */
+    /** Waits for the running scan. Before its end, the list may lack a moved file, or still contain a deleted one. */
     waitForScan: (): Promise<void> => scanning ?? Promise.resolve(),
     listFolder,
 
@@ -250,7 +250,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
 
 /**
  * Returns the name, with a number if it is taken. 笔录 2.txt becomes 笔录 3.txt if it is a copy of 笔录.txt. But the number
- * in 判决 2023.txt belongs to the name, so that becomes 判决 2023 2.txt.
+ * of 判决 2023.txt belongs to the name, so the next free name is 判决 2023 2.txt.
  */
 function freeName(wanted: string, taken: ReadonlySet<string>): string {
   const [stem, extension] = splitName(wanted);
@@ -279,7 +279,7 @@ export function splitName(name: string): [string, string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
 
-/** Reads a file. Throws if it is larger than the host allows: the page hasn't enough memory for many such files. */
+/** Reads a file. Throws if the file is too large for the host, before it takes up memory. */
 async function bytesOf(file: File) {
   if (file.size > MAX_CASE_FILE_BYTES) throw new Error(wordsForWorkspaceFailure('FILE_TOO_LARGE'));
   return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()), mimeType: file.type };

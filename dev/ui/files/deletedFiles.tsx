@@ -1,4 +1,4 @@
-// Lists the files that were deleted in the last days. The user can restore them or delete them for good.
+// Lists recently deleted files. The user can restore them or delete them for good.
 import { useEffect, useState } from 'preact/hooks';
 import { formatTime } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
@@ -15,7 +15,7 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
   const restore = async ({ file_id, name, created_at }: FileVersion) => {
     const restored = await files.restoreDeletedFile(file_id).finally(readDeleted);
     // The message contains a time, because the last changes may be missing: if another program has deleted the file,
-    // there is no backup of them.
+    // these changes have no backup.
     const message = `已恢复《${name}》在 ${formatTime(created_at)} 之前的内容`;
     notify(restored === name ? message : `${message}，存成了《${restored}》`);
   };

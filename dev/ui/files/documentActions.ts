@@ -25,7 +25,8 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   // Remember what the user sees now: another program may change the file at any moment.
   const { value: shown } = document.content;
   await attachWhenReady(conversation, async (attachFile) => {
-    // If another program has changed the file, unsaved text is saved in a copy.
+    // Save before calling `file()`: if another program has changed the file, the text is saved in a copy, and the copy
+    // is attached.
     await document.save();
     const file = document.file();
     const hash = await shownHash(shown);
@@ -83,7 +84,8 @@ export async function remove(document: OpenDocument): Promise<void> {
   if (!(await document.saveInPlace())) return;
   const { files } = document;
   const file = document.file();
-  // Check before and after the deletion: the record of a copy may be deleted, or a copy may be sent meanwhile.
+  // Check before the deletion, which may also delete the record of a copy, and after it, because a copy may be sent
+  // meanwhile.
   const hadCopy = await hasCopyOnWeb(file).catch(() => false);
   await files.remove(file.id);
   const hasCopy = hadCopy || (await hasCopyOnWeb(file).catch(() => false));

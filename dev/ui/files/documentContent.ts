@@ -10,7 +10,7 @@ export type Content =
   | PagedContent
   | { readonly kind: 'other' };
 
-/** A PDF or Word file. It is read only after the document has opened. Each version of the file has its own object. */
+/** A PDF or Word file. Its content is loaded after the document has opened. Each version has its own object. */
 export interface PagedContent {
   readonly kind: 'pdf' | 'docx';
   /** The hash of the version that the user sees. Until `read` is called, this may be the previous version. */
@@ -29,7 +29,8 @@ export async function readContent(
   if (capability.can_read_text) {
     const text = openText(await files.read(id), mayChange, unsaved);
     const { hash } = text.savedState();
-    // The unsaved text was written to the file just before the page closed.
+    // If the file already contains the unsaved text, it was saved just before the page closed. So this is the user's
+    // own version.
     if (unsaved && !text.isChanged())
       rememberOwnVersion(
         hash.then((content_hash) => ({ id, workspace_id: files.workspaceId, content_hash })),

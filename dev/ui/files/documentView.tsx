@@ -49,7 +49,7 @@ export function DocumentView({ document }: DocumentProps) {
   const file = document.file();
   const copyNotice = document.copyNotice();
   const handleKeyDown = (event: KeyboardEvent) => {
-    // Escape first cancels a word in the input method, or closes an open menu.
+    // Escape closes the document only if it isn't needed to cancel a word in the input method, or to close a menu.
     const isTaken = event.isComposing || (event.currentTarget as Element).querySelector(':popover-open');
     if (event.key === 'Escape' && !isTaken) void attempt(closeDocument);
     if (!isCommand(event, 's')) return;

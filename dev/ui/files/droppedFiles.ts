@@ -6,9 +6,9 @@ export interface DroppedItem {
 }
 
 /**
- * Processes dropped files one after the other, even if some of them fail. Then throws an error that names the refused
- * files with the reasons. The names are shown only while their workspace is open, because another workspace may belong
- * to another client.
+ * Processes dropped files one after the other, even if some of them fail. In that case, throws an error at the end,
+ * which names the refused files and the reasons. The names are shown only while their workspace is open, because
+ * another workspace may belong to another client.
  */
 export async function processDroppedFiles(
   workspaceId: string,

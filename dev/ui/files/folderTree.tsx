@@ -17,7 +17,7 @@ interface FolderProps {
 export function FolderTree({ files, path = '' }: FolderProps) {
   const [folder, setFolder] = useState<Folder | null>(null);
   const listed = files.listed.value;
-  // `listed` is a new array after each change in the workspace. Then the folder is read again, too.
+  // `listed` is a new array after each change in the workspace, so the folder is read again, too.
   useEffect(() => void files.listFolder(path).then(setFolder, notifyQuietly), [files, path, listed]);
   if (!folder) return null;
   const { entries, truncated } = folder;
@@ -63,7 +63,7 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
 }
 
 /**
- * A file in the tree. In a very large workspace, the host lists only the files that have changed last. Other files are
+ * A file in the tree. In a very large workspace, only the files that were changed last are in `listed`. Other files are
  * opened in their default program.
  */
 function FileEntry({ files, entry: { name, path, mtime_ms } }: EntryProps) {

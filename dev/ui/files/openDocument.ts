@@ -81,7 +81,7 @@ async function closeAndCheck(): Promise<boolean> {
   return isClosed;
 }
 
-/** The final checks that are still running, by file id. False if the user must decide what happens to his text. */
+/** The running final checks, by file id. A check returns false if the user must decide what happens to his text. */
 const finalCheckByFile = new Map<string, Promise<boolean>>();
 
 function startFinalCheck(document: OpenDocument): void {
@@ -118,20 +118,20 @@ export async function closeForWorkspaceChange(): Promise<boolean> {
   return isKept || closeDocument();
 }
 
-/** Takes the document off the page. Before you call this, make sure that its text is saved, or save it afterwards. */
+/** Takes the document off the page. Doesn't save its text: do this before or afterwards. */
 function hideDocument(document: OpenDocument | null): void {
   if (!document || openDocument.value !== document) return;
   openDocument.value = null;
-  // If the folder is missing, the text can't be saved yet. Store it in the cache, in case the page closes before that.
+  // The text may be unsaved, for example if the folder is missing. Store it in the cache, in case the page closes.
   document.storeUnsaved().catch(() => {});
-  // The user may still be composing a word there. This finishes the word.
+  // If the user is still composing a word in the text field, removing the focus finishes the word.
   contentBox.current?.blur();
   returnFocusTo(document.file().id);
   // Remove the text field from the page now: an input method could still write in it, even without the focus.
   drawNow();
 }
 
-/** True once the unsaved text that is stored for the workspace is open or saved. Null if this must be tried again. */
+/** Whether the workspace's stored unsaved text is now open or saved. Null if this must be tried, or tried again. */
 let unsavedTextSettled: Promise<boolean> | null = null;
 
 /** Opens the text that wasn't saved when the window was closed or the workspace was left. */
@@ -164,7 +164,7 @@ async function openUnsavedText(): Promise<boolean> {
   const file = files.find({ id: unsaved.fileId, relative_path: unsaved.path });
   // The list may still contain a file that no longer exists.
   const document = file && (await readDocument(file, { files, conversations }, unsaved).catch(() => null));
-  // The user has left the workspace. The text stays in the cache until he returns.
+  // If the user has left the workspace, the text stays in the cache until he returns.
   if (desk.value.files !== files) return true;
   if (!document) return saveUnsavedAsCopy(unsaved, { files, conversations });
   if (document.isChanged()) {
@@ -263,7 +263,7 @@ async function readDocument(opened: CaseFile, openCase: OpenCase, unsaved: Unsav
       if (file().version === listedVersion) return;
       listedVersion = file().version;
       try {
-        // Unsaved text isn't replaced. Try again after the next change in the list.
+        // While there is unsaved text, the new content isn't shown. Try again after the next change in the list.
         if (!(await showFileChanges())) listedVersion = '';
       } catch {
         // If the file can't be read at the moment, its text stays on the page. But if another program has overwritten

@@ -35,7 +35,7 @@ export function openText(
   const { text, isUtf8 } = decode(bytes);
   // Text fields return all line breaks as \n.
   const textInFile = text.replace(/\r\n?/g, '\n');
-  // The unsaved text may have been saved in the last moment before the page closed.
+  // The file may already contain the unsaved text, if it was saved just before the page closed.
   const isKnown =
     !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(textInFile);
   const canChange = mayChange && isUtf8;
@@ -67,8 +67,8 @@ export function openText(
     /** What the file contains, as far as this is known here. */
     savedState: () => saved,
     /**
-     * Returns true if the file's new version has the text that was saved last or that is shown here. Then there is
-     * nothing to show, and only the version is updated.
+     * Returns true if the file's new version has the text that was saved last or that is shown on the page. In this
+     * case, the page needn't change, and only the version is updated.
      */
     adoptIfSame(file: SavedText): boolean {
       if (file.version === saved.version) return true;
@@ -77,7 +77,7 @@ export function openText(
       textAfterSave = file.text;
       return true;
     },
-    /** Called when another program has overwritten the saved text. The text on the page isn't in the file any more. */
+    /** Called when another program has overwritten the saved text. The text on the page now counts as unsaved. */
     markOverwritten(): void {
       overwritten = saved.text;
       saved = { ...saved, text: null };

@@ -16,7 +16,7 @@ const cacheEntryOf = ({ id, workspace_id }: KnownFile) => ({
 
 let versionsRemembered: Promise<unknown> = Promise.resolve();
 
-/** Remembers the user's version of a file, even after a restart. Questions wait until a running save has finished. */
+/** Remembers the user's version of a file, even after a restart. Questions wait until the promise `file` settles. */
 export function rememberOwnVersion(file: KnownFile | Promise<KnownFile>): void {
   const remember = async () => {
     const own = await file;

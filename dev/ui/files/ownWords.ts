@@ -2,7 +2,7 @@
 // the words are gone that the user's last save has added, or if the file contains exactly a text from before a save. If
 // most of the words are still there, somebody has edited the text on purpose.
 
-/** How often each group of three characters occurs. Short additions such as “是” may occur several times. */
+/** How often each group of three characters occurs. A short addition such as “是” may also occur elsewhere. */
 type GroupCounts = ReadonlyMap<string, number>;
 export type Group = readonly [letters: string, count: number];
 
@@ -45,7 +45,7 @@ export class OwnWords {
     this.#groups = subtractGroups(this.#groups, newGroupsIn(before, text));
   }
 
-  /** True if another program has changed the text to `next` without knowing the user's words. */
+  /** True if another program has overwritten the user's words when it changed the text to `next`. */
   areLost(text: string, next: string): boolean {
     if (this.#formerTextHashes.has(shortHashOf(next))) return true;
     const left = subtractGroups(this.#groups, newGroupsIn(text, next));

@@ -21,7 +21,7 @@ const STORE_DELAY_MS = 1000;
 /** A click this soon after the text was saved in a copy was meant for the original file. */
 const NOTICE_READ_MS = 500;
 
-/** A copy that was created beside the file, because the text couldn't be saved there. */
+/** A copy that was created beside the file, because the text couldn't be saved in the file itself. */
 interface Copy {
   readonly file: CaseFile;
   /** Why the copy was made, in words for the user. */
@@ -31,7 +31,7 @@ interface Copy {
 
 interface ShownDocument {
   readonly content: Signal<Content>;
-  /** Null if the document isn't on the page. */
+  /** The element that shows the document. Its `current` is null while the document isn't on the page. */
   readonly field: RefObject<HTMLElement | null>;
   /** The words that the user has added to the file. */
   readonly ownWords: OwnWords;
@@ -99,7 +99,8 @@ export function createSafekeeping(
       const isInVersions = versions.peek().some(({ version }) => version === shown.savedState().version);
       if (!isInVersions && currentOwnWords.areLost(shown.current, next.text.current)) {
         shown.markOverwritten();
-        // Only for an open document. The cache has room for one text, which may belong to another document.
+        // If the document isn't on the page, don't store its text: the cache has room for one text, which may belong to
+        // another document.
         if (field.current) storeUnsavedSoon();
         return false;
       }
@@ -158,8 +159,8 @@ export function createSafekeeping(
   }
 
   /**
-   * Saves the user's text in a copy beside the file. If he is still writing, he continues in the copy. Otherwise, the
-   * page shows what the other program has written in the original.
+   * Saves the user's text in a copy beside the file. Usually, he continues in the copy. But if another program has
+   * overwritten text that was already saved, the page then shows that program's text.
    */
   async function saveAsCopy(reason: string): Promise<void> {
     const original = file();

@@ -2,7 +2,7 @@
 import { desk } from '../desk.ts';
 import type { CaseFile } from './caseFiles.ts';
 
-/** The path is missing if the file was attached with an earlier version of the application. */
+/** `relative_path` is missing if the file was attached with an earlier version of the application. */
 type PlacedFile = Pick<CaseFile, 'name' | 'area'> & Partial<Pick<CaseFile, 'relative_path'>>;
 
 export function folderOf({ relative_path, area }: PlacedFile): string {
@@ -20,8 +20,8 @@ export function distinctName(file: PlacedFile, files: readonly PlacedFile[]): st
 }
 
 /**
- * Returns the file that the host means. If several files have the same name, the host puts folders before it, as in
- * "李四 借条.txt". The topmost file has no folder before its name, or 根目录.
+ * Finds a file by the name that the host uses in its messages. If several files have the same name, the host adds their
+ * folders, as in 李四 借条.txt. For a file directly in the workspace's folder, it adds 根目录 or nothing.
  */
 export function fileCalled<File extends PlacedFile>(
   hostName: string,

@@ -8,7 +8,7 @@ export type MenuItem<Subject> = {
   isShown?(subject: Subject): boolean;
 } & (
   | { readonly label: string; run(subject: Subject): Promise<unknown> }
-  /** For a setting in the menu, such as a switch. */
+  /** Shown in the menu instead of a button, for example a switch. */
   | { readonly component: ComponentType<{ subject: Subject }> }
 );
 

@@ -22,9 +22,9 @@ addEventListener('beforeinput', (event) => {
   const field = document.activeElement as Element;
   if (inputType === 'historyUndo') editedFields = editedFields.slice(editedFields.indexOf(undoneField));
   if (!inputType.startsWith('history') || undoneField === field) return;
-  // The user wants to undo a change in this field, but other fields were edited later. Their history must be deleted
-  // first. This is done if the field is the text of a file, or if the others are only short fields such as the search.
-  // Otherwise, Ctrl+Z does nothing.
+  // The user wants to undo a change in the focused field, but the browser would first undo later changes in other
+  // fields. So the history of those fields is deleted. This is allowed if the focused field is the text of a file, or
+  // if the other fields are short, such as the search field. If it isn't allowed, Ctrl+Z does nothing.
   const editedSince = editedFields.slice(0, Math.max(0, editedFields.indexOf(field)));
   const canLoseHistory = (other: Element) =>
     field.matches('.document textarea') || !other.matches('textarea');

@@ -1,9 +1,9 @@
-// Which source of which answer the reader wants to see.
+// The source that the user has clicked in an answer, and the sources of each answer.
 import { signal } from '@preact/signals';
 import type { ShownTurn } from '../conversation/question.ts';
 import { showTab } from '../tabs.ts';
 
-/** If null, the tab shows the sources of the newest answer. */
+/** The source that the user has clicked. If null, the tab shows the sources of the newest answer. */
 export const wantedSource = signal<{ readonly turnId: string; readonly number: number } | null>(null);
 
 export function showSource({ turnId }: ShownTurn, number: number): void {
@@ -11,7 +11,7 @@ export function showSource({ turnId }: ShownTurn, number: number): void {
   showTab('sources');
 }
 
-/** Empty while the answer is being written. */
+/** Returns no sources while the answer is still being written. */
 export function sourcesOf({ view }: ShownTurn) {
   return view?.citationsRevealed ? view.citations : [];
 }

@@ -13,7 +13,7 @@ export function SourcesTab() {
   const turnCountBefore = useMemo(() => turns.length, [wanted]);
   const answers = turns.filter(hasSources);
   const shownTurn = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? answers.at(-1);
-  // The source that the user has opened stays until a question that was asked later has sources, too.
+  // Show the source that the user has opened, until a question that was asked later has sources, too.
   const hasNewerSources = turns.slice(turnCountBefore).some(hasSources);
   useEffect(() => {
     if (hasNewerSources) clearWantedSource();

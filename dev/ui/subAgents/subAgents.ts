@@ -1,5 +1,5 @@
-// Sub-agents, which work on parts of a question. Each has its own session in the engine. The ids of these sessions are
-// saved with the turn, because the host forgets them when it ends.
+// Finds the sub-agents, which work on parts of a question. Each has its own session in the engine. The ids of these
+// sessions are saved with the turn, because the host doesn't save them.
 import { eventsOfType } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { askAgent } from '../host.ts';
@@ -11,8 +11,8 @@ export const SPAWNING_TOOL = 'spawn_agent';
 const SESSION_START_MS = 500;
 
 /**
- * Asks for new sub-agents shortly after a call has started, and again when it has ended: a fast sub-agent may have
- * finished before the first request.
+ * Asks the host for new sub-agents shortly after a call has started, so that the user can watch them. Asks again when
+ * the call has ended, because the first request may have come too early.
  */
 export function handleSubAgentEvents({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;

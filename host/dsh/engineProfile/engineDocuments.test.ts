@@ -23,7 +23,7 @@ const expectedProvider = {
 };
 const defaultModel = { provider: 'morvelin-gateway', model: 'hollarvine-default' };
 
-/** Merges, and checks that a second merge changes nothing. */
+/** Adds the host's entries to the settings. Checks that doing this again changes nothing. */
 function mergeSettings(document: string): string {
   const { content, warning } = mergeDshSettingsDocument(document, route);
   assert.equal(warning, undefined);

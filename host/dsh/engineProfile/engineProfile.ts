@@ -244,7 +244,10 @@ function preparePersona(
   return { firstRows: [], lastRows: personaPresetLayerReady(outcome) ? [agentPresetsDefaultPatchRow()] : [] };
 }
 
-/** Returns the patch row for engines from version 0.2 on, or no row if the engine has no standard preset. */
+/**
+ * Returns the patch row that replaces the persona and removes unsafe tools in engines from version 0.2 on. Returns no
+ * row if the engine has no standard preset.
+ */
 function buildPresetRows(
   deps: EngineProfileDeps,
   dshRoot: string,

@@ -113,8 +113,8 @@ function mergeProvider(lines: readonly string[], route: ModelGatewayRoute): stri
   }
   const block = modelGatewayRouteBlock(route, providers.childIndent);
   const existingBlock = findBlock(lines, route.routeId, providers, `${providersPath}.${route.routeId}`);
-  // Comments at the end stay below the new provider. But a deeper line that begins with # isn't skipped: it may be part
-  // of the last provider's text.
+  // Inserts the new provider above the comments that end the list. A line that begins with # but is indented further
+  // isn't treated as a comment: it may be part of the last provider's text.
   if (!existingBlock)
     return lines.toSpliced(skipCommentsBackward(lines, providers.end, providers.childIndent), 0, ...block);
   const keyLine = existingBlock.start - 1;
@@ -133,7 +133,7 @@ function mergeDefaultModel(lines: readonly string[], route: ModelGatewayRoute): 
     return line === -1 ? undefined : lines[line].slice(lines[line].indexOf(':') + 1).trim();
   };
   const provider = readScalar('provider');
-  // The user's choice of another provider wins.
+  // If the user has chosen another provider, his choice stays.
   if (provider !== undefined && provider !== route.routeId && provider !== yamlValue(route.routeId))
     return [...lines];
   const block = defaultModelBlock(route, readScalar('reasoningEffort'));
@@ -207,7 +207,10 @@ function isSignificant(line: string): boolean {
   return text !== '' && !text.startsWith('#');
 }
 
-/** Moves `index` back over the empty lines and comments before it, because they belong to the entry that follows. */
+/**
+ * Returns the index at which the empty lines and comments directly before `index` begin. They belong to the entry that
+ * follows.
+ */
 function skipCommentsBackward(
   lines: readonly string[],
   index: number,

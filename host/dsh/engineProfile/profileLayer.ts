@@ -114,7 +114,10 @@ export function profileLayerPatchRow({ tools, rowId, packageName }: ToolFace): P
   ].join('\n');
 }
 
-/** Returns the functions and names of this file for one package. Each package has a module that exports them. */
+/**
+ * Returns functions for installing and removing one package, and the names that belong to it. Each package has a module
+ * that exports them.
+ */
 export function profileLayer(key: ToolFaceKey) {
   const face = toolFace(key);
   return {
@@ -134,7 +137,8 @@ export function profileLayer(key: ToolFaceKey) {
 
 /**
  * Returns true if the folder contains all these files unchanged. A virus checker may have deleted some of them, or a
- * power cut may have emptied them. The fingerprint file isn't compared, because the host has written its own.
+ * power cut may have emptied them. The fingerprint file isn't compared, because the host writes its own into the
+ * folder.
  */
 export function hasSameFiles(
   fs: ProfileAssemblyFs,

@@ -1,5 +1,5 @@
-// Builds the patch file with which the host changes the engine's profile. Each row changes the settings of an entry or
-// inserts new entries. The host always replaces the whole file.
+// Builds the patch file with which the host changes the engine's profile. Each row of the patch replaces the settings
+// of one plug-in or adds a plug-in. The host always replaces the whole file.
 import {
   DEFAULT_MODEL_ALIAS,
   dshEngineAtLeast02,

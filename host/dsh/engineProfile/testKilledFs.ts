@@ -9,8 +9,8 @@ import {
 class Killed extends Error {}
 
 /**
- * Makes the given number of changes on the disk. The next change is only half made and throws, and all later ones throw
- * without changing anything.
+ * Returns file functions that make the given number of changes on the disk. The next change is only half made and
+ * throws, and all later changes throw without doing anything.
  */
 export function createFsKilledAfter(changes: number): ProfileAssemblyFs {
   let changesLeft = changes;

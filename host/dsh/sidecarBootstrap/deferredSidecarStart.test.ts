@@ -33,7 +33,7 @@ function createController(...fetchResults: boolean[]) {
   return { controller, clock, engine, fetches: () => fetchCount };
 }
 
-test('the first start waits for the credential, but for the tools only until three attempts have failed', async () => {
+test('the first start waits for the credential, and for the tool configuration until loading it has failed three times', async () => {
   const immediate = createController(true);
   await immediate.clock.advance(60_000);
   assert.deepEqual([immediate.fetches(), immediate.engine.starts], [0, []]);

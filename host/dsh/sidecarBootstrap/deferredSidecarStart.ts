@@ -1,6 +1,6 @@
 // Delays the engine's first start until there is a credential for the models and the account's tool configuration has
-// been loaded. Otherwise, the engine would have to restart soon. If the configuration can't be loaded, the engine
-// starts without it after a few attempts. After `reset`, the next start waits in the same way.
+// been loaded. An engine that started earlier would soon have to restart. If the configuration can't be loaded, the
+// engine starts without it after a few attempts. After `reset`, the next start waits in the same way.
 import { type Clock, pause, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarManager } from '../sidecarManager.ts';

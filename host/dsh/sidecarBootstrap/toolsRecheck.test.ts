@@ -27,7 +27,7 @@ async function startWithoutTools() {
   return { ...testSession, backend, recheck, refreshes: () => refreshes };
 }
 
-test('if the tools arrive late, the engine is restarted after the running turn with the same credential', async () => {
+test('if the tool configuration is loaded late, the engine restarts after the running turn with the same credential', async () => {
   const { session, clock, backend, takeEvents, refreshes } = await startWithoutTools();
   await clock.advance(10 * MINUTE);
   assert.equal(refreshes(), 5);

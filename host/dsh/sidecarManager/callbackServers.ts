@@ -26,7 +26,7 @@ export interface CallbackServers {
   stop(): Promise<void>;
 }
 
-/** Replaces the usual servers and the secret. If a server is null, the engine runs without it. */
+/** Lets tests replace the usual servers and the secret. If a server is null, the engine runs without it. */
 export interface InjectedCallbackServers {
   readonly preExecuteGuardEndpoint?: EngineCallbackServer | null;
   readonly gatewayProxy?: EngineCallbackServer | null;

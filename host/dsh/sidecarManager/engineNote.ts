@@ -22,7 +22,8 @@ const POLL_INTERVAL_MS = 50;
 interface EngineNote {
   readonly pid: number;
   /**
-   * The times just before and just after the launch. A virus checker can delay the launch, so they may be far apart.
+   * The times just before and just after the launch. They may be far apart, because a virus checker can delay the
+   * launch.
    */
   readonly startedBetween: readonly [number, number];
 }

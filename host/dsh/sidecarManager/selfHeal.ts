@@ -1,5 +1,5 @@
-// If the engine wasn't ready in time, starts it again after a while, at most twice. After other errors, a new start
-// would only fail again.
+// If the engine wasn't ready in time, starts it again after a while, at most twice. After any other error, the engine
+// isn't started again, because the error would only be repeated.
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 

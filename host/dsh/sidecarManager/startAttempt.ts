@@ -58,8 +58,8 @@ function addAliasesToRoute(
 }
 
 /**
- * Returns the environment variables that tell the tool packages the host's address and the secret. Each enabled package
- * has its own variables, but the address and the secret are the same.
+ * Returns the environment variables that tell the tool packages the host's address and the secret. Some packages have
+ * their own variables, but all get the same address and secret.
  */
 function buildToolEnvironment(
   faces: readonly AttemptFace[],

@@ -20,7 +20,7 @@ test("sessions work in the sandbox's root folder if the sandbox has no folders f
   assert.deepEqual(receivedFolders, ['/root']);
 });
 
-test('each session has its own folder, which a restarted engine learns before any other command', async (t) => {
+test('each session has its own folder, and a restarted engine gets this folder before any other command', async (t) => {
   const tempDir = temporaryFolder(t);
   const sandbox = createSidecarSandboxController({ tempDir: () => tempDir, isDev: false });
   const sessions = createTrackedSessions(sandbox, { warn() {} });

@@ -68,8 +68,8 @@ export function createTrackedSessions(
           await ensureFolderOfSession(prompt.sessionId);
           return client.sessionPrompt(prompt);
         },
-        // These commands set permissions and the model before the prompt is sent. If the session were created again
-        // after them, these settings would be lost.
+        // In a restarted engine, the session must be created before these two commands. They set the permissions and
+        // the model, and creating the session afterwards would undo this.
         async commandsExecute(sessionId: string, line: string) {
           await ensureFolderOfSession(sessionId);
           return client.commandsExecute(sessionId, line);
