@@ -40,7 +40,7 @@ describe('the cloud account', () => {
     throw new Error(`The web page has not changed as expected:\n${await readWebPage()}`);
   }
   /**
-   * Sends a form from the web page, in the section of a workspace or conversation. Takes the last form whose address
+   * Sends a form from the user's web page. Looks in the section with this title for the last form whose address
    * matches.
    */
   async function submit(
@@ -228,7 +228,7 @@ describe('the cloud account', () => {
     assert.equal(await lawyer.button(/再核对签名/).count(), 0);
   });
 
-  test('if the cloud refuses the copy of an answer, only the text is sent, and no side shows it twice', async () => {
+  test('if the cloud refuses the copy of an answer, it gets only the text, and neither side shows it twice', async () => {
     lawyer.backend.faults.set(RECORD_TURN_SERVICE, { status: 422 });
     await submit('远山案', /\/tasks$/, { text: '核对违约天数' });
     await lawyer.button(/核对违约天数/).click();
@@ -251,7 +251,7 @@ describe('the cloud account', () => {
     await lawyer.ask('凭记忆说说民法典第1301条');
     await waitForWebPage((text) => text.split(warning).length > 2);
 
-    // Adds the answer without its warning, as earlier versions of the application have sent it.
+    // Adds the answer without its warning. Earlier versions of the application sent answers in this way.
     const conversations = Object.values(conversationsOf(lawyer.backend.stateOf(ACCOUNTS[0])));
     const conversation = conversations.find(({ title }) => title === question)!;
     const { content } = conversation.messages.find(({ role }) => role === 'assistant')!;
@@ -272,7 +272,8 @@ describe('the cloud account', () => {
       await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
       if (question !== '第二个后续') continue;
       await waitForWebPage((text) => text.includes(question));
-      // This may report the deletion again. By now, the conversation has a new copy on the web, which must stay.
+      // The synchronisation may report the deletion again. By now, the conversation has a new copy on the web, which
+      // must stay.
       await lawyer.button('设置').click();
       await lawyer.button('立即同步').click();
       await lawyer.page.keyboard.press('Escape');

@@ -33,7 +33,7 @@ export const ACCOUNTS: readonly Account[] = [
 
 const encodeTokenPart = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
 
-/** Creates a token for the account. Only its middle part contains data. */
+/** Creates a token for the account. It contains the user id and the name, but no real signature. */
 export function tokenOf({ userId, name }: Account): string {
   return [encodeTokenPart({ alg: 'none' }), encodeTokenPart({ userId, name }), 'stand-in'].join('.');
 }

@@ -39,7 +39,7 @@ async function startTestBackend(t: TestContext, options: BackendOptions) {
   return { backend, authOptions, url: (path: string) => backend.origin + path };
 }
 
-test('a service gets the values in its path, and refuses a token in the wrong form', async (t) => {
+test('a service gets the values from the request’s path, and a token in the wrong form is refused', async (t) => {
   const { backend, authOptions, url } = await startTestBackend(t, { serviceGroups: [tasks] });
   const { text } = await callBackend({ url: url('/tasks/a%2Fb?after=3'), ...authOptions() });
   assert.deepEqual(JSON.parse(text!).data, { task: 'a/b', after: '3' });
@@ -56,7 +56,7 @@ test('a service gets the values in its path, and refuses a token in the wrong fo
   );
 });
 
-test('each user’s state is his own and outlasts a restart', async (t) => {
+test('each user has his own data, which survives a restart', async (t) => {
   const options = { serviceGroups: [tasks], stateFolder: temporaryFolder(t) };
   const form = new FormData();
   form.set('file', new Blob(['text']));

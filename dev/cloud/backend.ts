@@ -1,5 +1,5 @@
-// The stand-in for the maker's cloud backend: an HTTP server that records all requests, and lets some fail if a test
-// wants that. Its services are in services/; service.ts explains how to write one. Calls to the model are answered by
+// The stand-in for the maker's cloud backend: an HTTP server that records requests. Tests can make some requests fail.
+// The services are in services/; service.ts explains how to write a service. Calls to the model are answered by
 // scriptedModel.ts, or by a real model (passedOnModel.ts).
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -23,7 +23,7 @@ export interface BackendCallRecord extends Pick<ServiceCall, 'places' | 'query' 
   readonly service: string | null;
   readonly method: string;
   readonly path: string;
-  /** Null if the token wasn't accepted, or if no service fits the request. */
+  /** The user to whom the token belongs. Null without a valid token, or if no service fits the request. */
   readonly userId: string | null;
 }
 
@@ -52,7 +52,7 @@ export async function startBackend({
 
   const server = createServer((request, response) => {
     handleRequest(request, response).catch((error) => {
-      // Either the caller has disconnected, or a service has a bug. Then the response shows the bug's stack trace.
+      // If a service has a bug, the caller gets the stack trace, unless a part of the response has already been sent.
       if (response.headersSent || response.destroyed) response.destroy();
       else response.writeHead(500).end(String(error?.stack));
     });

@@ -87,7 +87,7 @@ async function startEngineWithModel(t: TestContext, answers: readonly Answer[], 
 const completed = { kind: 'completed' };
 const failed = (code: string, message: string) => ({ kind: 'error', error: { code, message } });
 
-test('unusual but valid answers are understood, and the server gets its key and its model’s name', async (t) => {
+test('unusual but valid answers are understood, and the server gets its key and the model’s name', async (t) => {
   const unusualLines = [
     ': waiting\n\n',
     'data: {"choices":[],"usage":null}\n\n',
@@ -124,7 +124,7 @@ test('unusual but valid answers are understood, and the server gets its key and 
   }
 });
 
-test('calls of tools are understood in pieces, without ids or mixed, and are sent back with unique ids', async (t) => {
+test('tool calls are understood if they come in pieces, without ids or interleaved, and get unique ids', async (t) => {
   const present = (path: string) => ({ name: 'present', arguments: JSON.stringify({ files: [{ path }] }) });
   const callInPieces = [
     chunk({ tool_calls: [{ index: 0, id: 'call_0', function: { name: 'present', arguments: '{"fi' } }] }),
@@ -271,8 +271,9 @@ test('strict servers accept a conversation with stopped turns, and each model ge
   let lastMessages: readonly SentMessage[] = [];
   const sentToOthers: unknown[] = [];
   /**
-   * Starts a strict server, which refuses wrong messages. It never answers 停. It answers any other question after a
-   * tool call. For 问我, it also calls the tool that asks the user.
+   * Starts a server that refuses messages in the wrong order, and messages with missing or unwanted thoughts. It never
+   * answers the question 停. For other questions, it first calls a tool. For 问我, it also calls the tool that asks the
+   * user.
    */
   const startServer = (wantsThoughts: boolean) =>
     startHttpServer(t, async (request, response) => {

@@ -40,8 +40,8 @@ interface Call {
 }
 
 /**
- * Returns null if no address is set. Removes the settings from the environment, because every process that is started
- * later would inherit the key.
+ * Reads the settings of the real model. Null if no address is set. Removes the settings from the environment, because
+ * every process that is started later would inherit the key.
  */
 export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
   const takeSetting = (name: string) => {
@@ -64,7 +64,7 @@ export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
 export function createPassedOnModel({ url, name, key }: RealModel) {
   const withoutKey = (text: string) =>
     key && key.length >= MIN_SECRET_LENGTH ? text.replaceAll(key, '***') : text;
-  // Without the password and the query of the URL, which may be secret.
+  // The URL without its password and its query, which may be secret.
   const address = `${url.origin}${url.pathname}`;
   const logProblem = (what: string) => console.error(`${address}: ${what}`);
   const writer = encodeURIComponent(`${address} ${name}`);

@@ -42,7 +42,7 @@ test('a question that only mentions the subject of a task doesn’t start the ta
     assert.match(stepFor(question), /^关于“.+”，我没法回答/, question);
 });
 
-test('a request is found after pages of facts', () => {
+test('a request is found after pages of facts, and facts alone aren’t taken for a request', () => {
   const unpaid = '原告已经送货，被告签收以后一直没有付款。'.repeat(50);
   const facts = `${unpaid}被告称法律规定的期限已过，又说要审核合同。${unpaid}`;
   assert.equal(stepFor(`${facts}请据此写一份答辩状`), 'write');

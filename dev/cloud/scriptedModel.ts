@@ -125,7 +125,7 @@ function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: Row; 
 
 const EXPLICIT_CALL = /^调用 (\w+) (\{.*\})$/m;
 
-/** Makes the calls one after the other, in the order of their lines. */
+/** Makes the tool calls that are written in the question, one after the other. */
 const explicitCalls: Row = {
   words: EXPLICIT_CALL,
   next({ question, results }) {

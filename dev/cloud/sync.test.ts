@@ -162,7 +162,7 @@ test('a task from the web is answered by the PC, and the web shows question and 
   );
 });
 
-test('a workspace that is no longer shared accepts no tasks from the web', async (t) => {
+test('a task for a workspace that is no longer shared waits until the workspace is shared again', async (t) => {
   const { store, scope, claimed, until, workspaces, submit } = await startPc(t);
   await until(() => workspaces()[0]?.isShared);
   store.setWorkspaceShared({ ...scope, shared: false });

@@ -29,7 +29,7 @@ export interface AgentLoopDeps {
   readonly requests: DecisionRequests;
 }
 
-/** Runs the session's waiting prompts one after the other; a second call while they run does nothing. */
+/** Runs the session's waiting prompts one after the other. Does nothing if an earlier call is still running them. */
 export async function runQueue(session: Session, deps: AgentLoopDeps): Promise<void> {
   if (session.turnAbort) return;
   for (let prompt = session.queue.shift(); prompt; prompt = session.queue.shift()) {

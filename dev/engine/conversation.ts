@@ -51,7 +51,10 @@ function toValidCall(call: ToolCallRequest) {
   };
 }
 
-/** Returns null if the model's arguments aren't a JSON object. Missing arguments count as an empty object. */
+/**
+ * Parses the arguments that the model wrote. Null if they aren't a JSON object. Missing arguments count as an empty
+ * object.
+ */
 export function argumentsOf(call: ToolCallRequest): Readonly<Record<string, unknown>> | null {
   const args = parseJson(call.arguments || '{}');
   return isRecord(args) ? args : null;

@@ -12,7 +12,7 @@ export interface ToolCallRequest {
   readonly arguments: string;
 }
 
-/** The response header that names the model. If this header is missing, the model's thoughts aren't stored. */
+/** The response header that names the model. If this header is missing, the model never gets its thoughts back. */
 export const WRITER_HEADER = 'x-written-by';
 
 /**

@@ -24,7 +24,7 @@ export interface Session {
   readonly id: string;
   cwd: string;
   preset: string;
-  /** Chosen by the host for this session; null means the profile's default. */
+  /** The model that the host has chosen for this session. Null means the profile's default model. */
   model: { readonly provider: string; readonly model: string } | null;
   readonly events: DurableEvent[];
   readonly followers: Set<(item: FollowItem) => void>;

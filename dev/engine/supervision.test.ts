@@ -24,7 +24,7 @@ const TOOLS_ROOT = path.join(ENGINE_ROOT, '../../dsh-tools');
 const TOOLS = ['workspace-tools', 'permission-broker-guard'];
 const TOKEN = 'mgw_secret-credential-0001';
 
-/** Builds the engine's plug-ins in a temporary folder, so that these tests need no earlier build. */
+/** The engine's plug-ins are built in this folder, so that these tests need no earlier build. */
 const builtTools = temporaryFolder({ after });
 before(async () => {
   await buildPlugIns(builtTools);

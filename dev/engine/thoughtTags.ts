@@ -4,7 +4,7 @@ const OPENING_TAG = '<think>';
 const CLOSING_TAG = '</think>';
 /** Matches the closing tag, or the beginning of this tag at the end of the text, because the rest may still arrive. */
 const CLOSING_TAG_OR_START = /<\/think>|<[/think]{0,6}$/;
-/** Doesn't match full-width spaces, because they indent Chinese paragraphs. */
+/** Matches white space at the beginning, but not full-width spaces, because they indent Chinese paragraphs. */
 const LEADING_SPACES = /^[ \t\r\n]+/;
 
 export function createThoughtSplitter(onThought: (text: string) => void, onText: (text: string) => void) {

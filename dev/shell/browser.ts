@@ -1,5 +1,5 @@
-// The Chromium browser that shows the application's windows. It starts with the first window. Each window is a page in
-// it.
+// The Chromium browser that shows the application's windows. Each window is a page of this browser, which starts with
+// the first window.
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';

@@ -58,7 +58,8 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
       if (isMainFrame && !isSameDocument) this.#isLoading = true;
     });
     this.#openedPage = this.#open(preload);
-    // `loadURL` reports this error. Without this line, the error would end the process as an unhandled rejection.
+    // If the page can't be opened, `loadURL` reports the error. Without this line, the error would also end the process
+    // as an unhandled rejection.
     this.#openedPage.catch(() => {});
   }
 

@@ -93,7 +93,7 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   };
 }
 
-/** Marks the numbers. All characters stay at their index. */
+/** Replaces each character of the numbers that are found with `FOUND_DIGIT`. The text keeps its length. */
 const markNumbers = (text: string, shapes: readonly NumberShape[]): string =>
   maskNumbers(text, (length) => FOUND_DIGIT.repeat(length), shapes);
 

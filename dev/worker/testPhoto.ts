@@ -3,7 +3,7 @@ import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas';
 
 const FONT = '40px "Noto Sans CJK SC", sans-serif';
 
-/** The first `whiteLines` lines are white on a dark background. */
+/** Draws each text on a line of its own. The first `whiteLines` lines are white on a dark background. */
 export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
   drawPicture(900, 100 * (lines.length + 1), (context) => {
     context.fillStyle = 'darkgreen';

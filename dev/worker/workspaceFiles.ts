@@ -43,7 +43,7 @@ const CAPABILITIES: Readonly<
   },
 };
 
-/** Returns a result even if the work fails. The result then contains the error code. */
+/** Runs a capability with a stored file. If the work fails, the result contains the error code. */
 export async function runCapability(params: Params, signal: AbortSignal): Promise<object> {
   try {
     const capability = CAPABILITIES[textOrEmpty(params.capability)];

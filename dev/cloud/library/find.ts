@@ -9,7 +9,7 @@ interface Searchable {
 /** Texts are left out if their score is less than this share of the best score. */
 const MIN_SHARE_OF_BEST = 0.5;
 
-/** Returns the best text first. Returns nothing if no text has a word of the query. */
+/** Returns the texts that match the query, the best first. */
 export function bestMatches<Text extends Searchable>(
   query: string,
   texts: readonly Text[],

@@ -1,4 +1,5 @@
-// Invented judgments for the stand-in's search. Real courts don't use their case numbers.
+// Invented judgments for the search in the stand-in backend. Each case number contains the word 示例, so it can't be the
+// number of a real case.
 
 export interface Judgment {
   readonly title: string;

@@ -37,7 +37,8 @@ function readLaw(name: string, file: string): Law {
 }
 
 /**
- * The articles for queries without an article number. Special subjects come first, because the results keep this order.
+ * The articles for queries without an article number. The results keep this order, so more specific subjects come
+ * first.
  */
 const ARTICLES_BY_SUBJECT = {
   违约金: '民法典第585条',
@@ -54,8 +55,8 @@ const ARTICLES_BY_SUBJECT = {
   经济补偿: '劳动合同法第47条',
 };
 /**
- * Matches the names of other laws, such as 公司法, but not words such as 违法, 方法 and 法院. It also matches 没有办法: finding
- * nothing is better than finding the wrong law.
+ * Matches the names of laws, such as 公司法, but not words such as 违法, 方法 and 法院. By mistake, it also matches 没有办法. Then
+ * nothing is found, which is better than the wrong law.
  */
 const OTHER_LAW = /(?<![违依合非无方])法(?![律条院])|条例|解释/;
 

@@ -9,8 +9,8 @@ const ASKS_ABOUT_FILE = new RegExp(
 );
 
 /**
- * Returns the next calls that read a file. The first call returns the text or, if it is too long, only the number of
- * its segments. Then all segments are read.
+ * Returns the next calls that read a file. The first call asks for the whole text. If the text is too long, the result
+ * only says how many segments it has, and the next calls read all segments.
  */
 export function stepsToReadFile(fileId: string, read: readonly ToolResult[]): readonly ModelStep[] {
   if (read.length === 0) return toolCallSteps('workspace_read', { fileId });

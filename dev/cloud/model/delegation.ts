@@ -1,4 +1,4 @@
-// If the user wants a formal opinion, the scripted model asks the cloud agent, and repeats its result word for word.
+// If the user wants a formal opinion, the scripted model asks the cloud agent, and repeats the cloud agent's answer.
 import type { Row, ToolResult, Turn } from './row.ts';
 
 const CAPABILITIES = [

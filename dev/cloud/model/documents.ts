@@ -26,15 +26,16 @@ export const convertToPdf: Row = {
 };
 
 /**
- * Returns the letter for the Word file: the latest draft of the kind that the user names, or a new letter if he asks
- * for one or if there is no draft. Null if the model doesn't know what to write.
+ * Returns the letter to save as a Word file: the latest draft of the requested kind. Writes a new letter if the user
+ * asks for it, or if there is no draft. Null if it is unclear which letter the user means, or if the model hasn't
+ * written that letter.
  */
 function letterForWordFile(turn: Turn): Letter | null {
   const requestedLetter = letterFor({ ...turn, earlierQuestions: [] });
   if (letterRequestPattern().test(turn.task)) return requestedLetter;
   const content = turn.drafts?.find((text) => text.startsWith(`# ${requestedLetter?.name ?? ''}`));
   if (content) return { name: content.split('\n', 1)[0].slice(2), content };
-  // The user means an existing letter that the model hasn't written, so the model can't convert it.
+  // With these words, the user means an existing letter. The model can convert only letters that it has written.
   return /改成|把[^成，。；：\n]{0,20}(?:函|[诉辩]状)/.test(turn.task) ? null : requestedLetter;
 }
 

@@ -49,7 +49,10 @@ const isDraft = ({ text }: ToolResult) => text.startsWith('# ');
 export const readDraft: Row = {
   words: /看看?草稿|草稿.{0,3}(?:看|写了什么)/,
   tool: 'read',
-  /** Reads the draft in the engine's folder. A draft that was handed over is among the files of the case instead. */
+  /**
+   * Reads the draft from the engine's folder. After the draft has been handed over, reads it from the files of the
+   * case.
+   */
   next({ results: [workingCopy, searchResult, ...read] }) {
     if (!workingCopy) return toolCallSteps('read', { path: DRAFT_PATH });
     if (isDraft(workingCopy)) return [];

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { letterFor } from './letters.ts';
 
-test('a letter has the requested kind, and names a party only if the question does so clearly', () => {
+test('a letter has the requested kind, and names a party only if the question names it clearly', () => {
   const letterLines = (question: string, ...fileNames: readonly string[]) => {
     const [task = ''] = question.split('\n').slice(-1);
     const files = fileNames.map((name) => ({ id: name, name }));

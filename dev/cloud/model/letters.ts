@@ -113,7 +113,7 @@ const SURNAMES =
   '王李张刘陈杨黄赵吴周徐孙马朱胡郭何林罗郑梁谢宋唐许韩邓冯曹彭肖田董潘袁蔡蒋杜叶程魏苏吕丁卢姚沈钟姜崔谭陆范汪廖贾夏邹熊孟秦邱侯江尹薛';
 /** A surname and one or two more characters. 何时 and the other words at the start only look like names. */
 const PERSON = `(?!陈述|何时|马上|陆续|许诺|周[一二三四五六日末])[${SURNAMES}]\\p{Script=Han}{1,2}`;
-/** Without characters such as 离, so that 原告离开公司 isn't taken for the name of a company. */
+/** The name of a company or bank. Excludes characters such as 离, so that 原告离开公司 doesn't seem to contain a name. */
 const COMPANY = '[^\\s，。；：、欠诉给向和与要的在从到于入我是了离不未]{2,20}(?:公司|银行)';
 const PARTY = `(?:${PERSON}|${COMPANY})`;
 

@@ -52,10 +52,7 @@ export const reviewContract: Row = withCaseFiles(
 /** The tool for evidence accepts at most this many files. */
 const MAX_EVIDENCE_FILES = 8;
 
-/**
- * Lists the attached evidence. If nothing is attached, lists the files of the workspace, some of which may be
- * unreadable.
- */
+/** Lists the attached evidence. If nothing is attached, lists the files of the workspace, except drafts. */
 export const orderEvidence: Row = withCaseFiles(
   {
     name: '梳理证据',
@@ -111,7 +108,7 @@ export const maskFiles: Row = withCaseFiles({
 
 const FIELD_LINE = /^- (\w+) \| ([^|\n]+) \| /gm;
 
-/** True if the host asks to which client the values belong. This model always answers 另起, which means a new client. */
+/** True if the host asks to which draft the values belong. This model always answers 另起, which starts a new draft. */
 const asksWhoseValues = ({ text }: ToolResult) => text.includes('写“另起”');
 const resultsWithoutQuestion = ({ results }: Turn) => results.filter((result) => !asksWhoseValues(result));
 

@@ -35,7 +35,8 @@ export function filesOfKind(files: readonly NamedFile[], task: string): readonly
 
 /** Returns the files whose names are in the text, with or without the extension. */
 export function filesNamedIn(text: string, files: readonly NamedFile[]): readonly NamedFile[] {
-  // The host removes brackets from the names that it shows to the model, so they are ignored here.
+  // The host removes brackets and similar characters from the names that the model sees. So these characters are
+  // ignored.
   const normalize = (words: string) => removeFramingCharacters(words).replaceAll(' ', '').toLowerCase();
   const nameForms = files.flatMap((file) => {
     const name = normalize(file.name);
@@ -65,23 +66,23 @@ export function filesNamedIn(text: string, files: readonly NamedFile[]): readonl
 export const hasPastedText = (question: string): boolean => ownWordsIn(question).length > 1000;
 
 interface FileChoiceOptions {
-  /** True if the row can handle only one file. */
+  /** True if the model can handle only one file at a time for this kind of question. */
   readonly isForOne?: boolean;
   /** Chooses files of the case if the question names no file. */
   readonly guessFiles?: (listed: readonly NamedFile[], task: string) => readonly NamedFile[];
 }
 
 /**
- * Makes a row for attached files work with other files of the case, too. If several files may be meant, the answer asks
- * the user which one.
+ * Lets a row use not only attached files, but also other files of the case. If several files may be meant, the answer
+ * asks the user which one.
  */
 export function withCaseFiles(
   row: Row & Required<Pick<Row, 'answer'>>,
   { isForOne = false, guessFiles }: FileChoiceOptions = {},
 ): Row {
   /**
-   * Returns null if the files of the workspace have to be listed first. The user may have to allow that, so this is
-   * done only if necessary.
+   * Finds the files that the question means. Null if the files of the workspace have to be listed first. The user may
+   * have to allow the listing, so it is done only if necessary.
    */
   function findMeantFiles(turn: Turn): { readonly turn: Turn; readonly isUnclear: boolean } | null {
     const { task, question, files, results } = turn;
@@ -104,7 +105,8 @@ export function withCaseFiles(
     const listed = filesInResult(found);
     const namedFiles = filesNamedIn(task, listed);
     if (namedFiles.length > 0) return createMatch(namedFiles, laterResults);
-    // The search also finds files whose names contain more than the quoted words.
+    // The search also finds files with longer names than the quoted one. If it has found several files, the user is
+    // asked which one he means.
     if (QUOTED_NAME.test(task)) return createMatch(listed, laterResults, true);
     return createMatch(isNamed ? [] : (guessFiles?.(listed, task) ?? []), laterResults);
   }

@@ -11,7 +11,7 @@ export const REVIEW_POINTS: readonly ReviewPoint[] = [
   { name: '违约', words: /违约|逾期|赔偿/ },
   { name: '争议解决', words: /争议|仲裁|管辖|协商不成/ },
 ];
-/** A short line may be a heading, such as 第三条 付款方式. Its text is in the lines up to the next short line. */
+/** A short line may be a heading, such as 第三条 付款方式. The text below a heading ends at the next short line. */
 const SHORT_LINE = /^[^，。；：|]{1,20}$/;
 const HEADING =
   /^(?:第.{1,4}条|[（(]?[一二三四五六七八九十\d]+[）)、.．])|(?:方式|期限|条款|责任|标准|解决)$/;

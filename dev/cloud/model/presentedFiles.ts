@@ -17,7 +17,10 @@ const fileAbout = (subject: string): MadeFile => ({
   content: `# ${subject}\n\n- 合同约定的付款日与欠款数额：＿＿＿＿\n- 已有的催告与对方的答复：＿＿＿＿\n`,
 });
 
-/** First writes the files. If the user has allowed this, hands them over, which puts them into the workspace. */
+/**
+ * Returns the calls that write the files. Once all files are written, returns the call that hands them over to the
+ * user.
+ */
 export function stepsToWriteAndPresent(
   { results }: Pick<Turn, 'results'>,
   files: readonly MadeFile[],

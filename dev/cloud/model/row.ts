@@ -15,7 +15,7 @@ export interface Turn {
   readonly question: string;
   /** What the user has asked in this conversation before, the newest first. */
   readonly earlierQuestions?: readonly string[];
-  /** The attached files, or those of the case that the question means. */
+  /** The attached files, or the files of the case that the question means. */
   readonly files: readonly NamedFile[];
   /** Texts that the model has written to files earlier in this conversation, in Markdown, the newest first. */
   readonly drafts?: readonly string[];
@@ -45,7 +45,7 @@ export interface Row {
   readonly words: RegExp;
   /** The row is used only if the engine offers this tool. */
   readonly tool?: string;
-  /** Returns the next calls of tools, with a text about them if needed. Several calls run side by side. */
+  /** Returns the next tool calls, which run side by side. Can also return a text for the user. */
   next(turn: Turn): readonly ModelStep[];
   /**
    * Returns the paragraphs of the answer, once `next` returns nothing. If this is missing, the model gives a general

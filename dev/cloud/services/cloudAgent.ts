@@ -84,7 +84,7 @@ export const cloudAgent: ServiceGroup = {
         error_message: endData?.message ?? null,
         progress: { last_event_sequence: task.events.length },
         result: {
-          // Shortened, as it would be in a list of tasks.
+          // Contains only the beginning of the answer. The host reads the whole answer from the events.
           answer_preview: textOrEmpty(endData?.answer_preview).slice(0, 40),
           citations: endData?.citations ?? [],
           artifacts: task.events.filter(({ event }) => event === 'artifact.proposed').map(({ data }) => data),
@@ -161,7 +161,10 @@ function opinionOn({ question }: CloudTask, name: string): string[] {
   ];
 }
 
-/** Creates the file of a task. If the capability doesn't allow Word files, the file is a text: the answer itself. */
+/**
+ * Describes the file of a task. Stores the file only if it is a Word file: the host creates text files itself, from the
+ * answer.
+ */
 function makeFile(
   { id, capabilityId }: CloudTask,
   state: UserState,

@@ -15,7 +15,6 @@ interface Credential {
 export function createCredentials() {
   const credentials = new Map<string, Credential>();
   return {
-    /** How long new credentials live. */
     lifetimeMs: LIFETIME_MS,
     valid: () =>
       [...credentials].filter(([, { expiresAt }]) => expiresAt > Date.now()).map(([token]) => token),

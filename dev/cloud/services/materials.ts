@@ -1,4 +1,4 @@
-// Pretends to read scanned documents: the text is always the same.
+// Pretends to read scanned documents: apart from the file's name, the text is always the same.
 import { refusal, type ServiceGroup } from '../service.ts';
 
 export const materials: ServiceGroup = {

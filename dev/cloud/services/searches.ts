@@ -90,7 +90,9 @@ interface SearchResult {
   readonly [member: string]: string;
 }
 
-/** The results are numbered in the text for the model, in the order of `citations`. */
+/**
+ * Returns the results as a list, and as a text for the model. The numbers in the text follow the order of `citations`.
+ */
 function searchReply(citations: readonly SearchResult[]): Reply {
   const texts = citations.map(
     ({ document_title, chunk_text }, index) => `[${index + 1}] ${document_title}\n${chunk_text}`,

@@ -1,5 +1,5 @@
 // The web pages on which a user sees his cloud account when he is away from his PC. They are simple lists and forms,
-// without sign-in or scripts. With them, one can try how a PC and the web exchange changes.
+// without sign-in or scripts. Use them to try how a PC and the web exchange changes.
 import { ACCOUNTS, type Account } from '../accounts.ts';
 import { Reply, refusal, type Service, type ServiceCall, type ServiceGroup } from '../service.ts';
 import {

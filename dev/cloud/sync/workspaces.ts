@@ -35,8 +35,8 @@ export function findWorkspace(state: UserState, id: string): CloudWorkspace | un
 }
 
 /**
- * Returns null if the user has deleted the workspace on the web. The PC learns of the deletion in this way. If the PC
- * then shares the workspace again, the cloud treats it as a new one.
+ * Registers a workspace that a PC shares. Null if the user has deleted the workspace on the web, so that the PC learns
+ * of the deletion. The next registration creates a new workspace.
  */
 export function registerWorkspace(
   state: UserState,

@@ -4,7 +4,7 @@ import { Image, RecognitionService } from 'paddleocr';
 import { loadModel, onnxRuntime, readModelFile } from './models.ts';
 
 const reader = new RecognitionService(onnxRuntime, await loadModel('ch_PP-OCRv4_rec_infer.onnx', 1), {
-  // The minimum width. With a larger value, short lines would be filled up with empty space.
+  // The minimum width of a line's picture. With a larger value, short lines would be filled up with empty space.
   imageWidth: 1,
   charactersDictionary: ['', ...String(readModelFile('ppocr_keys_v1.txt')).split('\n'), ' '],
 });

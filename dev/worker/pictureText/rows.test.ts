@@ -49,7 +49,7 @@ test('digits that were recognised as one column are put into their rows', () => 
   assert.equal(textInRows([...goods, column as unknown as Line]), '苹果 3\n苹果 1\n苹果 2');
 });
 
-test('amounts get commas between thousands and one point before the cents, but dates and IP addresses don’t', () => {
+test('amounts get commas between thousands and one point before the cents, but dates and IP addresses keep their points', () => {
   for (const [recognised, corrected] of [
     ['42，334.60', '42,334.60'],
     ['¥15.478.24元', '¥15,478.24元'],

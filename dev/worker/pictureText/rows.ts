@@ -63,8 +63,8 @@ const heightOf = ({ corners: [topLeft, , , bottomLeft] }: Line) =>
   Math.hypot(bottomLeft.x - topLeft.x, bottomLeft.y - topLeft.y);
 const tiltOf = (line: Line) => (endOf(line).y - startOf(line).y) / (endOf(line).x - startOf(line).x);
 /**
- * False for single characters and for watermarks across the sheet. True even for short words, because a list may
- * contain nothing else.
+ * True if the line can show how far the sheet is tilted. Single characters and slanted watermarks can't. Short words
+ * can: a list may contain nothing else.
  */
 const hasReliableTilt = (line: Line) =>
   endOf(line).x - startOf(line).x > 1.5 * heightOf(line) && Math.abs(tiltOf(line)) < 0.3;
