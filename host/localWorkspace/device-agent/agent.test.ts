@@ -743,11 +743,11 @@ test('files that the assistant may not read are not sent to the cloud, and phone
   };
   for (const isCloudAnswering of [true, false]) {
     answers['/messages'] = () => (isCloudAnswering ? { answer: '好。', assistant_message_id: 'm1' } : 503);
-    for (const question of ['总结材料', '当前工作区有哪些文件', '总结判决书.pdf']) {
+    for (const question of ['总结材料', '当前工作区有哪些文件', '总结判决书.pdf', '生成一份清单']) {
       isReadable = true;
       assert.doesNotMatch(await requestBodiesFor(question), /13800138000|保密案/);
       isReadable = false;
-      assert.doesNotMatch(await requestBodiesFor(question), /13800138000|保密案|五万元|离婚协议/);
+      assert.doesNotMatch(await requestBodiesFor(question), /13800138000|保密案|张三|五万元|离婚协议/);
     }
   }
   isReadable = true;

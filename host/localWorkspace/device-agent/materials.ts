@@ -19,7 +19,7 @@ const MAX_CONTEXT_LENGTH = 65_536;
 const MAX_READ_CHUNK = 16_384;
 /** At most this many of the user's own files are listed for the cloud, and as many output files. */
 const MAX_DESCRIBED_FILES = 100;
-/** Sent to the cloud instead of file texts and lists of files, if the user doesn't let the assistant read his files. */
+/** Sent to the cloud instead of file names and texts, if the user doesn't let the assistant read his files. */
 export const WITHHELD_NOTE = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
 export const MAX_EXCERPT_LENGTH = 4_000;
 
@@ -115,7 +115,8 @@ function readText(
   knownName: string,
 ): ContextFileText {
   const unreadFile = { fileId, name: fileRelease.mask(knownName), truncated: false };
-  if (!fileRelease.isReadable()) return { ...unreadFile, text: WITHHELD_NOTE, unreadable: false };
+  // The name may tell who the client is, so it is withheld too.
+  if (!fileRelease.isReadable()) return { ...unreadFile, name: WITHHELD_NOTE, text: '', unreadable: false };
   try {
     let text = '';
     let name = fileId;
