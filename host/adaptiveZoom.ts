@@ -16,7 +16,8 @@ export function resolveAdaptiveZoom(contentWidth: number, contentHeight: number)
 }
 
 /**
- * Returns false if nobody would see the difference: each change of the zoom makes the browser lay out the page again.
+ * Returns false if the difference is too small to be seen. Each change of the zoom makes the browser lay out the page
+ * again.
  */
 export function shouldApplyAdaptiveZoom(current: number, wanted: number): boolean {
   return Math.abs(current - wanted) >= ADAPTIVE_ZOOM_EPSILON;

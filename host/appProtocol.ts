@@ -12,8 +12,8 @@ export const APP_PROTOCOL_ORIGIN = `${APP_PROTOCOL}://${APP_PROTOCOL_HOST}`;
 export const APP_START_URL = `${APP_PROTOCOL_ORIGIN}/index.html`;
 
 /**
- * Lets the scheme's pages do what secure web pages can do, such as `fetch`. Electron allows this only before it is
- * ready.
+ * Gives pages with this URL scheme the rights of secure web pages, for example to use `fetch`. Electron allows this
+ * only before it is ready.
  */
 export function registerPrivilegedAppScheme(protocol: Protocol): void {
   const privileges = {

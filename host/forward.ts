@@ -73,8 +73,7 @@ function startRequest(server: URL, options: RequestOptions, signal: AbortSignal)
   const upstream = isSecure ? httpsRequest(server, options) : httpRequest(server, options);
   upstream.setNoDelay(true);
   upstream.on('timeout', () => {
-    // For a redirect, `options.path` is missing on purpose: anybody who reads a file's path in the log could load the
-    // file.
+    // A redirect's path isn't logged (`options.path` is undefined): anybody who knows the path could load the file.
     upstream.destroy(new Error(`proxy timeout ${server.origin}${options.path ?? ''}`));
   });
   destroyOnAbort(upstream, signal);
@@ -82,7 +81,7 @@ function startRequest(server: URL, options: RequestOptions, signal: AbortSignal)
 }
 
 /**
- * Copies the page's headers, but replaces host, origin and referer, so that the request seems to come from the maker's
+ * Copies the page's headers, but replaces host, origin and referer. To the backend, the request seems to come from its
  * own web site.
  */
 export function copyFetchHeaders(request: Request, targetHost: string, origin: string): OutgoingHttpHeaders {
@@ -110,9 +109,9 @@ function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, 
 }
 
 /**
- * Resolves when the response begins, or with status 502 if the request fails. If the connection fails later, reading
- * the body throws. `findReplacement` can return another response to use instead. If it throws, the page gets status
- * 502.
+ * Resolves when the response begins, or with status 502 if the request fails. If the connection breaks later, reading
+ * the body throws. `findReplacement` can return a different response for the page. If `findReplacement` throws, the
+ * page gets status 502.
  */
 function receiveAnswer(
   upstream: ClientRequest,

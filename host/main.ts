@@ -1,4 +1,5 @@
-// Entry of the host process.
+// The host process starts here. The application itself gets Electron, the process and the clock as parameters, so that
+// tests can replace them.
 import * as shell from 'electron';
 import { realClock } from './common/clock.ts';
 import { startApplication } from './startup/startApplication.ts';

@@ -123,8 +123,8 @@ async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<
   try {
     await window.loadURL(url);
   } catch (error) {
-    // It is no failure if the page has already gone on to another address, or if the window was closed while loading.
-    // Check the page, not the window: the page is destroyed first.
+    // This isn't a failure if the page has already gone on to another address, or if the window was closed while
+    // loading. Check the page, not the window: the page is destroyed first.
     const wasAborted = (error as { errno?: number }).errno === LOAD_ABORTED;
     if (!wasAborted && !page.isDestroyed()) throw new StartupError(`${stackOrMessage(error)}\n地址: ${url}`);
   }
@@ -135,7 +135,7 @@ async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<
 export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): void {
   const { shell, state, process } = host;
   const page = window.webContents;
-  // Some web services refuse browsers with "Electron" in their user agent.
+  // Removes Electron's name and version, so that web servers treat the page like a page in an ordinary browser.
   page.setUserAgent(page.getUserAgent().replaceAll(/ Electron\/\S+/g, ''));
   keepNativeWindowTitleBlank(window);
 

@@ -39,7 +39,7 @@ test('a plug-in is taken from the folder in its environment variable, or else fr
   assert.equal(sourceOf(undefined, developmentPaths), join('/app/dsh-tools/web-search'));
 });
 
-test('a manifest can be read as checksum tools write it, and an invalid line is an error', () => {
+test('manifests in the format of checksum tools can be read, and an invalid line is an error', () => {
   const digest = 'a1'.repeat(32);
   assert.deepEqual(parseResourceManifest(`# files\r\n\r\n${digest}  *dsh/a b.js\r\n${digest}\tc`), [
     { sha256: digest, relativePath: 'dsh/a b.js' },

@@ -67,7 +67,9 @@ export function packagedPathPrefix(paths: PackagedResourcePaths): string[] | nul
 }
 
 export interface ToolsSourceInput {
-  /** The value of the environment variable that can set the package's folder. */
+  /**
+   * The value of the tool's environment variable. If it is set, it is the folder to use instead of the packaged one.
+   */
   readonly envValue?: string | undefined;
   readonly paths: PackagedResourcePaths;
   readonly devAppRoot: string;
@@ -80,7 +82,7 @@ export function resolveToolsSourceDir(toolDirName: string, input: ToolsSourceInp
 
 export interface PackagedWorkerPaths {
   readonly pythonBin: string;
-  /** Module search path of the interpreter. */
+  /** The folder from which Python loads the worker's modules. */
   readonly pythonPath: string;
   readonly dshRoot: string;
 }

@@ -1,16 +1,16 @@
-// Says which requests of the page are forwarded to the maker's backend, and to which address. The page sends them to
-// its own origin, so the browser's cross-origin rules don't apply.
+// Says which requests of the page are forwarded to the backend, and to which address. The page sends them to its own
+// origin, so the browser's cross-origin rules don't apply.
 import { backendOrigins } from './common/backendOrigins.ts';
 
 export interface ProxyRule {
   /** The rule applies to this path and to all paths below it. */
   readonly prefix: string;
-  /** Absolute URL of the upstream, possibly with a base path. */
+  /** The URL of the server that gets the requests. It may contain a path, which is put before the request's path. */
   readonly target: string;
-  /** Sent to the upstream as the request's origin, instead of the page's own origin. */
+  /** The server gets this as the request's origin, instead of the page's own origin. */
   readonly origin: string;
   readonly rewrite?: (path: string) => string;
-  /** How long the upstream may stay silent. */
+  /** The request fails if the server sends nothing for this long. */
   readonly timeoutMs: number;
 }
 
@@ -35,8 +35,8 @@ export function resolveProxyRules(env: NodeJS.ProcessEnv): readonly ProxyRule[] 
       prefix: '/datacenter',
       target: datacenter,
       origin: web,
-      // For the host's own requests, this variable must end with `/datacenter`. The page's path begins with the same
-      // prefix, so it is removed there: otherwise, it would be sent twice.
+      // If the target already ends with `/datacenter`, remove this prefix from the request's path: otherwise, the
+      // server would get the prefix twice.
       rewrite: hasPath(datacenter, /\/datacenter\/?$/) ? createPrefixRemover('/datacenter') : undefined,
       timeoutMs: 120_000,
     },

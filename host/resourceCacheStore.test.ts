@@ -35,7 +35,7 @@ function openCache(t: TestContext, options: Partial<ResourceCacheOptions> = {}) 
   };
 }
 
-test('an entry is found after a restart, and its file is encrypted and not named after its key', (t) => {
+test('an entry can be read after a restart, and its file is encrypted and not named after its key', (t) => {
   const { cache, reopen, ownerDir } = openCache(t);
   const bytes = Buffer.from('起诉状');
   const entry = { ownerScope, key: '__proto__', bytes, mime: 'm'.repeat(200), version: ' ' };

@@ -93,8 +93,8 @@ export class ResourceCacheStore {
   }
 
   /**
-   * Saves an entry and returns its size. An entry that is too large isn't saved: the returned size is 0, and an earlier
-   * entry stays.
+   * Saves an entry and returns its size. An entry that is too large isn't saved. The returned size is then 0, and an
+   * older entry with the same key stays.
    */
   write({
     ownerScope,

@@ -1,5 +1,5 @@
-// Downloads from the UI. The user chooses where to save each file. The page then learns whether that worked, unless the
-// user has cancelled.
+// Handles downloads from the UI. The user chooses where to save each file. The page is told whether the file was saved,
+// unless the user has cancelled.
 
 import path from 'node:path';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';

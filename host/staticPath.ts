@@ -27,8 +27,8 @@ export const RENDERER_MIME_TYPES: Readonly<Record<string, string>> = {
 const TEXT_MIME = /^(text\/|application\/javascript|application\/json|image\/svg\+xml)/;
 
 /**
- * Returns the file path for a request's path, or null if it is outside the folder. Throws if the request's path has an
- * invalid escape such as `%E0`.
+ * Returns the file path for a request's path, or null if the file would be outside the folder. Throws if the request's
+ * path has an invalid escape such as `%E0`.
  */
 export function safeStaticPath(staticDir: string, requestPath: string): string | null {
   const decoded = decodeURIComponent(withoutQuery(requestPath) || '/');
@@ -52,7 +52,7 @@ export function serveRendererFile(filePath: string, method = 'GET'): Response {
   const contentType = RENDERER_MIME_TYPES[extension] ?? 'application/octet-stream';
   const headers = {
     'Content-Type': contentType,
-    // Assets have a hash of their content in their names, so they can be cached for ever. HTML pages can't.
+    // Scripts and styles have a hash of their content in their names, so they can be cached for ever. HTML pages can't.
     'Cache-Control': extension === '.html' ? 'no-cache' : 'public, max-age=31536000, immutable',
   };
   if (method === 'HEAD') return new Response(null, { headers });

@@ -77,19 +77,16 @@ export function createSubsystems(platform: HostPlatform) {
       createBrowserGuestHost(shell, getApplicationOrigin, localWorkspace.currentSignIn),
     initDesktopUpdater: createUpdaterStart(platform),
 
-    // Local workspace
     initLocalWorkspace: localWorkspace.initLocalWorkspace,
     getDshLocalWorkspaceAccess: (): { ownerScope(): string } | null =>
       localWorkspace.getDshLocalWorkspaceAccess(),
     currentSignIn: localWorkspace.currentSignIn,
     shutdownLocalWorkspace: localWorkspace.shutdownLocalWorkspace,
 
-    // Agent runtime host
     ...runtimeHost,
     startGrayscalePolicySync,
     stopGrayscalePolicySync,
 
-    // Agent bridge and document worker
     createDshIpcBridge: (deps: ShellBridgeDeps): void =>
       void createDshIpcBridge(deps, (bridge) => ({
         promptFiles: createPromptFiles(bridge),

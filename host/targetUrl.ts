@@ -14,7 +14,10 @@ export interface UpstreamAddress {
   readonly path: string;
 }
 
-/** `query` begins with "?" unless it is empty. Throws if the rule's target isn't a valid URL. */
+/**
+ * Returns the address to which a request is forwarded. `query` must be empty or begin with "?". Throws if the rule's
+ * target isn't a valid URL.
+ */
 export function resolveTargetUrl(rule: ProxyRule, requestPath: string, query: string): UpstreamAddress {
   const target = new URL(rule.target);
   const path = joinProxyPath(target.pathname, rule.rewrite?.(requestPath) ?? requestPath);

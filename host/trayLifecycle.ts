@@ -135,7 +135,7 @@ export function shouldHideWindowToTray(
   return platform === 'win32' && closeBehavior === 'tray' && !isQuitting && isTrayAlive;
 }
 
-/** Tray icons can be created only after Electron is ready. */
+/** Calls `start` when Electron is ready: tray icons can't be created earlier. */
 function scheduleTrayCreation(app: HostPlatform['shell']['app'], start: () => void): void {
   if (app.isReady()) start();
   else app.whenReady().then(start, () => {});

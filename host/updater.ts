@@ -23,7 +23,7 @@ const MAX_LOG_MESSAGE_LENGTH = 800;
 
 type Log = (message: string) => void;
 
-/** Reading `autoUpdater` creates the update client for the current operating system. */
+/** Loads the update library only when it is needed: reading `autoUpdater` already creates an update client. */
 async function loadAutoUpdater(): Promise<AppUpdater> {
   return (await import('electron-updater')).default.autoUpdater;
 }
@@ -101,7 +101,7 @@ function configureUpdater(
   autoUpdater.autoDownload = false;
   autoUpdater.autoInstallOnAppQuit = false;
   autoUpdater.autoRunAppAfterInstall = !isWindows;
-  // A web installer would later download more files, and these aren't signed.
+  // A web installer would download more files, and nobody checks the signatures of these files.
   autoUpdater.disableWebInstaller = true;
   // Without this, the client skips every check in a development run.
   autoUpdater.forceDevUpdateConfig = !shell.app.isPackaged;
@@ -150,7 +150,7 @@ function registerUpdateIpc(
   handleForMainPage(ipcMain, mainWindow, 'updates.install', () => install());
 }
 
-/** Appends one line for each message. A line that can't be written is dropped. */
+/** Returns a function that appends each message to the file as one line. Errors while writing are ignored. */
 export function createFileLogger(filePath: string, now: () => number): Log {
   return (rawMessage) => {
     const message = sanitizeLogText(rawMessage);

@@ -6,7 +6,7 @@ import { resolveUserDataPath } from './userDataPath.ts';
 const appDataDir = resolve('/data/AppData');
 const officialPath = join(appDataDir, 'Hollarvine');
 
-test('development runs never use the official directory', () => {
+test('a development run cannot use the data folder of the installed application', () => {
   const rejected = { reason: 'MORVELIN_USER_DATA_DIR 配置指向正式应用数据目录，已拒绝启动以保护正式数据' };
   const pathInOfficial = join(officialPath, 'dev');
   for (const [isDev, envValue, expected] of [

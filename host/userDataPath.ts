@@ -27,7 +27,7 @@ export function resolveUserDataPath(input: UserDataPathInput): UserDataPath {
   return { path, source: 'dev-configured', rejected: { reason } };
 }
 
-/** Letter case is ignored on every platform: the usual file systems of Windows and macOS ignore it too. */
+/** Compares two paths and ignores letter case: on Windows and macOS, "Data" and "data" are usually the same folder. */
 export function isSameUserDataPath(one: string, other: string): boolean {
   return one.toLowerCase() === other.toLowerCase();
 }

@@ -106,7 +106,7 @@ test('the context menu contains only the commands that fit the text', () => {
   assert.deepEqual([labelsOf(true, false).length, labelsOf(true, true).length], [9, 10]);
 });
 
-test('the context menu opens at the position of the click, and knows if it was opened from the keyboard', () => {
+test('the context menu opens at the click, or at the text if it is opened from the keyboard', () => {
   const popup = mock.fn();
   const window = { webContents: new EventEmitter() } as unknown as BrowserWindow;
   attachEditContextMenu(window, { buildFromTemplate: () => ({ popup }) } as never, false);

@@ -110,7 +110,7 @@ function openWindowWithGuests() {
   return { owner, partitions, user, sendRequest, embedGuest, loadGuest };
 }
 
-test('a lease admits a single guest, which gets none of the settings that the page requested', async () => {
+test('each lease allows one guest page, and the page gets only the fixed settings for guests', async () => {
   const { sendRequest, embedGuest, loadGuest } = openWindowWithGuests();
   const { lease, partition } = await sendRequest('acquire', 'case-7');
   const other = await sendRequest('acquire', 'case-8');
@@ -145,7 +145,7 @@ test("a new user doesn't get the cookies of the previous user's web sites", asyn
   assert.equal(partitions.size, 4);
 });
 
-test('a guest cannot open windows, get permissions or leave the web', async () => {
+test('a guest cannot open windows, get permissions, download files or open the application itself', async () => {
   const { owner, partitions, sendRequest, loadGuest } = openWindowWithGuests();
   const { lease, partition } = await sendRequest('acquire', 'case-7');
   const guest = loadGuest(lease);
@@ -212,7 +212,7 @@ test('a lease ends when its guest closes, when it is released, and when the UI r
   assert.equal(isDestroyed, true);
 });
 
-test('requests from other senders and invalid requests are refused', async () => {
+test('leases are refused to pages other than the main window, and for invalid workspace keys', async () => {
   const { sendRequest } = openWindowWithGuests();
   const destroyedPage = new Page();
   destroyedPage.isGone = true;

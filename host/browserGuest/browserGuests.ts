@@ -48,7 +48,10 @@ export class BrowserGuests {
   readonly #getApplicationOrigin: ApplicationOriginSource;
   readonly #leases = new Map<string, BrowserGuestLeaseRecord>();
   readonly #currentSignIn: () => number | null;
-  /** Partition names by workspace key. They are valid only for the sign-in `#signIn`. */
+  /**
+   * By workspace key: the Electron partition that the workspace's guests share. After a sign-in or sign-out, each
+   * workspace gets a new partition.
+   */
   readonly #partitions = new Map<string, string>();
   #signIn: number | null = null;
   #window: BrowserWindow | null = null;

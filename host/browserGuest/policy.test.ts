@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isAllowedGuestNavigation, shouldCancelSessionRequest } from './policy.ts';
 
-test('a guest can reach the web, but not the application, and no address that contains credentials', () => {
+test('a guest can open web sites, but not the application, and no address with a user name or password', () => {
   const installedOrigin = 'tqxapp://bundle';
   const developmentOrigin = 'http://localhost:5173';
   const cases: [url: string, origin: string | null, mayGoThere: boolean, mayRequest: boolean][] = [

@@ -11,7 +11,7 @@ export interface LocalWorkspaceAccess {
 }
 
 export interface LocalWorkspaceEntryPoints {
-  /** Null while the store is not ready. */
+  /** Null if the workspace store isn't open. */
   getDshLocalWorkspaceAccess(): LocalWorkspaceAccess | null;
   findChanges?(workspaceId: string): Promise<void>;
   notifyDshArtifactsWritten?(written: {
@@ -29,7 +29,7 @@ export type ApprovalWorkspaceContext = Pick<LocalWorkspaceAccess, 'ownerScope' |
 const entryPoints = createSlot<LocalWorkspaceEntryPoints>('last');
 export const registerLocalWorkspaceEntryPoints = entryPoints.register;
 
-/** Null while the local workspace is not ready. */
+/** Returns null if the workspace store isn't open. */
 export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
   return entryPoints.get()?.getDshLocalWorkspaceAccess() ?? null;
 }
@@ -43,7 +43,7 @@ export function ownerScopeOf(workspace: { ownerScope(): string | null } | null):
   }
 }
 
-/** Null while the local workspace is not ready or nobody is signed in. */
+/** Identifies the signed-in user. Null if nobody is signed in or the workspace store isn't open. */
 export function currentOwnerScope(): string | null {
   return ownerScopeOf(getLocalWorkspaceAccess());
 }

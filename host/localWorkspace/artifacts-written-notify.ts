@@ -24,7 +24,10 @@ export function buildArtifactsWrittenPayload({
   return Object.values(payload).every((value) => value.length > 0) ? payload : null;
 }
 
-/** Returns whether a notice was sent to the page. Never throws. */
+/**
+ * Sends the page a notice about the files. Returns false if no notice is needed, for example because the workspace
+ * isn't shared, or if an error occurs.
+ */
 export function notifyArtifactsWritten({
   findWorkspaceById,
   ownerScope,

@@ -29,8 +29,8 @@ import {
 import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
 
 /**
- * By method of the page: the operation of the workspace store that answers the request. The operation gets the request
- * together with the signed-in user, and checks it.
+ * For each method of the page: the name of the store's operation that answers the request. The operation gets the
+ * request together with the signed-in user, and checks the request.
  */
 const STORE_OPERATIONS = {
   listWorkspaces: 'listWorkspaces',
@@ -68,8 +68,8 @@ const STORE_OPERATIONS = {
 } as const satisfies { readonly [Method in WorkspaceMethod]?: OperationFor<Method> };
 
 /**
- * Before these methods, the host checks whether the workspace's folder can be reached, which may take long. Writing
- * methods don't wait for this, because the application may be about to quit.
+ * These methods read the workspace's folder. The host first checks whether the folder can be reached, which may take
+ * long. Methods that write don't wait for this check, because the application may be about to quit.
  */
 const READING_METHODS: readonly string[] = [
   'treeList',
@@ -165,7 +165,7 @@ function registerLocalWorkspaceIpc(
         throw new Error('untrusted IPC caller');
       }
       if (!arePreviewsRemoved) {
-        // Waits for the page's first request, so that this doesn't delay the opening of the window.
+        // Old previews are removed at the page's first request and not earlier, so that the window opens without delay.
         arePreviewsRemoved = true;
         void removeEarlierPreviews(service.tempDir(), startedAt);
       }

@@ -57,7 +57,7 @@ test("a store opens even if SQLite can't create its -shm file, as on a full disk
   assert.ok(store.createWorkspace({ ownerScope: owner, name: '案卷', rootPath: folder }));
 });
 
-test('a database of an earlier version is brought up to date', (t) => {
+test('opening a database of an earlier version adds missing columns and leaves one default workspace', (t) => {
   const { store, databasePath } = openTestStore(t);
   const folders = ['a', 'b', 'c'].map((name) => path.join(path.dirname(databasePath), name));
   for (const rootPath of folders) {

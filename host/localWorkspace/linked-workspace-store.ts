@@ -125,7 +125,10 @@ export class LinkedWorkspaceStore {
     this.#context.close();
   }
 
-  /** Turns an operation into a method. Its callers pass all parameters except the context. */
+  /**
+   * Turns a function from `store/` into a method of this class. Callers of the method pass all parameters except the
+   * context.
+   */
   #createMethod<Args extends unknown[], Result>(
     operation: (context: StoreContext, ...args: Args) => Result,
   ): (...args: Args) => Result {

@@ -24,7 +24,7 @@ const sealedByOtherProgram = Buffer.from(
   'hex',
 );
 
-test('encrypted values and search tokens keep their format', () => {
+test('data that earlier versions have encrypted can be read, and search tokens stay the same', () => {
   assert.equal(decryptField(key, sealedByOtherProgram), '案卷 ⚖️\n起诉状');
   const indexKey = deriveIndexKey(key);
   assert.equal(indexKey.toString('hex'), '6185a4e7f2d4014d2a18f3fc6961f4b0be2a31c594169ab17ae5832da868e737');

@@ -21,10 +21,7 @@ export interface KeyProtector {
   decryptString(sealed: Buffer): string;
 }
 
-/**
- * The bytes of a key, or a KeyObject made from them. A KeyObject makes the encryption of short texts five times as
- * fast.
- */
+/** The bytes of a key, or a KeyObject made from them. Short texts are encrypted much faster with a KeyObject. */
 export type SecretKey = Uint8Array | KeyObject;
 
 const KEY_FILE_NAME = 'key.enc';
@@ -40,7 +37,7 @@ const FIELD_MAGIC = Buffer.from('QKR1');
 const IV_START = 4;
 const TAG_START = 16;
 const CIPHERTEXT_START = 32;
-/** How much of a file is encrypted at once. With one large piece, the whole ciphertext would be in memory twice. */
+/** Data is encrypted in pieces of this size. With one large piece, the whole ciphertext would be in memory twice. */
 const PIECE_BYTES = 1024 * 1024;
 
 const INDEX_KEY_SALT = 'quintessa-vault-marker';
@@ -87,7 +84,7 @@ export function encryptBuffer(key: SecretKey, plain: Uint8Array): Buffer {
   for (let start = 0; start < plain.length; start += PIECE_BYTES) {
     const piece = cipher.update(plain.subarray(start, start + PIECE_BYTES));
     sealed.set(piece, CIPHERTEXT_START + start);
-    // Frees the piece's memory at once, so that the next piece can use it. Without this, encryption takes 50 % longer.
+    // Frees the piece's memory at once, so that a large file doesn't need twice the memory.
     if (piece.length === PIECE_BYTES) (piece.buffer as ArrayBuffer).transfer(0);
   }
   cipher.final();

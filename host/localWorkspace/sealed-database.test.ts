@@ -20,7 +20,7 @@ function openDatabase(t: TestContext, tables: string) {
   return { database, databasePath };
 }
 
-test('after large changes, the log file becomes small again', (t) => {
+test("after large changes, the database's log file becomes small again", (t) => {
   const { database, databasePath } = openDatabase(t, 'CREATE TABLE texts (content)');
   const add = (bytes: number) => database.run('INSERT INTO texts VALUES (zeroblob(?))', bytes);
   const logSize = () => statSync(`${databasePath}-wal`).size;

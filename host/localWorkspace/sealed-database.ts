@@ -23,7 +23,7 @@ export interface SealedDatabaseOptions {
 
 export type ColumnValue = SQLInputValue;
 
-/** Each change is on the disk when the call returns, except within a transaction and in `gathered`. */
+/** Each change is saved when the call returns, except changes within a transaction or in `gathered`. */
 export class SealedDatabase {
   readonly key: KeyObject;
   readonly gathered: GatheredChanges;
@@ -36,7 +36,7 @@ export class SealedDatabase {
     this.key = createSecretKey(key);
   }
 
-  /** The rows are objects without a prototype. A store must copy them before it returns them to its callers. */
+  /** Returns the rows as objects without a prototype. Stores copy them into ordinary objects for their callers. */
   all<Row>(sql: string, ...values: ColumnValue[]): Row[] {
     return this.#statement(sql).all(...values) as Row[];
   }
@@ -57,8 +57,7 @@ export class SealedDatabase {
   }
 
   /**
-   * Runs `work` and saves all its changes together. If `work` throws, none of them is saved. `work` must be
-   * synchronous.
+   * Runs `work` and saves all its changes together. If `work` throws, no change is saved. `work` must be synchronous.
    */
   transaction<T>(work: () => T): T {
     this.exec('BEGIN IMMEDIATE');
@@ -131,7 +130,8 @@ export class SealedDatabase {
 export function openSealedDatabase(options: SealedDatabaseOptions): SealedDatabase {
   const baseDir = path.resolve(options.baseDir);
   const key = openDataKey(baseDir, options.keyProtector);
-  // SQLite gives its log files the same permissions as the database, so these are set before SQLite opens the database.
+  // SQLite gives its log files the permissions of the database file. So set these permissions before SQLite opens the
+  // file.
   closeSync(openSync(options.databasePath, 'a', 0o600));
   for (const file of [dataKeyPath(baseDir), options.databasePath]) chmodSync(file, 0o600);
   try {
@@ -155,8 +155,8 @@ function openConnection(
   const database = new SealedDatabase(new DatabaseSync(databasePath), key);
   try {
     // The page size can be set only for a new database, and only before its log is created. Large pages and a large
-    // cache make it faster to index or delete a large workspace. Without the size limit, the log would never become
-    // smaller, and the first scan of a large case makes it 1 GB large. Without checkpoint_fullfsync, macOS leaves data
+    // cache make it faster to index or delete a large workspace. The first scan of a large case makes the log very
+    // large: without the size limit, the log file would stay so large. Without checkpoint_fullfsync, macOS leaves data
     // in the disk's own cache, and a power cut could damage the database.
     database.exec(`
       ${initialPragma}

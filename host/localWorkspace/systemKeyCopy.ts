@@ -24,8 +24,8 @@ export function backUpSystemKey(userDataDir: string, storeDir: string): void {
 }
 
 /**
- * Puts the copy back into the settings if they contain no system key or another one. Call this before Electron is
- * ready: at that moment, Electron reads its settings.
+ * Puts the copy back into the settings if they contain no system key or a different one. Call this at the very start,
+ * before Electron reads its settings.
  */
 export function restoreSystemKey(userDataDir: string, storeDir: string): void {
   tryOrWarn('put back', () => {

@@ -9,7 +9,9 @@ import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import type { KeyProtector } from './local-agent-crypto.ts';
 import type { StoreOptions } from './store/context.ts';
 
-/** Stands in for the operating system's secret storage. Throws if it didn't encrypt the data itself. */
+/**
+ * Stands in for the operating system's secret storage. Decrypts only what it has encrypted, and throws for other data.
+ */
 export const testKeyProtector: KeyProtector = {
   isEncryptionAvailable: () => true,
   encryptString: (text) => Buffer.from(`sealed:${text}`).reverse(),

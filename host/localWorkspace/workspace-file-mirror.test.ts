@@ -24,7 +24,7 @@ function openLedger(t: TestContext) {
   return { ledger, baseDir, createFileRecord };
 }
 
-test('a file has one mapping, which is replaced by a newer one', (t) => {
+test("a new record of a file's cloud copy replaces the old one, and file names are stored encrypted", (t) => {
   const { ledger, baseDir, createFileRecord } = openLedger(t);
   ledger.upsertMapping(createFileRecord({ syncedDigest: 'AB12', syncedContentVersion: 1 }));
   ledger.upsertMapping(

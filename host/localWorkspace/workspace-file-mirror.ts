@@ -81,7 +81,10 @@ export class WorkspaceFileMirrorStore {
     this.#database.close();
   }
 
-  /** Creates or replaces the mapping of a file. Throws if the page has sent an invalid value. */
+  /**
+   * Records which copy in the cloud belongs to a file, and which content was copied last. Throws if the page has sent
+   * an invalid value.
+   */
   upsertMapping(mapping: OwnerRequest & PageRequest<'workspaceFileMirrorUpsert'>): true {
     const file = validateFile(mapping, { needsCloudFile: true });
     const digest = validateDigest(mapping.syncedDigest);

@@ -198,7 +198,7 @@ test('the default workspace moves with the user data folder, and its files keep 
   assert.equal(store.readDocumentById({ ...scope, fileId }).content, '甲方');
 });
 
-test('only a usable workspace of the owner becomes active', async (t) => {
+test('a workspace cannot become active if its folder is missing or it belongs to another user', async (t) => {
   const { store, service, linkFolder, run } = createBootstrap(t);
   const ready = await run();
   const missing = linkFolder('missing');

@@ -15,7 +15,7 @@ import type { RuntimeScope } from './store/workspace-registry.ts';
 export const DEFAULT_WORKSPACE_NAME = '默认工作空间';
 
 export interface WorkspaceBootstrapDeps {
-  /** Null while the store is not ready. */
+  /** Null if the store isn't open. */
   getStore(): LinkedWorkspaceStore | null;
   getUserDataPath(): string;
   getDeviceId(): string;
@@ -43,8 +43,8 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   const runsByOwner = new Map<string, Promise<BootstrapState>>();
   const statesByOwner = new Map<string, BootstrapState>();
   /**
-   * The user's choices of a workspace are numbered. Checking a choice may take long, and a later choice may be in
-   * effect by then.
+   * Each time the user chooses a workspace, the choice gets a number. Checking a choice may take long. If a later
+   * choice is in effect by then, the earlier choice is ignored.
    */
   let lastChoiceNumber = 0;
   let appliedChoiceNumber = 0;
@@ -123,8 +123,8 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   }
 
   /**
-   * Returns the last active workspace or, if that can't be used, the default one. Reads again which one was last
-   * active, because the user may have chosen another one since the folder check began.
+   * Returns the last active workspace or, if that can't be used, the default workspace. Reads the id of the last active
+   * workspace again, because the user may have chosen another workspace during the folder check.
    */
   function chooseWorkspace(
     store: LinkedWorkspaceStore,

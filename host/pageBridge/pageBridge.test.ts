@@ -120,7 +120,7 @@ test("the page's callback gets the host's events until it is removed", () => {
   assert.deepEqual(seen, [{ titleBarHeight: 40 }, 'tqxapp://bundle/cases']);
 });
 
-test('there is a method for every agent channel, and no method rejects', async () => {
+test('the page has a method for every agent channel, and gets an error result if a request fails', async () => {
   const { bridge, sent } = createBridge(() => {
     throw new Error('No handler registered');
   });

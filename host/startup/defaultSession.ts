@@ -7,7 +7,7 @@ import { mainPage } from '../shellState.ts';
 /** No proxy is used for these: this computer's own addresses, and host names without a dot. */
 export const LOOPBACK_PROXY_BYPASS = '<local>;<-loopback>;127.0.0.1;localhost;[::1]';
 
-/** The UI needs these to copy answers, to notify the user of finished work and to show documents in full screen. */
+/** The page may copy text, show notifications and use the full screen. All other permissions are refused. */
 const PERMISSIONS_OF_THE_UI = new Set(['clipboard-sanitized-write', 'notifications', 'fullscreen']);
 
 export async function configureSession(host: DesktopHost, session: Session): Promise<void> {
@@ -27,8 +27,8 @@ export async function configureSession(host: DesktopHost, session: Session): Pro
   session.setPermissionRequestHandler((page, permission, decide, details) =>
     decide(isGranted(page, permission, details.requestingUrl)),
   );
-  // Electron checks a permission before it is requested, and grants everything if this handler is missing. When it
-  // checks notifications, `page` is null, so only the origin is compared.
+  // Without this handler, Electron grants every permission that a page checks. For notifications, `page` is null, so
+  // only the origin is compared.
   session.setPermissionCheckHandler((page, permission, origin) =>
     isGranted(page ?? mainPage(state), permission, origin),
   );

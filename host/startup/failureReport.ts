@@ -30,7 +30,7 @@ export async function showFailure(
   const options: MessageBoxOptions = {
     type: 'error',
     title,
-    // Not every system shows a title.
+    // Some systems don't show `title`.
     message: title,
     detail: content,
     buttons: ['确定'],

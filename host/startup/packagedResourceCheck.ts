@@ -11,7 +11,8 @@ import {
 import { StartupError } from './failureReport.ts';
 
 /**
- * Returns the search path with the folders of the packaged runtimes in front, except those that it already contains.
+ * Puts the folders of the packaged Python and Node in front of the search path. Doesn't add folders that the path
+ * already contains.
  */
 export function extendSearchPath(
   searchPath: string,

@@ -18,7 +18,8 @@ export function handleBeforeQuit(
   event.preventDefault();
   if (coordinator.coordinated) return;
   if (state.mainWindow) {
-    // The process ends without closing the window. Closing would have saved the window's position and size.
+    // Usually the window's position and size are saved when the window closes. But here the process ends without
+    // closing the window.
     writeWindowStateFromFile(state.mainWindow, windowStateFilePath(shell.app));
     state.mainWindow.hide();
   }
@@ -39,7 +40,7 @@ export function handleBeforeQuit(
   void coordinator.coordinate(tasks);
 }
 
-/** If the user starts a second process, that process sends this to the running one and then ends. */
+/** When the application is started again, the new process sends this to the running process and then ends. */
 export interface SecondStart {
   readonly programPath: string;
 }

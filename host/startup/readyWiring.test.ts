@@ -10,7 +10,7 @@ import type { TrayLifecycle } from '../trayLifecycle.ts';
 import { dshSidecarLogFilePath } from './readyWiring.ts';
 import { startRecorded } from './testShell.ts';
 
-test('the agent bridge sees later changes of the window, the user and his settings', async (t) => {
+test('the agent bridge uses the current window, user and settings, not those from the start', async (t) => {
   t.mock.method(console, 'log', () => {});
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let deps!: ShellBridgeDeps;

@@ -104,8 +104,8 @@ function createAgentBridgeDeps(
     cloudAgentConfig: {
       baseUrl: subsystems.resolveDshBackendBaseUrl(),
       datacenterBaseUrl: subsystems.resolveDatacenterBaseUrl(),
-      // While the application quits, the page can't save results from the cloud. Without a token, they are fetched in
-      // the next run instead.
+      // Returns no token while the application quits: the page could no longer save results from the cloud. The next
+      // run fetches these results.
       voktTokenProvider: () =>
         state.isQuittingApplication
           ? null

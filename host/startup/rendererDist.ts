@@ -24,7 +24,7 @@ export function resolveRendererDistDir(scriptDir: string, resourcesPath: string)
   return candidates.find((candidate) => isFile(path.join(candidate, 'index.html'))) ?? candidates[0];
 }
 
-/** Returns where a file of the archive is if it was unpacked. Null if the path isn't inside the archive. */
+/** Returns the path that a file of the archive has if it was unpacked. Null if `filePath` isn't inside the archive. */
 function unpackedPathOf(filePath: string): string | null {
   const segments = filePath.split(path.sep);
   const archiveIndex = segments.lastIndexOf(ARCHIVE);

@@ -1,5 +1,5 @@
-// Opens the main window, and shows it when the user starts the application again. If no window can be opened then, the
-// process quits: otherwise it would go on unseen, and every new process would end because of it.
+// Opens the main window. When the user starts the application again, shows this window or opens a new one. If that
+// fails, the process quits: without a window, it would only prevent the user from starting the application.
 import type { DesktopHost } from '../desktopHost.ts';
 import { createMainWindow } from '../mainWindow.ts';
 import { revealMainWindow } from '../shellState.ts';
@@ -14,7 +14,7 @@ export interface WindowStarter {
    */
   bringBackWindow(programPath?: string): void;
   /**
-   * Called when the host's services have started, or have failed to. Before that, `bringBackWindow` opens no new
+   * Called when the host's services have started or failed to start. Before that, `bringBackWindow` opens no new
    * window.
    */
   markReadyStepEnded(succeeded: boolean): void;
@@ -33,7 +33,8 @@ export function createWindowStarter(host: DesktopHost): WindowStarter {
       });
       return true;
     } catch (error) {
-      // Wait for this: the process may end next, and the message would disappear with it.
+      // Wait until the user has closed the message. The process may quit right afterwards, and the message would
+      // disappear.
       await reportStartupFailure(error);
       return false;
     }

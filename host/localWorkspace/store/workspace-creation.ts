@@ -1,6 +1,6 @@
 // Creates workspaces and restores their folders. The user chooses the folder ("user-local"), or the application manages
 // it and names it after the workspace's id ("managed-local"). A folder is recognised even after it was moved: by its
-// number on the disk and, on some systems, its creation time.
+// file number (inode) and, on some systems, its creation time.
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -206,8 +206,9 @@ export function restoreManagedWorkspaceRoot(
 }
 
 /**
- * Continues a workspace in another folder, at the user's request. If this folder is empty, clears the index. Otherwise
- * the index stays: other records refer to its file ids, and only the index knows which files were attached to a chat.
+ * Continues a workspace in the folder `rootPath` or, without this path, in its recorded folder, which is created again
+ * if it is missing. If the folder is empty, clears the index. Otherwise the index stays: other records refer to its
+ * file ids, and only the index knows which files were attached to a chat.
  */
 export function reinitializeWorkspaceDirectory(
   context: StoreContext,

@@ -78,7 +78,8 @@ function removeAttachments(
 }
 
 /**
- * The workspace itself is already deleted. An attachment that can't be removed must not make this look like a failure.
+ * Runs `removal` and ignores its errors. The workspace's records are already deleted, so an attachment that can't be
+ * removed must not make the whole deletion fail.
  */
 function ignoreErrors(removal: () => void): void {
   try {

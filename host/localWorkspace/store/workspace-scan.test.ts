@@ -141,7 +141,7 @@ test('a scan that stops at its limit removes only deleted files from the index',
   );
 });
 
-test("attachments stay in their session, and unknown files in their folder aren't indexed", async (t) => {
+test("chat attachments stay in the index if their files are gone, and unknown files beside them aren't indexed", async (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   const session = { ...scope, sessionId: 'dshs_12345678' };
   const { id } = await store.importSessionAttachment({
@@ -200,7 +200,7 @@ test('a file keeps its id if another program moves it, and no other file gets th
       () => [move('又改又移.txt', '改移.txt'), addFile('改移.txt', 'longer than it was')],
       undefined,
     ],
-    // Stands for another client's file that got the number of a deleted file and has the same size and time.
+    // Simulates another client's file that got the inode number of a deleted file and has the same size and time.
     '删了.txt': [() => [move('删了.txt', '别人的.txt'), addFile('别人的.txt', 'other')], undefined],
     // Some sync clients move deleted files to such a folder.
     '同步删了.txt': [() => move('同步删了.txt', '卷/.trash/同步删了.txt'), undefined],
@@ -220,7 +220,7 @@ test('a file keeps its id if another program moves it, and no other file gets th
   assert.equal(store.countWorkspaceFiles(scope), before.length + 1);
 });
 
-test("a new copy of a template doesn't get the id of a deleted copy, even with the same number on the disk", {
+test("a new copy of a template doesn't get the id of a deleted copy, even if both had the same inode number", {
   skip: process.platform !== 'linux',
 }, (t) => {
   const ext4 = 0xef53;
@@ -377,7 +377,7 @@ test("files that must be downloaded don't delay others, and stay in the index if
   assert.deepEqual(store.findFileRowById({ ...scope, fileId: known.id }), known);
 });
 
-test('the files that a scan finds are saved before their ids are returned or a file is renamed', async (t) => {
+test('files found by a running scan are saved before the store returns their ids or renames a file', async (t) => {
   const opened = openTestWorkspace(t);
   const { store, scope, databasePath } = opened;
   opened.addFile('a.txt');

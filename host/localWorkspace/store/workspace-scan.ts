@@ -209,8 +209,8 @@ function* listEntriesBelow(
     const entry = fixEntryType(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
     if (!isCaseEntry(relativePath)) continue;
-    // On Linux, file names from old archives may not be valid UTF-8. Converting such a name to a string changes it, so
-    // no file is found by it.
+    // On Linux, file names from old archives may not be valid UTF-8. As a string, such a name is different, and no file
+    // has the changed name.
     if (entry.name.includes('\uFFFD') && isGone(path.join(target, entry.name))) continue;
     if (entry.isDirectory()) {
       // A subfolder may belong to another workspace. Skip the attachments of that workspace's chats.
@@ -241,8 +241,8 @@ type TakeMovedRow = (relativePath: string, content: HashedContent) => KnownFile 
 
 /**
  * Returns a function that finds the row of a file which another program has moved to the given path. An equal version
- * doesn't prove that it is the same file: on Linux, a new file may get the number of a deleted one, and copies of a
- * template also have the same size and time.
+ * doesn't prove that the file is the same: on Linux, a new file may get the inode number of a deleted file, and copies
+ * of a template also have the same size and time.
  */
 function createMovedRowFinder(
   { workspace, follower }: ScanContext,

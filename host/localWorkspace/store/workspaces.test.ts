@@ -152,7 +152,7 @@ function mockDisk(t: TestContext, type: number, readBirthTime?: (stat: fs.BigInt
   });
 }
 
-test('a new folder becomes a new workspace, even if it has the number of a deleted folder', {
+test('a new folder becomes a new workspace, even if it has the inode number of a deleted folder', {
   skip: !isLinux,
 }, (t) => {
   mockDisk(t, ext4);
@@ -205,7 +205,7 @@ test("a folder keeps its workspace on disks that don't report true creation time
   }
 });
 
-test('a folder is recognised after a restart, even if its disk has another number', (t) => {
+test('a folder is recognised after a restart, even if the system has given its disk another number', (t) => {
   const opened = openTestStore(t);
   const { store } = opened;
   const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, '案卷') };
@@ -219,7 +219,7 @@ test('a folder is recognised after a restart, even if its disk has another numbe
   assert.equal(store.isWorkspaceRootAvailable(scope), false);
 });
 
-test('a workspace that cannot be created leaves no row', (t) => {
+test('if creating a workspace fails, the workspace does not appear in the list', (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;
   writeFileSync(path.join(folder, 'a.txt'), '');
@@ -354,7 +354,7 @@ test('the missing folder of a managed workspace is created again', (t) => {
   assert.equal(store.isWorkspaceRootAvailable(request), true);
 });
 
-test('changes are recorded and move the workspace to the top of the list', (t) => {
+test('changes to a workspace are saved and move it to the top of the list', (t) => {
   const opened = openTestStore(t);
   const { store, clock } = opened;
   const [first, second] = ['a', 'b'].map((name) => {
@@ -383,7 +383,7 @@ test('changes are recorded and move the workspace to the top of the list', (t) =
   assert.deepEqual([unlinked.shared, 'conversation_workspace_id' in unlinked], [false, false]);
 });
 
-test('malformed requests and those of another owner change nothing', (t) => {
+test('invalid requests and requests of another user are refused and change nothing', (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;
   const workspace = store.createWorkspace({ ownerScope: owner, name: '甲', rootPath: folder });
