@@ -23,8 +23,8 @@ const MAX_REFS = 32;
 const MAX_DISPLAY_NAME_LENGTH = 200;
 const MAX_REQUEST_ID_LENGTH = 200;
 /**
- * If the user chose the work, a question longer than this is added to the model's task: the question may contain pasted
- * material, such as a contract, that the model left out.
+ * If the user himself chose this kind of task, a question longer than this is added to the model's text: the question
+ * may contain pasted material, such as a contract, that the model left out.
  */
 const MAX_TASK_LENGTH = 20;
 /**
@@ -44,8 +44,8 @@ export interface CloudDelegateSelection {
 }
 
 /**
- * Builds the request. Files attached to the prompt come before files named in the call. If the user chose the work, the
- * knowledge bases that he selected are used, unless the call names others.
+ * Builds the request. Files attached to the prompt come before files named in the call. If the user himself chose this
+ * kind of task, the knowledge bases that he selected are used, unless the call names others.
  */
 export function buildDelegateInput(
   { call, askingSessionId, capabilityId, isChosen }: Delegation,
@@ -141,8 +141,8 @@ export function toCloudAgentResourceRefs(
 }
 
 /**
- * Returns the text of the attached files. If the user chose the work, the text is sent unchanged. If the model chose
- * it, sensitive data is masked, as in the text that the model itself reads.
+ * Returns the text of the attached files. If the user himself chose this kind of task, the text is sent unchanged. If
+ * the model chose the task, sensitive data is masked, as in the text that the model itself reads.
  */
 function readFilesText(isChosen: boolean, resolve: () => string | null | undefined): string {
   try {

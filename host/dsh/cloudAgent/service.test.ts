@@ -240,7 +240,7 @@ test('a call starts a new task even if its id was used in an earlier turn', asyn
   assert.deepEqual([(await answered).taskId, restarted.asked.length, asked.length], ['task2', 2, 4]);
 });
 
-test('a reused call id starts a new task even before the host knows that the last turn has ended', async () => {
+test('two different calls with the same id start two tasks, even if they arrive at the same time', async () => {
   const { call, sendEvents, cloud } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;

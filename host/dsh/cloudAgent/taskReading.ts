@@ -10,7 +10,10 @@ import { withAnswerFile } from './taskResult.ts';
 const TEXT_TIMEOUT_MS = 30_000;
 const NO_HANDLERS = { onText() {}, onStage() {}, onArtifact() {}, onConversation() {} };
 
-/** Returns null if the result isn't available now. The answer's text is read only if the wanted file consists of it. */
+/**
+ * Reads the result of a task from the cloud. Returns null if the result isn't available now, and 'not-found' if the
+ * task no longer exists. Reads the answer's text only if the wanted file has no other content.
+ */
 export async function readTaskOutcome(
   access: TaskAccess,
   { taskId, artifactId }: { readonly taskId: string; readonly artifactId: string },

@@ -89,8 +89,8 @@ export function removeUnmeantBlanks(
 const QUOTED = /^\p{Quotation_Mark}(\P{Quotation_Mark}+)\p{Quotation_Mark}$/u;
 
 /**
- * Removes quotation marks around the parties' names. Some models copy them from a question, and the document would show
- * them.
+ * Removes quotation marks around the parties' names. The host's question about which draft is meant puts the names in
+ * quotation marks. Some models copy these marks, and the document would show them.
  */
 export function unquotePartyNames(
   fields: readonly ElementFieldView[],

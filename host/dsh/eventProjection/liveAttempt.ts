@@ -8,7 +8,10 @@ export function createLiveAttempt() {
     get isSuppressed(): boolean {
       return isSuppressed;
     },
-    /** Call this for each live frame that names its attempt. Returns true if live text must be hidden from now on. */
+    /**
+     * Call this for each live frame that names its attempt. Returns true if this frame starts the hiding of live text.
+     * `isSuppressed` says whether live text is hidden now.
+     */
     switchTo(nextAttemptId: string): boolean {
       const startsSuppression = !isSuppressed && attemptId !== null && attemptId !== nextAttemptId;
       isSuppressed ||= startsSuppression;

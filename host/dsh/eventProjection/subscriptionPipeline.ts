@@ -278,7 +278,10 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     return count;
   }
 
-  /** Processes an input of the host. Returns true if it has produced new events. */
+  /**
+   * Sends the events for something that the host itself adds, such as an approval request. Returns false if there are
+   * no new events.
+   */
   function applyHostInput(project: () => ProjectionBatch): boolean {
     const events = disposed ? [] : project().events;
     deliver(events, false);

@@ -119,7 +119,7 @@ test('a call is decided only after the host knows which turn of its session is r
   assert.equal(await answer, '200 {"decision":"ask"}');
 });
 
-test('if two sources are registered, the first one decides about the tool calls', async (t) => {
+test('if a second decision source for tool calls is registered, the first one still decides', async (t) => {
   const ask = await startEndpoint(t);
   assert.equal(await ask('{"toolName":"bash"}'), '503 PRE_EXECUTE_UNAVAILABLE');
   const first = { decide: () => ASK };

@@ -212,7 +212,10 @@ export function createNameSearch(
 /** Removes brackets and slashes, because the model sees names without them. */
 const normalizeForSearch = (name: string) => removeFramingCharacters(normalizeName(name)).replaceAll(' ', '');
 
-/** True if the query is a part of the name, or some of the folders and the beginning of the name. */
+/**
+ * True if the name contains the query, or if the query consists of folder names and the beginning of the name: 证据合同
+ * finds 证据/合同.docx.
+ */
 function matchesNameWithFolders(searchedName: string, name: string, folders: readonly string[]): boolean {
   if (name.includes(searchedName)) return true;
   for (let length = Math.min(searchedName.length - 1, name.length); length > 0; length -= 1) {

@@ -430,7 +430,7 @@ test('turns are still sent after the clock is set back by a day', async (t) => {
   }
 });
 
-test('without network, the time for a sweep grows only linearly with the number of turns', async (t) => {
+test('if the cloud doesn’t answer, the time for trying to send all turns grows only linearly with their number', async (t) => {
   await assertLinear(async (size) => {
     const { sender, clock, cloud, enqueue } = startSender(t);
     cloud.reply = () => {
@@ -480,7 +480,7 @@ test('a refused token pauses the sending of all turns, but a forbidden conversat
   assert.deepEqual([statusOf(1), statusOf(2), statusOf(3)], ['pending', 'pending', 'synced accepted']);
 });
 
-test('if another user signs in, the turns of the previous user wait until he is back', async (t) => {
+test('if another user signs in, the previous user’s turns are copied to the cloud only after he is back', async (t) => {
   const { sender, clock, cloud, enqueue, statusOf, requests } = startSender(t);
   const lateReply = Promise.withResolvers<Reply>();
   sender.start();

@@ -33,7 +33,7 @@ test('imported bytes get a missing extension from their MIME type, or are refuse
   assert.equal(readdirSync(root).length, 4);
 });
 
-test('a file from the disk is copied, under a new name if the user wants to keep both files', async (t) => {
+test('a file from outside is copied into the workspace, under a new name if the user wants to keep both files', async (t) => {
   const { store, scope, root, folder } = openTestWorkspace(t, { maxTextBytes: 7 });
   const addOutsideFile = (name: string, content = 'content') => {
     writeFileSync(path.join(folder, name), content);

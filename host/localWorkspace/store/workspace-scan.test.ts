@@ -377,7 +377,7 @@ test("files that must be downloaded don't delay others, and stay in the index if
   assert.deepEqual(store.findFileRowById({ ...scope, fileId: known.id }), known);
 });
 
-test('files found by a running scan are saved before the store returns their ids or renames a file', async (t) => {
+test('the index records from a running scan are saved before the store returns file ids or renames a file', async (t) => {
   const opened = openTestWorkspace(t);
   const { store, scope, databasePath } = opened;
   opened.addFile('a.txt');

@@ -136,8 +136,8 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
 }
 
 /**
- * Yields all paths, then again the paths of files that must be downloaded. The smallest of these come first, because on
- * some disks small files only look as if they had to be downloaded.
+ * Yields all paths. Then yields the paths of files that must be downloaded once more, the smallest first: on some
+ * disks, small files only look as if they had to be downloaded, and can be read at once.
  */
 function* orderUnfetchedLast(
   paths: Iterable<string>,

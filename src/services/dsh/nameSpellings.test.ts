@@ -35,7 +35,7 @@ test('a name is found across a line break, but not inside another word', () => {
     assert.doesNotMatch(text, createNamePattern(name));
 });
 
-test('a name with an addition such as "-backup" is recognised, a longer name is not', () => {
+test('a name is recognised before an addition such as “-backup”, but not inside a longer name such as 张三丰', () => {
   for (const [text, name, expected] of [
     ['案件甲', '案件甲', true],
     ['案件甲-backup', '案件甲', true],

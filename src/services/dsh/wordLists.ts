@@ -52,7 +52,7 @@ export function wordsOf(list: string | readonly string[]): string[] {
     .replace(TITLE, '、')
     // Leave out 住 before an address and 等 after a list of names: 住北京市朝阳区, 张三、李四等5人.
     .replace(/(?<!\p{L})住|等(?:\d*人)?(?!\p{L})/gu, '、')
-    // Separate names that are joined by 和, 与, 及 or 诉: 张三和李四. But not 李和平 or 上海与德公司.
+    // Separate names that are joined by 和, 与, 及 or 诉: 张三和李四. But not 李和平 or 上海与德贸易公司.
     .replace(/(?<=(?<!\p{L})\p{L}{2,3})[和与及诉](?=(?:\p{L}{2,3})?(?!\p{L}))/gu, '、')
     // Separate a long number from the characters beside it: 张三13800138000.
     .replace(/(?<=\p{Script=Han})(?=\d{7})|(?<=\d{7})(?=\p{Script=Han})/gu, '、');

@@ -11,7 +11,7 @@ const recognizeText: PageRecognizer = async ({ pageNumber }) => ({ ok: true, tex
 const TIME_LIMIT = 120_000;
 const unavailable = { ok: false, kind: 'unavailable' } as const;
 
-test('a notice says which scanned pages were recognised, and no result is cached that could still improve', async (t) => {
+test('a notice says which scanned pages were recognised, and a result isn’t cached if another try could improve it', async (t) => {
   t.mock.method(console, 'info', () => {});
   const warnings = t.mock.method(console, 'warn', () => {});
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });

@@ -25,8 +25,8 @@ export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
 }
 
 /**
- * The reason that is returned for each of the store's error codes. If a message contains several codes, the first code
- * in this list counts.
+ * The reasons that are returned for these error codes of the store. For all other errors, see `OTHER_ERROR`. If a
+ * message contains several codes, the first code in this list counts.
  */
 const STORE_ERRORS = [
   ['workspace-not-found', 'WORKSPACE_NOT_FOUND'],

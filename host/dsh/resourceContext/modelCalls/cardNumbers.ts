@@ -65,7 +65,10 @@ function hasIdCheckDigit(digits: string): boolean {
 const NEXT_CELL = '(?:\\d{4}|,[\\d\\s-]{18,24}),';
 /** A card number must not end inside an amount such as 520,000 or 520.00. */
 const NOT_WITHIN_SUM = `(?!\\d|,(?<!${NEXT_CELL})\\d{3}(?!\\d)|\\.\\d\\d)`;
-/** If another group of four digits comes directly before, the digits are figures in a row and not a card number. */
+/**
+ * Matches only if no digit and no other group of four digits comes directly before. After such a group, the digits are
+ * probably amounts in a table row and not a card number.
+ */
 const NO_GROUP_BEFORE = '(?<!\\d|(?<!\\d)\\d{4}[ -])';
 const FIRST_GROUP = '[34569]\\d{3}';
 const GROUP_SEPARATOR = '(?:[ \\n-]|\\r\\n)';
@@ -78,7 +81,8 @@ const NOT_BEFORE_CARD = `(?!${GROUP_SEPARATOR}62)`;
 const BEFORE_DATE = '(?=[ -](?:19|20)\\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\\d)))';
 
 export const CARD_NUMBER_SHAPES: readonly NumberShape[] = [
-  // Four groups of four digits, as printed on a card. If two more groups follow, the digits are figures in a row.
+  // Four groups of four digits, as printed on a card. If two more groups follow, the digits are probably amounts in a
+  // table row.
   ...createCheckedShapes(
     [
       `${NO_GROUP_BEFORE}${FIRST_GROUP}${NOT_BEFORE_CARD}(?:${GROUP_SEPARATOR}${NOT_A_DATE}\\d{4}){3}`,

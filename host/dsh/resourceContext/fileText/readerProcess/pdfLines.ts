@@ -66,11 +66,12 @@ export function createLineReader() {
     if (!piece || !last) return isLineEnded ? finishLine() : '';
     const lower = piece.baseline < last.baseline ? piece : last;
     const distance = Math.abs(piece.baseline - last.baseline) / lower.height;
-    // The engine often reports wrong line breaks in slanted text and in scans that aren't quite straight. It compares
-    // distances with the height of the last text, so it is also wrong after a small raised character and before small
-    // text below a heading.
+    // The engine often reports a line break where there is none: in slanted text, in scans that aren't quite straight, and
+    // after a small raised character.
     const isLineEndCertain = isLineEnded && last.height > piece.height / 2;
     if (distance < (isLineEndCertain ? MIN_GAP : 0.5) && line.length <= MAX_LINE_PIECES) return '';
+    // The engine misses the line break between a heading and small text below it, because it compares the distance with
+    // the heading's height.
     const isBelowHeading = lower === piece && piece.height < last.height / 2;
     isLineEnded ||= distance > (isBelowHeading ? 0.5 : 1);
     return finishLine();
