@@ -1,5 +1,5 @@
-// The user doesn't wait: he presses again, holds a key down, or has gone elsewhere before a slow answer comes. Needs
-// `npm run build` first.
+// Tests what happens if the user is faster than the application. He clicks twice, holds a key down, or goes elsewhere
+// before a slow response arrives. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -13,7 +13,7 @@ import { deleteWorkspace, workspacesOf } from './cloud/sync/workspaces.ts';
 const REGISTER_SERVICE = 'POST /morvelin/api/bank/agents/conversation-workspaces/local/register';
 const UNLINK_SERVICE = REGISTER_SERVICE.replace('local/register', '{workspace}/unlink-device');
 
-describe('who is impatient', () => {
+describe('an impatient user', () => {
   let lawyer: ClickedPage;
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
@@ -26,14 +26,17 @@ describe('who is impatient', () => {
   const waitForNotice = (text: string) => notices().getByText(text).waitFor();
   const confirm = (label: string) => notices().getByRole('button', { name: label }).click();
   const cases = () => lawyer.page.getByLabel('工作空间');
-  /** As the host has it: `one` is the case, and `active` the id of the one in which its agent works. */
+  /**
+   * Waits until the condition is true for this case in the host. In the condition, `one` is the case and `active` is
+   * the id of the open case.
+   */
   const waitForCase = async (name: string, condition: string) => {
     const expression = `(async ({ getBootstrapState, listWorkspaces }) => {
       const { activeWorkspaceId: active } = await getBootstrapState();
       return (await listWorkspaces()).some((one) => one.name === '${name}' && ${condition});
     })(hollarvineDesktop.localWorkspace)`;
     for (let tries = 0; !(await lawyer.page.evaluate(expression)); tries += 1) {
-      assert.ok(tries < 1200, `It never came to ${condition}.`);
+      assert.ok(tries < 1200, `This never became true: ${condition}`);
       await pause(100);
     }
   };
@@ -42,9 +45,9 @@ describe('who is impatient', () => {
     await cases().getByRole('option', { name, selected: true }).waitFor({ state: 'attached' });
   };
 
-  test('a button does its work once, unless something else was asked for since', async () => {
+  test('clicking a busy button again does nothing, unless another button was clicked in between', async () => {
     const { page } = lawyer;
-    /** Faster than any work. */
+    /** Clicks these buttons one after the other, before any of them has finished its work. */
     const clickInstantly = (...names: string[]) =>
       page.evaluate(`for (const name of ${JSON.stringify(names)})
         [...document.querySelectorAll('button')].find(({ textContent }) => textContent === name).click()`);
@@ -64,7 +67,7 @@ describe('who is impatient', () => {
     await lawyer.button(/采购合同.txt/).waitFor();
   });
 
-  test('a held Enter says nothing where the focus has gone meanwhile', async () => {
+  test('if Enter is held down while the focus moves, it does nothing in the newly focused field', async () => {
     const { page } = lawyer;
     const holdEnter = async (pressed: Locator, label: string) => {
       await pressed.focus();
@@ -87,7 +90,7 @@ describe('who is impatient', () => {
     await lawyer.button('返回').click();
   });
 
-  test('a conversation that is being deleted stays closed, and can be opened where that has failed', async () => {
+  test('a conversation can’t be opened while it is being deleted, but it can if the deletion has failed', async () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('谁来举证？');
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
@@ -106,7 +109,7 @@ describe('who is impatient', () => {
     await lawyer.answerLate();
   });
 
-  test('a slow ＋ leaves the user in the case that he has chosen since, and reopens a renamed one', async () => {
+  test('a renamed folder can be opened again, and a slow folder doesn’t replace the case that was chosen since', async () => {
     const folder = await lawyer.openFolder('河川案', { '遗嘱.txt': '第一稿' });
     const editor = lawyer.page.getByRole('textbox', { name: '遗嘱.txt' });
     await lawyer.button('遗嘱.txt').click();
@@ -114,7 +117,7 @@ describe('who is impatient', () => {
     renameSync(folder, `${folder}（改名）`);
     const chooseFolder = async (chosen: string) => {
       await lawyer.answerDialog({ canceled: false, filePaths: [chosen] });
-      // Until the page has the folder, he can't choose another case.
+      // Wait until the folder is chosen: before that, the dialog keeps the user from opening another case.
       const untilChosen = lawyer.application.run(
         ({ lateAnswers }) =>
           new Promise<void>((resolve) => {
@@ -136,7 +139,8 @@ describe('who is impatient', () => {
     await lawyer.answerLate({ 'local-workspace:create-workspace-at': 2000 });
     await chooseFolder(path.join(lawyer.folder, '远山案'));
     await cases().selectOption('默认工作空间');
-    // On a slow machine this may miss a fault, and finds none where there isn't any.
+    // During this pause, the slow folder would open if there were a fault. On a very slow machine, the test may miss
+    // this.
     await pause(4000);
     await waitForOpenCase('默认工作空间');
     await lawyer.answerLate();
@@ -144,7 +148,7 @@ describe('who is impatient', () => {
     await lawyer.button('遗嘱.txt').waitFor();
   });
 
-  test('sharing that was ended does not begin anew, and a case leaves the list behind the next one', async () => {
+  test('sharing that the user has ended doesn’t start again, and a slow removal of a case doesn’t disturb the next case', async () => {
     const share = async () => {
       await lawyer.chooseForCase('与云端同步');
       await confirm('同步');
@@ -154,7 +158,8 @@ describe('who is impatient', () => {
     await waitForCase('河川案', 'one.conversation_workspace_id');
     await lawyer.chooseForCase('与云端同步');
     await waitForNotice('不再同步');
-    // Where that was deleted on the web, sharing it anew has to begin twice, and waits to learn so.
+    // The case was deleted on the web, so sharing it takes two attempts. The user ends the sharing before the second
+    // one.
     const state = lawyer.backend.stateOf(ACCOUNTS[0]);
     for (const workspace of Object.values(workspacesOf(state))) deleteWorkspace(state, workspace);
     const registered = Promise.withResolvers<void>();
@@ -182,7 +187,7 @@ describe('who is impatient', () => {
     await waitForOpenCase('远山案');
   });
 
-  test('a file is attached to the question for which that was asked, however slow the disk is', async () => {
+  test('a file is attached to the right question, even if the user opens another conversation or case meanwhile', async () => {
     const attached = lawyer.button('不附上 证言.txt');
     await lawyer.ask('几天内付款');
     await lawyer.turn('几天内付款').getByText(LAST_WORDS).waitFor();
@@ -203,7 +208,7 @@ describe('who is impatient', () => {
       await lawyer.button('附到对话').click();
       await goAway();
       await lawyer.answerLate();
-      // Until the text is saved.
+      // During this pause, the page saves the text and attaches the file.
       await pause(2000);
       await comeBack();
       await entry.click();
@@ -222,13 +227,13 @@ describe('who is impatient', () => {
     );
   };
 
-  test('a file that is still on its way goes with the question, or comes into the box after it', async () => {
+  test('a question is sent with a file that is still being attached, and both come back if the question is stopped', async () => {
     const drop = (name: string) =>
       lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { [name]: '三月开庭' });
     await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1000 });
     await lawyer.button('新对话').click();
     await drop('传票.txt');
-    // Into the same question box.
+    // Opens the same question box again, because all new conversations of a case share one.
     await lawyer.button('新对话').click();
     await lawyer.ask('何时开庭');
     await lawyer.page.getByLabel('问题').fill('下一个问题');
@@ -243,7 +248,7 @@ describe('who is impatient', () => {
     await lawyer.button('不附上 通知.txt').waitFor();
     await lawyer.answerLate();
 
-    // Refused so late that he can't have read it.
+    // The user sends the question before he can have read that the picture was refused.
     await lawyer.page.getByLabel('问题').fill('照片上是谁');
     await drop('照片.png');
     await lawyer.button('发送').click();
@@ -251,7 +256,7 @@ describe('who is impatient', () => {
     await lawyer.holds('照片上是谁');
   });
 
-  test('an attached text goes as its user has corrected it here, and what others have changed comes back', async () => {
+  test('an attached text is sent with the user’s corrections, but not if another program has changed it', async () => {
     const send = () => lawyer.button('发送').click();
     const correctTestimony = async (text: string) => {
       await lawyer.button(/^证言/).click();
@@ -270,13 +275,13 @@ describe('who is impatient', () => {
     await lawyer.attach('证言');
     await lawyer.page.getByLabel('问题').fill('谁签收的');
     await lawyer.button('新对话').click();
-    // Away for a moment, it comes back as another file.
+    // A file that was missing for a moment gets a new id.
     const testimony = path.join(lawyer.folder, '远山案', '证言.txt');
     renameSync(testimony, `${testimony}.away`);
     await lawyer.button(/^证言/).waitFor({ state: 'detached' });
     renameSync(`${testimony}.away`, testimony);
     await correctTestimony('王五签收');
-    // The page never learns that it has saved this.
+    // The page saves this text while it closes, so it never gets the response.
     await lawyer.page.reload();
     await lawyer.button(/王五签收/).waitFor();
     await lawyer.restart();
@@ -291,12 +296,12 @@ describe('who is impatient', () => {
     };
     await writeElsewhere('赵六签收');
     await lawyer.attach('证言');
-    // A drive brings back what he had saved here before.
+    // Another program brings back the text that the user has saved before, as a synchronised drive may do.
     await writeElsewhere('王五签收');
     await lawyer.ask('何时签收');
     await lawyer.page.getByText('文件内容已发生变化').waitFor();
     await lawyer.holds('何时签收');
-    // He sees the other text, and is saving it with his own words when the agent is ready.
+    // The user now sees the changed text and corrects it. His correction is still being saved when the agent is ready.
     await lawyer.answerLate({
       'dsh.bootstrapGatewaySession': 2000,
       'local-workspace:update-document-by-id': 3000,
@@ -306,7 +311,7 @@ describe('who is impatient', () => {
     await lawyer.button('返回').click();
     await assertSentWith('何时签收', '赵六三月签收');
 
-    // What he attaches while others write there is his own text, in its copy.
+    // If another program overwrites the file while the user writes, his text is saved in a copy. The copy is attached.
     await correctTestimony('钱七拒收');
     writeFileSync(testimony, '别人的证言');
     await lawyer.button('附到对话').click();
@@ -316,13 +321,13 @@ describe('who is impatient', () => {
     await lawyer.button('返回').click();
   });
 
-  test('what others have written over goes only on the user’s word, and no other file without it', async () => {
+  test('a file that another program has changed is sent only if the user confirms it', async () => {
     const file = path.join(lawyer.folder, '远山案', '采购合同.txt');
     const changeNotice = lawyer.page.getByText('《采购合同.txt》：文件内容已发生变化').last();
     await lawyer.button('新对话').click();
     await lawyer.button(/^采购合同/).click();
     await lawyer.page.getByRole('textbox', { name: '采购合同.txt' }).waitFor();
-    // The page hasn't heard of it yet.
+    // The scan that finds changed files is slow, so the page attaches the file before it knows of the change.
     await lawyer.answerLate({ 'local-workspace:scan': 1000 });
     writeFileSync(file, '款到发货');
     await lawyer.button('附到对话').click();
@@ -346,7 +351,7 @@ describe('who is impatient', () => {
     await assertSentWith('先付款吗', '先付一半');
   });
 
-  test('a question is asked anew with the files that are there by then, and not without any', async () => {
+  test('regenerating an answer uses the current files, and is refused if all of them are gone', async () => {
     const fileOf = (name: string) => path.join(lawyer.folder, '远山案', `${name}陈述.txt`);
     const regenerateButton = lawyer.button(/^重新生成/);
     const askAndStop = async (question: string, ...attached: string[]) => {
@@ -366,16 +371,16 @@ describe('who is impatient', () => {
     rmSync(fileOf('丁'));
     await lawyer.answerLate({ 'dsh.prompt': 1500 });
     await regenerateButton.click();
-    // He learns it elsewhere.
+    // The user has opened another conversation when the notice appears.
     await lawyer.button('新对话').click();
     await waitForNotice('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》和另外 1 份：文件内容已发生变化');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 3000, 'dsh.createSession': 3000 });
     await confirm('仍要重新生成');
     await lawyer.button('何时到货').click();
     await lawyer.turn('何时到货').first().waitFor();
-    assert.equal(await regenerateButton.count(), 0, 'nobody asks twice');
+    assert.equal(await regenerateButton.count(), 0, 'the question could be sent twice');
     await lawyer.turn('何时到货').nth(1).waitFor();
-    // By then its files have been read.
+    // After this pause, the host has read the attached files. A later change must be noticed.
     await pause(1000);
     writeFileSync(fileOf('甲'), '五月到货');
     await lawyer.answerLate();
@@ -394,7 +399,7 @@ describe('who is impatient', () => {
     assert.equal(await lawyer.turn('谁收的货').count(), 1);
   });
 
-  test('a question without files waits for no save', async () => {
+  test('a question without files doesn’t wait until a file is saved', async () => {
     await lawyer.button(/^采购合同/).click();
     await lawyer.page.getByRole('textbox', { name: '采购合同.txt' }).fill('先付三成');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 6000 });
@@ -407,7 +412,7 @@ describe('who is impatient', () => {
     await lawyer.button('返回').click();
   });
 
-  test('of an open text that was away its last words go, and what others have changed is told once', async () => {
+  test('an attached text that was missing for a moment is sent with its latest words, and changed files are reported', async () => {
     const contract = path.join(lawyer.folder, '远山案', '采购合同.txt');
     const editor = lawyer.page.getByRole('textbox', { name: '采购合同.txt' });
     const send = lawyer.button('发送');
@@ -428,7 +433,7 @@ describe('who is impatient', () => {
     await waitForNotice('文件已不在原处');
     renameSync(`${contract}.away`, contract);
     await untilContractIs('back');
-    // The page hears of it a little later.
+    // The page learns a little later than the host that the file is back.
     await pause(1000);
     for (const asked = lawyer.turn('定金付几成'); (await asked.count()) === 0; await pause(100))
       await send.click();
@@ -446,7 +451,7 @@ describe('who is impatient', () => {
     const refusal = lawyer.page.getByRole('alert');
     await refusal.getByText('文件内容已发生变化').waitFor();
     await lawyer.page.waitForFunction(`document.querySelector('.document textarea').value === '先付五成'`);
-    // What he adds to it goes to a copy: a drive has brought back what he had attached.
+    // The file changes back to the text that was attached. So the user's addition is saved in a copy.
     await editor.fill('先付五成，余款十天内付');
     writeFileSync(contract, '先付四成');
     await lawyer.page.getByLabel('问题').fill('余款几天内付');

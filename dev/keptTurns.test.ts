@@ -1,4 +1,4 @@
-// What becomes of a conversation that is longer than the host's cache takes, or a document.
+// Tests how the page stores a long conversation in the host's cache, and how it exports a conversation as documents.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
@@ -26,7 +26,7 @@ function createTurns(count: number, answerLength: number, passageLength: number)
   return projection.views().map((view, index) => ({ text: `问题${index}`, files: [], view }));
 }
 
-test('of a long conversation every question and source is kept, the newest answers, and the newest passages', () => {
+test('a long conversation is stored with all questions and sources, but only with the newest answers and quotations', () => {
   for (const [answerLength, passageLength, keptAnswerCount] of [
     [10_000, 10, 120],
     [100, 1000, 250],
@@ -47,7 +47,7 @@ test('of a long conversation every question and source is kept, the newest answe
   assert.deepEqual(turnsToKeep(short), short);
 });
 
-test('the steps of an answer take no room from others, and it still counts as one that has looked at files', () => {
+test('answers are stored without their steps, and get no warning about missing evidence when they are opened again', () => {
   const projection = createDshMessageProjection({ sessionId: 's' });
   let seq = 0;
   const applyEvent = (type: string, fields: object) =>
@@ -71,7 +71,7 @@ test('the steps of an answer take no room from others, and it still counts as on
     assert.deepEqual([view.answerText, view.noEvidenceNotice], [answerText, null]);
 });
 
-test('a conversation that is too long for one document is exported in several, with every word and source', () => {
+test('a conversation that is too long for one document is exported as several, with all texts and sources', () => {
   const sources = Array.from({ length: 10 }, (_, index) => `\n\n[${index + 1}] 来源${index}（网页）`).join(
     '',
   );
@@ -104,7 +104,7 @@ test('a conversation that is too long for one document is exported in several, w
   }
 });
 
-test('an exported answer says what is wrong with it, before its sources', () => {
+test('an exported answer says before its sources that it is incomplete or has unverified citations', () => {
   const citations = [{ document_title: '民法典', category: '网页' }];
   const exportAnswer = (status: TurnTerminalStatus, answerText = '可以解除[1]', citationGateNotice = '') => {
     const projection = createDshMessageProjection({ sessionId: 's' });
@@ -123,14 +123,14 @@ test('an exported answer says what is wrong with it, before its sources', () => 
   assert.equal(exportAnswer('failed', ''), undefined);
 });
 
-test('what the host could not keep is read from here and sent again, but not what is too long', async (t) => {
+test('turns that couldn’t be stored can still be read and are stored later, unless they are too long', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let refusal = 'database or disk is full';
   const write = t.mock.fn(async () => {
     throw new Error(refusal);
   });
   Object.assign(globalThis, { window: { hollarvineDesktop: { conversationCache: { write } } } });
-  // Its types are those of a page.
+  // The path is in a variable, so that TypeScript doesn't check the page's module with Node's types.
   const modulePath: string = './ui/conversation/conversations.ts';
   const { conversationsOf } = await import(modulePath);
   const conversations = conversationsOf('lws_1');

@@ -1,10 +1,10 @@
-// The page for whoever works without a mouse, or can't see it. Needs `npm run build` first.
+// Tests the page with the keyboard and with a screen reader. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
-describe('by keyboard and ear', () => {
+describe('keyboard and screen reader', () => {
   let lawyer: ClickedPage;
   let page: Page;
   before(async () => {
@@ -21,7 +21,7 @@ describe('by keyboard and ear', () => {
     page.waitForFunction(`document.activeElement.matches(${JSON.stringify(selector)})`);
   const QUESTION_BOX = '[aria-label=问题]';
 
-  /** What a screen reader tells by itself, from now on. */
+  /** Starts to record what a screen reader would read aloud by itself. */
   const recordAnnouncements = () =>
     page.evaluate(`{
       window.heard = [];
@@ -35,13 +35,13 @@ describe('by keyboard and ear', () => {
       new MutationObserver(note).observe(document.body, { childList: true, subtree: true });
     }`);
   const takeAnnouncements = () => page.evaluate<string[]>('heard.splice(0)');
-  /** An answer ends after its last words. */
+  /** Waits for the announcements: the end of an answer is announced a moment after its last words appear. */
   async function assertAnnounced(...expected: string[]): Promise<void> {
     await page.waitForFunction(`heard.length >= ${expected.length}`);
     assert.deepEqual(await takeAnnouncements(), expected);
   }
 
-  test('each thing that becomes of an answer is told once', async () => {
+  test('the beginning and the end of an answer are each announced once', async () => {
     await waitForFocus(QUESTION_BOX);
     await recordAnnouncements();
     const { models } = lawyer.backend;
@@ -64,7 +64,7 @@ describe('by keyboard and ear', () => {
     await assertAnnounced('助手开始回答', '已取消');
   });
 
-  test('a consent card is heard whole, and anew by whoever comes back to the window', async () => {
+  test('an open permission card is read aloud again in full when the user returns to the window', async () => {
     await lawyer.ask('起草催款函');
     await page.getByRole('region', { name: '需要您同意' }).waitFor();
     await takeAnnouncements();
@@ -75,7 +75,7 @@ describe('by keyboard and ear', () => {
     await lawyer.turn('起草催款函').getByText('草稿没有写入').waitFor();
   });
 
-  test('a card in a conversation that is not open is told of', async () => {
+  test('a permission card in a conversation that isn’t open is announced', async () => {
     const { options } = lawyer.backend.models;
     options.paceMs = 500;
     await lawyer.ask('再起草催款函');
@@ -88,7 +88,7 @@ describe('by keyboard and ear', () => {
     await lawyer.turn('再起草催款函').getByText('草稿没有写入').waitFor();
   });
 
-  test('Esc within the input method leaves the answer alone', async () => {
+  test('Esc in an input method doesn’t stop the answer', async () => {
     const { models } = lawyer.backend;
     models.hold();
     await lawyer.ask('管辖在哪里？');
@@ -101,7 +101,7 @@ describe('by keyboard and ear', () => {
     await lawyer.turn('管辖在哪里').getByText(LAST_WORDS).waitFor();
   });
 
-  test('the focus goes where the work goes on', async () => {
+  test('the focus moves to an opened source, to the question box, or to the button that confirms a deletion', async () => {
     await lawyer.ask('违约金过高，法律规定怎么调整？');
     await lawyer.turn('违约金过高').getByRole('link', { name: '[1]' }).focus();
     await page.keyboard.press('Enter');
@@ -166,7 +166,7 @@ describe('by keyboard and ear', () => {
       assert.equal(await undoIn(questionBox()), '');
     });
 
-    test('stays in its field, and leaves the way back to an overwritten question open', async () => {
+    test('changes only the field with the focus, and can bring back an overwritten question', async () => {
       await type(questionBox(), '违约金怎么算');
       await page.keyboard.press('Control+a');
       await page.keyboard.type('？');
@@ -187,7 +187,7 @@ describe('by keyboard and ear', () => {
 
       await lawyer.button('返回').click();
       await type(searchBox(), '合同');
-      // What was looked for makes way.
+      // The search field was changed later than the question. Ctrl+Z must still undo the change in the question.
       assert.notEqual(await undoIn(questionBox()), '违约金怎么算才对呢');
       assert.equal(await searchBox().inputValue(), '合同');
 

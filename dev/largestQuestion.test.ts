@@ -1,4 +1,4 @@
-// Page and host share their limits: whatever the page lets a user ask, the host has to take.
+// Tests that page and host agree on their limits: the host must accept every question that the page can send.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
@@ -7,7 +7,7 @@ import {
   MAX_MOUNTED_KB_IDS,
 } from '../src/services/dsh/protocol/bridgeTables.ts';
 
-// Imported by a computed name: Node's types and those of a browser don't mix.
+// The path is in a variable, so that TypeScript doesn't check the page's module with Node's types.
 const modulePath: string = './ui/conversation/prompt.ts';
 const { promptOf }: { promptOf(draft: object): { readonly text: string } } = await import(modulePath);
 
@@ -17,7 +17,7 @@ test('the host takes the largest question that the page sends', () => {
   const file = {
     workspace_id: createId('lws'),
     id: createId('lf'),
-    // As long as most disks allow.
+    // On most disks, a file name can't be longer.
     name: `${'证'.repeat(83)}.pdf`,
     content_hash: 'a'.repeat(64),
   };

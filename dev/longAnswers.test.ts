@@ -1,5 +1,5 @@
-// Answers for which the agent has made hundreds of calls. Each stays whole and in its place, whatever becomes of the page,
-// the connection or the computer. Needs `npm run build` first.
+// Tests answers for which the agent calls hundreds of tools. They must stay complete and in order after a restart, a
+// lost connection or a visit to another conversation. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
@@ -8,14 +8,14 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { Row } from './cloud/model/row.ts';
 import { ROWS } from './cloud/model/rows.ts';
 
-/** Together more than the engine tells of a conversation at once. */
+/** Two answers with so many steps have more events than the engine sends at once. */
 const STEP_COUNT = 75;
 const CALLS_IN_STEP = 6;
 const LONGEST_WAIT_MS = 15_000;
-/** Ends whatever a row of the model's table has answered. */
+/** The scripted model ends its answer with this sentence if it knows the task. */
 const CLOSING_SENTENCE = '我是试用模型，一次只会填写一种固定格式。';
 
-/** It speaks of files, which the first call of all has listed. */
+/** Returns the paragraphs of an answer. They mention files: if no tool had listed any, the page would add a warning. */
 const answerTo = (question: string): readonly string[] => [
   `${question}：案卷里有2份文件。`,
   ...Array.from({ length: 40 }, (_, index) => `第${index + 1}点，违约金过高的，可以减少。`),
@@ -28,7 +28,7 @@ before(async () => {
     words: /^(逐份|再)核对/,
     next({ task, results }) {
       const step = results.length / CALLS_IN_STEP;
-      // Any but the first asks for a tool that there isn't, which costs no time.
+      // Only the first step calls a real tool. The others call a tool that doesn't exist, to save time.
       const call = { name: step === 0 ? 'workspace_list' : 'imagined_tool', args: {} };
       const isDone = step >= (task.startsWith('再') ? 1 : STEP_COUNT);
       return isDone ? [] : [{ text: `第${step + 1}步` }, ...Array(CALLS_IN_STEP).fill({ call })];
@@ -43,7 +43,7 @@ after(() => lawyer.close());
 const waitForAnswer = (question: string) =>
   lawyer.turn(question).getByText(`${question}，答完了。`).waitFor();
 
-/** These questions and no others are shown, each with all of its own answer and no complaint. */
+/** Checks that the page shows exactly these questions, each with its whole answer and without a warning. */
 async function assertShowsOnly(...questions: readonly string[]): Promise<void> {
   const readTurns = () =>
     lawyer.page.evaluate(`Array.from(document.querySelectorAll('.turns > article'), (article) =>
@@ -56,7 +56,7 @@ async function assertShowsOnly(...questions: readonly string[]): Promise<void> {
   assert.deepEqual(await readTurns(), expected);
 }
 
-test('after another conversation and a restart all are there, and the next question stands behind them', async () => {
+test('long answers are complete after a restart, and the next question comes after them', async () => {
   await lawyer.ask('逐份核对付款');
   await lawyer.ask('逐份核对交货');
   await lawyer.turn('逐份核对交货').waitFor();
@@ -73,7 +73,7 @@ test('after another conversation and a restart all are there, and the next quest
   await assertShowsOnly('逐份核对付款', '逐份核对交货', '再核对一次');
 });
 
-test('an answer is there whole although the connection was lost again and again in its midst', async () => {
+test('a long answer is complete even if the connection to the engine is lost twice', async () => {
   await lawyer.button('新对话').click();
   lawyer.backend.models.hold();
   await lawyer.ask('逐份核对质量');

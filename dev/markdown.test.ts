@@ -1,4 +1,4 @@
-// Answers in the built application that are more than plain paragraphs. Needs `npm run build` first.
+// Tests how the built application shows answers in Markdown. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
@@ -18,7 +18,7 @@ describe('answers in Markdown', () => {
   });
   after(() => lawyer.close());
 
-  /** The model looks for a source, then answers with exactly this text. */
+  /** Asks a question. The model searches for a source, and then answers with this text. */
   async function answerWith(question: string, text: string) {
     const searchCall = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
     (ROWS as Row[]).unshift({
@@ -32,7 +32,7 @@ describe('answers in Markdown', () => {
     return lawyer.turn(question).locator('.answer');
   }
 
-  test('the numbers of sources lead there from every kind of block', async () => {
+  test('the numbers of sources are links in every kind of Markdown block', async () => {
     const answer = await answerWith(
       '违约金能调多少',
       [
@@ -54,7 +54,7 @@ describe('answers in Markdown', () => {
     await page.getByRole('complementary', { name: '来源' }).getByText('适当减少').waitFor();
   });
 
-  test('what a file has planted in an answer runs and loads nothing', async () => {
+  test('scripts, pictures and dangerous links in an answer run nothing and load nothing', async () => {
     const requestedUrls: string[] = [];
     page.on('request', (request) => requestedUrls.push(request.url()));
     const answer = await answerWith(
@@ -89,7 +89,7 @@ describe('answers in Markdown', () => {
     );
   });
 
-  test('an answer of nothing but full stops leaves the window free', async () => {
+  test('an answer of 50,000 full stops doesn’t block the page', async () => {
     await answerWith('标点有多少', '。'.repeat(50_000));
   });
 });

@@ -5,7 +5,7 @@ import { numbersIn, textReading } from './markdownMarks.ts';
 
 const render = (text: string) => parseInline(text, textReading());
 
-test('sums keep their signs', () => {
+test('stars and tildes in calculations and ranges are shown as written', () => {
   const sums = [
     '赔偿3~5万元，利息10~20万元',
     '1,000*12*3',
@@ -20,7 +20,7 @@ test('sums keep their signs', () => {
   assert.equal(render('*注：本金*（1+利率）*天数*'), '<em>注：本金*（1+利率）*天数</em>');
 });
 
-test('masked names and numbers keep their stars, and blanks to fill in their length', () => {
+test('masked names, masked numbers and blanks to fill in are shown as written', () => {
   const texts = [
     '张**，男；李**，女',
     '原告张**、李**和王**均到庭',
@@ -40,7 +40,7 @@ test('masked names and numbers keep their stars, and blanks to fill in their len
   );
 });
 
-test('bold words may end in a surname, also beside masked names', () => {
+test('two stars after a surname either end bold text or belong to a masked name', () => {
   const cases: [string, string][] = [
     ['**王师傅**取走**行李**', '<strong>王师傅</strong>取走<strong>行李</strong>'],
     ['原告**李杨**与被告**张伟**', '原告<strong>李杨</strong>与被告<strong>张伟</strong>'],
@@ -50,7 +50,7 @@ test('bold words may end in a surname, also beside masked names', () => {
     ['**王师傅**与李**签约', '<strong>王师傅</strong>与李**签约'],
     ['张**与**师傅**签约', '张**与<strong>师傅</strong>签约'],
     ['**张**与李**的合同**有效', '<strong>张**与李**的合同</strong>有效'],
-    // Other words may end in the first surname, too.
+    // Some surnames, such as 高 and 林, are also the last character of many other words.
     ['原告高**诉被告李**离婚', '原告高**诉被告李**离婚'],
     ['高**（男）与李**（女）', '高**（男）与李**（女）'],
     ['原告林**要求被告王**付款', '原告林**要求被告王**付款'],
@@ -60,7 +60,7 @@ test('bold words may end in a surname, also beside masked names', () => {
   for (const [text, html] of cases) assert.equal(render(text), html);
 });
 
-test('marks need no blank beside Chinese words', () => {
+test('bold, italic and struck-out text needs no spaces around it in Chinese', () => {
   const cases: [string, string][] = [
     ['**原告：**张三', '<strong>原告：</strong>张三'],
     ['根据**《民法典》**和**“甲”**说', '根据<strong>《民法典》</strong>和<strong>“甲”</strong>说'],
@@ -76,7 +76,7 @@ test('marks need no blank beside Chinese words', () => {
   for (const [text, html] of cases) assert.equal(render(text), html);
 });
 
-test('what looks like HTML stays as written, but for the end of a line', () => {
+test('HTML tags are shown as written, except <br>', () => {
   const cases: [string, string][] = [
     ['签字日期：<YYYY>年', '<p>签字日期：&lt;YYYY&gt;年</p>\n'],
     ['<YYYY>\n**甲方**', '<p>&lt;YYYY&gt;\n<strong>甲方</strong></p>\n'],
@@ -87,14 +87,14 @@ test('what looks like HTML stays as written, but for the end of a line', () => {
   for (const [text, html] of cases) assert.equal(parse(text, textReading()), html);
 });
 
-test('clauses keep the numbers that are written', () => {
+test('list items keep the numbers that are written, unless all of them are 1', () => {
   const numbersOf = (text: string) => numbersIn(lexer(text)[0] as Tokens.List);
   assert.deepEqual(numbersOf('3. 甲\n\n   续\n7. 乙\n12. 丙'), [3, 7, 12]);
   assert.deepEqual(numbersOf('1. 甲\n1. 乙\n1. 丙'), [1, 2, 3]);
   assert.deepEqual(numbersOf('2024. 5. 1 付款\n2024. 6. 1 付款'), [2024, 2024]);
 });
 
-test('no link looks like the number of a source', () => {
+test('a link whose text looks like the number of a source is shown as plain text', () => {
   for (const words of ['3', '\\[3\\]', '**【12】**', '³', '&lsqb;&#51;&rsqb;']) {
     assert.doesNotMatch(render(`[${words}](https://a.example)`) as string, /<a/, words);
   }

@@ -1,65 +1,75 @@
-// What the marks of Markdown mean in Chinese texts with sums in them, for all who read it: the page and the worker.
+// Settings for the Markdown parser, used by the page and the document worker. In Chinese legal texts, many stars and
+// underscores aren't Markdown: they belong to calculations, masked names or blanks to fill in.
 import { Hooks, Lexer, type MarkedOptions, Tokenizer, type Tokens } from 'marked';
 
-/** Behind these a single star multiplies: 本金*年利率*天数, 本金*（1+利率）. */
+/** A star after one of these characters may be a multiplication sign: 本金*年利率*天数, （本金+利息）*3%. */
 const FACTOR_END = String.raw`[\p{L}\p{N}%‰)）\]】]`;
 const ENDS_WITH_FACTOR = new RegExp(`${FACTOR_END}$`, 'u');
 const BRACKETED_SUM = `[(（][^()（）*]{0,80}[+×÷]`;
-/** Slanted words up to their last star, which multiplies no bracket unless that holds a sum: *注*（见下）. */
+/** Matches italic text up to its closing star. In *注*（见下）, the second star closes the italics and doesn't multiply. */
 const OPEN_ITALICS = String.raw`(?<!${FACTOR_END}|\*)\*[^\s*=][^*=]{0,80}`;
 const MULTIPLICATION_STAR = String.raw`(?<=${FACTOR_END})(?:\*(?=[\p{L}\p{N}]|${BRACKETED_SUM})|(?<!${OPEN_ITALICS})\*(?=[(（]))`;
-/** Common ones that hardly end another word, but for 主张, 三张借条, 每周, 外孙 and **小王**. */
+/** Matches common surnames that rarely end another word. Doesn't match in exceptions such as 主张, 每周, 外孙 and 小王. */
 const COMMON_SURNAME = String.raw`(?:(?<![小老])(?:(?<![主扩紧夸外每上下本几多两一二三四五六七八九十\d])[张周孙]|[王李刘陈杨赵黄吴徐胡朱郭罗宋郑韩唐冯曹袁邓傅沈彭吕卢蒋蔡贾魏薛潘杜姜谭廖邹郝崔邱秦邵孟]))`;
-/** The rest of a masked name where nothing else can be meant, 张*, also before the end of bold words: **甲诉张****. */
+/** Matches stars that can only belong to a masked name: 张*, or the first two of the four after 张 in **甲诉张****. */
 const MASKED_NAME_STARS = String.raw`(?<=${COMMON_SURNAME})(?:\*(?!\*)|(?<!\*{3}[^*]{1,80})\*(?=\*\*(?!\*))|\*\*(?=\*\*(?!\*)))`;
-/** These stars, those of sums and of masked numbers such as 138**5678 and 京A***88, and blanks to fill in. */
+/**
+ * Matches stars and underscores that are shown as written: in calculations, masked names, masked numbers such as
+ * 138**5678 and 京A***88, and blanks to fill in.
+ */
 const LITERAL_CHARACTERS = new RegExp(
   String.raw`${MULTIPLICATION_STAR}|${MASKED_NAME_STARS}|(?<=\d)\*\*(?=\d)|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{3,}`,
   'gu',
 );
-/** No marked words begin with these: 原告**，男. */
+/** Stars before one of these characters don't begin bold or italic text: 原告**，男. */
 const STARS_BEFORE_PUNCTUATION = /^\*+[，。；：、？！,;:?!）)》〉”’】」\]]/;
-/** But not the ” of **“*甲*”**, without which the single star would open anew. */
+/**
+ * Matches punctuation before ** or ~~, which is hidden from the parser. Doesn't match the ” in **“*甲*”**: the parser
+ * needs it to see that the star before it closes the italics.
+ */
 const PUNCTUATION_BEFORE_MARKS = /(?<!(?<!\*)\*)[^\s*_~\p{L}\p{N}](?=\*\*|~~)/gu;
-/** Letters. Without a limit each of thousands of stars that mark nothing would be compared with all others. */
+/**
+ * The maximum length of bold or italic text. Without a limit, texts with many thousands of stars would take too long.
+ */
 const MAX_MARKED_LENGTH = 1000;
 const LINE_BREAK_TAG = /^<br *\/?>(?: *\n)?/i;
 const END_OF_URL = /[，。；：！？、（）《》〈〉【】「」“”‘’…]/;
 
 const { gfm } = Lexer.rules.block;
-/** Without what lets lines of HTML end it. */
+/** The parser's pattern for paragraphs, without the part that ends a paragraph at a line of HTML. */
 const PARAGRAPH = gfm.paragraph.source.replace(/\| \{0,3}\(\?:<.*?CDATA\\\[\)/, '');
 /**
- * Lines that look like HTML don't end a paragraph, and the words of a list's item are read as one, too. Otherwise
- * thousands of lines would be joined one by one, which takes many seconds.
+ * The parser's patterns for blocks, with two changes. Lines that look like HTML don't end a paragraph, and the text in
+ * a list item is read at once. Without these changes, a text with thousands of lines takes many seconds.
  */
 const BLOCK_RULES = {
   ...gfm,
   paragraph: new RegExp(PARAGRAPH),
-  // But for indented lines, which lose their indentation, and a last blank one.
+  // Indented lines are left to the parser, which removes their indentation. So is a last line that has only spaces.
   text: new RegExp(PARAGRAPH.replace('(?!', '(?! {4}| {0,3}\\t| +$|')),
 };
 
 export class TextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, previous = '') {
     const position = masked.length - source.length;
-    // `TextHooks` has hidden what marks nothing.
+    // A character that is hidden in `masked` doesn't begin bold or italic text.
     if (masked[position] !== source[0]) return;
     if (!source.startsWith('*')) return super.emStrong(source, masked, previous);
     if (STARS_BEFORE_PUNCTUATION.test(source) || (source[1] !== '*' && ENDS_WITH_FACTOR.test(previous)))
       return;
-    // What stands right before the mark counts, too.
+    // The parser also looks at the characters right before the mark.
     const nearby = masked.slice(Math.max(0, position - 3), position + MAX_MARKED_LENGTH);
-    // Chinese has no blank before bold words, not even where they begin with a quotation mark.
+    // Chinese has no space before bold text. If `previous` is empty, the parser accepts bold text without a space, even
+    // if it begins with a quotation mark.
     return super.emStrong(source.slice(0, MAX_MARKED_LENGTH), nearby, previous === '*' ? previous : '');
   }
 
-  /** 3~5万元，10~20万元 is two spans of money. */
+  /** Only double tildes strike out text. A single one means "to", as in 3~5万元. */
   override del(source: string, masked: string) {
     return source.startsWith('~~') ? super.del(source, masked) : undefined;
   }
 
-  /** Only the host numbers sources. A link that looks like such a number could lead anywhere, so it stays as written. */
+  /** If the text of a link looks like the number of a source, shows the link as plain text: it could lead anywhere. */
   override link(source: string) {
     const token = super.link(source);
     if (token?.type !== 'link' || !isLikeSourceNumber(token.text)) return token;
@@ -67,7 +77,7 @@ export class TextTokenizer extends Tokenizer {
     return asWritten as Tokens.Link;
   }
 
-  /** What looks like HTML stays as written: it may be a blank to fill in, <YYYY>年. Only <br> is meant, in tables above all. */
+  /** Shows HTML tags as written: <YYYY>年 is a blank to fill in. Only <br> works, because tables need it. */
   override tag(source: string) {
     const [lineBreak] = LINE_BREAK_TAG.exec(source) ?? [];
     if (lineBreak) return { type: 'br', raw: lineBreak } as Tokens.Generic as Tokens.Tag;
@@ -75,16 +85,16 @@ export class TextTokenizer extends Tokenizer {
     return raw ? ({ type: 'escape', raw, text: raw } as Tokens.Generic as Tokens.Tag) : undefined;
   }
 
-  /** Nor does it take whole lines out of the text. */
+  /** Finds no blocks of HTML, so that lines of HTML are read as normal text. */
   override html(): undefined {
-    // The rules are there only once a text is read, and this is asked before each paragraph.
+    // The parser sets `rules` only when it begins to read a text. It calls this method before it looks for a paragraph.
     this.rules.block = BLOCK_RULES;
   }
 
-  /** "[1]" is the number of a source, whatever the text says it leads to. */
+  /** Ignores link definitions such as "[1]: https://…", because "[1]" is always the number of a source. */
   override def(): undefined {}
 
-  /** Chinese has no space after an address. */
+  /** Ends a URL at the first Chinese punctuation mark, because Chinese has no space after a URL. */
   override url(source: string) {
     const token = super.url(source);
     const end = token ? token.raw.search(END_OF_URL) : -1;
@@ -92,7 +102,7 @@ export class TextTokenizer extends Tokenizer {
   }
 }
 
-/** Signs may also be written by their names or numbers: &#91;3&#93;. */
+/** Also recognises characters that are written as codes: &#91;3&#93; is shown as [3]. */
 function isLikeSourceNumber(words: string): boolean {
   const text = words.normalize('NFKC');
   return /[\d&]/.test(text) && /^\d{0,3}$/.test(text.replace(/&#?\w+;|[^\p{L}\p{N}]/gu, ''));
@@ -100,21 +110,25 @@ function isLikeSourceNumber(words: string): boolean {
 
 const hideMarks = (text: string) => 'x'.repeat(text.length);
 
-/** Many other words end in these, so stars behind them may begin bold words, 提高**违约金**, but none up to a surname. */
+/** Surnames that are also the last character of many other words. Stars after them may begin bold text: 提高**违约金**. */
 const RARER_SURNAME =
   '[高马林何梁谢许曾肖萧田董余叶程苏丁卢姚钟陆范汪石韦夏熊侯尹闫段雷龙黎史陶贺毛顾龚覃武钱戴严莫孔汤康乔赖任常易金文白江万]';
-/** A surname behind another one is a whole name: 李杨**应当**付款. */
+/** Matches two stars, and a surname before them. A surname after another surname doesn't count: 李杨 is a whole name. */
 const TWO_STARS = new RegExp(
   String.raw`(?<!\*)(?:(?<=(?<!${COMMON_SURNAME})(?<surname>${COMMON_SURNAME}))|(?<=(?<rarer>${RARER_SURNAME}))|)\*\*(?!\*)`,
   'gu',
 );
 /**
- * A letter for each two stars: S behind a surname, R behind a rarer one, W behind other words. Bold words end at the
- * first S, **王师傅**, unless the last mark would then be left alone: **张**与李**的合同**有效. The limit keeps this fast.
+ * Finds bold text by what is before each pair of stars: S is a common surname, R a rarer one, W anything else. Bold
+ * text may end after a surname, as in **陈**律师 (WS). But if the last pair would then be left over, the surnames belong
+ * to masked names, as in **张**与李**的合同**有效 (WSSW). The limit of 99 keeps this fast.
  */
 const BOLD_SPAN_KINDS = /WS(?!(?:S|[RW]{2}){0,99}[RW]$)|[RW]S*[RW]/g;
 
-/** Two stars behind a surname belong to a masked name, 张**, unless bold words end there. */
+/**
+ * Hides the stars of masked names such as 张**. Two stars after a surname belong to the name, unless bold text ends
+ * there.
+ */
 function hideMaskedNameStars(sentence: string): string {
   const kinds = Array.from(sentence.matchAll(TWO_STARS), ({ groups }) => {
     if (groups?.surname) return 'S';
@@ -126,12 +140,15 @@ function hideMaskedNameStars(sentence: string): string {
 }
 
 class TextHooks extends Hooks {
-  /** Where bold and slanted words may begin and end. Chinese has no blank behind them either: **原告：**张三. */
+  /**
+   * Hides all characters that would mislead the parser when it looks for bold and italic text. This includes
+   * punctuation before a closing mark, because Chinese has no space after the mark: **原告：**张三.
+   */
   override emStrongMask(masked: string): string {
     return (
       masked
         .replace(LITERAL_CHARACTERS, hideMarks)
-        // Sentence by sentence: a masked name in one says nothing about the stars in the next.
+        // Each sentence is read separately, because a masked name doesn't affect the stars in the next sentence.
         .replace(/[^。\n]+/g, hideMaskedNameStars)
         .replace(PUNCTUATION_BEFORE_MARKS, hideMarks)
     );
@@ -141,7 +158,10 @@ class TextHooks extends Hooks {
 export const textReading = () =>
   ({ gfm: true, tokenizer: new TextTokenizer(), hooks: new TextHooks() }) satisfies MarkedOptions;
 
-/** Each clause keeps the number that is written, which may be a year. Only where it is 1. 1. 1. the list counts. */
+/**
+ * Returns the numbers of the list items as they are written, for example years. If all items have the number 1, counts
+ * them instead.
+ */
 export function numbersIn({ items }: Tokens.List): readonly number[] {
   const written = items.map(({ raw }) => Number.parseInt(raw, 10));
   return written.every((number) => number === 1) ? written.map((_, index) => index + 1) : written;

@@ -1,4 +1,4 @@
-// Markdown as the page reads it while an answer is being written.
+// Tests how the page parses Markdown while an answer is still being written.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { NOTHING_READ, readMarkdown } from './ui/markdown/reading.ts';
@@ -8,7 +8,7 @@ const blockTypesOf = (text: string) =>
     .blocks.map(({ type }) => type)
     .filter((type) => type !== 'space');
 
-test('a text that arrives in pieces reads like the whole', () => {
+test('a text that arrives in pieces gives the same result as the whole text', () => {
   const texts = [
     '# 结论\n\n按[1]处理。\n\n- 其一\n*注意*\n\n  续\n\n1. 甲\n2. 乙\n\n| 项 | 据 |\n|---|---|\n| 一 | [2] |\n\n完',
     '案号\n#1\n\n标题\n---\n正文\n===\n\n> 引\n续\n> 文\n\n    缩进\n\n```\n围\n\n栏\n```\n后\r\n\r\n<div>\n\n尾',
@@ -23,14 +23,14 @@ test('a text that arrives in pieces reads like the whole', () => {
   }
 });
 
-test('finished blocks are not read again, and another text is read anew', () => {
+test('finished blocks aren’t parsed again, but a different text is', () => {
   const first = readMarkdown('第一段\n\n第二段\n\n第三段\n\n第四');
   const longer = readMarkdown(`${first.text}段`, first);
   assert.equal(longer.blocks[0], first.blocks[0]);
   assert.deepEqual(readMarkdown('别的', longer), readMarkdown('别的'));
 });
 
-test('a hostile text takes neither the page down nor the rest of the answer with it', () => {
+test('a hostile text is parsed in less than a second, and the text after it is still read', () => {
   const hostile = {
     quotes: '>'.repeat(50_000),
     'a quote that goes on': `${'> '.repeat(50_000)}a\nb`,
@@ -47,12 +47,12 @@ test('a hostile text takes neither the page down nor the rest of the answer with
     const { user } = process.cpuUsage(before);
     assert.ok(user < 1_000_000, `${name}: ${user} µs`);
     assert.equal(blocks.at(-1)?.type, 'heading', name);
-    // Drawing goes as deep as the tokens do.
+    // The page draws nested tokens recursively, so they mustn't be nested too deeply.
     assert.ok(depthOf(blocks) < 100, name);
   }
 });
 
-test('[1] is never the name of a link', () => {
+test('[1] isn’t a link, even if the text defines one with this name', () => {
   assert.deepEqual(blockTypesOf('见[1]\n\n[1]: https://a.example'), ['paragraph', 'paragraph']);
   const [firstBlock] = readMarkdown('见[1]\n\n[1]: https://a.example').blocks;
   assert.ok(firstBlock?.type === 'paragraph');
@@ -62,7 +62,7 @@ test('[1] is never the name of a link', () => {
   );
 });
 
-test('sums keep their signs', () => {
+test('stars and tildes in calculations and ranges are plain text', () => {
   const [firstBlock] = readMarkdown('3~5万元，10~20万元，1,000*12*3').blocks;
   assert.ok(firstBlock?.type === 'paragraph');
   assert.ok(firstBlock.tokens.every(({ type }) => type === 'text'));

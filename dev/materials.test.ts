@@ -1,4 +1,4 @@
-// The agent works through the user's material, clicked through in the page. Needs `npm run build` first.
+// Tests the agent's work on the user's files: reviews, masked copies and pleadings. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -21,7 +21,7 @@ const CASE = `原告姓名：张三
 事实与理由：远山公司收货后没有付款
 `;
 
-describe('material', () => {
+describe('work on files', () => {
   let lawyer: ClickedPage;
   let folder: string;
 
@@ -36,7 +36,7 @@ describe('material', () => {
   });
   after(() => lawyer.close());
 
-  test('a review rests on the contract’s words, and evidence that can’t be read is named', async () => {
+  test('a review quotes the contract, and a list of evidence names files that can’t be read', async () => {
     await lawyer.attach('采购合同');
     await lawyer.ask('审核合同');
     await lawyer.allow();
@@ -46,14 +46,14 @@ describe('material', () => {
     await lawyer.turn('梳理证据').getByText('旧档.txt——未提取到可识别文字').waitFor();
   });
 
-  test('copies are masked as the user has set it, and lie in the case that they belong to', async () => {
+  test('masked copies follow the user’s settings, and are saved in the case of the original', async () => {
     await lawyer.attach('采购合同');
     await lawyer.attach('案情');
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
     const wordsToMask = lawyer.page.getByLabel('另外遮盖的词');
     await wordsToMask.waitFor();
-    // More than the host takes at a time, with a wish that is too long.
+    // There are more words than the host accepts, and the additional request is too long.
     const manyWords = Array.from({ length: 60 }, (_, index) => `词${index}`);
     await wordsToMask.fill(manyWords.join('，'));
     await lawyer.page.getByLabel('补充要求').fill('要'.repeat(501));
@@ -68,7 +68,7 @@ describe('material', () => {
     await refusal.getByText('补充要求最多 500 字，这里有 501 字').waitFor();
     await lawyer.holds('请脱敏');
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
-    // Words to mask and a wish, before the page is drawn anew.
+    // Fills in the words to mask and the additional request, without drawing the page in between.
     await lawyer.page.evaluate(`{
       const fields = document.querySelectorAll('.composer fieldset input');
       for (const [index, text] of ['张三', '保留法院名称'].entries()) {
@@ -76,7 +76,7 @@ describe('material', () => {
         fields[index].dispatchEvent(new Event('change'));
       }
     }`);
-    // It is drawn anew while another word is being written.
+    // The page is drawn again while the user is still typing in this field.
     await wordsToMask.fill('远山；张三 货款 Li Na');
     await lawyer.page.evaluate(`{
       const clipboardData = new DataTransfer();
@@ -114,7 +114,7 @@ describe('material', () => {
     assert.equal(readFileSync(path.join(folder, '案情.txt'), 'utf8'), CASE);
   });
 
-  test('on no road a number leaves the computer, be it in a text or in a file’s name', async () => {
+  test('phone and identity card numbers in texts and file names don’t leave the computer', async () => {
     const { models, calls } = lawyer.backend;
     const countsBefore = [models.received.length, calls.length];
     writeFileSync(path.join(folder, '13800138000借条.txt'), '张三：138 0013 8000，110101 19900307 0011');
@@ -131,7 +131,7 @@ describe('material', () => {
     await lawyer.ask('《借条.txt》写了什么');
     await lawyer.turn('写了什么').getByText('张三：[已脱敏:手机号]，[已脱敏:身份证]').waitFor();
     const sent = [models.received.slice(countsBefore[0]), calls.slice(countsBefore[1])];
-    // The engine keeps with a question which files it had, in a code.
+    // The question has a marker for each attached file, with the name in base64. Decode it to check the name.
     const inClear = JSON.stringify(sent).replace(/(?<=:v2 )[\w-]+/g, (code) =>
       Buffer.from(code, 'base64url').toString(),
     );
@@ -139,12 +139,12 @@ describe('material', () => {
     assert.doesNotMatch(inClear, /138 ?0013 ?8000|110101 ?19900307/);
   });
 
-  test('what is only to be masked, was refused or may no longer be read stays here', async () => {
+  test('a file’s text isn’t sent if it is only to be masked, or if the agent may not read it', async () => {
     const { models, calls } = lawyer.backend;
     const countsBefore = [models.received.length, calls.length];
     const sent = () => JSON.stringify(models.received.slice(countsBefore[0]));
     writeFileSync(path.join(folder, '欠条.txt'), '欧阳青鸾欠款');
-    // So little text that the cloud is asked to recognise more.
+    // The file has so little text that the host would ask the cloud to recognise more.
     writeFileSync(path.join(folder, '扫描.pdf'), pdf(['欠款']));
     await lawyer.button('新对话').click();
     await lawyer.button(/欠条.txt/).waitFor();
@@ -187,7 +187,7 @@ describe('material', () => {
     assert.ok(sent().includes('欧阳青鸾') && isRecognitionRequested());
   });
 
-  test('a pleading asks for the number that the model never sees, and has it in the end', async () => {
+  test('the agent asks for an identity card number that is masked for the model, and then writes the pleading', async () => {
     await lawyer.attach('案情.txt');
     await lawyer.ask('写一份起诉状');
     await lawyer.allow();

@@ -1,5 +1,5 @@
-// A lawyer's morning, clicked through: work that outlasts other conversations, a restart and a missing network. Needs
-// `npm run build` first.
+// Tests that questions and drafts aren't lost when the user changes conversations, signs out or restarts, or when the
+// host is killed. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -9,7 +9,7 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const SCAN_READING_SERVICE = 'POST /morvelin/api/bank/agents/element-documents/materials/extract';
 
-describe('a morning', () => {
+describe('a lawyer’s morning', () => {
   let lawyer: ClickedPage;
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
@@ -19,7 +19,10 @@ describe('a morning', () => {
 
   const questionBox = () => lawyer.page.getByLabel('问题');
 
-  /** Until it is drawn, what is dropped goes into the one before. */
+  /**
+   * Opens a new conversation and waits until it is shown. Files that are dropped earlier go into the previous
+   * conversation.
+   */
   async function beginConversation(): Promise<void> {
     await lawyer.button('新对话').click();
     await lawyer.page.getByText('从哪里开始？').waitFor();
@@ -36,7 +39,7 @@ describe('a morning', () => {
       };
     }`);
 
-  test('what is being written is there again after a restart, each question with its conversation', async () => {
+  test('after a restart, each unsent question is back in its conversation', async () => {
     await lawyer.page.getByLabel('查找文件').fill('采购');
     await lawyer.button(/采购合同/).click();
     const editor = lawyer.page.getByRole('textbox', { name: '采购合同.txt' });
@@ -55,7 +58,7 @@ describe('a morning', () => {
     await lawyer.button('不附上 签收单.txt').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.holds('');
-    // The second question still waits at the engine for its turn.
+    // The second question is still waiting in the engine. It mustn't be shown as interrupted.
     await new Promise((resolve) => setTimeout(resolve, 1500));
     assert.equal(await lawyer.turn('违约责任').getByText('本轮回答中断').count(), 0);
     lawyer.backend.models.letGo();
@@ -71,13 +74,13 @@ describe('a morning', () => {
     await lawyer.turn('付款期限').getByText('《采购合同.txt》', { exact: true }).waitFor();
   });
 
-  test('a question for an agent that is still starting is there again after a restart', async () => {
+  test('a question that was sent while the agent was starting isn’t lost if the host is killed', async () => {
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
     await lawyer.restart();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.holds('接着问');
     await lawyer.ask('刚刚问的');
-    // Less than a pause in writing, after which a draft is kept.
+    // Drafts are saved after a second. This is shorter, so the question must have been saved when it was sent.
     await new Promise((resolve) => setTimeout(resolve, 300));
     process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
@@ -101,7 +104,7 @@ describe('a morning', () => {
     await lawyer.holds('接着问');
   });
 
-  test('a question that could not be sent before a restart is there once, in the question box', async () => {
+  test('a question that couldn’t be sent before a restart is in the question box, and not in the conversation', async () => {
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
     await lawyer.restart();
     await lawyer.button('付款期限写清楚了吗？').click();
@@ -116,7 +119,7 @@ describe('a morning', () => {
     assert.equal(await lawyer.turn('接着问').count(), 0);
   });
 
-  test('a deleted conversation takes along a file that was dropped into the one before it', async () => {
+  test('deleting a conversation also deletes the copy of a file that was dropped into it', async () => {
     await lawyer.button('新对话').click();
     await lawyer.button('不附上 签收单.txt').waitFor();
     await questionBox().press('Enter');
@@ -130,7 +133,7 @@ describe('a morning', () => {
     assert.deepEqual(copies(), []);
   });
 
-  test('a file goes with the conversation into which it was dropped, however late the agent starts', async () => {
+  test('a dropped file stays in its conversation, even if the agent starts after the user has left it', async () => {
     const { promise, resolve: startAgent } = Promise.withResolvers<void>();
     const answerAfter = { answerAfter: promise };
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', answerAfter);
@@ -147,7 +150,7 @@ describe('a morning', () => {
     await lawyer.button('不附上 收条.txt').click();
   });
 
-  test('a question that is too long is there again, with a word on what to do', async () => {
+  test('a question that is too long returns to the question box, with advice on what to do', async () => {
     const long = '长'.repeat(20_001);
     await questionBox().fill(long);
     await lawyer.page.keyboard.press('Enter');
@@ -155,7 +158,7 @@ describe('a morning', () => {
     assert.equal(await questionBox().inputValue(), long);
   });
 
-  test('on a busy computer a question meets no older one, and its writer keeps the focus', async () => {
+  test('on a slow computer, an old draft doesn’t mix with a new question, and the question box keeps the focus', async () => {
     await lawyer.button('新对话').click();
     await questionBox().fill('旧草稿');
     await lawyer.button('付款期限写清楚了吗？').click();
@@ -192,7 +195,7 @@ describe('a morning', () => {
     await lawyer.page.getByRole('heading', { name: '证人在场吗' }).waitFor();
   });
 
-  test('a question that is on its way stands in its conversation only, also on a page that is loaded anew', async () => {
+  test('a question that is being sent is shown only in its conversation, even after a reload', async () => {
     const list = lawyer.page.getByRole('navigation', { name: '对话列表' });
     const entry = list.getByText('上面写了什么');
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
@@ -218,16 +221,16 @@ describe('a morning', () => {
     await lawyer.holds('');
     await lawyer.page.reload();
     await entry.click();
-    // What the host didn't have yet.
+    // The host hadn't received these two questions yet, so they return to the question box.
     await lawyer.holds('日期呢\n\n谁签的字');
     await new Promise((resolve) => setTimeout(resolve, 2500));
-    assert.equal(await lawyer.button('重新生成').count(), 0, 'nobody pays twice');
+    assert.equal(await lawyer.button('重新生成').count(), 0, 'the user could pay twice for the same answer');
     readScan();
     lawyer.backend.faults.clear(SCAN_READING_SERVICE);
     await lawyer.turn('上面写了什么').getByText(LAST_WORDS).waitFor();
   });
 
-  test('a conversation whose first question comes back stays in the list for the next one', async () => {
+  test('if the first question of a conversation is refused, the conversation stays in the list for the second one', async () => {
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
     lawyer.backend.faults.set(SCAN_READING_SERVICE, { answerAfter: promise });
     const list = lawyer.page.getByRole('navigation', { name: '对话列表' });
@@ -245,14 +248,14 @@ describe('a morning', () => {
     await lawyer.holds('一共几卷');
     await lawyer.button('新对话').click();
     await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
-    assert.equal(await questionBox().inputValue(), '', 'it came back once');
+    assert.equal(await questionBox().inputValue(), '', 'the question has returned to two question boxes');
     await list.getByText('证据够不够').click();
     await lawyer.holds('一共几卷');
     await questionBox().fill('');
     for (const name of Object.keys(largeFiles)) await lawyer.button(`不附上 ${name}`).click();
   });
 
-  test('questions that are on their way when their user signs out stand in the question box only', async () => {
+  test('questions that are being sent when the user signs out return to the question box', async () => {
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
     lawyer.backend.faults.set(SCAN_READING_SERVICE, { answerAfter: promise });
     writeFileSync(path.join(lawyer.folder, '远山案', '回单.pdf'), pdf(['回单']));
@@ -270,7 +273,7 @@ describe('a morning', () => {
     await lawyer.button('不附上 回单.pdf').click();
   });
 
-  test('a question that the agent takes just as its user signs out stays in its conversation', async () => {
+  test('a question that reaches the agent just before the user signs out stays in its conversation', async () => {
     lawyer.backend.models.hold();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.ask('违约金多少');
@@ -287,7 +290,7 @@ describe('a morning', () => {
     await lawyer.turn('定金退不退').waitFor();
   });
 
-  test('without a network the files are there, and only the agent waits', async () => {
+  test('files can be opened without a network', async () => {
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.backend.close();
     await lawyer.start();
@@ -295,7 +298,7 @@ describe('a morning', () => {
     await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
   });
 
-  test('a window with room for one thing shows each of them', async () => {
+  test('a narrow window shows either the conversation or the files', async () => {
     await lawyer.page.setViewportSize({ width: 700, height: 500 });
     assert.equal(await questionBox().isVisible(), false);
     await lawyer.button('菜单').click();
@@ -307,7 +310,7 @@ describe('a morning', () => {
   });
 });
 
-test('a question that is stopped or cut off on its way stands in its box, and one that the host has in its conversation', async () => {
+test('a question that is stopped or interrupted returns to the question box, unless the host already has it', async () => {
   const lawyer = await ClickedPage.open('林律师');
   const { page } = lawyer;
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -330,7 +333,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await pause(4000);
     assert.equal(await questionTurn.count(), 0);
 
-    // An answer waits for the user, and behind it a question could wait for ever.
+    // The agent waits for the user's reply to its own question, so the user's next question could wait forever.
     await lawyer.answerLate();
     await page.getByLabel('问题').fill('');
     await lawyer.ask('先问我再答');
@@ -344,7 +347,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await lawyer.turn('先问我再答').waitFor();
     assert.equal(await questionTurn.count(), 0);
 
-    // What was written before it is still on its way to the disk. This page has no access to the model yet.
+    // When the question is sent, an earlier draft is still being saved, and the page has no access to the model yet.
     await lawyer.answerLate({ 'conversation-cache:write': 60_000, 'dsh.bootstrapGatewaySession': 60_000 });
     await page.getByLabel('问题').fill('能不能');
     await pause(1500);
@@ -354,7 +357,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await lawyer.button('谁来举证').click();
     await lawyer.holds('能不能反悔');
 
-    // The disk is so slow that the page never learns what is written.
+    // The page never learns that its data is saved, because the disk is too slow.
     await lawyer.answerLate({ 'conversation-cache:write': 60_000, 'conversation-cache:delete': 60_000 });
     await page.getByLabel('问题').fill('');
     await pause(1500);
@@ -373,10 +376,12 @@ test('a question that is stopped or cut off on its way stands in its box, and on
   }
 });
 
-test('a question stands in its box or in its conversation, wherever between them the host is killed', async () => {
+test('if the host is killed while a question is sent, the question is either in its box or in its conversation', async () => {
   const lawyer = await ClickedPage.open('林律师');
   const questionTurn = lawyer.turn.bind(lawyer, '能不能撤回');
-  /** Once that has been written for a document of the page whose key begins so. */
+  /**
+   * Kills the host after it has run an SQL statement that contains `statement`, with a value that begins with `key`.
+   */
   const killHostAfter = (statement: string, key: string) =>
     lawyer.application.run(
       (_shell, trigger) => {
@@ -403,7 +408,7 @@ test('a question stands in its box or in its conversation, wherever between them
     await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
-    // Otherwise the answer's own news would be kept.
+    // Wait until the page has saved the answer. Otherwise, that save would already kill the host.
     await new Promise((resolve) => setTimeout(resolve, 1500));
     await killHostAfter('INSERT INTO conversation_cache', 'messages:');
     await lawyer.ask('能不能撤回');
@@ -419,7 +424,7 @@ test('a question stands in its box or in its conversation, wherever between them
     await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
     assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '');
 
-    // Several come back at once.
+    // Two questions return to the question box at once.
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     for (const question of ['管辖在哪里', '时效多长']) await lawyer.ask(question);
     await new Promise((resolve) => setTimeout(resolve, 1500));
@@ -434,7 +439,7 @@ test('a question stands in its box or in its conversation, wherever between them
   }
 });
 
-test('a question that was interrupted stays in its conversation where its words are written anew without its file', async () => {
+test('an interrupted question stays in its conversation if the user writes the same words again without its file', async () => {
   const lawyer = await ClickedPage.open('林律师');
   try {
     await lawyer.openFolder('远山案', { '扫描件.pdf': pdf(['回执']) });

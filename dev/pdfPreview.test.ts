@@ -1,4 +1,4 @@
-// PDF files of the case, read in the page. Needs `npm run build` first.
+// Tests the preview of PDF files in the page. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -18,7 +18,7 @@ const CONTRACT = `# 买卖合同
 const createLongPdf = (words: string) =>
   pdf(Array.from({ length: 300 }, (_, index) => `第${index + 1}页${words}`));
 
-/** No password that anybody knows fits. */
+/** This part of a PDF file says that the file is encrypted. No known password opens it. */
 const ENCRYPTION = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'00'.repeat(32)}>/U<${'00'.repeat(32)}>>>`;
 
 describe('PDF files', () => {
@@ -43,12 +43,12 @@ describe('PDF files', () => {
   async function closePreview(): Promise<void> {
     await lawyer.button('返回').click();
     await page.locator('.stage').waitFor({ state: 'detached' });
-    // Each open file has a thread.
+    // Wait until the worker thread of the file has ended.
     while (page.workers().length > 0) await pause(20);
   }
 
   const selectAll = async () => {
-    // Leaves the focus on nothing particular.
+    // Click the heading, so that no text field has the focus.
     await page.getByRole('heading', { name: '.pdf' }).click();
     await page.keyboard.press('ControlOrMeta+A');
   };
@@ -62,7 +62,7 @@ describe('PDF files', () => {
     return text;
   }
 
-  test('words are copied as one reads them, also from and to the margins', async () => {
+  test('selected text is copied in reading order, even if the selection begins or ends in the margin', async () => {
     await openFile('合同.pdf');
     const placeOf = async (words: string) => {
       const { x, y, height } = (await page.locator('.words span', { hasText: words }).first().boundingBox())!;
@@ -71,7 +71,7 @@ describe('PDF files', () => {
     const [first, last] = [await placeOf('甲'), await placeOf('法院管辖')];
     const pageBox = (await pages().first().boundingBox())!;
     for (const start of [pageBox.x + 10, first.x]) {
-      // A part is still a part.
+      // Select everything first: after that, selecting a part must still copy only this part.
       await selectAll();
       await page.mouse.move(start, first.y);
       await page.mouse.down();
@@ -87,7 +87,7 @@ describe('PDF files', () => {
     await closePreview();
   });
 
-  test('with nothing selected, what was copied before stays', async () => {
+  test('copying without a selection leaves the clipboard unchanged', async () => {
     await page.getByLabel('问题').fill('抄下的话');
     await page.keyboard.press('ControlOrMeta+A');
     await page.keyboard.press('ControlOrMeta+C');
@@ -98,11 +98,11 @@ describe('PDF files', () => {
     await closePreview();
   });
 
-  test('everything is the whole file and nothing around it, even for one who closes it at once', async () => {
+  test('selecting everything copies the whole file and nothing else, even if the file is closed at once', async () => {
     await openFile('卷宗.pdf');
     await page.locator('.words span').first().waitFor();
     await selectAll();
-    // On a quick computer that is told before the file closes.
+    // Start waiting now: on a fast computer, the notice appears before the file is closed.
     const untilCopied = page.getByText('已复制《卷宗.pdf》全文').waitFor();
     await page.keyboard.press('ControlOrMeta+C');
     await closePreview();
@@ -111,7 +111,7 @@ describe('PDF files', () => {
     assert.equal(await pasteIntoQuestion(), lines.join('\n'));
   });
 
-  test('of a long file only what is near is drawn, and its reader stays there when it changes', async () => {
+  test('in a long file, only nearby pages are drawn, and the same page stays in view when the file changes', async () => {
     await openFile('卷宗.pdf');
     const wantedPage = pages().nth(249);
     await wantedPage.evaluate((element) => element.scrollIntoView());
@@ -123,7 +123,7 @@ describe('PDF files', () => {
       { width: 1600, height: 1000 },
     ]) {
       await page.setViewportSize(size);
-      // Drawn anew for the room that there is now, not stretched.
+      // The page is drawn again in its new size, and not just stretched.
       await page.waitForFunction(`(() => {
         const canvas = document.querySelector('[aria-label="第 250 页"] canvas');
         return canvas?.width === Math.round(canvas?.getBoundingClientRect().width);
@@ -137,7 +137,7 @@ describe('PDF files', () => {
     await closePreview();
   });
 
-  test('a page whose later pieces a new build has taken away says so, and loads anew', async () => {
+  test('if the script for the preview is missing after a new build, the page offers to reload', async () => {
     const previewScript = /pdfPreview-/;
     await page.route(previewScript, (route) => route.fulfill({ status: 404 }));
     await page.reload();
@@ -151,7 +151,7 @@ describe('PDF files', () => {
     await closePreview();
   });
 
-  test('one that cannot be shown says why, and opens in its own program', async () => {
+  test('if a file can’t be shown, the page says why and can open it in its default program', async () => {
     const openedNames = async () => {
       const files = await lawyer.application.run(({ desk }) => desk.opened);
       return files.map((file) => path.basename(file));
@@ -169,7 +169,7 @@ describe('PDF files', () => {
     assert.deepEqual(await openedNames(), ['加密.pdf', '残缺.pdf']);
   });
 
-  test('a file on a slow disk can be attached and left before its pages are there', async () => {
+  test('a file on a slow disk can be attached and closed before its pages are shown', async () => {
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 1000 });
     await openFile('合同.pdf');
     await lawyer.button('附到对话').click();
@@ -177,7 +177,7 @@ describe('PDF files', () => {
     assert.equal(await pages().count(), 0);
     await lawyer.button('返回').click();
     await lawyer.answerLate();
-    // Comes after the late one, which opens nothing any more.
+    // The first file is still being read. It mustn't open any more.
     await openFile('卷宗.pdf');
     await page.getByRole('paragraph').getByText('第1页改过').waitFor();
     await pause(1000);
@@ -185,14 +185,14 @@ describe('PDF files', () => {
     await closePreview();
   });
 
-  test('one that was replaced in a folder that nobody watches comes into view with the refusal, and can be attached then', async () => {
+  test('if a file in a subfolder has changed, the question is refused, and the new file is shown and can be attached', async () => {
     const file = path.join(folder, '附件', '补充协议.pdf');
     mkdirSync(path.dirname(file));
     writeFileSync(file, pdf(['第一稿']));
     await openFile('补充协议.pdf');
     const text = page.locator('.stage').getByRole('paragraph');
     await text.getByText('第一稿').waitFor();
-    // Empty pages are taken for scanned ones.
+    // Pages without text are treated as scanned pages.
     writeFileSync(file, pdf(['第二稿', '', '', '']));
     await lawyer.button('附到对话').click();
     await lawyer.ask('有什么变化');

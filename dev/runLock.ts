@@ -1,15 +1,15 @@
-// One run at a time on one folder of data.
+// A lock that lets only one process at a time use a data folder.
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { pause } from '../host/common/clock.ts';
 
-/** A run whose window is closed still puts things in order. */
+/** How long to wait for a run that is ending. After its window is closed, it still has to clean up. */
 const LOCK_WAIT_LIMIT_MS = 5000;
 
 /**
- * Null while another process has it. An open transaction is the lock: the system lets go of it with the process, however
- * that ends. Whoever drops the answer drops the lock.
+ * Takes the lock. Returns null if another process has it. The lock is an open transaction, so it ends with the process,
+ * even after a crash. Keep the returned object: if it is garbage-collected, the lock is released.
  */
 export function takeRunLock(file: string): DatabaseSync | null {
   mkdirSync(path.dirname(file), { recursive: true });

@@ -1,4 +1,4 @@
-// The agent's runtime whole, as the desktop host puts it together: the stand-in backend and engine behind it.
+// Tests the agent's runtime as the desktop host creates it, with the stand-in backend and the stand-in engine.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
@@ -16,7 +16,7 @@ const [lin, zhou] = ACCOUNTS;
 
 async function startRuntime(t: TestContext) {
   const folder = await mkdtemp(path.join(tmpdir(), 'runtime-'));
-  // As earlier versions made it.
+  // Earlier versions created this folder with these permissions.
   mkdirSync(path.join(folder, 'dsh-home'), { mode: 0o755 });
   const backend = await startBackend();
   const runtime = createDshRuntimeHost({
@@ -51,7 +51,7 @@ async function startRuntime(t: TestContext) {
     runtime.initDshGatewaySession().bootstrap({ requestId, voktToken: tokenOf(account) });
   const patch = () =>
     readFileSync(path.join(folder, 'dsh-home/profiles/hollarvine-desktop/cordis.patch.yml'), 'utf8');
-  /** Orders it from the running engine. */
+  /** Causes a fault in the running engine. */
   const fault = async (name: RunningFault) => {
     const readiness = log.findLast((line) => line.startsWith('readiness')) ?? '';
     const [address] = /http:.*(?=\/\?token)/.exec(readiness) ?? [];
@@ -60,7 +60,7 @@ async function startRuntime(t: TestContext) {
   return { runtime, backend, manager, log, waitForState, signIn, patch, folder, fault };
 }
 
-/** Asks in a new session and gives the answer's text. */
+/** Asks a question in a new session. Returns the answer, followed by the data of the event that ends the turn. */
 async function ask(client: SidecarClient | null, text: string): Promise<string> {
   assert.ok(client);
   const { sessionId } = await client.sessionCreate();
@@ -85,10 +85,14 @@ async function ask(client: SidecarClient | null, text: string): Promise<string> 
   });
 }
 
-test('the engine starts once with the first credential, and answers through the gateway', async (t) => {
+test('two sign-ins at once start the engine only once, and it answers through the gateway', async (t) => {
   const { manager, backend, waitForState, signIn, log, patch, folder } = await startRuntime(t);
   assert.equal(manager.currentState, 'stopped');
-  assert.equal(statSync(path.join(folder, 'dsh-home')).mode & 0o777, 0o700, 'closed to other accounts');
+  assert.equal(
+    statSync(path.join(folder, 'dsh-home')).mode & 0o777,
+    0o700,
+    'other users of the computer can open the folder',
+  );
   const outcomes = await Promise.all([signIn(), signIn()]);
   assert.ok(outcomes.every(({ ok }) => ok));
   await waitForState('ready');
@@ -100,7 +104,7 @@ test('the engine starts once with the first credential, and answers through the 
     assert.ok(!log.join('\n').includes(secret));
 });
 
-test('a renewed token of the same user leaves the running answer alone', async (t) => {
+test('a renewed token of the same user doesn’t interrupt the running answer', async (t) => {
   const { runtime, manager, backend, waitForState, signIn, log } = await startRuntime(t);
   await signIn();
   await waitForState('ready');
@@ -144,7 +148,7 @@ test('a second user who signs in without a sign-out ends the first one’s sessi
   assert.doesNotMatch(patch(), /tool-web-search/);
 });
 
-test('a credential that was revoked elsewhere fails one question, and the next has a new one', async (t) => {
+test('if a credential is revoked elsewhere, one question fails, and the next one uses a new credential', async (t) => {
   const { backend, manager, waitForState, signIn } = await startRuntime(t);
   await signIn();
   await waitForState('ready');
@@ -159,7 +163,7 @@ test('a credential that was revoked elsewhere fails one question, and the next h
   assert.equal(backend.models.received.at(-1)?.authorization, `Bearer ${replacement}`);
 });
 
-test('an engine that no longer takes its cookie is started anew once, with its credential', async (t) => {
+test('an engine that rejects its cookie is restarted once, with the same credential', async (t) => {
   const { backend, manager, waitForState, signIn, fault, log } = await startRuntime(t);
   await signIn();
   await waitForState('ready');
@@ -175,7 +179,7 @@ test('an engine that no longer takes its cookie is started anew once, with its c
   assert.equal(log.filter((line) => line === 'state -> starting').length, 2);
 });
 
-test('an engine that crashes twice gives its credential back, and the next sign-in starts it with a new one', async (t) => {
+test('after two crashes, the engine’s credential is revoked, and the next sign-in starts the engine with a new one', async (t) => {
   const { backend, manager, waitForState, signIn, fault } = await startRuntime(t);
   await signIn();
   await waitForState('ready');

@@ -1,4 +1,4 @@
-// Answers and what they stand on, in the built application. Needs `npm run build` first.
+// Tests the sources of answers in the built application. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -36,7 +36,7 @@ describe('sources', () => {
   });
   after(() => lawyer.close());
 
-  test('an answer quotes what it stands on, and leads there', async () => {
+  test('an answer quotes its sources and links to them', async () => {
     const question = '违约金过高，民法典第585条怎么规定？';
     const passage =
       '约定的违约金过分高于造成的损失的，人民法院或者仲裁机构可以根据当事人的请求予以适当减少。';
@@ -63,7 +63,7 @@ describe('sources', () => {
     assert.match(await ask(`再查一次\n调用 kb_search ${searchArguments}`), /这次没有查到资料/);
   });
 
-  test('no more knowledge bases can be chosen than the host takes', async () => {
+  test('no more knowledge bases can be chosen than the host accepts', async () => {
     const data = Array.from({ length: MAX_MOUNTED_KB_IDS + 1 }, (_, index) => ({
       id: `kb-${index}`,
       name: `第${index}库`,
@@ -77,14 +77,14 @@ describe('sources', () => {
     await ask('违约金怎么算？');
   });
 
-  test('what an answer cites from memory is looked up, and stands beside it for good', async () => {
+  test('a law that an answer cites from memory is looked up, and is still among its sources after a reload', async () => {
     const question = '凭记忆说说民法典第584条';
     await button('新对话').click();
     const { promise, resolve } = Promise.withResolvers<void>();
     backend.faults.set(`${TOOL_SERVICES}/legal-retrieval`, { answerAfter: promise });
     await lawyer.ask(question);
     await turn(question).getByText('凭记忆回答').waitFor();
-    // The answer ends while the user is elsewhere.
+    // The answer ends while another conversation is open.
     await button('新对话').click();
     resolve();
     await ask('凭记忆说说民法典第1300条', '有 1 处法条引用未能在本轮检索结果中核验');
@@ -94,7 +94,7 @@ describe('sources', () => {
     await source('损失赔偿额应当相当于因违约所造成的损失').waitFor();
   });
 
-  test('of what an answer cites, the papers of the case are not looked up', async () => {
+  test('if an answer cites a law and a document of the case, only the law is looked up', async () => {
     const before = backend.calls.length;
     await ask(
       '《欧阳青鸾欠款说明》第三条“欠款五万元”，《民法典》第1300条\n调用 workspace_list {}',
@@ -107,7 +107,7 @@ describe('sources', () => {
     );
   });
 
-  test('answers that end while no page listens keep their own sources', async () => {
+  test('answers that end while the page doesn’t follow their conversation keep their own sources', async () => {
     const { options } = backend.models;
     const questions = [
       '违约金过高，民法典第585条如何规定？',
@@ -118,11 +118,12 @@ describe('sources', () => {
     await ask('先说说催款');
     const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
     const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
-    // Slow enough for the page to leave in the middle of the first answer.
+    // Slow enough to reload the page in the middle of the first answer.
     options.paceMs = 200;
     for (const question of questions) await lawyer.ask(question);
     await turn(questions[0]).getByText('第五百八十五条').waitFor();
-    // The page forgets that this conversation still answers, and follows it only when it is opened.
+    // After the reload, the page doesn't know that this conversation is still being answered. It learns this only when
+    // the conversation is opened.
     await page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await page.reload();
     options.paceMs = 0;
@@ -148,7 +149,7 @@ describe('sources', () => {
     }
   });
 
-  test('a service that refuses costs the answer its sources and no more', async () => {
+  test('if a search fails, the question is still answered', async () => {
     backend.faults.set(`${TOOL_SERVICES}/legal-retrieval`, { status: 503 });
     backend.faults.set(`${TOOL_SERVICES}/web-search`, 'break-off');
     assert.match(await ask('定金的法律规定'), /这次没有查到资料/);

@@ -1,9 +1,12 @@
-// What the application talks to in a development run and in tests of the whole road: the stand-in backend, engine
-// and document worker.
+// Starts the stand-ins for the backend, the engine and the document worker. They are used by `npm start` and by tests
+// of the whole application.
 import path from 'node:path';
 import { type BackendOptions, startBackend } from './cloud/backend.ts';
 
-/** Starts the backend on a free port; the settings lead the host there. What it keeps is told by `BackendOptions`. */
+/**
+ * Starts the backend on a free port. The returned settings are environment variables that make the host use the
+ * stand-ins.
+ */
 export async function startStandIns(backendOptions: BackendOptions = {}) {
   const backend = await startBackend(backendOptions);
   const { origin } = backend;

@@ -15,13 +15,13 @@ const USER_DATA_FOLDER = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA_FO
 const REAL_MODEL_ENV = { MORVELIN_DSH_TURN_HANG_TIMEOUT_MS: String(30 * 60 * 1000) };
 const DEVELOPMENT_ENV = { MORVELIN_ELECTRON_DEV: '1' };
 
-// Before any other process is started.
+// Do this before any other process is started: it removes the model's key from the environment.
 const realModel = takeRealModel(process.env);
 
 let host: ChildProcess | null = null;
 const endRun = () => (host ? host.kill('SIGTERM') : process.exit(1));
 process.on('SIGTERM', endRun);
-// Whoever started this process was killed.
+// The process that started this one has ended.
 process.on('disconnect', endRun);
 
 const lock = await awaitRunLock(path.join(USER_DATA_FOLDER, 'start.sqlite'));
@@ -38,7 +38,7 @@ const { backend, settings } = await startStandIns({
   stateFolder: path.join(USER_DATA_FOLDER, 'stand-in-cloud'),
   realModel,
 });
-// An answer that takes a few seconds can be watched, and stopped.
+// Slows down the scripted model, so that its answers can be watched and stopped.
 backend.models.options.paceMs = 40;
 console.log(`The web side of the user's account: ${backend.origin}/web`);
 if (realModel)
@@ -46,7 +46,7 @@ if (realModel)
 
 host = spawn(program, args, {
   cwd: ROOT,
-  // The stand-in shell ends with the other end of the channel.
+  // The stand-in shell quits when this channel closes, so it doesn't outlive this process.
   stdio: ['inherit', 'inherit', 'inherit', isStandIn ? 'ipc' : 'ignore'],
   env: {
     SHELL_PICTURE: path.join(DATA_FOLDER, 'window.png'),
@@ -57,7 +57,7 @@ host = spawn(program, args, {
     ...DEVELOPMENT_ENV,
   },
 });
-// Ctrl-C reaches both processes; this one waits for the application to end in its own way.
+// Ctrl-C also reaches the application. This process goes on until the application has ended.
 process.on('SIGINT', () => {});
 host.on('exit', (code) => {
   lock.close();

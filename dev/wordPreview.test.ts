@@ -1,4 +1,4 @@
-// Word files, read in the page. Needs `npm run build` first.
+// Tests the preview of Word files in the page. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -11,7 +11,7 @@ import { photoOf } from './worker/testPhoto.ts';
 
 const clauses = Array.from({ length: 60 }, (_, index) => `${index + 1}. 双方另行约定的事项。`);
 
-/** Each line has twelve in the page. */
+/** In the page, each of these paragraphs has twelve HTML tags. Together, that is more than the page shows. */
 const manyTags =
   '<w:p><w:r><w:rPr><w:b/><w:i/><w:strike/><w:u w:val="single"/><w:vertAlign w:val="superscript"/></w:rPr><w:t>1</w:t></w:r></w:p>'.repeat(
     42_000,
@@ -38,10 +38,10 @@ describe('a Word file', () => {
     writeFileSync(path.join(folder, '合同.docx'), docx(...file));
   const placeOf = async (words: string) => (await documentFrame.getByText(words).boundingBox())?.y;
 
-  test('keeps the reader’s place when another program changes it, even while that writes', async () => {
+  test('stays at the same place when another program changes it, even while the file is incomplete', async () => {
     await lawyer.button(/合同\.docx/).click();
     await documentFrame.getByText('1. 双方', { exact: false }).first().waitFor();
-    // The keys go to the text at once.
+    // The text has the focus as soon as it is shown, so keys work without a click.
     await lawyer.page.keyboard.press('End');
     await documentFrame.getByText('60. ').click();
     const place = await placeOf('60. ');
@@ -55,7 +55,7 @@ describe('a Word file', () => {
     assert.ok(moved < 2, `by ${moved}`);
   });
 
-  test('keeps the reader’s place among photos', async () => {
+  test('stays at the same place when a text with photos changes', async () => {
     const names = Array.from({ length: 12 }, (_, index) => `${index + 1}号现场`);
     const relationshipsUrl = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
     const photos = {
@@ -82,12 +82,13 @@ describe('a Word file', () => {
     assert.ok(Math.abs((await placeOf('9号现场'))! - place!) < 2);
   });
 
-  test('is attached as it stands in view, also while a newer one is being read', async () => {
+  test('is attached in the version that is shown, even while a newer version is being read', async () => {
     writeContract(['第一稿']);
     await documentFrame.getByText('第一稿').waitFor();
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 5000 });
     writeContract(['第二稿']);
-    // On a slow machine this may miss a fault, and finds none where there isn't any.
+    // During this pause, the page begins to read the new version. On a very slow machine, it may begin later. Then the
+    // test may miss a fault.
     await pause(1000);
     await lawyer.button('附到对话').click();
     await lawyer.answerLate();
@@ -95,7 +96,7 @@ describe('a Word file', () => {
     await lawyer.page.getByText('《合同.docx》：文件内容已发生变化').waitFor();
   });
 
-  test('loads nothing, and leads nowhere', async () => {
+  test('loads nothing from the web, and its links don’t work', async () => {
     const link = '<w:p><w:hyperlink r:id="out"><w:r><w:t>见官网</w:t></w:r></w:hyperlink></w:p>';
     const relationships =
       '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">' +
@@ -103,7 +104,7 @@ describe('a Word file', () => {
     writeContract([{ xml: link }], { 'word/_rels/document.xml.rels': relationships });
     await documentFrame.getByText('见官网').click();
     assert.equal(await lawyer.page.locator('iframe').getAttribute('sandbox'), 'allow-same-origin');
-    // As if the file had brought it in.
+    // Adds a picture, as if it came from the Word file.
     const refused = lawyer.page.waitForEvent('requestfailed');
     await lawyer.page.evaluate(
       `document.querySelector('iframe').contentDocument.body.innerHTML += '<img src="/icon.png">'`,
@@ -112,7 +113,7 @@ describe('a Word file', () => {
     assert.equal(await documentFrame.locator('a[href]').count(), 0);
   });
 
-  test('takes dropped files and keys as the rest of the window does', async () => {
+  test('accepts dropped files and keys like the rest of the window', async () => {
     const isTaken = await lawyer.page.evaluate(`(() => {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File(['证言'], '证言.txt'));
@@ -125,7 +126,7 @@ describe('a Word file', () => {
     await lawyer.button(/证言\.txt/).waitFor();
   });
 
-  test('that can’t be shown says why, and what opens it', async () => {
+  test('that can’t be shown is replaced by the reason and a button for the default program', async () => {
     for (const [name, reason] of [
       ['加密', '设了密码'],
       ['损坏', '已损坏'],

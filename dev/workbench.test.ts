@@ -1,5 +1,5 @@
-// The page as its users have it before them, clicked through with the whole road behind it: host, engine, model gateway
-// and encrypted store. Needs `npm run build` first.
+// Tests the page as a user works with it, together with the host, the engine, the model gateway and the encrypted
+// store. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -22,18 +22,18 @@ describe('the workbench', () => {
   const ask = (question: string) => lawyer.ask(question);
   const drop = (place: Locator, files: Record<string, string>) => lawyer.drop(place, files);
   const waitForText = (place: Locator, text: string) => place.getByText(text).waitFor();
-  /** To who can't see the page. */
+  /** Returns the latest announcements for screen readers. */
   const announcements = () => page.locator('.unseen[role=status] p').allInnerTexts();
 
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
     ({ folder, backend, page } = lawyer);
   });
-  // A step that fails leaves the next ones a model that answers.
+  // If a test has failed, the model's answer may still be held back. The next tests need a model that answers.
   afterEach(() => backend.models.letGo());
   after(() => lawyer.close());
 
-  test('a question is answered as it is written, stopped, and read again later', async () => {
+  test('an answer is shown while it is being written, can be stopped, and can be read again later', async () => {
     backend.models.hold();
     await ask('违约金过高，法律规定怎么调整？');
     await turn('违约金过高').getByText('法条检索').waitFor({ state: 'attached' });
@@ -52,7 +52,7 @@ describe('the workbench', () => {
     await waitForText(turn('违约金过高'), '已取消');
   });
 
-  test('a smaller window keeps the end of the conversation in view, and leads back to it from a tab', async () => {
+  test('the end of the conversation stays in view in a smaller window, and after a visit to another tab', async () => {
     const waitForScrollToEnd = () =>
       page.waitForFunction(`{
         const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
@@ -70,7 +70,7 @@ describe('the workbench', () => {
     await page.getByLabel('查找文件').waitFor();
   });
 
-  test('an engine that dies in the middle of an answer costs that answer, and no more', async () => {
+  test('if the engine dies in the middle of an answer, only this answer is lost', async () => {
     backend.models.hold();
     await ask('时效怎么算？');
     await waitForText(turn('时效怎么算'), '关于“');
@@ -80,7 +80,7 @@ describe('the workbench', () => {
     backend.models.letGo();
     await ask('还能继续吗？');
     await waitForText(turn('还能继续吗'), LAST_WORDS);
-    // The new engine has told its record by now, in which the answer was merely cut short.
+    // By now, the new engine has sent its record of the conversation. The notice must still be there.
     await waitForText(turn('时效怎么算'), INTERRUPTED);
   });
 
@@ -101,7 +101,7 @@ describe('the workbench', () => {
     await waitForText(turn('管辖在哪里'), INTERRUPTED);
   });
 
-  test('an answer and the questions behind it go on where only their stream is lost, twice', async () => {
+  test('answers continue if only the connection to the engine is lost', async () => {
     backend.models.hold();
     await ask('先说合同');
     await waitForText(turn('先说合同'), '关于“');
@@ -121,12 +121,12 @@ describe('the workbench', () => {
     assert.deepEqual(await announcements(), ['回答已写好', '助手开始回答', '回答已写好']);
   });
 
-  test('a model that fails is spoken of in words for the user', async () => {
+  test('if the model fails, the user gets a message that he understands', async () => {
     backend.models.options.refusals.push(400);
     await ask('能否上诉？');
     const failure = '服务暂时不可用，请稍后重试';
     await waitForText(turn('能否上诉'), failure);
-    // The engine tells it again.
+    // After the connection was lost, the engine reports the failure again. It mustn't be announced twice.
     await lawyer.engineFault('drop-streams');
     backend.models.hold();
     await ask('判决何时生效？');
@@ -139,13 +139,13 @@ describe('the workbench', () => {
     await waitForText(turn('上诉期多长'), '网络异常，请检查网络后重试');
   });
 
-  test('what the agent may do is kept for the user', async () => {
+  test('the agent’s permissions are the same after a reload', async () => {
     await page.getByLabel('权限').selectOption('workspace-write');
     await page.reload();
     await page.waitForFunction('document.querySelector("[aria-label=权限]")?.value === "workspace-write"');
   });
 
-  test('documents are brought in, found, changed, brought back, exported and deleted', async () => {
+  test('documents can be imported, found, changed, restored, exported and deleted', async () => {
     const files = page.getByRole('complementary', { name: '文件' });
     const caseFolder = await lawyer.openFolder('远山案', { '起诉状.txt': '请求判令被告支付货款' });
     writeFileSync(path.join(caseFolder, '证据目录.md'), '付款凭证三份');
@@ -191,7 +191,7 @@ describe('the workbench', () => {
     await button(/律师函/).waitFor();
   });
 
-  test('an attached file reaches the model masked, with its own question only', async () => {
+  test('an attached file is masked for the model, and is sent only with its own question', async () => {
     const files = page.getByRole('complementary', { name: '文件' });
     await page.getByLabel('查找文件').fill('');
     await drop(files, { '证言.txt': '货已收到，电话 13812345678', '现场.zip': '' });
@@ -209,7 +209,8 @@ describe('the workbench', () => {
     await lawyer.attach('证言');
     await lawyer.attach('现场');
     await ask('再看证言');
-    // The page tells it once the engine has the question, which waits there for the other one's answer.
+    // This notice appears when the engine has received the question. The question then waits for the end of the first
+    // answer.
     await waitForText(page.locator('body'), '没有附上《现场.zip》：该文件类型暂不支持发送');
     assert.equal(await turn('先说管辖').getByText(LAST_WORDS).count(), 0);
     backend.models.letGo();
@@ -218,7 +219,7 @@ describe('the workbench', () => {
     assert.match(modelInputFor('再看证言'), testimony);
   });
 
-  test('text that is being written outlasts the page, and a double click counts once', async () => {
+  test('unsaved text isn’t lost in a reload, and a double click counts as one click', async () => {
     const files = page.getByRole('complementary', { name: '文件' });
     await drop(files, { '笔记.txt': '开庭前' });
     await button(/笔记/).click();
@@ -255,7 +256,7 @@ describe('the workbench', () => {
     assert.ok(height > 20, `${height}`);
   });
 
-  test('another user sees nothing of it', async () => {
+  test('another user doesn’t see the first user’s conversations and cases', async () => {
     await button('退出登录').click();
     await lawyer.signIn('周助理');
     await waitForText(page.locator('main'), '把文件拖到这里');
@@ -273,7 +274,7 @@ describe('the workbench', () => {
     await assert.rejects(fetch(address));
   });
 
-  /** All that the model was sent for the answer to a question. */
+  /** Returns everything that the model was sent with this question. */
   function modelInputFor(question: string): string {
     const call = backend.models.received.find(({ body }) =>
       String(body.messages.at(-1)!.content).startsWith(question),

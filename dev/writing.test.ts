@@ -1,5 +1,5 @@
-// What is written in a file is found there again, whatever happens while disks are slow and folders move. Needs `npm run
-// build` first.
+// Tests that text which the user writes in a file isn't lost when disks are slow, folders move or other programs change
+// the file. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import {
   existsSync,
@@ -26,7 +26,7 @@ describe('writing in a file', () => {
   const waitForNotice = (text: string) => lawyer.page.getByRole('status').getByText(text).waitFor();
   const textOf = (name: string) => readFileSync(path.join(folder, name), 'utf8');
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-  /** Until then a button that was pressed is at work, and isn't started again. */
+  /** Waits until the page is drawn. Before that, a second click on the same button does nothing. */
   const waitForDrawing = () =>
     lawyer.page.evaluate('new Promise((resolve) => requestAnimationFrame(resolve))');
   const openCase = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
@@ -42,7 +42,7 @@ describe('writing in a file', () => {
     );
   const lastWritten = () => lawyer.page.evaluate('window.written');
 
-  /** As an input method does it, which doesn't wait for the page. */
+  /** Types like an input method, which doesn't wait for the page. */
   async function typeSlowly(letters: string): Promise<void> {
     for (const letter of letters) {
       await lawyer.page.keyboard.type(letter);
@@ -57,7 +57,7 @@ describe('writing in a file', () => {
 
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
-    // A slow computer draws late.
+    // Draw late, as on a slow computer.
     await lawyer.page.evaluate(
       'window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 250)',
     );
@@ -71,7 +71,7 @@ describe('writing in a file', () => {
     { name: '笔录.txt', slow: 'local-workspace:update-document-by-id' },
     { name: '遗嘱.txt', slow: 'local-workspace:create-document', isGone: true },
   ])
-    test(`what is typed until a document closes is saved, though ${slow} takes long`, async () => {
+    test(`text that is typed while a document is closing is saved, even if ${slow} is slow`, async () => {
       await recordWriting();
       await write(name, '货已收到');
       if (isGone) rmSync(path.join(folder, name));
@@ -84,7 +84,7 @@ describe('writing in a file', () => {
       assert.equal(readdirSync(folder).length, 6);
     });
 
-  test('a document stays open until an input method has made its letters a word', async () => {
+  test('a document closes only after an input method has replaced the typed letters with a word', async () => {
     await write('证言.txt', '甲方收到');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
     await lawyer.page.keyboard.press('Escape');
@@ -96,7 +96,7 @@ describe('writing in a file', () => {
     assert.equal(textOf('证言.txt'), '甲方收到货');
   });
 
-  test('a save writes what stands there, and leaves what is written meanwhile to the next one', async () => {
+  test('text that is typed during a save is written by the next save', async () => {
     const name = '代理词.txt';
     const backups = path.join(lawyer.folder, 'user', 'local-agent', 'backups');
     const before = readdirSync(backups).length;
@@ -118,7 +118,7 @@ describe('writing in a file', () => {
     assert.equal(textOf(name), await lastWritten());
   });
 
-  test('a page that is loaded anew takes what it was saving for no change by others', async () => {
+  test('after a reload, the page doesn’t mistake its own save for a change by another program', async () => {
     await write('起诉状.txt', '请求支付');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 60_000 });
     await lawyer.page.keyboard.press('Escape');
@@ -131,7 +131,7 @@ describe('writing in a file', () => {
     assert.equal(textOf('起诉状.txt'), '请求支付货款');
   });
 
-  test('what is saved as the page goes is in its file, however slowly that is read', async () => {
+  test('text that is saved while the page closes is in its file, even if the file is read slowly', async () => {
     await write('代理词.txt', '请求驳回');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await lawyer.page.keyboard.press('Control+s');
@@ -139,7 +139,7 @@ describe('writing in a file', () => {
     await lawyer.isHeard();
     assert.equal(textOf('代理词.txt'), '请求驳回');
 
-    // Whatever is written while the file is compared, too.
+    // Text that is written while the page compares the file is saved, too.
     await lawyer.answerLate();
     await listedFile('代理词.txt').click();
     await editor('代理词.txt').fill('请求驳回诉讼');
@@ -154,7 +154,7 @@ describe('writing in a file', () => {
     await lawyer.answerLate();
   });
 
-  test('whoever writes without a pause finds his words again after the application was killed', async () => {
+  test('text that is typed without a pause isn’t lost if the application is killed', async () => {
     await write('代理词.txt', '请求');
     await typeSlowly('驳回原告的全部诉讼请求，并由其承担诉讼费');
     process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
@@ -165,9 +165,9 @@ describe('writing in a file', () => {
     await closeFile('代理词.txt');
   });
 
-  test('whoever writes goes on behind the same words, and undoes only what stands in the present text', async () => {
+  test('if another program changes the text, the cursor stays after the same words, and Ctrl+Z doesn’t restore the old text', async () => {
     const editing = editor('证言.txt');
-    // The stroke is the cursor.
+    // The character | marks the cursor.
     for (const [written, byOthers] of [
       ['货已收到|\n原告陈述', '助理的一行\n货已收到|\n原告陈述\n助理又写'],
       ['一期\n一万元\n已付|\n二期\n一万元\n已付', '一期\n两万元\n已付|\n二期\n一万元\n已付'],
@@ -189,12 +189,12 @@ describe('writing in a file', () => {
     }
   });
 
-  describe('beside another program', () => {
+  describe('while another program changes the file', () => {
     const writeAsOtherProgram = (name: string, text: string) =>
       writeFileSync(path.join(folder, '卷二', name), text);
     const waitForEditorText = (text: string) =>
       lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
-    /** Of the file and its copies. */
+    /** Returns the texts of the file and its copies. */
     const textsOf = (stem: string) =>
       readdirSync(path.join(folder, '卷二'))
         .filter((file) => file.startsWith(stem))
@@ -204,7 +204,7 @@ describe('writing in a file', () => {
       await editor(name).press('Control+s');
       await waitForNotice('已保存');
     };
-    /** Nothing tells the page what happens in a subfolder. */
+    /** Makes the page look for changed files. The page isn't notified of changes in subfolders. */
     const refocusPage = () => lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
 
     async function createAndWrite(name: string, text: string): Promise<void> {
@@ -214,7 +214,7 @@ describe('writing in a file', () => {
       await write(name, text);
     }
 
-    test('unsaved words go on in a file of their own, and nothing else is done to that', async () => {
+    test('unsaved text is saved in a copy, and a click on Delete deletes neither the file nor the copy', async () => {
       const name = '和解书.txt';
       await createAndWrite(name, '分期');
       await save(name);
@@ -237,7 +237,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('和解书'), ['又一稿', '分期付款，免除利息', '别人的稿']);
     });
 
-    test('a page that goes before it has heard of its copy makes no second one', async () => {
+    test('a page that is reloaded while it saves a copy doesn’t create a second copy', async () => {
       const name = '欠据.txt';
       await createAndWrite(name, '月底付清');
       writeAsOtherProgram(name, '别人的稿');
@@ -251,7 +251,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('欠据'), ['月底付清', '别人的稿']);
     });
 
-    test('saved words that a program overwrites unknowingly are in a copy before its text is shown', async () => {
+    test('if another program overwrites saved text with an older one, the saved text is put in a copy', async () => {
       const name = '承诺书.txt';
       const written = '承诺人于2023年5月1日前付清全部货款。';
       await createAndWrite(name, written);
@@ -259,12 +259,12 @@ describe('writing in a file', () => {
       await closeFile(name);
       await listedFile(name).click();
       await waitForEditorText(written);
-      // Somebody corrects a date.
+      // Another program corrects only a date. This needs no copy.
       const corrected = written.replace('5月1日', '6月30日');
       writeAsOtherProgram(name, corrected);
       await refocusPage();
       await waitForEditorText(corrected);
-      // A folder that is synchronised may go back and forth.
+      // A synchronised folder may switch between two versions several times.
       for (const text of ['旧稿', corrected, '旧稿']) {
         writeAsOtherProgram(name, text);
         await refocusPage();
@@ -280,11 +280,11 @@ describe('writing in a file', () => {
       await editor(name).press('Control+s');
       await waitForEditorText('旧稿');
       await waitForNotice(notice);
-      // The whole folder goes back, its copy with it.
       await editor(name).fill(corrected);
       await closeFile(name);
       await listedFile(name).click();
       await waitForEditorText(corrected);
+      // The whole folder is set back to an older state, which doesn't have the copy yet.
       rmSync(path.join(folder, '卷二', '承诺书 2.txt'));
       writeAsOtherProgram(name, '旧稿');
       await editor(name).press('Control+s');
@@ -294,7 +294,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('承诺书'), [corrected, '旧稿']);
     });
 
-    test('what was struck out does not come back without a word', async () => {
+    test('if another program brings back deleted text, the user’s text is put in a copy, and he is told', async () => {
       const name = '答复.txt';
       await createAndWrite(name, '同意解除合同。\n愿意赔偿。');
       await save(name);
@@ -311,7 +311,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('答复'), ['同意解除合同。', '同意解除合同。\r\n愿意赔偿。']);
     });
 
-    test('what was saved before the page was loaded anew is known', async () => {
+    test('text that was saved before a reload is also put in a copy when another program overwrites it', async () => {
       const name = '催告函.txt';
       await createAndWrite(name, '请于十日内付清货款');
       await save(name);
@@ -327,7 +327,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('催告函'), ['请于十日内付清货款', '旧稿']);
     });
 
-    test('a file opens again once what was overwritten in it is safe', async () => {
+    test('a closed file opens again only after its overwritten text was put in a copy', async () => {
       const name = '通知书.txt';
       await createAndWrite(name, '合同自即日起解除');
       await save(name);
@@ -342,7 +342,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('通知书'), ['合同自即日起解除', '旧稿，另有补充']);
     });
 
-    test('a version that was put back is safe beside a program that does not know of it', async () => {
+    test('a restored version is put in a copy when another program overwrites it', async () => {
       const name = '声明.txt';
       await createAndWrite(name, '本人放弃继承');
       await closeFile(name);
@@ -363,13 +363,13 @@ describe('writing in a file', () => {
       { stem: '收据', isRead: false },
       { stem: '发票', isRead: true },
     ])
-      test(`what another program writes before a slow disk has answered is seen: ${stem}`, async () => {
+      test(`a change by another program is noticed while a save is still running: ${stem}`, async () => {
         const name = `${stem}.txt`;
         await createAndWrite(name, '利息，费用');
         await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
         await editor(name).press('Control+s');
         while (textsOf(stem)[0] === '旧稿') await pause(10);
-        // The page may have found the saved text in the file by then.
+        // If `isRead` is true, the page finds its saved text in the file before the other program writes.
         if (isRead) await refocusPage();
         if (isRead) await pause(500);
         writeAsOtherProgram(name, '旧稿');
@@ -380,8 +380,8 @@ describe('writing in a file', () => {
         await closeFile(name);
       });
 
-    test('what cannot be copied stays in view, or is offered to whoever has closed it', async () => {
-      // There is no room for a number.
+    test('overwritten text that can’t be copied stays in view, or is offered to the user after he has closed the file', async () => {
+      // The name is so long that a copy can't get a number.
       const name = `${'长'.repeat(83)}ab.txt`;
       await createAndWrite(name, '借款十万元');
       await save(name);
@@ -394,7 +394,8 @@ describe('writing in a file', () => {
       await lawyer.button('放弃改动').click();
       await write(name, '借款二十万元');
       await save(name);
-      // After each save the page reads the file again, then its versions. It mustn't find the other text there yet.
+      // After a save, the page reads the file again, and then its versions. Wait for this, so that it doesn't find the
+      // other program's text yet.
       await files().getByText('被替换').first().waitFor({ state: 'attached' });
       await lawyer.answerLate({ 'local-workspace:list-files': 3000 });
       writeAsOtherProgram(name, '旧稿');
@@ -409,7 +410,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('长'), ['借款二十万元']);
     });
 
-    test('a file that was away for a moment is found where it was last', async () => {
+    test('a renamed file that was missing for a moment is found under its new name', async () => {
       const name = '欠条.txt';
       await createAndWrite('借条.txt', '欠款五万元');
       await save('借条.txt');
@@ -420,12 +421,12 @@ describe('writing in a file', () => {
       rmSync(path.join(folder, '卷二', name));
       writeAsOtherProgram('借条.txt', '另一位客户的借条');
       await refocusPage();
-      // The host takes it off its list.
+      // During this pause, the host removes the file from its list.
       await pause(500);
       writeAsOtherProgram(name, '欠款五万元，已还一万元');
       await refocusPage();
       await waitForEditorText('欠款五万元，已还一万元');
-      // What was saved in it before is still known.
+      // The page still knows which text the user has saved in this file.
       await closeFile(name);
       await listedFile(name).click();
       await waitForEditorText('欠款五万元，已还一万元');
@@ -443,7 +444,7 @@ describe('writing in a file', () => {
       );
     });
 
-    test('whoever signs out waits until what was overwritten is safe', async () => {
+    test('signing out waits until overwritten text was put in a copy', async () => {
       const name = '收条.txt';
       await createAndWrite(name, '今收到货款');
       await save(name);
@@ -457,7 +458,7 @@ describe('writing in a file', () => {
     });
   });
 
-  test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
+  test('a file that opens slowly doesn’t replace another file or case that the user has opened since', async () => {
     const openSlowly = async (name: string) => {
       await lawyer.application.run(({ lateAnswers }) => {
         lateAnswers.get = (channel) => {
@@ -485,7 +486,7 @@ describe('writing in a file', () => {
     await listedFile('答辩状.txt').waitFor();
   });
 
-  test('what is written while another case opens stays with its own', async () => {
+  test('text that is written while another case opens is saved in its own case', async () => {
     await lawyer.answerLate({ [CASE_CHANGE_CHANNEL]: 3000 });
     await openCase('默认工作空间');
     await write('起诉状.txt', '请求解除合同');
@@ -496,7 +497,7 @@ describe('writing in a file', () => {
     assert.equal(textOf('起诉状.txt'), '请求解除合同');
   });
 
-  test('a copy has what stands here, not what another program has written meanwhile', async () => {
+  test('an exported copy has the text on the page, and not what another program has written meanwhile', async () => {
     const copy = path.join(lawyer.folder, '副本.txt');
     await write('证言.txt', '我方的修改');
     writeFileSync(path.join(folder, '证言.txt'), '别人的修改');
@@ -509,7 +510,7 @@ describe('writing in a file', () => {
     assert.equal(textOf('证言 2.txt'), '我方的修改');
   });
 
-  test('what a text in a subfolder holds by now is seen before it is called saved, or copied', async () => {
+  test('a changed file in a subfolder is noticed before it is saved or exported', async () => {
     const name = '陈述.txt';
     const file = path.join(folder, '卷一', name);
     const copy = path.join(lawyer.folder, '陈述副本.txt');
@@ -518,7 +519,7 @@ describe('writing in a file', () => {
     writeFileSync(file, '第一稿\n');
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
     await write(name, '我方的\n陈述');
-    // Only its line ends are others, and then its time.
+    // If only the line breaks or the time of the file have changed, this doesn't count as a change.
     writeFileSync(file, '第一稿\r\n');
     await lawyer.button('保存').click();
     await waitForNotice('已保存');
@@ -528,7 +529,7 @@ describe('writing in a file', () => {
     await waitForNotice('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '我方的\r\n陈述');
 
-    // Once that is told, the page also takes it over.
+    // After the page has reported a change by another program, it shows and exports the new text.
     writeFileSync(file, '我方的陈述，补充');
     await editor(name).press('Control+s');
     await waitForNotice('文件已在别处改动');
@@ -548,7 +549,7 @@ describe('writing in a file', () => {
     await closeFile(name);
   });
 
-  test('whoever saves or closes a text whose file has gone is told so, and can keep the text', async () => {
+  test('if a file is gone, the user is told when he saves or closes its text, and can keep the text', async () => {
     await write('遗嘱.txt', '房屋归长女');
     await lawyer.page.keyboard.press('Control+s');
     await waitForNotice('已保存');
@@ -573,14 +574,14 @@ describe('writing in a file', () => {
     await waitForNotice('已删除《遗嘱.txt》');
   });
 
-  test('the last words before a folder went missing outlast a page that goes before that is known', async () => {
+  test('text isn’t lost if its folder goes missing and the page reloads before it knows this', async () => {
     await recordWriting();
     await write('起诉状.txt', '请求');
     renameSync(folder, `${folder}（改名）`);
     await lawyer.application.run(({ lateAnswers }, changing) => {
       lateAnswers.get = (channel) => {
         if (channel !== changing) return 0;
-        // From now on the folder is missed late.
+        // From now on, the page learns very late that the folder is missing.
         lateAnswers.get = Map.prototype.get;
         lateAnswers.set('local-workspace:update-document-by-id', 60_000);
         return 1500;
@@ -604,17 +605,17 @@ describe('writing in a file', () => {
     { name: '答辩状.txt', isRenamed: false },
     { name: '代理词.txt', isRenamed: true },
   ])
-    test(`text that could not come back at first is safe before another file opens: ${name}`, async () => {
+    test(`unsaved text from a missing folder is saved before another file opens: ${name}`, async () => {
       await write(name, '不同意解除合同');
       renameSync(folder, `${folder}（改名）`);
       await lawyer.page.reload();
       await lawyer.page.getByText('找不到工作空间的文件夹').waitFor();
       renameSync(`${folder}（改名）`, folder);
-      // Its old name stays in the list for a while.
+      // After the renaming, the list still shows the old name for a while.
       if (isRenamed) renameSync(path.join(folder, name), path.join(folder, '定稿.txt'));
       await write('证言.txt', '货已收到');
       await closeFile('证言.txt');
-      // A renamed file is still the same one, once it is found.
+      // The text may be in the renamed file, or in a new file with the old name.
       const places = [name, '定稿.txt'].filter((file) => existsSync(path.join(folder, file)));
       assert.ok(places.some((file) => textOf(file) === '不同意解除合同'));
       assert.equal(textOf('证言.txt'), '货已收到');

@@ -50,7 +50,7 @@ export async function readDocument(file: SourceFile, signal: AbortSignal): Promi
 export async function textOf(
   { format, bytes }: SourceFile,
   signal: AbortSignal,
-  hasPreface = false,
+  shouldIncludePreface = false,
 ): Promise<string> {
   if (READ_IMAGE_FORMATS.includes(format)) return textOnPicture(bytes, signal);
   if (['txt', 'md', 'csv', 'html'].includes(format)) return decodeText(bytes);
@@ -78,7 +78,7 @@ export async function textOf(
     },
   });
   if (extraction.ok) {
-    const text = ((hasPreface && extraction.preface) || '') + extraction.text;
+    const text = ((shouldIncludePreface && extraction.preface) || '') + extraction.text;
     return extraction.pagesProcessed < extraction.pageCount ? text + UNREAD_REST_NOTICE : text;
   }
   if (extraction.reason === 'no-text' && format !== 'pdf') return '';

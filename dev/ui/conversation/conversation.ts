@@ -499,7 +499,7 @@ export class Conversation {
   hasRunningTaskFor = ({ cloudTasks }: Pick<Question, 'cloudTasks'>): boolean =>
     this.runningCloudTasks.value.some((taskId) => cloudTasks?.includes(taskId));
 
-  addUndoneTask(taskId: string, words: string): void {
+  addTaskWithoutResult(taskId: string, words: string): void {
     const question = this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId));
     if (question)
       this.#updateQuestion(question, { undoneTasks: { ...question.undoneTasks, [taskId]: words } });

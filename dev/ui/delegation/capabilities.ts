@@ -30,6 +30,6 @@ export function chooseCapability(chosen: string | undefined): void {
  * Follows the conversation after the answer: if the cloud work fails, the host may report the reason only once, and
  * only to a page that follows the conversation.
  */
-export function expectCloudFiles({ conversation, turn }: EndedTurn): void {
+export function followCloudWork({ conversation, turn }: EndedTurn): void {
   if (turn.choices?.capabilityId) followFor(conversation, FALLBACK_LIMIT_MS);
 }

@@ -31,7 +31,7 @@ function handleStage(conversation: Conversation, event: DshProjectedEventDto<'cl
     stage === CLOUD_TASK_WITHOUT_RESULT_STAGE;
   conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, event) : undefined);
   if (stage === CLOUD_TASK_WITHOUT_RESULT_STAGE)
-    conversation.addUndoneTask(taskId, `云端的${capabilityNameOf(capabilityId)}没有完成：${title}`);
+    conversation.addTaskWithoutResult(taskId, `云端的${capabilityNameOf(capabilityId)}没有完成：${title}`);
   const others = conversation.runningCloudTasks.value.filter((other) => other !== taskId);
   if (stage === CLOUD_TASK_ENDED.stage || stage === CLOUD_TASK_ENDED_AGAIN.stage)
     conversation.runningCloudTasks.value = others;

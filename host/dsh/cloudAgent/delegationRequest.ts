@@ -26,12 +26,12 @@ const MAX_REQUEST_ID_LENGTH = 200;
  * If the user himself chose this kind of task, a question longer than this is added to the model's text: the question
  * may contain pasted material, such as a contract, that the model left out.
  */
-const MAX_TASK_LENGTH = 20;
+const MAX_BARE_QUESTION_LENGTH = 20;
 /**
  * The same limit for questions with attached files. The material is then in the files, and the question may contain
  * remarks that are meant only for the local agent.
  */
-const MAX_TASK_LENGTH_WITH_FILES = 1000;
+const MAX_BARE_QUESTION_LENGTH_WITH_FILES = 1000;
 
 /** The first line of the text block that contains the attached files. */
 export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].title}开始】`;
@@ -164,7 +164,8 @@ export function buildCloudDelegateQuestion(input: string, attachments: string): 
  */
 function appendQuestion(task: string, question: string, hasFiles: boolean): string {
   const wordsOf = (text: string) => text.replace(/\s/g, '');
-  const isTaskOnly = question.length <= (hasFiles ? MAX_TASK_LENGTH_WITH_FILES : MAX_TASK_LENGTH);
+  const isTaskOnly =
+    question.length <= (hasFiles ? MAX_BARE_QUESTION_LENGTH_WITH_FILES : MAX_BARE_QUESTION_LENGTH);
   return isTaskOnly || wordsOf(task).includes(wordsOf(question)) ? task : `${task}\n\n${question}`;
 }
 

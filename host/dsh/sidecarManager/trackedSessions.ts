@@ -90,16 +90,16 @@ export function createTrackedSessions(
 
     /** Cancels the running turns of all sessions. Returns how many of these requests succeeded. */
     async cancelAll(client: SidecarClient): Promise<number> {
-      let acceptedCount = 0;
+      let succeededCount = 0;
       for (const sessionId of [...sessionIds]) {
         try {
           await client.sessionCancel(sessionId);
-          acceptedCount += 1;
+          succeededCount += 1;
         } catch (error) {
           logger.warn(`tracked session cancel failed during controlled restart: ${errorText(error)}`);
         }
       }
-      return acceptedCount;
+      return succeededCount;
     },
 
     forgetAll: () => sessionIds.clear(),

@@ -11,8 +11,8 @@ import {
   describeWorkspace,
   fileLabel,
   gatherMaterials,
-  listAllFiles,
   listFilesOf,
+  listNewestFiles,
   type Materials,
   WITHHELD_NOTE,
   workspaceLabel,
@@ -103,7 +103,7 @@ function describeMissingFiles(chain: ChainContext): string {
   const { missing } = materials;
   if (missing.length === 0) return '';
   const names = chain.fileRelease.isReadable()
-    ? listAllFiles(chain, cloudAccess.ownerScope, workspace.id).map((file) => fileLabel(chain, file))
+    ? listNewestFiles(chain, cloudAccess.ownerScope, workspace.id).map((file) => fileLabel(chain, file))
     : [WITHHELD_NOTE];
   return `未在当前工作区找到：${missing.join('、')}；可用文件：${names.join('、') || '（无）'}`;
 }

@@ -147,7 +147,7 @@ function readText(
 }
 
 /** Lists the newest files: first the user's own, then the output files. Throws if the workspace was removed. */
-export function listAllFiles(context: TaskContext, ownerScope: string, workspaceId: string): PublicFile[] {
+export function listNewestFiles(context: TaskContext, ownerScope: string, workspaceId: string): PublicFile[] {
   return USER_FILE_AREAS.flatMap((area) => listFilesOf(context, ownerScope, workspaceId, area));
 }
 

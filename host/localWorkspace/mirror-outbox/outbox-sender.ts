@@ -135,22 +135,22 @@ export class MirrorOutboxSender extends LoopOwner<never> {
   /** Sends rows until no more are due. Tries each row only once: a failed row waits for the next sweep. */
   async #sweep(sweep: SweepContext): Promise<number> {
     const { ownerScope } = sweep;
-    const sentRowIds = new Set<number>();
+    const triedRowIds = new Set<number>();
     for (;;) {
-      const countBefore = sentRowIds.size;
+      const countBefore = triedRowIds.size;
       for (const id of this.#store.listDueRowIds({ ownerScope, now: this.#clock.now() })) {
         // Some rows are skipped without a request. Thousands of them would block the application without this pause.
         await waitForEventLoop();
-        if (sweep.token() === null) return sentRowIds.size;
+        if (sweep.token() === null) return triedRowIds.size;
         // Read the row only now: an earlier row may have changed its conversation, or the user may have cancelled it.
-        const row = sentRowIds.has(id) ? null : this.#store.openNextRow(id);
+        const row = triedRowIds.has(id) ? null : this.#store.openNextRow(id);
         if (row === null) continue;
-        sentRowIds.add(id);
+        triedRowIds.add(id);
         this.loop.state = 'sending';
         if (row.kind === 'task_receipt') await deliverReceipt(this.#delivery, sweep, row);
         else await deliverTurn(this.#delivery, sweep, row);
       }
-      if (sentRowIds.size === countBefore) return sentRowIds.size;
+      if (triedRowIds.size === countBefore) return triedRowIds.size;
     }
   }
 }
