@@ -44,8 +44,8 @@ export async function readDocument(file: SourceFile, signal: AbortSignal): Promi
 }
 
 /**
- * Returns the document's text. With `shouldIncludePreface`, the text may begin with a notice, for example that comments are left
- * out. This notice must not get into documents that are created from the text.
+ * Returns the document's text. With `shouldIncludePreface`, the text may begin with a notice, for example that comments
+ * are left out. This notice must not get into documents that are created from the text.
  */
 export async function textOf(
   { format, bytes }: SourceFile,

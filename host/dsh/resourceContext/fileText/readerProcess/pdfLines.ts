@@ -66,8 +66,8 @@ export function createLineReader() {
     if (!piece || !last) return isLineEnded ? finishLine() : '';
     const lower = piece.baseline < last.baseline ? piece : last;
     const distance = Math.abs(piece.baseline - last.baseline) / lower.height;
-    // The engine often reports a line break where there is none: in slanted text, in scans that aren't quite straight, and
-    // after a small raised character.
+    // The engine often reports a line break where there is none: in slanted text, in scans that aren't quite straight,
+    // and after a small raised character.
     const isLineEndCertain = isLineEnded && last.height > piece.height / 2;
     if (distance < (isLineEndCertain ? MIN_GAP : 0.5) && line.length <= MAX_LINE_PIECES) return '';
     // The engine misses the line break between a heading and small text below it, because it compares the distance with
