@@ -94,7 +94,7 @@ describe('permission requests and questions of the agent', () => {
     await approvalCard().waitFor({ state: 'detached' });
   });
 
-  test('a button announces a permission request in another case, and opens it', async () => {
+  test('if the agent asks for permission in another case, a button opens that case', async () => {
     await ask('又一次起草');
     await approvalCard().waitFor();
     await lawyer.openFolder('李四案', { '借条.txt': '' });

@@ -133,7 +133,7 @@ describe('a running application', () => {
   });
 });
 
-test('the application starts even if an old browser lock names another computer, and quits only once', async (t) => {
+test('the application starts in spite of an old browser lock, and quits once if it is told to quit twice', async (t) => {
   const userDataDir = temporaryFolder(t);
   mkdirSync(path.join(userDataDir, 'shell-browser'));
   symlinkSync('earlier-name-4242', path.join(userDataDir, 'shell-browser/SingletonLock'));
@@ -147,7 +147,7 @@ test('the application starts even if an old browser lock names another computer,
   assert.equal(application.output().split('the end').length - 1, 1, application.output());
 });
 
-test('a new start waits until the previous run has ended', async (t) => {
+test('the application doesn’t start until its previous run has ended', async (t) => {
   const file = path.join(temporaryFolder(t), 'start.sqlite');
   const ending = takeRunLock(file);
   const next = awaitRunLock(file);

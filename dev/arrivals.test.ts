@@ -286,7 +286,7 @@ describe('new content on the page', () => {
     await lawyer.button('返回').click();
   });
 
-  test('a confirmation that appears late doesn’t interrupt typing, and stays until the user answers it', async () => {
+  test('a question from the page that appears late doesn’t interrupt typing, and stays until the user answers it', async () => {
     const { page } = lawyer;
     await lawyer.answerLate({ 'local-workspace:scan': 1000 });
     await lawyer.chooseForCase('与云端同步');

@@ -91,7 +91,7 @@ describe('files of the case', () => {
     await waitForAnswer('再看《付款.xlsx》', '一期 | 100.5');
   });
 
-  test('if the agent may not read files, the user is asked, but the model never gets the text', async () => {
+  test('if the agent may not read files, the model never gets their text, even if the user allows the tool calls', async () => {
     await lawyer.page.getByLabel('可读文件').uncheck();
     const question = '《汇报.pptx》讲了什么？';
     await ask(question);

@@ -6,7 +6,10 @@ import { Hooks, Lexer, type MarkedOptions, Tokenizer, type Tokens } from 'marked
 const FACTOR_END = String.raw`[\p{L}\p{N}%‰)）\]】]`;
 const ENDS_WITH_FACTOR = new RegExp(`${FACTOR_END}$`, 'u');
 const BRACKETED_SUM = `[(（][^()（）*]{0,80}[+×÷]`;
-/** Matches italic text up to its closing star. In *注*（见下）, the second star closes the italics and doesn't multiply. */
+/**
+ * Matches italic text without its closing star. In *注*（见下）, the second star closes the italics, so it isn't a
+ * multiplication sign.
+ */
 const OPEN_ITALICS = String.raw`(?<!${FACTOR_END}|\*)\*[^\s*=][^*=]{0,80}`;
 const MULTIPLICATION_STAR = String.raw`(?<=${FACTOR_END})(?:\*(?=[\p{L}\p{N}]|${BRACKETED_SUM})|(?<!${OPEN_ITALICS})\*(?=[(（]))`;
 /** Matches common surnames that rarely end another word. Doesn't match in exceptions such as 主张, 每周, 外孙 and 小王. */
@@ -24,8 +27,8 @@ const LITERAL_CHARACTERS = new RegExp(
 /** Stars before one of these characters don't begin bold or italic text: 原告**，男. */
 const STARS_BEFORE_PUNCTUATION = /^\*+[，。；：、？！,;:?!）)》〉”’】」\]]/;
 /**
- * Matches punctuation before ** or ~~, which is hidden from the parser. Doesn't match the ” in **“*甲*”**: the parser
- * needs it to see that the star before it closes the italics.
+ * Matches the punctuation that is hidden from the parser: the character before ** or ~~. Doesn't match the ” in
+ * **“*甲*”**: the parser needs it to see that the star before it closes the italics.
  */
 const PUNCTUATION_BEFORE_MARKS = /(?<!(?<!\*)\*)[^\s*_~\p{L}\p{N}](?=\*\*|~~)/gu;
 /**
@@ -119,9 +122,9 @@ const TWO_STARS = new RegExp(
   'gu',
 );
 /**
- * Finds bold text by what is before each pair of stars: S is a common surname, R a rarer one, W anything else. Bold
- * text may end after a surname, as in **陈**律师 (WS). But if the last pair would then be left over, the surnames belong
- * to masked names, as in **张**与李**的合同**有效 (WSSW). The limit of 99 keeps this fast.
+ * Finds bold text in a string with one letter for each `**`: S after a common surname, R after a rarer surname, and W
+ * elsewhere. Bold text may end after a surname: **陈**律师 is WS. But if this would leave the last `**` without a partner,
+ * the surnames belong to masked names: **张**与李**的合同**有效 is WSSW. The limit of 99 keeps this fast.
  */
 const BOLD_SPAN_KINDS = /WS(?!(?:S|[RW]{2}){0,99}[RW]$)|[RW]S*[RW]/g;
 

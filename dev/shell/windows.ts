@@ -136,7 +136,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.emit('restore');
   }
   isMinimized = () => this.#state === 'minimized';
-  /** Maximizes the window, and shows it if it is hidden. */
+  /** As in Electron, this also shows the window if it is hidden. */
   maximize() {
     this.#state = 'maximized';
     if (!this.#isShown) this.show();

@@ -1,6 +1,5 @@
 // Converts thrown values, which can be of any type, to texts or errors.
 
-/** The message of an error, or the text form of any other value. */
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

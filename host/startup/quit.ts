@@ -1,6 +1,6 @@
 // Quits the application. The window disappears at once, but the process first stops its services. If the user starts
-// the application again meanwhile, the new process finds this one still running and ends. So when this process ends, it
-// starts the application again.
+// the application again meanwhile, the new process finds this one still running and ends. In that case, this process
+// starts the application again when it ends.
 import type { HostPlatform, HostProcess } from '../common/platform.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import type { ExitCoordinator, ExitTask } from '../dsh/exitCoordinator.ts';

@@ -1,4 +1,4 @@
-// How the scripted model writes a draft and reads it again, with the engine's own tools. It can also ask the user
+// How the scripted model writes a draft, and reads it again when the user asks for it. It can also ask the user
 // questions, and then repeats his answers.
 import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import { parseJson } from '../../../src/services/dsh/text.ts';

@@ -118,7 +118,7 @@ const COMPANY = '[^\\s，。；：、欠诉给向和与要的在从到于入我�
 const PARTY = `(?:${PERSON}|${COMPANY})`;
 
 /**
- * Returns the name after a label, as in 委托人张三，对方李四. The clause must contain nothing else. Returns a blank if there is
+ * Returns the name after a label, as in 委托人张三，对方李四. The clause must contain nothing else. Returns `BLANK` if there is
  * no such clause, or if several clauses have different names.
  */
 function partyAfterLabel(labels: string, ownWords: string): string {

@@ -158,7 +158,7 @@ export const fillPleading: Row = withCaseFiles({
   },
 });
 
-/** Returns the value after the label, as in "姓名：张三". Undefined if the value is missing or a blank. */
+/** Returns the value after the label, as in "姓名：张三". Undefined if the value is missing or still to be filled in (＿). */
 function valueAfterLabel(label: string, text: string): string | undefined {
   const [, ...rest] = text.split(`${label}：`);
   return /^[^\n，。；＿]+/.exec(rest.join(''))?.[0].trim();

@@ -54,7 +54,10 @@ export async function readContent(
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
 }
 
-/** Returns the hash of the text or document that the user sees. Returns undefined for other types of files. */
+/**
+ * Returns the hash of the version that the user sees, without his unsaved changes. Returns undefined for pictures and
+ * for files that have no preview.
+ */
 export function shownHash(content: Content): Promise<string> | string | undefined {
   if (content.kind === 'text') return content.text.savedState().hash;
   return 'read' in content ? content.shownHash : undefined;

@@ -1,6 +1,6 @@
-// Finds out whether another program has overwritten the user's changes to a file by mistake. This is assumed if most of
-// the words are gone that the user's last save has added, or if the file contains exactly a text from before a save. If
-// most of the words are still there, somebody has edited the text on purpose.
+// Finds out whether another program has overwritten the user's changes to a file by mistake. This is assumed if more
+// than two thirds of the words are gone that the user's last save added, or if the file contains exactly a text from
+// before a save. In all other cases, somebody has edited the text on purpose.
 
 /** How often each group of three characters occurs. A short addition such as “是” may also occur elsewhere. */
 type GroupCounts = ReadonlyMap<string, number>;

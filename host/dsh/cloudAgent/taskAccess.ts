@@ -30,7 +30,7 @@ export interface TaskAccess extends TaskCalls {
   readonly withLastToken: TaskCalls;
 }
 
-/** Returns the access of the signed-in user, or null if nobody is signed in. */
+/** Returns the signed-in user's access to his tasks, or null if nobody is signed in. */
 export function createTaskAccess(
   client: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'streamTask' | 'cancelTask'>,
   currentToken: () => string | null,

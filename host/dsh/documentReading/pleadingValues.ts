@@ -158,7 +158,7 @@ export function buildSaveMessage(
   const filled = Object.keys(given).filter((id) => !isEmpty(given[id]));
   const nonTextFields = filled.filter((id) => isKnown(id) && typeof given[id] !== 'string');
   const unknownFields = filled.filter((id) => !isKnown(id));
-  // If all values of a save are empty, the model probably wants to delete them.
+  // If the model sends only empty values, it probably wants to delete the stored values.
   const emptiedFields =
     filled.length === 0 ? Object.keys(given).filter((id) => ownValue(draft.values, id)) : [];
   const notUpdated = [...new Set([...unchanged, ...emptiedFields])];

@@ -1,5 +1,6 @@
-// If the engine wasn't ready in time, starts it again after a while, at most twice. After any other error, the engine
-// isn't started again, because the error would only be repeated.
+// If the engine wasn't ready in time, the manager restarts it at once. If that fails in the same way, this module tries
+// again after a while, at most twice. After any other error, it doesn't try again, because the error would only be
+// repeated.
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 

@@ -1,5 +1,6 @@
-// Finds indexed files by the words in their names, in their extensions and at the beginning of their texts. Only whole
-// words match, because the index stores hashes of the words.
+// Searches the index of a workspace's files. `findFiles` looks for words in the names, in the extensions and at the
+// beginning of the texts. It finds only whole words, because the index stores hashes of the words. `findFilesByName`
+// decrypts all names, so it is slower but can also find parts of a name.
 import path from 'node:path';
 import { type PublicFile, SESSION_ATTACHMENT_AREA } from '../../../src/services/dsh/workspaceRecords.ts';
 import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';

@@ -112,7 +112,7 @@ export interface SanitizeTraceTextOptions {
   readonly keepNumberSlashes?: boolean;
 }
 
-/** All control characters except tab, line feed and carriage return. */
+/** All ASCII control characters except tab, line feed and carriage return. */
 const CONTROL_CHARACTERS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g;
 /**
  * Text without white space, quotation marks, brackets or Chinese punctuation. If it contains a path or URI, everything

@@ -115,8 +115,8 @@ function resolvePartialEnd(bridge: Bridge, answer: FinishedAnswer, result: Citat
 }
 
 /**
- * Returns true if the user isn't told about unverified citations. He is told only if the turn found no sources and no
- * search for laws succeeded.
+ * Returns true if the user isn't told about unverified citations. He is told only if the answer cites laws, the turn
+ * found no sources and no search for laws succeeded.
  */
 export function isCitationGatePartialWaived(turn: {
   readonly legalAttached: number;

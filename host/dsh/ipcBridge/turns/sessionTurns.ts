@@ -58,8 +58,8 @@ export class SessionTurns {
   readonly #now: () => number;
   #prompts: QueuedPrompt[] = [];
   /**
-   * By request id. Entries are never removed, because the engine may have a prompt even if sending it failed. The
-   * engine starts only one turn for each request id.
+   * By request id, because the engine starts only one turn for each request id. Entries are never removed: the engine
+   * may have a prompt even if sending it failed.
    */
   readonly #sentByRequestId = new Map<string, SentPrompt>();
   readonly #endByTurn = new Map<string, ShownEnd | Promise<ShownEnd>>();
@@ -107,7 +107,7 @@ export class SessionTurns {
     return this.#prompts.findLast(({ hasBegun }) => hasBegun);
   }
 
-  /** Returns false if the prompt was added before: the engine won't start a second turn for it. */
+  /** Returns false if the prompt is already in the list: the engine won't start a second turn for it. */
   addPrompt(prompt: OpenPrompt): boolean {
     if (this.#find(prompt.requestId)) return false;
     this.#prompts.push({ prompt, sent: null, isAccepted: false, hasBegun: false });

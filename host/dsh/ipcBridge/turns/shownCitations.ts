@@ -10,7 +10,7 @@ import { createTurnNotes } from '../../tools/turnNotes.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
 
-/** Sources are stored for at most this many sessions. The oldest are removed first. */
+/** The sources of ended turns are stored for at most this many sessions. The oldest are removed first. */
 const MAX_SESSIONS = 512;
 
 interface EndedTurn {

@@ -11,7 +11,7 @@ import type { PromptOcrContext } from './documentExtraction.ts';
 
 const EXTRACTION_PATH = '/morvelin/api/bank/agents/element-documents/materials/extract';
 const READING_TIMEOUT_MS = 300_000;
-/** At most this many readings are kept in memory. A text that arrived too late may never be requested again. */
+/** At most this many readings are kept in memory, because some late texts are never requested again. */
 const MAX_READINGS = 50;
 
 export interface CloudOcrFallbackDeps {

@@ -165,8 +165,8 @@ function createOccurrenceCounter(): OccurrenceCounter {
 }
 
 /**
- * Replaces the markers of one family in a text. Without `nextOccurrence`, a marker is counted for its session each time
- * it is replaced.
+ * Replaces the markers of one family in a text, and counts the inserted texts of the user's files for the session. A
+ * marker occurs again in every model call: with `nextOccurrence`, its text is counted only once.
  */
 type Substitution = (
   text: string,

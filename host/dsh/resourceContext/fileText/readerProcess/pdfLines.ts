@@ -31,8 +31,8 @@ interface Piece {
 }
 
 /**
- * Lines with more pieces than this aren't put in order. It would take too long, because each character that was drawn
- * late is compared with all pieces.
+ * If a line has more pieces than this, they stay in the order in which they were drawn. Putting them in the right order
+ * would take too long, because each character that was drawn late is compared with all pieces.
  */
 const MAX_LINE_PIECES = 500;
 /** The width of the narrowest gap, as a share of the character size. */
