@@ -47,7 +47,7 @@ describe('an impatient user', () => {
 
   test('clicking a busy button again does nothing, unless another button was clicked in between', async () => {
     const { page } = lawyer;
-    /** Clicks these buttons one after the other, before any of them has finished its work. */
+    /** Clicks all these buttons at once, so that none of them has finished its work before the next click. */
     const clickInstantly = (...names: string[]) =>
       page.evaluate(`for (const name of ${JSON.stringify(names)})
         [...document.querySelectorAll('button')].find(({ textContent }) => textContent === name).click()`);
@@ -117,7 +117,8 @@ describe('an impatient user', () => {
     renameSync(folder, `${folder}（改名）`);
     const chooseFolder = async (chosen: string) => {
       await lawyer.answerDialog({ canceled: false, filePaths: [chosen] });
-      // Wait until the folder is chosen: before that, the dialog keeps the user from opening another case.
+      // Wait until the host has the chosen folder. Before that, a user couldn't open another case, because the file
+      // dialog would still be open.
       const untilChosen = lawyer.application.run(
         ({ lateAnswers }) =>
           new Promise<void>((resolve) => {
@@ -139,8 +140,7 @@ describe('an impatient user', () => {
     await lawyer.answerLate({ 'local-workspace:create-workspace-at': 2000 });
     await chooseFolder(path.join(lawyer.folder, '远山案'));
     await cases().selectOption('默认工作空间');
-    // During this pause, the slow folder would open if there were a fault. On a very slow machine, the test may miss
-    // this.
+    // A faulty page would open the slow folder during this pause. On a very slow machine, the test may miss the fault.
     await pause(4000);
     await waitForOpenCase('默认工作空间');
     await lawyer.answerLate();
@@ -148,7 +148,7 @@ describe('an impatient user', () => {
     await lawyer.button('遗嘱.txt').waitFor();
   });
 
-  test('sharing that the user has ended doesn’t start again, and a slow removal of a case doesn’t disturb the next case', async () => {
+  test('sharing doesn’t start again after the user has ended it, and the slow removal of a case doesn’t close the next one', async () => {
     const share = async () => {
       await lawyer.chooseForCase('与云端同步');
       await confirm('同步');
@@ -158,8 +158,8 @@ describe('an impatient user', () => {
     await waitForCase('河川案', 'one.conversation_workspace_id');
     await lawyer.chooseForCase('与云端同步');
     await waitForNotice('不再同步');
-    // The case was deleted on the web, so sharing it takes two attempts. The user ends the sharing before the second
-    // one.
+    // The case was deleted on the web, so sharing it again takes two attempts. The user ends the sharing during the
+    // first attempt.
     const state = lawyer.backend.stateOf(ACCOUNTS[0]);
     for (const workspace of Object.values(workspacesOf(state))) deleteWorkspace(state, workspace);
     const registered = Promise.withResolvers<void>();
@@ -227,13 +227,13 @@ describe('an impatient user', () => {
     );
   };
 
-  test('a question is sent with a file that is still being attached, and both come back if the question is stopped', async () => {
+  test('a question is sent with a file that is still being attached, and both return to the question box if it is stopped', async () => {
     const drop = (name: string) =>
       lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { [name]: '三月开庭' });
     await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1000 });
     await lawyer.button('新对话').click();
     await drop('传票.txt');
-    // Opens the same question box again, because all new conversations of a case share one.
+    // This opens the same question box again: all new conversations of a case share one box.
     await lawyer.button('新对话').click();
     await lawyer.ask('何时开庭');
     await lawyer.page.getByLabel('问题').fill('下一个问题');
@@ -371,7 +371,7 @@ describe('an impatient user', () => {
     rmSync(fileOf('丁'));
     await lawyer.answerLate({ 'dsh.prompt': 1500 });
     await regenerateButton.click();
-    // The user has opened another conversation when the notice appears.
+    // The user opens another conversation before the notice appears.
     await lawyer.button('新对话').click();
     await waitForNotice('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》和另外 1 份：文件内容已发生变化');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 3000, 'dsh.createSession': 3000 });
@@ -380,7 +380,7 @@ describe('an impatient user', () => {
     await lawyer.turn('何时到货').first().waitFor();
     assert.equal(await regenerateButton.count(), 0, 'the question could be sent twice');
     await lawyer.turn('何时到货').nth(1).waitFor();
-    // After this pause, the host has read the attached files. A later change must be noticed.
+    // During this pause, the host reads the attached files. If a file changes after that, the user must be asked again.
     await pause(1000);
     writeFileSync(fileOf('甲'), '五月到货');
     await lawyer.answerLate();
@@ -451,7 +451,8 @@ describe('an impatient user', () => {
     const refusal = lawyer.page.getByRole('alert');
     await refusal.getByText('文件内容已发生变化').waitFor();
     await lawyer.page.waitForFunction(`document.querySelector('.document textarea').value === '先付五成'`);
-    // The file changes back to the text that was attached. So the user's addition is saved in a copy.
+    // Another program brings back the attached text, so the user's addition is saved in a copy. The file lacks the
+    // addition, so it can't be sent with the question.
     await editor.fill('先付五成，余款十天内付');
     writeFileSync(contract, '先付四成');
     await lawyer.page.getByLabel('问题').fill('余款几天内付');

@@ -104,7 +104,7 @@ test('a conversation that is too long for one document is exported as several, w
   }
 });
 
-test('an exported answer says before its sources that it is incomplete or has unverified citations', () => {
+test('if an answer is incomplete or has unverified citations, the exported text says so before the sources', () => {
   const citations = [{ document_title: '民法典', category: '网页' }];
   const exportAnswer = (status: TurnTerminalStatus, answerText = '可以解除[1]', citationGateNotice = '') => {
     const projection = createDshMessageProjection({ sessionId: 's' });
@@ -123,7 +123,7 @@ test('an exported answer says before its sources that it is incomplete or has un
   assert.equal(exportAnswer('failed', ''), undefined);
 });
 
-test('turns that couldn’t be stored can still be read and are stored later, unless they are too long', async (t) => {
+test('turns that couldn’t be stored can still be read, and the page tries again to store them unless they are too long', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let refusal = 'database or disk is full';
   const write = t.mock.fn(async () => {

@@ -1,4 +1,4 @@
-// Tests the page with the keyboard and with a screen reader. Needs `npm run build` first.
+// Tests how the page works with the keyboard, and what a screen reader would read aloud. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
@@ -118,7 +118,7 @@ describe('keyboard and screen reader', () => {
     await page.keyboard.press('Enter');
   });
 
-  test('an arrow opens the list of workspaces, and Enter chooses one', async () => {
+  test('the arrow keys don’t open a workspace before Enter is pressed', async () => {
     await page.getByRole('button', { name: '文件', exact: true }).click();
     for (const name of ['甲案', '乙案', '丙案']) await lawyer.openFolder(name, { [`${name}.txt`]: '' });
     const list = page.getByLabel('工作空间');
@@ -138,7 +138,7 @@ describe('keyboard and screen reader', () => {
     assert.equal(await page.evaluate('opened'), 1);
   });
 
-  describe('Ctrl+Z', () => {
+  describe('undoing changes', () => {
     const questionBox = () => page.getByLabel('问题');
     const searchBox = () => page.getByLabel('查找文件');
     const editor = () => page.getByRole('textbox', { name: '合同.txt' });
@@ -154,7 +154,7 @@ describe('keyboard and screen reader', () => {
       return field.inputValue();
     }
 
-    test('brings nothing back from another conversation or case', async () => {
+    test('Ctrl+Z brings nothing back from another conversation or case', async () => {
       await lawyer.openFolder('丁案', { '账单.txt': '' });
       await type(searchBox(), '底价');
       await searchBox().fill('');
@@ -166,7 +166,7 @@ describe('keyboard and screen reader', () => {
       assert.equal(await undoIn(questionBox()), '');
     });
 
-    test('changes only the field with the focus, and can bring back an overwritten question', async () => {
+    test('Ctrl+Z changes only the field with the focus, and can bring back an overwritten question', async () => {
       await type(questionBox(), '违约金怎么算');
       await page.keyboard.press('Control+a');
       await page.keyboard.type('？');
@@ -187,7 +187,8 @@ describe('keyboard and screen reader', () => {
 
       await lawyer.button('返回').click();
       await type(searchBox(), '合同');
-      // The search field was changed later than the question. Ctrl+Z must still undo the change in the question.
+      // The search field was changed after the question. If the question has the focus, Ctrl+Z must still undo the
+      // change in the question.
       assert.notEqual(await undoIn(questionBox()), '违约金怎么算才对呢');
       assert.equal(await searchBox().inputValue(), '合同');
 

@@ -1,4 +1,4 @@
-// Tests that page and host agree on their limits: the host must accept every question that the page can send.
+// Tests that the page and the host have the same limits: the host must accept every question that the page can send.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
@@ -13,11 +13,11 @@ const { promptOf }: { promptOf(draft: object): { readonly text: string } } = awa
 
 const createId = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
 
-test('the host takes the largest question that the page sends', () => {
+test('the host accepts the largest question that the page can send', () => {
   const file = {
     workspace_id: createId('lws'),
     id: createId('lf'),
-    // On most disks, a file name can't be longer.
+    // On most disks, a file name can't be longer than this.
     name: `${'证'.repeat(83)}.pdf`,
     content_hash: 'a'.repeat(64),
   };

@@ -1,5 +1,5 @@
-// Tests answers for which the agent calls hundreds of tools. They must stay complete and in order after a restart, a
-// lost connection or a visit to another conversation. Needs `npm run build` first.
+// Tests answers for which the agent calls tools hundreds of times. They must stay complete and in order after a
+// restart, a lost connection or a visit to another conversation. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
@@ -8,14 +8,17 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { Row } from './cloud/model/row.ts';
 import { ROWS } from './cloud/model/rows.ts';
 
-/** Two answers with so many steps have more events than the engine sends at once. */
+/** Two answers with this many steps have more events than the engine sends to the page at once. */
 const STEP_COUNT = 75;
 const CALLS_IN_STEP = 6;
 const LONGEST_WAIT_MS = 15_000;
 /** The scripted model ends its answer with this sentence if it knows the task. */
 const CLOSING_SENTENCE = '我是试用模型，一次只会填写一种固定格式。';
 
-/** Returns the paragraphs of an answer. They mention files: if no tool had listed any, the page would add a warning. */
+/**
+ * Returns the paragraphs of an answer. The first one says how many files there are. If the page forgets that a tool has
+ * listed the files, it adds a warning to the answer.
+ */
 const answerTo = (question: string): readonly string[] => [
   `${question}：案卷里有2份文件。`,
   ...Array.from({ length: 40 }, (_, index) => `第${index + 1}点，违约金过高的，可以减少。`),

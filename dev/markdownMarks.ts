@@ -14,7 +14,7 @@ const OPEN_ITALICS = String.raw`(?<!${FACTOR_END}|\*)\*[^\s*=][^*=]{0,80}`;
 const MULTIPLICATION_STAR = String.raw`(?<=${FACTOR_END})(?:\*(?=[\p{L}\p{N}]|${BRACKETED_SUM})|(?<!${OPEN_ITALICS})\*(?=[(（]))`;
 /** Matches common surnames that rarely end another word. Doesn't match in exceptions such as 主张, 每周, 外孙 and 小王. */
 const COMMON_SURNAME = String.raw`(?:(?<![小老])(?:(?<![主扩紧夸外每上下本几多两一二三四五六七八九十\d])[张周孙]|[王李刘陈杨赵黄吴徐胡朱郭罗宋郑韩唐冯曹袁邓傅沈彭吕卢蒋蔡贾魏薛潘杜姜谭廖邹郝崔邱秦邵孟]))`;
-/** Matches stars that can only belong to a masked name: 张*, or the first two of the four after 张 in **甲诉张****. */
+/** Matches stars that belong to a masked name: the star in 张*, or the first two of the last four in **甲诉张****. */
 const MASKED_NAME_STARS = String.raw`(?<=${COMMON_SURNAME})(?:\*(?!\*)|(?<!\*{3}[^*]{1,80})\*(?=\*\*(?!\*))|\*\*(?=\*\*(?!\*)))`;
 /**
  * Matches stars and underscores that are shown as written: in calculations, masked names, masked numbers such as
@@ -48,7 +48,8 @@ const PARAGRAPH = gfm.paragraph.source.replace(/\| \{0,3}\(\?:<.*?CDATA\\\[\)/, 
 const BLOCK_RULES = {
   ...gfm,
   paragraph: new RegExp(PARAGRAPH),
-  // Indented lines are left to the parser, which removes their indentation. So is a last line that has only spaces.
+  // The match ends before an indented line, because the parser removes the indentation of such lines. It also ends
+  // before a last line that has only spaces.
   text: new RegExp(PARAGRAPH.replace('(?!', '(?! {4}| {0,3}\\t| +$|')),
 };
 
@@ -60,14 +61,14 @@ export class TextTokenizer extends Tokenizer {
     if (!source.startsWith('*')) return super.emStrong(source, masked, previous);
     if (STARS_BEFORE_PUNCTUATION.test(source) || (source[1] !== '*' && ENDS_WITH_FACTOR.test(previous)))
       return;
-    // The parser also looks at the characters right before the mark.
+    // Include a few characters before the star, because the parser also checks them.
     const nearby = masked.slice(Math.max(0, position - 3), position + MAX_MARKED_LENGTH);
     // Chinese has no space before bold text. If `previous` is empty, the parser accepts bold text without a space, even
     // if it begins with a quotation mark.
     return super.emStrong(source.slice(0, MAX_MARKED_LENGTH), nearby, previous === '*' ? previous : '');
   }
 
-  /** Only double tildes strike out text. A single one means "to", as in 3~5万元. */
+  /** Only double tildes strike out text. A single tilde means "to", as in 3~5万元. */
   override del(source: string, masked: string) {
     return source.startsWith('~~') ? super.del(source, masked) : undefined;
   }
@@ -90,11 +91,12 @@ export class TextTokenizer extends Tokenizer {
 
   /** Finds no blocks of HTML, so that lines of HTML are read as normal text. */
   override html(): undefined {
-    // The parser sets `rules` only when it begins to read a text. It calls this method before it looks for a paragraph.
+    // Replace the parser's rules here: they are reset for each text, and the parser calls this method before it looks
+    // for a paragraph.
     this.rules.block = BLOCK_RULES;
   }
 
-  /** Ignores link definitions such as "[1]: https://…", because "[1]" is always the number of a source. */
+  /** Ignores link definitions such as "[1]: https://…". They would turn the numbers of sources into other links. */
   override def(): undefined {}
 
   /** Ends a URL at the first Chinese punctuation mark, because Chinese has no space after a URL. */
@@ -105,7 +107,7 @@ export class TextTokenizer extends Tokenizer {
   }
 }
 
-/** Also recognises characters that are written as codes: &#91;3&#93; is shown as [3]. */
+/** Returns true for 3, [3], ³ and 【3】, even if their characters are written as codes: &#91;3&#93; is shown as [3]. */
 function isLikeSourceNumber(words: string): boolean {
   const text = words.normalize('NFKC');
   return /[\d&]/.test(text) && /^\d{0,3}$/.test(text.replace(/&#?\w+;|[^\p{L}\p{N}]/gu, ''));
@@ -116,7 +118,10 @@ const hideMarks = (text: string) => 'x'.repeat(text.length);
 /** Surnames that are also the last character of many other words. Stars after them may begin bold text: 提高**违约金**. */
 const RARER_SURNAME =
   '[高马林何梁谢许曾肖萧田董余叶程苏丁卢姚钟陆范汪石韦夏熊侯尹闫段雷龙黎史陶贺毛顾龚覃武钱戴严莫孔汤康乔赖任常易金文白江万]';
-/** Matches two stars, and a surname before them. A surname after another surname doesn't count: 李杨 is a whole name. */
+/**
+ * Matches two stars. Its groups contain the surname before the stars, if there is one. In 李杨**, the 杨 doesn't count as
+ * a surname: 李杨 is a full name.
+ */
 const TWO_STARS = new RegExp(
   String.raw`(?<!\*)(?:(?<=(?<!${COMMON_SURNAME})(?<surname>${COMMON_SURNAME}))|(?<=(?<rarer>${RARER_SURNAME}))|)\*\*(?!\*)`,
   'gu',
@@ -129,8 +134,8 @@ const TWO_STARS = new RegExp(
 const BOLD_SPAN_KINDS = /WS(?!(?:S|[RW]{2}){0,99}[RW]$)|[RW]S*[RW]/g;
 
 /**
- * Hides the stars of masked names such as 张**. Two stars after a surname belong to the name, unless bold text ends
- * there.
+ * Hides the stars of masked names such as 张**. Two stars after a common surname belong to the name, unless bold text
+ * ends there.
  */
 function hideMaskedNameStars(sentence: string): string {
   const kinds = Array.from(sentence.matchAll(TWO_STARS), ({ groups }) => {
@@ -144,8 +149,8 @@ function hideMaskedNameStars(sentence: string): string {
 
 class TextHooks extends Hooks {
   /**
-   * Hides all characters that would mislead the parser when it looks for bold and italic text. This includes
-   * punctuation before a closing mark, because Chinese has no space after the mark: **原告：**张三.
+   * Hides characters that would mislead the parser when it looks for bold and italic text. This includes punctuation
+   * before a closing mark, because Chinese has no space after the mark: **原告：**张三.
    */
   override emStrongMask(masked: string): string {
     return (

@@ -8,7 +8,7 @@ const blockTypesOf = (text: string) =>
     .blocks.map(({ type }) => type)
     .filter((type) => type !== 'space');
 
-test('a text that arrives in pieces gives the same result as the whole text', () => {
+test('a text that arrives in pieces is parsed like the whole text', () => {
   const texts = [
     '# 结论\n\n按[1]处理。\n\n- 其一\n*注意*\n\n  续\n\n1. 甲\n2. 乙\n\n| 项 | 据 |\n|---|---|\n| 一 | [2] |\n\n完',
     '案号\n#1\n\n标题\n---\n正文\n===\n\n> 引\n续\n> 文\n\n    缩进\n\n```\n围\n\n栏\n```\n后\r\n\r\n<div>\n\n尾',
@@ -52,7 +52,7 @@ test('a hostile text is parsed in less than a second, and the text after it is s
   }
 });
 
-test('[1] isn’t a link, even if the text defines one with this name', () => {
+test('[1] isn’t a link, even if the text defines a link with this name', () => {
   assert.deepEqual(blockTypesOf('见[1]\n\n[1]: https://a.example'), ['paragraph', 'paragraph']);
   const [firstBlock] = readMarkdown('见[1]\n\n[1]: https://a.example').blocks;
   assert.ok(firstBlock?.type === 'paragraph');

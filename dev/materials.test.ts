@@ -53,7 +53,7 @@ describe('work on files', () => {
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
     const wordsToMask = lawyer.page.getByLabel('另外遮盖的词');
     await wordsToMask.waitFor();
-    // There are more words than the host accepts, and the additional request is too long.
+    // Enter more words than the host accepts, and an additional request that is too long.
     const manyWords = Array.from({ length: 60 }, (_, index) => `词${index}`);
     await wordsToMask.fill(manyWords.join('，'));
     await lawyer.page.getByLabel('补充要求').fill('要'.repeat(501));
@@ -76,7 +76,7 @@ describe('work on files', () => {
         fields[index].dispatchEvent(new Event('change'));
       }
     }`);
-    // The page is drawn again while the user is still typing in this field.
+    // The user is still typing in this field when the page is drawn again. His words must stay.
     await wordsToMask.fill('远山；张三 货款 Li Na');
     await lawyer.page.evaluate(`{
       const clipboardData = new DataTransfer();
@@ -131,7 +131,7 @@ describe('work on files', () => {
     await lawyer.ask('《借条.txt》写了什么');
     await lawyer.turn('写了什么').getByText('张三：[已脱敏:手机号]，[已脱敏:身份证]').waitFor();
     const sent = [models.received.slice(countsBefore[0]), calls.slice(countsBefore[1])];
-    // The question has a marker for each attached file, with the name in base64. Decode it to check the name.
+    // The question has a marker for each attached file. The marker contains the file's name in base64, so decode it.
     const inClear = JSON.stringify(sent).replace(/(?<=:v2 )[\w-]+/g, (code) =>
       Buffer.from(code, 'base64url').toString(),
     );
@@ -144,7 +144,7 @@ describe('work on files', () => {
     const countsBefore = [models.received.length, calls.length];
     const sent = () => JSON.stringify(models.received.slice(countsBefore[0]));
     writeFileSync(path.join(folder, '欠条.txt'), '欧阳青鸾欠款');
-    // The file has so little text that the host would ask the cloud to recognise more.
+    // This file has so little text that the host would send it to the cloud for text recognition.
     writeFileSync(path.join(folder, '扫描.pdf'), pdf(['欠款']));
     await lawyer.button('新对话').click();
     await lawyer.button(/欠条.txt/).waitFor();

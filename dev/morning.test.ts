@@ -9,7 +9,7 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const SCAN_READING_SERVICE = 'POST /morvelin/api/bank/agents/element-documents/materials/extract';
 
-describe('a lawyer’s morning', () => {
+describe('questions and drafts', () => {
   let lawyer: ClickedPage;
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
@@ -20,7 +20,7 @@ describe('a lawyer’s morning', () => {
   const questionBox = () => lawyer.page.getByLabel('问题');
 
   /**
-   * Opens a new conversation and waits until it is shown. Files that are dropped earlier go into the previous
+   * Opens a new conversation and waits until it is shown. A file that is dropped before that goes into the previous
    * conversation.
    */
   async function beginConversation(): Promise<void> {
@@ -48,7 +48,7 @@ describe('a lawyer’s morning', () => {
     await lawyer.button('不附上 采购合同.txt').waitFor();
 
     lawyer.backend.models.hold();
-    // The agent is still starting.
+    // The agent may still be starting when these questions are sent.
     await lawyer.ask('付款期限写清楚了吗？');
     await lawyer.ask('违约责任呢？');
     await lawyer.turn('付款期限').getByText('关于“').waitFor();
@@ -80,7 +80,7 @@ describe('a lawyer’s morning', () => {
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.holds('接着问');
     await lawyer.ask('刚刚问的');
-    // Drafts are saved after a second. This is shorter, so the question must have been saved when it was sent.
+    // Drafts are saved after a second. This pause is shorter, so the question must have been saved when it was sent.
     await new Promise((resolve) => setTimeout(resolve, 300));
     process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
@@ -221,7 +221,7 @@ describe('a lawyer’s morning', () => {
     await lawyer.holds('');
     await lawyer.page.reload();
     await entry.click();
-    // The host hadn't received these two questions yet, so they return to the question box.
+    // Before the reload, the host hadn't received these two questions yet. So they return to the question box.
     await lawyer.holds('日期呢\n\n谁签的字');
     await new Promise((resolve) => setTimeout(resolve, 2500));
     assert.equal(await lawyer.button('重新生成').count(), 0, 'the user could pay twice for the same answer');
@@ -333,7 +333,8 @@ test('a question that is stopped or interrupted returns to the question box, unl
     await pause(4000);
     assert.equal(await questionTurn.count(), 0);
 
-    // The agent waits for the user's reply to its own question, so the user's next question could wait forever.
+    // The agent is waiting for the user's reply, so the user's next question could wait forever. After a reload, this
+    // question must be back in the question box.
     await lawyer.answerLate();
     await page.getByLabel('问题').fill('');
     await lawyer.ask('先问我再答');
@@ -357,7 +358,7 @@ test('a question that is stopped or interrupted returns to the question box, unl
     await lawyer.button('谁来举证').click();
     await lawyer.holds('能不能反悔');
 
-    // The page never learns that its data is saved, because the disk is too slow.
+    // The disk is so slow that the page is reloaded before it learns that its data is saved.
     await lawyer.answerLate({ 'conversation-cache:write': 60_000, 'conversation-cache:delete': 60_000 });
     await page.getByLabel('问题').fill('');
     await pause(1500);
@@ -408,7 +409,7 @@ test('if the host is killed while a question is sent, the question is either in 
     await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
-    // Wait until the page has saved the answer. Otherwise, that save would already kill the host.
+    // Wait until the page has saved the answer. Otherwise, the host would be killed when the answer is saved.
     await new Promise((resolve) => setTimeout(resolve, 1500));
     await killHostAfter('INSERT INTO conversation_cache', 'messages:');
     await lawyer.ask('能不能撤回');
@@ -424,7 +425,7 @@ test('if the host is killed while a question is sent, the question is either in 
     await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
     assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '');
 
-    // Two questions return to the question box at once.
+    // The host is killed when two questions return to the question box at once.
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     for (const question of ['管辖在哪里', '时效多长']) await lawyer.ask(question);
     await new Promise((resolve) => setTimeout(resolve, 1500));

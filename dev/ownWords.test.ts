@@ -1,5 +1,5 @@
-// Another program may overwrite the user's text with an older one, or only correct the text. Tests that the page sees
-// the difference.
+// Tests how the page recognises whether another program has only corrected the user's text or has overwritten it with
+// an older one.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { OwnWords } from './ui/files/ownWords.ts';
@@ -16,7 +16,12 @@ for (const { what, saved, other, isLost } of [
     other: ANSWERS,
     isLost: true,
   },
-  { what: 'an older, empty text instead of two digits', saved: ['', '12'], other: '', isLost: true },
+  {
+    what: 'an empty text, even if the user had only written two digits',
+    saved: ['', '12'],
+    other: '',
+    isLost: true,
+  },
   {
     what: 'a text with a corrected date',
     saved: ['', DUE],
@@ -61,7 +66,7 @@ for (const { what, saved, other, isLost } of [
     isLost: false,
   },
 ])
-  test(`the user’s last changes are ${isLost ? 'lost' : 'kept'} in ${what}`, () => {
+  test(`the user’s last changes count as ${isLost ? 'lost' : 'kept'} in ${what}`, () => {
     const ownWords = new OwnWords();
     for (const [index, text] of saved.entries()) if (index > 0) ownWords.markSaved(saved[index - 1], text);
     assert.equal(ownWords.areLost(saved.at(-1)!, other), isLost);

@@ -18,7 +18,7 @@ const CONTRACT = `# 买卖合同
 const createLongPdf = (words: string) =>
   pdf(Array.from({ length: 300 }, (_, index) => `第${index + 1}页${words}`));
 
-/** This part of a PDF file says that the file is encrypted. No known password opens it. */
+/** Added to a PDF file, this text makes the file count as encrypted with an unknown password. */
 const ENCRYPTION = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'00'.repeat(32)}>/U<${'00'.repeat(32)}>>>`;
 
 describe('PDF files', () => {
@@ -43,7 +43,7 @@ describe('PDF files', () => {
   async function closePreview(): Promise<void> {
     await lawyer.button('返回').click();
     await page.locator('.stage').waitFor({ state: 'detached' });
-    // Wait until the worker thread of the file has ended.
+    // Wait until the worker thread that reads the file has ended.
     while (page.workers().length > 0) await pause(20);
   }
 
@@ -123,7 +123,7 @@ describe('PDF files', () => {
       { width: 1600, height: 1000 },
     ]) {
       await page.setViewportSize(size);
-      // The page is drawn again in its new size, and not just stretched.
+      // Wait until the page is drawn again in the new size. At first, the old picture is only stretched.
       await page.waitForFunction(`(() => {
         const canvas = document.querySelector('[aria-label="第 250 页"] canvas');
         return canvas?.width === Math.round(canvas?.getBoundingClientRect().width);
@@ -133,7 +133,7 @@ describe('PDF files', () => {
     await wantedPage.getByRole('paragraph').getByText('第250页改过').waitFor();
     const top = await wantedPage.evaluate((element) => element.getBoundingClientRect().top);
     const stageBox = await page.locator('.stage').boundingBox();
-    assert.ok(Math.abs(top - stageBox!.y) < 20, `the page has gone to ${top}`);
+    assert.ok(Math.abs(top - stageBox!.y) < 20, `the page has moved to ${top}`);
     await closePreview();
   });
 
@@ -177,7 +177,7 @@ describe('PDF files', () => {
     assert.equal(await pages().count(), 0);
     await lawyer.button('返回').click();
     await lawyer.answerLate();
-    // The first file is still being read. It mustn't open any more.
+    // The first file is still being read, but the user has closed it. So it mustn't open any more.
     await openFile('卷宗.pdf');
     await page.getByRole('paragraph').getByText('第1页改过').waitFor();
     await pause(1000);
@@ -192,7 +192,7 @@ describe('PDF files', () => {
     await openFile('补充协议.pdf');
     const text = page.locator('.stage').getByRole('paragraph');
     await text.getByText('第一稿').waitFor();
-    // Pages without text are treated as scanned pages.
+    // Pages without text are read like scanned pages. This takes so long that the notice about scans can be seen.
     writeFileSync(file, pdf(['第二稿', '', '', '']));
     await lawyer.button('附到对话').click();
     await lawyer.ask('有什么变化');

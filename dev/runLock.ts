@@ -4,7 +4,7 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { pause } from '../host/common/clock.ts';
 
-/** How long to wait for a run that is ending. After its window is closed, it still has to clean up. */
+/** How long to wait for a run that is ending. The application still has to clean up after its window is closed. */
 const LOCK_WAIT_LIMIT_MS = 5000;
 
 /**
@@ -23,7 +23,7 @@ export function takeRunLock(file: string): DatabaseSync | null {
   }
 }
 
-/** Like `takeRunLock`, but waits for a run that is ending. */
+/** Takes the lock like `takeRunLock`, but first waits a few seconds if another process has it. */
 export async function awaitRunLock(file: string): Promise<DatabaseSync | null> {
   const giveUpAt = performance.now() + LOCK_WAIT_LIMIT_MS;
   for (;;) {

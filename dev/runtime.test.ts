@@ -16,7 +16,7 @@ const [lin, zhou] = ACCOUNTS;
 
 async function startRuntime(t: TestContext) {
   const folder = await mkdtemp(path.join(tmpdir(), 'runtime-'));
-  // Earlier versions created this folder with these permissions.
+  // In earlier versions, other users of the computer could open this folder.
   mkdirSync(path.join(folder, 'dsh-home'), { mode: 0o755 });
   const backend = await startBackend();
   const runtime = createDshRuntimeHost({
@@ -51,7 +51,6 @@ async function startRuntime(t: TestContext) {
     runtime.initDshGatewaySession().bootstrap({ requestId, voktToken: tokenOf(account) });
   const patch = () =>
     readFileSync(path.join(folder, 'dsh-home/profiles/hollarvine-desktop/cordis.patch.yml'), 'utf8');
-  /** Causes a fault in the running engine. */
   const fault = async (name: RunningFault) => {
     const readiness = log.findLast((line) => line.startsWith('readiness')) ?? '';
     const [address] = /http:.*(?=\/\?token)/.exec(readiness) ?? [];

@@ -84,7 +84,7 @@ describe('sources', () => {
     backend.faults.set(`${TOOL_SERVICES}/legal-retrieval`, { answerAfter: promise });
     await lawyer.ask(question);
     await turn(question).getByText('凭记忆回答').waitFor();
-    // The answer ends while another conversation is open.
+    // The user opens another conversation before the answer ends.
     await button('新对话').click();
     resolve();
     await ask('凭记忆说说民法典第1300条', '有 1 处法条引用未能在本轮检索结果中核验');
@@ -118,12 +118,12 @@ describe('sources', () => {
     await ask('先说说催款');
     const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
     const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
-    // Slow enough to reload the page in the middle of the first answer.
+    // Slow down the answers, so that the page is reloaded in the middle of the first one.
     options.paceMs = 200;
     for (const question of questions) await lawyer.ask(question);
     await turn(questions[0]).getByText('第五百八十五条').waitFor();
-    // After the reload, the page doesn't know that this conversation is still being answered. It learns this only when
-    // the conversation is opened.
+    // Delete the page's list of unfinished conversations. Otherwise, the page would follow this conversation again as
+    // soon as it is reloaded.
     await page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await page.reload();
     options.paceMs = 0;

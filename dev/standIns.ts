@@ -1,11 +1,11 @@
-// Starts the stand-ins for the backend, the engine and the document worker. They are used by `npm start` and by tests
-// of the whole application.
+// Makes the host use the stand-ins for the backend, the engine and the document worker. Used by `npm start` and by
+// tests of the whole application.
 import path from 'node:path';
 import { type BackendOptions, startBackend } from './cloud/backend.ts';
 
 /**
- * Starts the backend on a free port. The returned settings are environment variables that make the host use the
- * stand-ins.
+ * Starts the stand-in backend on a free port. Also returns the environment variables for the host: with them, the host
+ * uses this backend, and starts the stand-ins for the engine and the document worker.
  */
 export async function startStandIns(backendOptions: BackendOptions = {}) {
   const backend = await startBackend(backendOptions);

@@ -11,17 +11,20 @@ import { startStandIns } from './standIns.ts';
 const ROOT = path.resolve(import.meta.dirname, '..');
 const DATA_FOLDER = path.join(ROOT, '.dev-data');
 const USER_DATA_FOLDER = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA_FOLDER, 'user');
-/** Without a graphics card, a model may read a long file for many minutes before it says a word. */
+/**
+ * Makes the host wait half an hour for a silent model before the answer counts as failed. Without a graphics card, a
+ * model may read a long file for many minutes before it begins to answer.
+ */
 const REAL_MODEL_ENV = { MORVELIN_DSH_TURN_HANG_TIMEOUT_MS: String(30 * 60 * 1000) };
 const DEVELOPMENT_ENV = { MORVELIN_ELECTRON_DEV: '1' };
 
-// Do this before any other process is started: it removes the model's key from the environment.
+// Read these settings before any other process is started: this also removes the model's key from the environment.
 const realModel = takeRealModel(process.env);
 
 let host: ChildProcess | null = null;
 const endRun = () => (host ? host.kill('SIGTERM') : process.exit(1));
 process.on('SIGTERM', endRun);
-// The process that started this one has ended.
+// This event means that the process which started this one has ended.
 process.on('disconnect', endRun);
 
 const lock = await awaitRunLock(path.join(USER_DATA_FOLDER, 'start.sqlite'));

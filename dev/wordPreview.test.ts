@@ -11,13 +11,13 @@ import { photoOf } from './worker/testPhoto.ts';
 
 const clauses = Array.from({ length: 60 }, (_, index) => `${index + 1}. 双方另行约定的事项。`);
 
-/** In the page, each of these paragraphs has twelve HTML tags. Together, that is more than the page shows. */
+/** These paragraphs become twelve HTML tags each. In total, this is more than the page shows. */
 const manyTags =
   '<w:p><w:r><w:rPr><w:b/><w:i/><w:strike/><w:u w:val="single"/><w:vertAlign w:val="superscript"/></w:rPr><w:t>1</w:t></w:r></w:p>'.repeat(
     42_000,
   );
 
-describe('a Word file', () => {
+describe('the preview of Word files', () => {
   let lawyer: ClickedPage;
   let folder: string;
   let documentFrame: FrameLocator;
@@ -38,7 +38,7 @@ describe('a Word file', () => {
     writeFileSync(path.join(folder, '合同.docx'), docx(...file));
   const placeOf = async (words: string) => (await documentFrame.getByText(words).boundingBox())?.y;
 
-  test('stays at the same place when another program changes it, even while the file is incomplete', async () => {
+  test('the text stays at the same place when another program changes the file, even if the file is incomplete for a moment', async () => {
     await lawyer.button(/合同\.docx/).click();
     await documentFrame.getByText('1. 双方', { exact: false }).first().waitFor();
     // The text has the focus as soon as it is shown, so keys work without a click.
@@ -52,10 +52,10 @@ describe('a Word file', () => {
     writeContract(['丙方加入本合同。', ...clauses]);
     await documentFrame.getByText('丙方').waitFor({ state: 'attached' });
     const moved = Math.abs((await placeOf('60. '))! - place);
-    assert.ok(moved < 2, `by ${moved}`);
+    assert.ok(moved < 2, `the text has moved by ${moved} pixels`);
   });
 
-  test('stays at the same place when a text with photos changes', async () => {
+  test('a text with photos stays at the same place when the file changes', async () => {
     const names = Array.from({ length: 12 }, (_, index) => `${index + 1}号现场`);
     const relationshipsUrl = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
     const photos = {
@@ -82,13 +82,13 @@ describe('a Word file', () => {
     assert.ok(Math.abs((await placeOf('9号现场'))! - place!) < 2);
   });
 
-  test('is attached in the version that is shown, even while a newer version is being read', async () => {
+  test('a Word file is attached in the version that is shown, even while a newer version is being read', async () => {
     writeContract(['第一稿']);
     await documentFrame.getByText('第一稿').waitFor();
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 5000 });
     writeContract(['第二稿']);
-    // During this pause, the page begins to read the new version. On a very slow machine, it may begin later. Then the
-    // test may miss a fault.
+    // During this pause, the page begins to read the new version. On a very slow machine, the page may begin later, so
+    // that the test may miss a fault.
     await pause(1000);
     await lawyer.button('附到对话').click();
     await lawyer.answerLate();
@@ -96,7 +96,7 @@ describe('a Word file', () => {
     await lawyer.page.getByText('《合同.docx》：文件内容已发生变化').waitFor();
   });
 
-  test('loads nothing from the web, and its links don’t work', async () => {
+  test('a Word file loads nothing from the web, and its links don’t work', async () => {
     const link = '<w:p><w:hyperlink r:id="out"><w:r><w:t>见官网</w:t></w:r></w:hyperlink></w:p>';
     const relationships =
       '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">' +
@@ -104,7 +104,7 @@ describe('a Word file', () => {
     writeContract([{ xml: link }], { 'word/_rels/document.xml.rels': relationships });
     await documentFrame.getByText('见官网').click();
     assert.equal(await lawyer.page.locator('iframe').getAttribute('sandbox'), 'allow-same-origin');
-    // Adds a picture, as if it came from the Word file.
+    // Add a picture, as if it came from the Word file. The page must refuse to load it.
     const refused = lawyer.page.waitForEvent('requestfailed');
     await lawyer.page.evaluate(
       `document.querySelector('iframe').contentDocument.body.innerHTML += '<img src="/icon.png">'`,
@@ -113,7 +113,7 @@ describe('a Word file', () => {
     assert.equal(await documentFrame.locator('a[href]').count(), 0);
   });
 
-  test('accepts dropped files and keys like the rest of the window', async () => {
+  test('the preview accepts dropped files and keys like the rest of the window', async () => {
     const isTaken = await lawyer.page.evaluate(`(() => {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File(['证言'], '证言.txt'));
@@ -126,7 +126,7 @@ describe('a Word file', () => {
     await lawyer.button(/证言\.txt/).waitFor();
   });
 
-  test('that can’t be shown is replaced by the reason and a button for the default program', async () => {
+  test('if a Word file can’t be shown, the page says why and offers to open it in its default program', async () => {
     for (const [name, reason] of [
       ['加密', '设了密码'],
       ['损坏', '已损坏'],

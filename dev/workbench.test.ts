@@ -1,5 +1,5 @@
-// Tests the page as a user works with it, together with the host, the engine, the model gateway and the encrypted
-// store. Needs `npm run build` first.
+// Tests the whole application through its page: asking questions, working on files, changing accounts and quitting.
+// Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -80,7 +80,7 @@ describe('the workbench', () => {
     backend.models.letGo();
     await ask('还能继续吗？');
     await waitForText(turn('还能继续吗'), LAST_WORDS);
-    // By now, the new engine has sent its record of the conversation. The notice must still be there.
+    // By now, the new engine has sent its record of the conversation. The notice must still be on the page.
     await waitForText(turn('时效怎么算'), INTERRUPTED);
   });
 
@@ -126,7 +126,7 @@ describe('the workbench', () => {
     await ask('能否上诉？');
     const failure = '服务暂时不可用，请稍后重试';
     await waitForText(turn('能否上诉'), failure);
-    // After the connection was lost, the engine reports the failure again. It mustn't be announced twice.
+    // After a lost connection, the engine reports the old failure again. The page mustn't announce it a second time.
     await lawyer.engineFault('drop-streams');
     backend.models.hold();
     await ask('判决何时生效？');
@@ -209,8 +209,8 @@ describe('the workbench', () => {
     await lawyer.attach('证言');
     await lawyer.attach('现场');
     await ask('再看证言');
-    // This notice appears when the engine has received the question. The question then waits for the end of the first
-    // answer.
+    // This notice appears when the engine has received the second question. The engine answers it only after the first
+    // question.
     await waitForText(page.locator('body'), '没有附上《现场.zip》：该文件类型暂不支持发送');
     assert.equal(await turn('先说管辖').getByText(LAST_WORDS).count(), 0);
     backend.models.letGo();
@@ -241,7 +241,7 @@ describe('the workbench', () => {
     assert.equal(await dialogs(), before + 1);
   });
 
-  test('a long list of conversations stays readable', async () => {
+  test('the entries in a long list of conversations aren’t squeezed together', async () => {
     const callHost = <Value = unknown>(method: string, request: object = {}) =>
       page.evaluate<Value>(`hollarvineDesktop.${method}(${JSON.stringify(request)})`);
     const [workspace] = await callHost<{ id: string }[]>('localWorkspace.listWorkspaces');
@@ -274,7 +274,7 @@ describe('the workbench', () => {
     await assert.rejects(fetch(address));
   });
 
-  /** Returns everything that the model was sent with this question. */
+  /** Returns the text of all messages that the model received with this question. */
   function modelInputFor(question: string): string {
     const call = backend.models.received.find(({ body }) =>
       String(body.messages.at(-1)!.content).startsWith(question),

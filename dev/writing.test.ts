@@ -42,7 +42,7 @@ describe('writing in a file', () => {
     );
   const lastWritten = () => lawyer.page.evaluate('window.written');
 
-  /** Types like an input method, which doesn't wait for the page. */
+  /** Types one letter after the other, even if the page is busy or the text field has disappeared meanwhile. */
   async function typeSlowly(letters: string): Promise<void> {
     for (const letter of letters) {
       await lawyer.page.keyboard.type(letter);
@@ -57,7 +57,7 @@ describe('writing in a file', () => {
 
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
-    // Draw late, as on a slow computer.
+    // Make the page draw late, as on a slow computer.
     await lawyer.page.evaluate(
       'window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 250)',
     );
@@ -139,7 +139,7 @@ describe('writing in a file', () => {
     await lawyer.isHeard();
     assert.equal(textOf('代理词.txt'), '请求驳回');
 
-    // Text that is written while the page compares the file is saved, too.
+    // Text is also saved if the user writes it while the page is reading the file again.
     await lawyer.answerLate();
     await listedFile('代理词.txt').click();
     await editor('代理词.txt').fill('请求驳回诉讼');
@@ -204,7 +204,7 @@ describe('writing in a file', () => {
       await editor(name).press('Control+s');
       await waitForNotice('已保存');
     };
-    /** Makes the page look for changed files. The page isn't notified of changes in subfolders. */
+    /** Makes the page look for changed files, because it isn't notified of changes in subfolders. */
     const refocusPage = () => lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
 
     async function createAndWrite(name: string, text: string): Promise<void> {
@@ -259,7 +259,7 @@ describe('writing in a file', () => {
       await closeFile(name);
       await listedFile(name).click();
       await waitForEditorText(written);
-      // Another program corrects only a date. This needs no copy.
+      // Another program only corrects a date. In this case, the user's text needs no copy.
       const corrected = written.replace('5月1日', '6月30日');
       writeAsOtherProgram(name, corrected);
       await refocusPage();
@@ -284,7 +284,7 @@ describe('writing in a file', () => {
       await closeFile(name);
       await listedFile(name).click();
       await waitForEditorText(corrected);
-      // The whole folder is set back to an older state, which doesn't have the copy yet.
+      // Another program restores an older state of the whole folder. In this state, there was no copy yet.
       rmSync(path.join(folder, '卷二', '承诺书 2.txt'));
       writeAsOtherProgram(name, '旧稿');
       await editor(name).press('Control+s');
@@ -294,7 +294,7 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('承诺书'), [corrected, '旧稿']);
     });
 
-    test('if another program brings back deleted text, the user’s text is put in a copy, and he is told', async () => {
+    test('if another program brings back text that the user has deleted, his version is put in a copy, and he is told', async () => {
       const name = '答复.txt';
       await createAndWrite(name, '同意解除合同。\n愿意赔偿。');
       await save(name);
@@ -363,7 +363,7 @@ describe('writing in a file', () => {
       { stem: '收据', isRead: false },
       { stem: '发票', isRead: true },
     ])
-      test(`a change by another program is noticed while a save is still running: ${stem}`, async () => {
+      test(`the page notices a change that another program makes during a save, ${isRead ? 'after' : 'before'} the page has read the saved text`, async () => {
         const name = `${stem}.txt`;
         await createAndWrite(name, '利息，费用');
         await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
@@ -394,8 +394,8 @@ describe('writing in a file', () => {
       await lawyer.button('放弃改动').click();
       await write(name, '借款二十万元');
       await save(name);
-      // After a save, the page reads the file again, and then its versions. Wait for this, so that it doesn't find the
-      // other program's text yet.
+      // After a save, the page reads the file again, and then lists its versions. Wait for this list. Otherwise, the
+      // page might already find the other program's text.
       await files().getByText('被替换').first().waitFor({ state: 'attached' });
       await lawyer.answerLate({ 'local-workspace:list-files': 3000 });
       writeAsOtherProgram(name, '旧稿');
@@ -426,7 +426,7 @@ describe('writing in a file', () => {
       writeAsOtherProgram(name, '欠款五万元，已还一万元');
       await refocusPage();
       await waitForEditorText('欠款五万元，已还一万元');
-      // The page still knows which text the user has saved in this file.
+      // Although the file was missing, the page must still know which text the user has saved in it.
       await closeFile(name);
       await listedFile(name).click();
       await waitForEditorText('欠款五万元，已还一万元');
@@ -463,7 +463,7 @@ describe('writing in a file', () => {
       await lawyer.application.run(({ lateAnswers }) => {
         lateAnswers.get = (channel) => {
           if (channel !== 'local-workspace:read-file-bytes-by-id') return 0;
-          // The next file opens at once.
+          // Only this file opens slowly. The next one opens at once.
           lateAnswers.get = Map.prototype.get;
           return 1500;
         };
@@ -519,7 +519,7 @@ describe('writing in a file', () => {
     writeFileSync(file, '第一稿\n');
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
     await write(name, '我方的\n陈述');
-    // If only the line breaks or the time of the file have changed, this doesn't count as a change.
+    // The file doesn't count as changed if only its line breaks or its modification time are different.
     writeFileSync(file, '第一稿\r\n');
     await lawyer.button('保存').click();
     await waitForNotice('已保存');
@@ -529,7 +529,7 @@ describe('writing in a file', () => {
     await waitForNotice('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '我方的\r\n陈述');
 
-    // After the page has reported a change by another program, it shows and exports the new text.
+    // When the page has reported that another program has changed the file, it shows and exports the new text.
     writeFileSync(file, '我方的陈述，补充');
     await editor(name).press('Control+s');
     await waitForNotice('文件已在别处改动');
@@ -581,7 +581,7 @@ describe('writing in a file', () => {
     await lawyer.application.run(({ lateAnswers }, changing) => {
       lateAnswers.get = (channel) => {
         if (channel !== changing) return 0;
-        // From now on, the page learns very late that the folder is missing.
+        // From now on, the answers to saves are late, so the page doesn't know yet that the folder is missing.
         lateAnswers.get = Map.prototype.get;
         lateAnswers.set('local-workspace:update-document-by-id', 60_000);
         return 1500;
@@ -605,13 +605,13 @@ describe('writing in a file', () => {
     { name: '答辩状.txt', isRenamed: false },
     { name: '代理词.txt', isRenamed: true },
   ])
-    test(`unsaved text from a missing folder is saved before another file opens: ${name}`, async () => {
+    test(`when a missing folder is back, its unsaved text is saved before another file opens${isRenamed ? ', even if the file was renamed' : ''}`, async () => {
       await write(name, '不同意解除合同');
       renameSync(folder, `${folder}（改名）`);
       await lawyer.page.reload();
       await lawyer.page.getByText('找不到工作空间的文件夹').waitFor();
       renameSync(`${folder}（改名）`, folder);
-      // After the renaming, the list still shows the old name for a while.
+      // The list of files still shows the old name for a while after this.
       if (isRenamed) renameSync(path.join(folder, name), path.join(folder, '定稿.txt'));
       await write('证言.txt', '货已收到');
       await closeFile('证言.txt');
