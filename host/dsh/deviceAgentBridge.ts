@@ -1,5 +1,5 @@
-// Reads the id that this PC has in the user's cloud account, and registers the PC again if the backend no longer knows
-// the id. The file with the id is written only by the device agent.
+// Reads the id that this PC has in the user's cloud account, and registers the PC again if the backend may have
+// forgotten the id. The file with the id is written only by the device agent.
 import { hostname as systemHostname } from 'node:os';
 import { cutText, isRecord, parseJson, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../common/backendClient.ts';

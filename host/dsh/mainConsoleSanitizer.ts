@@ -1,4 +1,5 @@
-// Changes the console's methods, such as `console.log`, so that they remove sensitive data from everything they log.
+// Changes the console's methods, such as `console.log`, so that they remove sensitive data from the texts and objects
+// that they log.
 import { cutText } from '../../src/services/dsh/text.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 

@@ -1,6 +1,6 @@
 // Checks whether the engine must initialise its profile again, for example because another build of the engine was
-// installed. A stamp file in the profile names the build that has last initialised the profile. If the stamp or a
-// necessary file is missing or invalid, the profile is initialised again.
+// installed. A stamp file in the profile names the build that has last initialised the profile. If the stamp is missing
+// or invalid, or if a necessary file is missing, the profile is initialised again.
 import path from 'node:path';
 import { isOneOf } from '../../src/services/dsh/protocol/guards.ts';
 import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';

@@ -10,7 +10,10 @@ export type Environment = Readonly<Record<string, string | undefined>>;
 
 export interface ToolFaceState {
   enabled: boolean;
-  /** The folder of the tool package. While the package is enabled, each start of the engine installs it from here. */
+  /**
+   * The folder of the tool package. If the package is enabled, each start of the engine installs it from here, unless
+   * the installed copy is up to date.
+   */
   sourceDir: string | null;
 }
 
@@ -35,7 +38,7 @@ export interface ModelGatewayRoute {
   /** The environment variable from which the engine reads its credential for the model. */
   readonly apiKeyEnv: string;
   readonly baseURL: string;
-  /** The first alias is the default model. */
+  /** The default model comes first. */
   readonly modelAliases: readonly string[];
 }
 

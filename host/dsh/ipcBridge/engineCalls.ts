@@ -17,7 +17,9 @@ export function requireClient(bridge: Bridge): EngineClient | null {
   return bridge.deps.getManager()?.getClient() ?? null;
 }
 
-/** Tries to start the engine again if it has failed. The cause may be gone by now. */
+/**
+ * Tries to start the engine again if its state is `degraded`: it has failed to start, and the cause may be gone by now.
+ */
 export function retryFailedEngine({ deps }: Bridge): void {
   const manager = deps.getManager();
   if (manager?.health().status === 'degraded') void manager.retry();

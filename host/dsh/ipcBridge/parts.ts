@@ -28,8 +28,8 @@ export type MakeBridgeParts = (bridge: Bridge) => BridgeParts;
 /** Reads the workspace files that are attached to a prompt. */
 export interface PromptFiles {
   /**
-   * With `namesOnly`, the model gets the names of the files but not their text. With `isForCloud`, a file that is too
-   * long makes the whole call fail.
+   * With `namesOnly`, the model gets the names of the files but not their text. With `isForCloud`, the whole call fails
+   * if a file is too long, unless the user has agreed to cut this file.
    */
   resolve(
     refs: readonly ResourceRef[],

@@ -54,7 +54,10 @@ function handleEngineState(bridge: Bridge, state: SidecarState): void {
   purgeLogsAgain(bridge);
 }
 
-/** Tells the gateway session how many turns are running, because it waits for them before it restarts the engine. */
+/**
+ * Tells the gateway session how many running turns the pages follow, because it waits for them before it restarts the
+ * engine.
+ */
 export function reportObservedActiveTurns(bridge: Bridge): void {
   const count = bridge.subscriptions.values().reduce((sum, { pipeline }) => sum + pipeline.runningTurns, 0);
   bridge.deps.getGatewaySession?.()?.noteObservedActiveTurns?.(count);

@@ -28,7 +28,7 @@ type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
 /** Shown to the model in place of an attachment's real folder, which has an internal name. */
 const ATTACHMENT_FOLDERS = ['对话附件'];
-/** Shown as the folder of a file that is directly in the workspace folder. */
+/** In a large case, shown as the folder of a file that is directly in the workspace folder. */
 const TOP_FOLDER_NAME = '根目录';
 /** At least this many characters are left for the folders, however long the file name is. */
 const MIN_FOLDERS_LENGTH = 2;

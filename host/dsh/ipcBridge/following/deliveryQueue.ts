@@ -1,5 +1,5 @@
-// Sends events to one subscription in the right order: each delivery waits for the earlier ones. If nothing is waiting,
-// a delivery is made at once, so that a streamed answer isn't delayed.
+// Sends events to one subscription in the right order: each delivery waits for the earlier ones. If there is nothing to
+// wait for, a delivery is made at once, so that a streamed answer isn't delayed.
 
 export interface DeliveryQueue {
   /** Calls `deliver` after all earlier deliveries and, if `prerequisite` is given, after that promise has settled. */

@@ -17,8 +17,8 @@ import { processSnapshot } from './sessionPipeline.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
 
 /**
- * After this time, waiting approvals and questions are shown once more: one may have arrived while the page was still
- * subscribing.
+ * After this time, the host shows the waiting approvals and questions that the page hasn't got yet: one may have
+ * arrived while the page was still subscribing.
  */
 const CARD_RECHECK_MS = 300;
 
@@ -138,8 +138,8 @@ function closeSubscription(
   subscription.stream = null;
   subscription.isUpToDate = false;
   failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { isOnlyForPage: true });
-  // The subscription ends only after its waiting deliveries, and the next turn may begin before that. So the host
-  // itself starts to follow the session now.
+  // The subscription ends only after its waiting deliveries, and the next turn may begin before that. So if another
+  // prompt is queued and no other page follows the session, the host itself follows it from now on.
   listenForQueue(bridge, subscription.sessionId, subscription.client);
   subscription.deliveries.push(() => bridge.registry.dispose(subscription.id, lastEvent));
 }

@@ -17,8 +17,8 @@ type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvent
 
 /**
  * Creates the pipeline for a session's stream. Throws if the session's id can't be used in turn ids. `lastTurnId`
- * returns the id of the turn that started last. Files that a turn hands over are handled even if no page is open:
- * later, they could be mistaken for files of the next turn.
+ * returns the id of the turn that started last. A turn's files are handled even if only the host itself follows the
+ * session: later, they could be mistaken for files of the next turn.
  */
 export function createSessionPipeline(
   bridge: Bridge,

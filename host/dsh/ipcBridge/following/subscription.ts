@@ -23,7 +23,7 @@ export interface Subscription {
   lastActivityAt: number | null;
   /** The current stream from the engine. Null if the stream has ended and isn't opened again. */
   stream: SidecarStreamHandle | null;
-  /** True once the stream's snapshot has arrived: from then on, the page knows which turn is running. */
+  /** True once the stream's snapshot has arrived: from then on, the host knows which turn is running. */
   isUpToDate: boolean;
   /** Progress of cloud tasks that can't be shown before the stream's first snapshot. Null after that snapshot. */
   delayedUpdates: ((pipeline: SubscriptionEventPipeline) => unknown)[] | null;

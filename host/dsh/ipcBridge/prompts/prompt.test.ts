@@ -142,7 +142,7 @@ test('a prompt is refused while another is being sent, or if it would change the
 
 /**
  * Registers a cloud agent that stores the chosen cloud work, as the real service does. `delegated` lists the ended
- * turns, each with the work that was chosen for it.
+ * turns, except cancelled ones, each with the work that was chosen for it.
  */
 function registerCloudAgent() {
   const agent = { intent: '', delegated: [] as string[] };

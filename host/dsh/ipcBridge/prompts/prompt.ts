@@ -53,7 +53,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
     if (stoppedOrReady === null) return gateTimeoutError(bridge);
     if (!canAdmit(bridge, input)) return err('runtime-unavailable', '当前回答尚未结束，请稍后发送', true);
     pendingPrompt.isAdmitted = true;
-    // Makes a restart of the engine wait, so that the prompt isn't lost.
+    // Delays a restart of the engine, because the prompt could get lost.
     const inFlightCall = getGatewaySession?.()?.trackInFlight?.();
     try {
       // If no case was open when the question arrived, it belongs to the case that is open now.

@@ -98,7 +98,7 @@ function handleStatus(bridge: Bridge): AgentResult<'dsh.status'> {
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
-  // Until a subscription is up to date, its session may have a prompt that the host doesn't know about.
+  // Until a subscription is up to date, its session may have a running turn that the host doesn't know about.
   const promptedSessionIds = [
     ...[...pendingPrompts].filter(({ isStopped }) => !isStopped),
     ...[...subscriptions.values()].filter(({ isUpToDate }) => !isUpToDate),

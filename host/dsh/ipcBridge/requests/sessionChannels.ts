@@ -71,7 +71,7 @@ export async function handleCancel(
     const accepted = answer.ok ? answer.value?.accepted : false;
     if (typeof accepted !== 'boolean')
       return err('sidecar-rpc-failed', 'sidecar rpc returned invalid cancel info', false);
-    // If the user stops an answer and then quits at once, the engine ends before it can respond. The work of cloud
+    // If the user stops an answer and then quits at once, the engine may end before it can respond. The work of cloud
     // agents and sub-agents must be cancelled all the same.
     if (accepted || (!answer.ok && requireClient(bridge) === null))
       void Promise.allSettled([

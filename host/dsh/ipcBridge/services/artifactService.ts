@@ -70,7 +70,7 @@ export function sandboxRootOf({ deps }: Bridge): string {
 
 /**
  * Tells all pages that follow the session about a saved file. `seq` is always the same for a file, so that pages can
- * ignore repeats. Files of past turns (`isPast`) are sent after the events that still wait for the page.
+ * ignore repeats. Files that were saved earlier (`isPast`) are sent after the events that still wait for the page.
  */
 export function showArtifact(
   bridge: Bridge,

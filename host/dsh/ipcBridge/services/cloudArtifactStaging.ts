@@ -120,8 +120,8 @@ function buildCreatedResult(row: ArtifactRecord | null): StageResult {
 }
 
 /**
- * Returns the task's result. Waits for it if the task is still running, and asks the cloud if the task ended long ago.
- * Returns null if the result isn't available now.
+ * Returns the task's result. Waits for it if the task is still running, and asks the cloud if the host doesn't have the
+ * complete result. Returns null if the result isn't available now.
  */
 async function findTaskOutcome(
   bridge: Bridge,

@@ -76,8 +76,8 @@ async function findMissing(
   bridge: Bridge,
   { workspaceId, files, ...event }: HandedOverFiles,
   /**
-   * Indexes of files that had no new version when they were last checked. If a new version exists now, it belongs to a
-   * later answer.
+   * Indexes of files that had no new version in at least one check. If a new version exists now, it belongs to a later
+   * answer.
    */
   oldFileIndexes: Set<number>,
 ): Promise<readonly string[]> {

@@ -31,7 +31,9 @@ export interface ToolAssembly extends BridgeHooks {
   readonly channel: ApprovalChannel;
   /** Null while nobody is signed in. */
   ownerScope(): string | null;
-  /** The workspace in which the session's running question was asked. Null if no workspace is open. */
+  /**
+   * The workspace in which the session's running question was asked. Null if it is unknown and no workspace is open.
+   */
   workspaceOf(sessionId: string): string | null;
   /** The access tier under which the session's running prompt was accepted. */
   tierOf(sessionId: string): DshAccessMode;

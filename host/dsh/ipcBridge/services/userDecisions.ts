@@ -118,7 +118,8 @@ async function assembleServices(bridge: Bridge, assembled: AssembledServices): P
     getApprovalGrantStore = createDefaultApprovalGrantStore,
     getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext,
   } = deps;
-  // Neither call may take long: the engine is already starting, and will soon ask whether its tool calls may run.
+  // Neither call may take long: the engine is already starting. If it is launched before
+  // `registerSharedPreExecuteDecisionSource` is called, it won't ask the host before each tool call.
   const [store, context] = await Promise.all([getApprovalGrantStore(), getApprovalWorkspaceContext()]);
   const grants = createApprovalGrants({
     ...(store && { workspaceStore: store }),

@@ -25,7 +25,7 @@ export interface OpenPrompt {
   onAccepted(): void;
   /** Called once, after `onAccepted`, when all earlier turns have ended. */
   onBegin(): void;
-  /** Called if the prompt is removed before the end of its turn was reported. */
+  /** Called when `withdraw` or `dropSent` removes the prompt. */
   onDropped(): void;
 }
 
@@ -41,7 +41,7 @@ interface SentPrompt {
   turnId: string | null;
   /** True if the user has asked for a masked copy and none has been made yet. */
   lacksMaskedCopy: boolean;
-  /** How to show the end of the prompt's turn. Set if the engine stopped before the host knew the turn's id. */
+  /** How to show the end of the prompt's turn. Set only if the prompt was dropped before its turn was known. */
   end?: ShownEnd;
 }
 
@@ -135,7 +135,7 @@ export class SessionTurns {
     this.#beginNext();
   }
 
-  /** Removes a prompt that the engine hasn't accepted. */
+  /** Removes a prompt, usually because the engine hasn't accepted it. */
   withdraw(requestId: string): void {
     this.#drop(({ prompt }) => prompt.requestId === requestId);
     this.#beginNext();

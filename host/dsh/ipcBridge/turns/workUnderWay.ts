@@ -6,7 +6,7 @@ import { listUnfetchedFiles } from './cloudFiles.ts';
 
 /**
  * Returns the ids of the questions whose turn or cloud task is still running, or whose files haven't been fetched from
- * the cloud yet.
+ * the cloud yet. If the question of a cloud task is unknown, the list contains the session's id instead.
  */
 export function listRunningWork(bridge: Bridge): readonly string[] {
   const runningTurnIds = [...bridge.turnsBySession.values()].flatMap(

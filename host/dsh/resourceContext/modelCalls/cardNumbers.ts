@@ -52,7 +52,7 @@ function hasDayOfPayment(match: string): boolean {
   return day >= 0 && match.slice(0, day).replace(/\D/g, '').length !== 6;
 }
 
-/** An ID number begins with two digits for the province and two for the city, which can't be 00. */
+/** An ID number begins with two digits for the province and two for the city. 00 isn't accepted as a city. */
 const REGION_DIGITS = /^(?:1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5]|71|8[1-3])(?!00)/;
 
 function hasIdCheckDigit(digits: string): boolean {

@@ -1,5 +1,6 @@
-// The last check before text from case files is sent to the model: the user must have allowed it, and sensitive data is
-// masked. Counts for each session what was withheld, so that an incomplete answer isn't shown as complete.
+// The last check before the model gets text that tools have read from case files: the user must have allowed it, and
+// sensitive data is masked. Counts for each session what was withheld, so that an incomplete answer isn't shown as
+// complete.
 import { createSlot } from '../../../common/sharedSlot.ts';
 import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type RedactionKind, redactSensitiveContent } from './contentRedaction.ts';

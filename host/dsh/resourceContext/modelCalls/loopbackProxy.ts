@@ -127,7 +127,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     const body = await readBody(request, MAX_REQUEST_BYTES);
     if (body === null) return sendJson(response, 413, buildErrorBody('MORVELIN_PROXY_BODY_TOO_LARGE'));
     await waitForTurnNews(() => sessionsOf(body, contextStore));
-    // The engine may have cancelled the request in the meantime. Handling it would still cost the user money.
+    // The engine may have cancelled the request in the meantime. Handling it could still cost the user money.
     if (request.socket.destroyed) return;
     if (toolRoute) return toolRoute(request, response, body, workspaceToolSecret as string, logger);
     await forward(path, request, response, body);

@@ -84,7 +84,7 @@ function parseCall(text: string): ModelCall | null {
   return { ...call, messages: call.messages };
 }
 
-/** Converts each message separately. Converting a long conversation as one string would take much longer. */
+/** Converts each message separately. Converting a long conversation as one string would take longer. */
 function toBytes(call: ModelCall): Buffer {
   const pieces: Buffer[] = [];
   const write = (text: string) => pieces.push(Buffer.from(text));
@@ -277,7 +277,7 @@ export function sanitizeUserMessage(message: Message): Message {
 
 export const stripMarkerLines = stripDurableResourceMarkerTokens;
 
-// Texts of a message: its content is either a string or a list of parts
+// Texts of a message: its content may be a string or a list of parts
 
 interface TextPart {
   readonly type: 'text';
