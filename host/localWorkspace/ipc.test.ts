@@ -9,7 +9,7 @@ type Running = ReturnType<typeof startLocalWorkspace>;
 
 const WORKSPACE_ID = `lws_${'0'.repeat(32)}`;
 
-/** A valid request for every channel. If a channel refuses it, the reason must be a missing store or user. */
+/** This request passes all checks that the channels make before they need the store or the user. */
 const REQUEST = {
   workspaceId: WORKSPACE_ID,
   fileId: `lf_${'0'.repeat(32)}`,

@@ -29,7 +29,7 @@ import {
 import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
 
 /**
- * For each method of the page: the name of the store's operation that answers the request. The operation gets the
+ * For some of the page's methods: the name of the store's operation that answers the request. The operation gets the
  * request together with the signed-in user, and checks the request.
  */
 const STORE_OPERATIONS = {

@@ -1,5 +1,5 @@
-// Opens the SQLite databases of the local stores. Columns with names, paths or texts are encrypted. All databases in
-// the same folder use the same key.
+// Opens the SQLite databases of the local stores, which encrypt texts, file names and paths with `seal`. All databases
+// in the same folder use the same key.
 import { createSecretKey, type KeyObject } from 'node:crypto';
 import { chmodSync, closeSync, openSync } from 'node:fs';
 import path from 'node:path';
@@ -154,10 +154,10 @@ function openConnection(
 ): SealedDatabase {
   const database = new SealedDatabase(new DatabaseSync(databasePath), key);
   try {
-    // The page size can be set only for a new database, and only before its log is created. Large pages and a large
-    // cache make it faster to index or delete a large workspace. The first scan of a large case makes the log very
-    // large: without the size limit, the log file would stay so large. Without checkpoint_fullfsync, macOS leaves data
-    // in the disk's own cache, and a power cut could damage the database.
+    // The page size takes effect only in a new database, and only if it is set before the log is created. Large pages
+    // and a large cache make it faster to index or delete a large workspace. The first scan of a large case makes the
+    // log very large: without the size limit, the log file would stay so large. Without checkpoint_fullfsync, macOS
+    // leaves data in the disk's own cache, and a power cut could damage the database.
     database.exec(`
       ${initialPragma}
       PRAGMA page_size = 16384;

@@ -1,5 +1,5 @@
 // Chooses the active workspace when a user signs in: the last active one or, if that can't be used, the user's default
-// workspace. Creates the default workspace if there is none.
+// workspace, which is created if there is none.
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isBlank } from '../../src/services/dsh/text.ts';
@@ -97,7 +97,8 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if ((await isFolderMissing(store, request)) || !store.isWorkspaceRootAvailable(request))
         store.restoreManagedWorkspaceRoot({ ...request, rootPath });
     } catch {
-      // The folder is missing or the disk is full. The user can still work if another workspace is the active one.
+      // For example, the folder is missing or the disk is full. The user can still work if another workspace is the
+      // active one.
     }
   }
 
@@ -196,7 +197,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       const choiceNumber = lastChoiceNumber;
       const signIn = deps.getSignIn?.();
       const wasFolderMissing = await isFolderMissing(store, { ownerScope, workspaceId });
-      // The choice no longer counts after a new sign-in: the page has already been told which workspace is active.
+      // The choice no longer counts after a new sign-in, which chooses the active workspace itself.
       if (deps.getSignIn?.() !== signIn) throw new Error('desktop customer identity unavailable');
       if (wasFolderMissing) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
       if (choiceNumber < appliedChoiceNumber) return true;

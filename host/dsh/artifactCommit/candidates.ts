@@ -17,10 +17,7 @@ export const ARTIFACT_MAX_CANDIDATES_PER_TURN = DSH_BRIDGE_LIMITS.maxArtifactCan
 /** The largest total size of the files that are saved from one turn. */
 export const ARTIFACT_MAX_TURN_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxArtifactTurnTotalBytes;
 export const ARTIFACT_APPROVAL_TTL_MS = 30 * 60 * 1000;
-/**
- * How long the file of an expired candidate stays in the sandbox. After that, the next start of the application deletes
- * the file.
- */
+/** The clean-up after the application's start keeps the files of candidates that expired less than this long ago. */
 export const ARTIFACT_EXPIRED_RETENTION_MS = 24 * 60 * 60 * 1000;
 /**
  * Events that report saved files get numbers above this one, so that they differ from live events, which are numbered
@@ -94,7 +91,7 @@ export interface PresentedArtifacts extends Omit<PresentedDeliverables, 'files'>
    */
   readonly folder?: string;
   /**
-   * The workspace in which the question was asked. The files are saved there, even if the user has opened another
+   * The workspace in which the question was asked. New files are saved there, even if the user has opened another
    * workspace.
    */
   readonly workspaceId?: string | null;

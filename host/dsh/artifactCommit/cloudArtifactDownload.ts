@@ -86,7 +86,8 @@ export async function downloadCloudArtifactToSandbox(
   }
   const { status, header } = response;
   if (status !== 200) {
-    // A 404 with a text page comes from a gateway, not from the backend. It doesn't mean that the file is missing.
+    // A 404 with a text page probably comes from a gateway and not from the backend. So it doesn't mean that the file
+    // is missing.
     const isFromGateway = status === 404 && header('content-type')?.startsWith('text/');
     const failure = isFromGateway ? undefined : FAILURE_BY_STATUS[status];
     return failure ?? fail('server-error', `云端产物下载失败（http ${status}）`);

@@ -66,8 +66,8 @@ const DIRECTORY_END_BYTES = 22;
 const MAX_COMMENT_BYTES = 65_535;
 
 /**
- * Returns the list of files that is stored at the end of a ZIP archive. Many programs put the files that show the
- * document's type last, so the beginning of the archive doesn't name them.
+ * Returns the list of files that is stored at the end of a ZIP archive. Some programs put the files that show the
+ * document's type last, so the beginning of a large archive may not name them.
  */
 function centralDirectoryOf(bytes: Buffer): Buffer {
   const tail = bytes.subarray(-(DIRECTORY_END_BYTES + MAX_COMMENT_BYTES));

@@ -61,8 +61,8 @@ function leadsOutThroughLink(io: CloudArtifactStagingIo, root: string, target: s
 }
 
 /**
- * True if the file really lies in the folder, and not behind a link. Check this before you delete a file by its path.
- * Throws if the folder, or the file's own folder, doesn't exist.
+ * True if the file really lies in the folder, and not somewhere else behind a link. Check this before you delete a file
+ * by its path. Throws if the folder, or the file's own folder, doesn't exist.
  */
 export function isInFolder(folder: string, file: string): boolean {
   return !lstatSync(folder).isSymbolicLink() && isConfined(folder, file);

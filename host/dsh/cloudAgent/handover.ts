@@ -219,7 +219,7 @@ async function askUntilAnswered(
     for (let wasAskedAgain = false; ; wasAskedAgain = true) {
       try {
         const { access, isCancelled } = delegation;
-        // After the user has signed out, only requests for cancelled tasks are repeated, because the cancellation needs
+        // While the user is signed out, only requests for cancelled tasks are repeated, because the cancellation needs
         // the task's id. Other requests fail: the user may ask the same question again, and would pay twice.
         const { delegate } = isCancelled ? access.withLastToken : access;
         return { ...(await delegate(request)), wasAskedAgain };

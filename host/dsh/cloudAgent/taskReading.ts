@@ -1,4 +1,5 @@
-// Reads the result of a task from the cloud again, if the user wants a file and the host no longer has the result.
+// Reads the result of a task from the cloud again, if the user wants a file and the host doesn't have the complete
+// result.
 import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { DelegatedTaskOutcome } from '../tools/toolServices.ts';

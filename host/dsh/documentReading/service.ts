@@ -1,5 +1,5 @@
 // Runs the tools that read files, mask files or fill in court forms. Files are read with the user's permission. The
-// engine gets only a marker: the host inserts the text when it calls the model.
+// engine gets only a marker for a file's text: the host inserts the text into the model calls.
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { realClock } from '../../common/clock.ts';

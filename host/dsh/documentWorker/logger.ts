@@ -1,5 +1,5 @@
-// The logger for code that works on the user's documents. It removes more than other loggers do: all paths, even
-// relative ones, longer pieces of Chinese text, and most of a long message.
+// The logger for code that works on the user's documents. It removes more than other loggers do: paths, even relative
+// ones, longer pieces of Chinese text, and most of a long message.
 import { createHash } from 'node:crypto';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -33,8 +33,8 @@ const WIDE_CHARACTER = new RegExp(`[${WIDE_CHARACTERS}]`);
 const TRAILING_PUNCTUATION = /["'`()[\]{}<>,;: \t]+$/;
 
 /**
- * Removes credentials, document text and paths from a message. If the message is still too long, only its beginning is
- * kept.
+ * Removes credentials, longer pieces of Chinese text and paths from a message. If the message is still too long, at
+ * most its beginning is kept.
  */
 export function sanitizeLogText(message: string): string;
 export function sanitizeLogText(message: unknown): string | null | undefined;

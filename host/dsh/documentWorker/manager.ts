@@ -70,7 +70,7 @@ export function createDocumentWorkerManager(
     try {
       makePrivateFolder(launch.rootDir);
     } catch {
-      // If the folder is missing, the worker itself reports what it can't do.
+      // Start the worker anyway: some of its tasks may work without the folder.
     }
     const child = spawnFn(launch.pythonBin, ['-m', WORKER_MODULE], {
       env: workerEnvironment(launch, process.env),

@@ -1,4 +1,4 @@
-// Starts the document worker shortly after the application, so that the user's first document doesn't wait for it.
+// Starts the document worker before it is needed, so that the user's first document doesn't wait for it.
 import { type Clock, realClock } from '../../common/clock.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import type { DocumentWorkerSource } from './sharedManager.ts';

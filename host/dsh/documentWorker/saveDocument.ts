@@ -41,7 +41,8 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
   if (mayReuse && sameFile) return { fileId: sameFile.id, fileName: name, reused: true };
 
   const takenNames = new Set(listedFiles.map((file) => file.name));
-  // If none of the listed files with this name can be read, they were deleted and the name is free.
+  // If none of the listed files with this name can be read, they were probably deleted. So try the name: if it is taken
+  // after all, the next name is tried.
   if (namesakes.every((file) => file.contentHash === null)) takenNames.delete(name);
   for (const fileName of [name, ...numberedNames(name)]) {
     if (takenNames.has(fileName)) continue;

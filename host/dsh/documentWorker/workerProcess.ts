@@ -33,7 +33,7 @@ const GONE_CODES = [
 export const workerErrorCode = (error: unknown): string => (isObject(error) ? textOrEmpty(error.code) : '');
 
 /**
- * Returns the error's code if the worker wasn't running, has exited or didn't answer in time. Returns null for any
+ * Returns the error's code if the worker is unavailable, has exited or didn't answer in time. Returns null for any
  * other error.
  */
 export function workerGoneCode(error: unknown): string | null {
@@ -68,7 +68,7 @@ export interface WorkerProcess {
 interface WorkerProcessOptions {
   readonly clock: Clock;
   readonly requestTimeoutMs: number;
-  /** Called for each answer to a request, even if the answer is an error. */
+  /** Called for each answer to a request that hasn't timed out, even if the answer is an error. */
   onAnswer(): void;
   /** Called as soon as the process has exited. Its last answers may arrive after that. */
   onExit(code: number | null, signal: string | null): void;

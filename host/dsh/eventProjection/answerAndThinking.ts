@@ -235,8 +235,8 @@ export function reconcileLiveBaseline(fold: SessionFold, entries: readonly unkno
 function reconcileAnswer(fold: SessionFold, turn: TurnRecord, answer: string | null): void {
   if (isStepSettled(turn)) return;
   if (answer === null) {
-    // The running attempt hasn't written any answer yet. If an answer is shown for this step, it comes from an attempt
-    // that has failed, so new text must replace it.
+    // The running attempt hasn't written any answer yet. If an answer is shown for this step, it comes from a failed
+    // attempt or a delegated task, so new text must replace it.
     turn.finalTextProjected ||= turn.liveDeltaText !== '';
     turn.nextLiveDeltaReplaces = turn.finalTextProjected;
     return;

@@ -1,5 +1,5 @@
-// Notices when the engine calls the model a second time within one step (a second attempt). From then on, live text
-// isn't shown, because it would be appended to the text of the first attempt.
+// Notices when the engine calls the model a second time within one step (a second attempt). Live text is then hidden
+// until the next step, because it would be appended to the text of the first attempt.
 
 export function createLiveAttempt() {
   let attemptId: string | null = null;

@@ -1,5 +1,5 @@
 // Converts an event into the form that the page accepts: with the fields that the page knows, and with texts and lists
-// cut to their limits. Invalid events are dropped, except the end of a turn, which is repaired instead.
+// cut to their limits. Some invalid events are dropped, but the end of a turn is repaired instead.
 import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
 import {
   DSH_APPROVAL_RISK_LEVELS,

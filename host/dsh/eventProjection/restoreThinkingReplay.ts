@@ -1,5 +1,5 @@
 // Reads the thinking of finished turns from the stored events of a session, for a page that opens the session again.
-// The page gets the end of each turn once more, with the turn's thinking.
+// For each turn with thinking, the page gets the end of the turn once more, with the thinking.
 import { sanitizeDshThinkingText } from '../../../src/services/dsh/messageProjection.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';

@@ -33,7 +33,7 @@ const TOOL_SUMMARY_SENSITIVE_SHAPES: readonly ((text: string) => string)[] = [
 export interface ToolCallInfo {
   readonly callId: string;
   readonly toolId: string;
-  /** Contains no paths, tokens or phone numbers. May be empty. */
+  /** Paths, tokens and mobile phone numbers are masked. May be empty. */
   readonly summary: string;
 }
 
@@ -55,7 +55,7 @@ export function extractToolCall(data: unknown, seq: number): ToolCallInfo | null
   };
 }
 
-/** True if the call writes a file. The result of such a call contains no new information for the model. */
+/** True if the call writes a whole file. The result of such a call contains no new information for the model. */
 export function isFileWriting(toolId: string, data: unknown): boolean {
   const args = isRecord(data) ? parseMaybeJson(data.arguments) : null;
   return toolId === 'write' || (toolId === 'document_capability' && isRecord(args) && args.action !== 'read');

@@ -9,8 +9,8 @@ import type {
 } from './types.ts';
 
 /**
- * Every sign-in gets a new object. Code that has waited for a response compares the objects to find out whether the
- * user has changed.
+ * After a sign-out, the next sign-in gets a new object. Code that has waited for a response compares the objects to
+ * find out whether the user has signed out meanwhile.
  */
 export interface SignIn {
   /** Null if the token contains no user id. All users of such tokens count as the same user. */

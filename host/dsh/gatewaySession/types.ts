@@ -63,7 +63,7 @@ export interface GatewaySessionHealth {
 }
 
 export interface GatewayBootstrapInput extends GatewayCredentialRequest {
-  /** If a request with this id has already succeeded, its result is returned again. */
+  /** If a recent request with this id has succeeded, its result is returned again. */
   readonly requestId: string;
 }
 

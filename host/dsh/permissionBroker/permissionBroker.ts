@@ -37,7 +37,7 @@ export const BASIC_CAPABILITY_DIRECT_TOOL_IDS: readonly string[] = Object.freeze
   'file_desensitization',
 ]);
 
-/** The action with which each tool creates a file. */
+/** For each tool, an action that creates a file. */
 const WRITING_ACTIONS: Readonly<Record<string, string>> = {
   [DOCUMENT_CAPABILITY_TOOL_ID]: 'generate',
   [ELEMENT_INDICTMENT_TOOL_ID]: 'render',
@@ -59,7 +59,10 @@ function isWorkspaceWriting(toolId: string, action: string | undefined): boolean
   );
 }
 
-/** True for calls that can write files. On a card, the user can allow only the current call, not later calls. */
+/**
+ * True for calls of file and document tools that can write. Unless the call only reads a file, its card doesn't offer
+ * to allow later calls.
+ */
 export function isLocalWriteCapability(toolId: string, action?: string): boolean {
   return DSH_FS_WRITE_TOOL_IDS.includes(toolId) || isWorkspaceWriting(toolId, action);
 }

@@ -1,4 +1,4 @@
-// Exports the functions and names for installing the plug-in that asks the host before each tool call. The host itself
+// Exports the functions and names for installing the plug-in that asks the host before tool calls. The host itself
 // doesn't import them: it loops over the table in tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 import { toolFace } from '../tools/toolFaces.ts';

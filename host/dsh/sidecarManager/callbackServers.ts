@@ -16,7 +16,7 @@ export interface CallbackServers {
   /** Receives the engine's tool calls and its requests to the models. */
   readonly gatewayProxy: EngineCallbackServer | null;
   readonly toolSecret: string | null;
-  /** The engine asks this server before each tool call whether the tool may run. */
+  /** The engine asks this server before a tool call whether the tool may run. */
   readonly guardEndpoint: EngineCallbackServer | null;
   readonly guardSecret: string | null;
   /**

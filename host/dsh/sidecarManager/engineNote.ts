@@ -139,8 +139,8 @@ function isProcessAlive(pid: number): boolean {
 }
 
 /**
- * For each platform, a function that returns the start time of a process, in milliseconds since 1970, or NaN if the
- * process has ended.
+ * For each platform, a function that returns the start time of a process, in milliseconds since 1970. If the process
+ * has ended, it returns NaN or throws.
  */
 const START_TIME_READERS: { readonly [Platform in NodeJS.Platform]?: (pid: number) => Promise<number> } = {
   async win32(pid) {

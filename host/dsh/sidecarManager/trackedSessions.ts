@@ -69,7 +69,7 @@ export function createTrackedSessions(
           return client.sessionPrompt(prompt);
         },
         // In a restarted engine, the session must be created before these two commands. They set the permissions and
-        // the model, and creating the session afterwards would undo this.
+        // the model, and creating the session afterwards might undo this.
         async commandsExecute(sessionId: string, line: string) {
           await ensureFolderOfSession(sessionId);
           return client.commandsExecute(sessionId, line);

@@ -84,7 +84,10 @@ export function getArtifactOverwriteTarget(
   };
 }
 
-/** Returns the desired name if it is free in the workspace's folder. Otherwise adds a number: "name (2).ext". */
+/**
+ * Returns the desired name if neither the workspace's folder nor its index contains this name. Otherwise adds a number:
+ * "name (2).ext".
+ */
 export function suggestArtifactFileName(
   context: StoreContext,
   { desiredName, ...request }: WorkspaceRequest & { readonly desiredName: string },

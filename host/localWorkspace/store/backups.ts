@@ -183,7 +183,7 @@ export function removeBackups(context: StoreContext, condition: string, ...value
 }
 
 /**
- * Deletes the files of backups whose database rows are already deleted. If that fails, only prints a warning:
+ * Deletes the files of backups that have no row in the database. If that fails, only prints a warning:
  * removeStrayBackupFiles deletes these files later.
  */
 export function removeBackupFiles(context: StoreContext, backups: readonly Pick<BackupRow, 'id'>[]): void {

@@ -39,7 +39,7 @@ export interface StoreOptions extends Partial<StoreLimits> {
 
 interface OpenStore {
   readonly database: SealedDatabase;
-  /** `data` encrypts backups; the database encrypts its columns by itself. `index` turns words into search tokens. */
+  /** `data` encrypts backups; for columns, use `database.seal`. `index` turns words into search tokens. */
   readonly keys: { readonly data: KeyObject; readonly index: KeyObject };
 }
 
@@ -51,8 +51,8 @@ export class StoreContext {
   readonly targetLocks = new Map<string, Promise<unknown>>();
   auditWriteCount = 0;
   /**
-   * Each running scan has a set here. `removeIndexedFile` adds the id of each file whose index record is removed or
-   * replaced to all these sets.
+   * Each running scan has a set here. To all these sets, `removeIndexedFile` adds the id of each file that it removes
+   * from the index, even if a new record follows.
    */
   readonly changedFileIdSets = new Set<Set<string>>();
   readonly #baseDir: string;

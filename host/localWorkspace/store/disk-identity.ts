@@ -36,8 +36,8 @@ const FILE_SYSTEMS_WITH_TRUE_BIRTH_TIMES = [0xef53, 0x58465342, 0x9123683e, 0xf2
 
 /**
  * Returns when the file or folder was created, or null. The time is needed only on Linux, where a new folder may get
- * the number of a deleted folder. Only the file systems above store the creation time reliably. Some Linux systems
- * report the time of the last change instead: then both times of "/" are equal.
+ * the number of a deleted folder. It is used only on the file systems above, which store it reliably. Some Linux
+ * systems report the time of the last change instead: then both times of "/" are equal.
  */
 function birthOf(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtimeNs'>): string | null {
   if (process.platform !== 'linux' || birthtimeNs === 0n) return null;

@@ -27,7 +27,7 @@ import { publicFileFromIndexed, requireWorkspace, type WorkspaceRequest } from '
 import { writeUnderLock } from './target-lock.ts';
 
 interface ChangeRequest extends FileRequest {
-  /** The version that the caller saw. If absent, the file's version isn't checked. */
+  /** The version that the caller saw. If absent, the file may have any version. */
   readonly expectedVersion?: string;
 }
 

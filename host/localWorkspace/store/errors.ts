@@ -1,4 +1,5 @@
-// The errors of the workspace store. The message of each error is one of these codes, so that callers can recognise it.
+// Error codes of the workspace store. The message of an error from `storeError` is one of these codes, so that callers
+// can recognise it.
 import { errorText } from '../../common/errorText.ts';
 
 /** Errors that users may run into. The page has a message for each. */

@@ -15,8 +15,8 @@ interface FileState {
   readonly mtimeNs: bigint;
   readonly birthtimeNs: bigint;
   /**
-   * True if the file uses no space on the disk or is being fetched: a sync client such as OneDrive may have to download
-   * its content first. On some disks, small files use no space either.
+   * True if the file isn't empty but uses no space on the disk, or if it is being fetched: a sync client such as
+   * OneDrive may have to download its content first. On some disks, small files use no space either.
    */
   readonly isUnfetched: boolean;
 }
@@ -31,12 +31,12 @@ export interface HashedContent extends FileState {
   readonly text: string;
 }
 
-/** How many bytes are read at once. Reading blocks the host, and a file server may be slow. */
+/** How many bytes `hashContent` reads at once. Reading blocks the host, and a file server may be slow. */
 const PIECE_BYTES = 256 * 1024;
 
 /**
- * How many files may be fetched at the same time. Each fetch occupies one of Node's four worker threads, forever if the
- * file server has disappeared. DNS look-ups need these threads too.
+ * How many files may be fetched at the same time. Each fetch occupies one of Node's four worker threads, possibly
+ * forever if the file server has disappeared. DNS look-ups need these threads too.
  */
 const MAX_FETCHES = 3;
 const MAX_FETCH_MS = 60_000;

@@ -1,5 +1,5 @@
-// Creates, replaces and moves files of a workspace, and updates the index. Call these functions only while you hold the
-// lock of the file's path: see target-lock.ts.
+// Creates, replaces and moves files of a workspace, and updates the index. Call these functions only within
+// `writeUnderLock`: see target-lock.ts.
 import { hash } from 'node:crypto';
 import { existsSync, unlinkSync } from 'node:fs';
 import path from 'node:path';

@@ -11,7 +11,9 @@ export class IndexFollower {
   readonly #context: StoreContext;
   readonly #request: WorkspaceRequest;
   readonly #root: string;
-  /** Ids of the files whose records have changed since the last pause began. `removeIndexedFile` adds them. */
+  /**
+   * Ids of the files whose records were removed or replaced since the last pause began. `removeIndexedFile` adds them.
+   */
   readonly #changedSinceWait = new Set<string>();
   /**
    * The files that other operations have changed during the pauses: their ids, and their current paths in the form of

@@ -1,5 +1,5 @@
-// Each workspace holds the files of one client. No workspace may show or change the files of another workspace, even if
-// the files have the same names.
+// Two workspaces may hold the files of different clients. No workspace may show or change the files of another
+// workspace, even if the files have the same names.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';

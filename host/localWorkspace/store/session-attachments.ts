@@ -1,4 +1,4 @@
-// Files that the user has attached to a chat session. They lie in a separate folder of the workspace and are available
+// Files that the user has attached to a chat session. They lie in a separate folder of the workspace and are listed
 // only in their session. They are deleted with the session, unless the user moves them to his own files.
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';

@@ -1,6 +1,6 @@
 // Creates workspaces and restores their folders. The user chooses the folder ("user-local"), or the application manages
-// it and names it after the workspace's id ("managed-local"). A folder is recognised even after it was moved: by its
-// file number (inode) and, on some systems, its creation time.
+// it and names it after the workspace's id ("managed-local"). A folder is recognised even after it was moved on the
+// same disk: by its file number (inode) and, on some systems, its creation time.
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -65,7 +65,8 @@ export function createLocalWorkspace(
 }
 
 /**
- * Creates a workspace in a folder that the user has chosen. If the folder already has a workspace, returns that one.
+ * Creates a workspace in a folder that the user has chosen. If he already has a workspace for this folder, returns that
+ * one.
  */
 export function createOrRestoreWorkspace(
   context: StoreContext,

@@ -52,7 +52,7 @@ test("files whose names can't be used in paths are neither indexed nor shown", (
   const shown = store.listWorkspaceTreeLevel(scope).entries.map(({ name }) => name);
   assert.deepEqual(shown.sort(), ['卷', '案卷']);
 
-  // "合同.txt" in the encoding of Chinese Windows. On other systems than Linux, such a name can't be created.
+  // "合同.txt" in the encoding of Chinese Windows. Windows and macOS don't allow such a name.
   const gbkName = Buffer.from('bacfcdac2e747874', 'hex');
   if (process.platform === 'linux') writeFileSync(Buffer.concat([Buffer.from(`${root}/`), gbkName]), '');
   assert.equal(store.scanWorkspace(scope).scanned, 2);

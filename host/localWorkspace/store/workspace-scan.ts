@@ -92,8 +92,8 @@ interface ScanContext {
   readonly workspace: DecodedWorkspace;
   readonly follower: IndexFollower;
   /**
-   * By path: the size of each file that a sync client must download first. These files are indexed last, because each
-   * may take long.
+   * By path: the size of each file that a sync client may have to download first. These files are indexed last, because
+   * each may take long.
    */
   readonly unfetchedSizes: Map<string, number>;
 }
@@ -136,8 +136,8 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
 }
 
 /**
- * Yields all paths. Then yields the paths of files that must be downloaded once more, the smallest first: on some
- * disks, small files only look as if they had to be downloaded, and can be read at once.
+ * Yields all paths. Then yields some paths again, the smallest files first: those of files that may have to be
+ * downloaded. On some disks, small files only look as if they had to be downloaded, and can be read at once.
  */
 function* orderUnfetchedLast(
   paths: Iterable<string>,
@@ -242,7 +242,7 @@ type TakeMovedRow = (relativePath: string, content: HashedContent) => KnownFile 
 /**
  * Returns a function that finds the row of a file which another program has moved to the given path. An equal version
  * doesn't prove that the file is the same: on Linux, a new file may get the inode number of a deleted file, and copies
- * of a template also have the same size and time.
+ * of a template may also have the same size and time.
  */
 function createMovedRowFinder(
   { workspace, follower }: ScanContext,
@@ -282,7 +282,7 @@ function removeLeftovers(context: StoreContext, root: string, folder: string): v
   } catch {}
 }
 
-/** Updates the file's record. Returns true if the file was new or had changed. */
+/** Updates the file's record. Returns true if the file is new, was moved or has new content. */
 function* indexFile(
   scan: ScanContext,
   relativePath: string,
@@ -302,8 +302,8 @@ function* indexFile(
 }
 
 /**
- * Reads the file if it has changed. Returns null if it hasn't changed or can't be read. A file that must be downloaded
- * is read only in the second call.
+ * Reads the file if it has changed. Returns null if it hasn't changed or can't be read. A file that may have to be
+ * downloaded is read only in the second call.
  */
 function* readChangedFile(
   { context, workspace, follower, unfetchedSizes }: ScanContext,
