@@ -1,5 +1,5 @@
 // Measures the longest time for which the host's event loop is blocked while the host reads large scanned PDFs that are
-// attached to a question. The PDFs were changed after the workspace was last indexed.
+// attached to a question. The PDFs have a newer time of change than the workspace's index says.
 import { hash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

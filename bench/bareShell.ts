@@ -1,4 +1,4 @@
-// The smallest Electron program that shows the application's page. bench/startup.ts compares the start of the real host
+// A minimal Electron program that shows the application's page. bench/startup.ts compares the start of the real host
 // with it.
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';

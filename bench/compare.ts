@@ -3,8 +3,8 @@
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 
 /**
- * Each measurement is repeated at least this many times, and for at least this long. So some rounds are undisturbed
- * even on a busy machine.
+ * Each measurement is repeated at least this many times, and for at least this long. So some rounds are probably
+ * undisturbed even on a busy machine.
  */
 const MIN_ROUNDS = 5;
 const MIN_DURATION_MS = 10_000;

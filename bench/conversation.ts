@@ -1,5 +1,5 @@
 // Measures the host's work for showing a conversation: opening a long one, streaming an answer, and restoring the
-// thinking of old turns. The reference is parsing the same JSON.
+// thinking of old turns. The reference is usually parsing the same JSON.
 import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
 import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
 import { openSessionStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';

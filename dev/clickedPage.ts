@@ -176,7 +176,10 @@ export class ClickedPage {
     await place.dispatchEvent('drop', { dataTransfer });
   }
 
-  /** Delays the host's responses to requests on these channels, in milliseconds. Ends all earlier delays. */
+  /**
+   * Delays the host's responses to requests on these channels, in milliseconds. Replaces all earlier delays, but
+   * responses that are already waiting stay delayed.
+   */
   answerLate(delaysByChannel: Readonly<Record<string, number>> = {}): Promise<void> {
     return this.application.run(({ lateAnswers }, given) => {
       lateAnswers.clear();

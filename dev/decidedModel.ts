@@ -1,4 +1,4 @@
-// A model for tests. The test decides every answer, so the model can make the mistakes that real models make.
+// A model for tests. The test can decide its answers, so the model can make the mistakes that real models make.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';

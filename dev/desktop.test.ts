@@ -107,7 +107,7 @@ test('an engine that has survived a killed application is ended by the next star
   const lawyer = await ClickedPage.open('林律师');
   t.after(async () => {
     delete process.env[LAUNCH_FAULTS_ENV];
-    // This engine goes on if its host is killed. It ends only if the application quits normally.
+    // This engine goes on if its host is killed. So the application must quit normally, which ends the engine.
     await lawyer.application.run(({ app }) => app.quit()).catch(() => {});
     await lawyer.application.exited;
     await lawyer.close();

@@ -22,8 +22,8 @@ describe('work for the cloud agent and sub-agents', () => {
   after(() => lawyer.close());
 
   /**
-   * Returns how many tasks the user has paid for in the cloud. Repeated requests with the same id cost nothing, so they
-   * count once.
+   * Returns how many tasks were ordered from the cloud. Repeated requests with the same id cost nothing, so they count
+   * once.
    */
   const countDelegations = () => {
     const calls = lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
@@ -515,7 +515,7 @@ describe('work for the cloud agent and sub-agents', () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('合同五的正式意见');
     while (countDelegations() === before) await pause(20);
-    // The host restarts a crashed engine only once by itself. It has already done this in an earlier test.
+    // The host has restarted the engine by itself after an earlier crash, so it doesn't do this again now.
     await lawyer.engineFault('die');
     endWork();
     await lawyer.turn('合同五').getByText('合同审核', { exact: true }).waitFor();

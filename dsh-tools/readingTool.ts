@@ -23,7 +23,7 @@ interface ReadingToolDeclaration {
   readonly route: string;
   readonly description: string;
   readonly outputStyles?: readonly string[];
-  /** Arguments that the other reading tools don't have. */
+  /** Arguments that not all reading tools have. */
   readonly properties?: Readonly<Record<string, ArgumentSchema>>;
 }
 

@@ -29,7 +29,7 @@ export interface ToolCallContext {
   readonly sessionId: string;
   /** The engine's id of this call. The engine's events contain the same id. */
   readonly callId: string;
-  /** Aborted when the turn is cancelled. Nobody waits for the result after that. */
+  /** Aborted when the turn is cancelled. The result isn't needed after that. */
   readonly signal: AbortSignal;
 }
 

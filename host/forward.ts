@@ -54,7 +54,7 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
 
 /**
  * Follows a redirect to another server, without sending the page's headers. If the page followed the redirect itself,
- * it would send its headers to that server, and the user's token with them.
+ * it could send its headers to that server, and the user's token with them.
  */
 function followRedirect(redirectUrl: URL, options: RequestOptions, signal: AbortSignal): Promise<Response> {
   const upstream = startRequest(redirectUrl, options, signal);
@@ -104,7 +104,7 @@ function destroyOnAbort(upstream: ClientRequest, signal: AbortSignal): void {
  */
 function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, server: URL): URL | null {
   if (!REDIRECT_STATUSES.has(statusCode) || location === undefined) return null;
-  // Node reads headers as Latin-1, but a Chinese file name in the address is UTF-8.
+  // Node reads headers as Latin-1, but a Chinese file name in the address may be UTF-8.
   return new URL(Buffer.from(location, 'latin1').toString(), server);
 }
 

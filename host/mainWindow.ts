@@ -1,5 +1,5 @@
-// Creates the main window, which shows the web UI. The window stays hidden until its page is ready. Links to other web
-// sites open in the system's browser.
+// Creates the main window, which shows the web UI. The window appears when its page is ready. Links to other web sites
+// open in the system's browser.
 
 import path from 'node:path';
 import type { BrowserWindow } from 'electron';
@@ -94,7 +94,7 @@ function attachCloseHandlers({ shell, state, subsystems }: DesktopHost, window: 
   window.on('session-end', () => {
     state.markQuitting();
     shell.app.quit();
-    // Windows ends the process when this handler returns, so the engine must be stopped here without waiting.
+    // Windows may end the process when this handler returns, so the engine must be stopped here without waiting.
     subsystems.endDshSidecarAtOnce();
   });
   window.on('closed', () => state.setMainWindow(null));
@@ -131,7 +131,7 @@ async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<
   isFirstLoadCompleted = true;
 }
 
-/** Keeps other web sites out of the window, and adapts the page's zoom to the window's size. */
+/** Opens links to other web sites in the system's browser, and adapts the page's zoom to the window's size. */
 export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): void {
   const { shell, state, process } = host;
   const page = window.webContents;

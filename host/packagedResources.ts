@@ -127,7 +127,7 @@ export const realResourceVerifyDeps: ResourceVerifyDeps = {
 
 export interface ResourceVerifyResult {
   readonly ok: boolean;
-  /** One line for each file that fails, in the manifest's order. */
+  /** One line for each file that fails, in the manifest's order. In a development run, one line that says so. */
   readonly failures: readonly string[];
 }
 

@@ -1,5 +1,5 @@
-// The state that the parts of the desktop shell share. Each value has its own function for changing it, so a search
-// finds all places that change the value.
+// The state that the parts of the desktop shell share. Each value that can change has its own function for this, so a
+// search finds all places that change the value.
 import type { BrowserWindow } from 'electron';
 import { livePageOf } from './common/callerCheck.ts';
 import type { MainWindowSource } from './common/platform.ts';
@@ -14,7 +14,7 @@ export interface ShellState {
   /** Once this is true, closing the window really closes it instead of hiding it in the tray. */
   readonly isQuittingApplication: boolean;
   /**
-   * The program to start when this process ends. Null unless the user has started the application while it was
+   * The program to start when this process ends. Null unless the user has opened the application again while it was
    * quitting.
    */
   readonly nextProgramPath: string | null;

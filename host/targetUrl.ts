@@ -10,7 +10,7 @@ export function joinProxyPath(targetPath: string, incomingPath: string): string 
 export interface UpstreamAddress {
   /** Scheme, host and port. */
   readonly server: URL;
-  /** Path and query, unchanged. Parsing them as a URL could change their encoding, which may be part of a signature. */
+  /** Path and query. Parsing them as a URL could change their encoding, which may be part of a signature. */
   readonly path: string;
 }
 

@@ -23,7 +23,7 @@ const REFUSAL_TEXTS = {
 export interface UpdateClient {
   check(): Promise<unknown>;
   download(): Promise<unknown>;
-  /** Starts the installer, then asks the application to quit. */
+  /** Starts the installer and asks the application to quit. */
   quitAndInstall(): void;
 }
 

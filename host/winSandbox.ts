@@ -1,4 +1,4 @@
-// On Windows, Chromium's sandbox doesn't start if the application is on another drive than the system.
+// On Windows, Chromium's sandbox may fail to start if the application is on another drive than the system.
 import { win32 } from 'node:path';
 
 export function shouldDisableWindowsSandbox(execPath: string, systemDrive: string | undefined): boolean {

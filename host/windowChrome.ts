@@ -1,5 +1,6 @@
 // The window's frame. The UI draws the title bar itself. Electron adds only the buttons to minimise, maximise and close
-// the window. The UI can set their colours, and is told how high they are, so that it leaves room for them.
+// the window. Except on macOS, the UI can set their colours, and is told how high they are, so that it leaves room for
+// them.
 
 import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
 import type { WindowAppearance, WindowChromeState } from '../src/services/dsh/shellRequests.ts';

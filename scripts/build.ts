@@ -1,5 +1,5 @@
 // Builds the application: the host and its preload script into build/host/, the page and the PDF engine's data into
-// dist/, and the engine's tool plug-ins into their folders in dsh-tools/. `npm run build` runs only this script.
+// dist/, and the engine's tool plug-ins into their folders in dsh-tools/. `npm run build` runs this script.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -37,7 +37,7 @@ async function buildHost(): Promise<void> {
     platform: 'node',
     format: 'cjs',
     target: 'node24',
-    // The PDF engine and its canvas library aren't bundled. They are loaded from node_modules when the first document
+    // The PDF engine and its canvas library aren't bundled. They are loaded from node_modules when the first PDF file
     // is read.
     external: ['electron', 'pdfjs-dist', '@napi-rs/canvas'],
   });
@@ -73,7 +73,7 @@ async function buildPage(): Promise<void> {
 }
 
 /**
- * Writes each plug-in into its package folder in `outdir`. The engine installs each package separately, so each bundle
+ * Writes each plug-in into its package folder in `outdir`. The host installs each package separately, so each bundle
  * contains its own copy of the shared code.
  */
 export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {

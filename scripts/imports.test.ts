@@ -55,7 +55,7 @@ function importsOf(file: string): string[] {
 }
 
 function mayImport(file: string, imported: string): boolean {
-  // The page also uses the files in src/, and can't load packages or Node's modules.
+  // The page also uses the files in src/, so they must work without packages and Node's modules.
   if (!imported.startsWith('./')) return !file.startsWith('src/');
   const target = imported.slice(2);
   if (ALLOWED_TOOL_IMPORTS.some(([from, to]) => file.startsWith(from) && target.startsWith(to))) return true;

@@ -1,5 +1,5 @@
 // Prints the results of `npm test`: each failure with the output of its test file, and Node's summary. Passed tests
-// aren't listed, because thousands of lines would hide the failures.
+// aren't listed, because over a thousand lines would hide the failures.
 import path from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';

@@ -8,7 +8,7 @@ import type { Part } from './parts.ts';
 
 export interface Picture {
   readonly path: string | undefined;
-  /** The width in points. Undefined if the Word file doesn't contain it. */
+  /** The width in points. Undefined if it is missing, or if the picture has the format of older programs. */
   readonly width: number | undefined;
 }
 
@@ -20,7 +20,7 @@ const MAX_BYTES = 72 * 1024 * 1024;
 const UNSHOWN_PICTURE = '［这张图片在这里显示不了］';
 const UNSHOWN_CHART = '［这张图表在这里显示不了］';
 
-/** A private-use character that no real text contains. */
+/** A private-use character, which ordinary texts don't contain. */
 const PLACEHOLDER_CHARACTER = '\u{10fffd}';
 const PLACEHOLDERS = new RegExp(`${PLACEHOLDER_CHARACTER}(\\d+)${PLACEHOLDER_CHARACTER}`, 'gu');
 
@@ -30,7 +30,7 @@ const DRAWN_PICTURES = /<a:blip(?=\s)[^<>]*/g;
 const OLD_PICTURES = /<v:imagedata(?=\s)([^<>]*?)(?:\/>|>\s*<\/v:imagedata>)/g;
 const EMBEDDED_OBJECTS = /<w:object(?=[\s>])(?:(?!<w:object[\s>]).)*?<\/w:object>/gs;
 const UNITS_PER_POINT = 12_700;
-/** The picture formats that browsers can show. */
+/** Picture formats that browsers can show. */
 const SHOWN_FORMATS = /\.(?:png|jpe?g|jfif|gif|bmp|webp)$/;
 
 /** Returns the part's XML with placeholders for the pictures, and adds the pictures to `pictures`. */

@@ -1,6 +1,6 @@
 // Converts a Word file to HTML, for the preview in the application and for the PDFs that the document worker creates.
-// The converter alone would show hidden text, drop the texts of fields and formulas, and number every list 1, 2, 3. So
-// the XML is first changed to contain the text that Word shows.
+// The converter alone would show hidden text, drop formulas and the texts of some fields, and number every list
+// 1, 2, 3. So the XML is first changed to contain the text that Word shows.
 import { convertToHtml } from 'mammoth';
 // @ts-expect-error It has no types.
 import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js';
@@ -32,7 +32,7 @@ export interface WordPage {
   readonly hasTrackedChanges: boolean;
 }
 
-/** At most this many bytes of XML are read, all parts together. This is enough for a thousand pages. */
+/** At most this many bytes of XML are read, all parts together. This is enough for several hundred pages. */
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
 /** Throws if the file is damaged or too large to be shown. */

@@ -1,4 +1,4 @@
-// Lets the model find and read the files of the active workspace.
+// Lets the model find and read the files of the workspace in which the question was asked.
 import { createHostPlugin } from '../hostTool.ts';
 
 const sharedSettings = { face: 'workspaceTools', route: 'workspace.read' } as const;

@@ -49,8 +49,8 @@ export class BrowserGuests {
   readonly #leases = new Map<string, BrowserGuestLeaseRecord>();
   readonly #currentSignIn: () => number | null;
   /**
-   * By workspace key: the Electron partition that the workspace's guests share. After a sign-in or sign-out, each
-   * workspace gets a new partition.
+   * By workspace key: the Electron partition that the workspace's guests share. After a sign-out, each workspace gets a
+   * new partition.
    */
   readonly #partitions = new Map<string, string>();
   #signIn: number | null = null;
@@ -111,7 +111,7 @@ export class BrowserGuests {
     hardenSession(session, this.#getApplicationOrigin);
   }
 
-  /** Ends the lease and closes its guest. Resolves when the guest is closed. */
+  /** Ends the lease and closes its guest. Resolves when the guest is closed, or at once if the lease is unknown. */
   async release(owner: WebContents, lease: unknown): Promise<void> {
     if (typeof lease !== 'string') throw new Error('browser guest: invalid lease');
     const record = this.#leases.get(lease);
@@ -144,7 +144,7 @@ export class BrowserGuests {
 
   /**
    * Returns true if the guest may be embedded: it needs an unused lease of this page. Replaces the settings that the
-   * page requested with the fixed settings for guests.
+   * page requested, except `disablePopups`, with the fixed settings for guests.
    */
   #admit(owner: WebContents, webPreferences: WebPreferences, attributes: Record<string, string>): boolean {
     const record = this.#leases.get(parseGuestBootstrapSrc(attributes['src'] ?? '') ?? '');

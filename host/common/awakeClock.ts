@@ -1,5 +1,6 @@
 // A clock that stops while the computer sleeps, so that a sleep doesn't use up a time limit. While one of its timers
-// waits, the clock checks the time every 10 seconds. If 20 seconds pass between two checks, the computer has slept.
+// waits, the clock checks the time every 10 seconds. If 20 seconds pass between two checks, it assumes that the
+// computer has slept.
 import type { Clock, TimerHandle } from './clock.ts';
 
 const CHECK_INTERVAL_MS = 10_000;

@@ -338,7 +338,7 @@ const COLOUR_MAP =
   'bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" hlink="hlink" folHlink="folHlink" ' +
   ACCENTS.map((accent) => `${accent}="${accent}"`).join(' ');
 
-/** Office programs don't show slides without a theme. This theme has only what is required. */
+/** Office programs may refuse slides without a theme. This theme has only what is required. */
 function themeXml(): string {
   const colours = ['dk1', 'lt1', 'dk2', 'lt2', ...ACCENTS, 'hlink', 'folHlink'].map((name) => {
     const value = name.startsWith('lt') ? 'FFFFFF' : '1F2937';

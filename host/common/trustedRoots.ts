@@ -1,5 +1,5 @@
-// Makes Node trust the root certificates that are installed on the computer. Law firms often inspect their HTTPS
-// traffic with a certificate of their own, which isn't in Node's built-in list.
+// Makes Node trust the root certificates that are installed on the computer. Some law firms inspect their HTTPS traffic
+// with a certificate of their own, which isn't in Node's built-in list.
 import tls from 'node:tls';
 
 let areSystemRootsAdded = false;

@@ -1,5 +1,5 @@
 // The page's `dshBridge` object: requests to the local agent, and the agent's events. Its methods never reject: if a
-// request can't be sent, they return an error result. The events of all subscriptions arrive on one channel, so each
+// request fails, they return an error result. The events of all subscriptions arrive on one channel, so each
 // subscription picks its own.
 import type { AgentRequest, AgentResult } from '../../src/services/dsh/protocol/agentRequests.ts';
 import {

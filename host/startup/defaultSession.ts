@@ -27,8 +27,8 @@ export async function configureSession(host: DesktopHost, session: Session): Pro
   session.setPermissionRequestHandler((page, permission, decide, details) =>
     decide(isGranted(page, permission, details.requestingUrl)),
   );
-  // Without this handler, Electron grants every permission that a page checks. For notifications, `page` is null, so
-  // only the origin is compared.
+  // Without this handler, Electron grants almost every permission that a page checks. For notifications, `page` is
+  // null, so only the origin is compared.
   session.setPermissionCheckHandler((page, permission, origin) =>
     isGranted(page ?? mainPage(state), permission, origin),
   );

@@ -18,8 +18,8 @@ export function handleBeforeQuit(
   event.preventDefault();
   if (coordinator.coordinated) return;
   if (state.mainWindow) {
-    // Usually the window's position and size are saved when the window closes. But here the process ends without
-    // closing the window.
+    // Usually the window's position and size are saved in its `close` event. But this event doesn't occur when
+    // `endProcess` ends the process.
     writeWindowStateFromFile(state.mainWindow, windowStateFilePath(shell.app));
     state.mainWindow.hide();
   }

@@ -23,7 +23,7 @@ import { endProcess, handleBeforeQuit, programPathOf, type SecondStart } from '.
 import { dshSidecarLogFilePath, runReadyStep } from './readyWiring.ts';
 import { createWindowStarter, type WindowStarter } from './windowStarter.ts';
 
-/** Chromium features that would keep the page from reaching services on this computer. */
+/** Chromium features that could keep the page from reaching services on this computer. */
 const DISABLED_FEATURES = [
   'LocalNetworkAccessChecks',
   'LocalNetworkAccessChecksForNavigations',

@@ -6,11 +6,11 @@ import { revealMainWindow } from '../shellState.ts';
 import { programPathOf } from './quit.ts';
 
 export interface WindowStarter {
-  /** Opens the window, but doesn't wait for it. A failure is reported to the user. */
+  /** Opens the window, but doesn't wait for it. A failure is reported. */
   startWindow(): void;
   /**
-   * Shows the window, or opens a new one if it was closed. Called when the user starts the application again or uses
-   * its tray icon. `programPath` is the program that he has started.
+   * Shows the window, or opens a new one if it was closed. Called when the user starts the application again, uses its
+   * tray icon or clicks a notification. `programPath` is the program that he has started.
    */
   bringBackWindow(programPath?: string): void;
   /**

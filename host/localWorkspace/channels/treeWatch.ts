@@ -18,7 +18,9 @@ interface TreeWatch {
   readonly folder: string;
   readonly startWatcher: () => FSWatcher;
   readonly scheduleNotice: () => void;
-  /** Null while the window isn't in front, or if the folder was missing when the window returned to the front. */
+  /**
+   * Null while the window isn't in front, or if the folder couldn't be watched when the window returned to the front.
+   */
   watcher: FSWatcher | null;
   /** Notifies the page when no more events come. */
   timer: TimerHandle | null;

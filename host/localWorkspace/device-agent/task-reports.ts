@@ -1,5 +1,5 @@
-// Reports to the cloud how tasks ended. A failed report is saved on disk, and sent again before the next tasks are
-// fetched.
+// Sends the results of tasks to the cloud. If that fails, the result is saved on disk, and sent again before the next
+// tasks are fetched.
 import { errorText } from '../../common/errorText.ts';
 import { type CloudAccess, DeviceRequestError } from './errand.ts';
 import { buildTaskPath, type LocalWorkspaceTask } from './task.ts';

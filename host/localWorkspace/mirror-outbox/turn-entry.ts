@@ -58,7 +58,7 @@ export interface NormalizedTurnEntry {
   readonly localWorkspaceId: string;
   readonly serverWorkspaceId: string;
   readonly dshcConversationId: string;
-  /** Empty while the conversation has no copy in the cloud. */
+  /** Empty if the UI doesn't know a copy of the conversation in the cloud. */
   readonly serverConversationId: string;
   readonly question: string;
   readonly answer: string;

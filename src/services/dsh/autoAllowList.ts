@@ -1,4 +1,4 @@
-// The workspace tools that run without asking the user, and the kinds of operation that must never be allowed
+// The workspace tools that may run without asking the user, and the kinds of operation that must never be allowed
 // automatically.
 import { isOneOf } from './protocol/guards.ts';
 

@@ -5,7 +5,10 @@ import { WORKFLOW_RETRY_EXHAUSTED_GUIDANCE, workflowRetryExhaustedNotices } from
 
 const artifact = (artifactId: unknown, artifactType: unknown) => ({ artifactId, artifactType });
 
-/** The first four values come from the cloud. The last two are the status that the model gets, and the issues found. */
+/**
+ * The first four values describe the end of a task. The last two are the status that the model gets, and the issues
+ * found.
+ */
 type Case = [
   terminalStatus: unknown,
   answerText: unknown,

@@ -108,7 +108,7 @@ function artifactTypeNotice(type: string, allowed: readonly string[]): string {
   return `质量校验提示：产物类型「${type}」不在该能力声明的产物类型（${allowed.join('、')}）内，已按「部分完成」处理。`;
 }
 
-/** How a task of the cloud agent ended, as the cloud reported it. The fields haven't been checked yet. */
+/** How a task of the cloud agent ended. The fields haven't been checked yet. */
 export interface CloudDelegateTerminalFact {
   readonly terminalStatus?: unknown;
   readonly answerText?: unknown;

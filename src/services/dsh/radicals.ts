@@ -1,4 +1,4 @@
-// PDF files printed by browsers contain radicals such as ⺠ instead of characters such as 民. Both look the same, but
+// PDF files printed by browsers may contain radicals such as ⺠ instead of characters such as 民. Both look the same, but
 // searches and quotations wouldn't match. So text from PDF files is converted here.
 
 /** Radicals for which Unicode normalization (NFKC) isn't enough: it leaves most of these unchanged. */

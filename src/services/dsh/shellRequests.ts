@@ -16,7 +16,7 @@ interface ShellRequests {
   'updates.check': { input: undefined; answer: UpdaterCommandResult };
   'updates.download': { input: undefined; answer: UpdaterCommandResult };
   'updates.install': { input: undefined; answer: UpdaterCommandResult };
-  /** The input is a key. Sidebar browsers that were opened with the same key share their cookies. */
+  /** The input is a key. Sidebar browsers with the same key share their cookies, until the user signs in or out. */
   'browserGuest.acquire': { input: string; answer: BrowserGuestLease };
   'browserGuest.release': { input: string; answer: undefined };
 }
@@ -64,7 +64,7 @@ export interface DesktopUpdaterState {
   readonly releaseNotes: string | null;
   readonly progress: DownloadProgress | null;
   readonly error: string | null;
-  /** When the last check ended, in ISO 8601. */
+  /** When the last successful check ended, in ISO 8601. */
   readonly checkedAt: string | null;
 }
 

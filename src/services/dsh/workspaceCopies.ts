@@ -106,7 +106,7 @@ export interface InboxTarget {
   readonly shared: boolean;
   /** True if the conversation no longer exists in the cloud. */
   readonly stopped: boolean;
-  /** How many downloads of this conversation have failed in a row. */
+  /** How many downloads of this conversation have failed in a row, counted up to 3. */
   readonly attempts: number;
   readonly nextRetryAtMs: number;
   readonly lastError: string;
@@ -201,7 +201,7 @@ export interface ClaimedTask {
 export interface RequiredFile {
   readonly local_file_id: string;
   readonly purpose: string;
-  /** The file's name in the instruction, if the local copy got another name. */
+  /** The file's name on the web, if the local copy got another name. */
   readonly file_name?: string;
 }
 

@@ -18,7 +18,7 @@ export interface PublicWorkspace {
   readonly sync_policy: 'never';
   /** The cloud workspace that belongs to this workspace, if there is one. */
   readonly conversation_workspace_id?: string;
-  /** The folder's base name. */
+  /** The base name that the folder had when the workspace was created. */
   readonly directory_display: string;
   readonly status: WorkspaceStatus;
   readonly type: WorkspaceType;
@@ -44,7 +44,10 @@ export interface BootstrapState {
   readonly ownerScope: string;
   readonly activeWorkspaceId: string | null;
   readonly activeWorkspaceIsDefault: boolean;
-  /** Contains the id of the default workspace if its folder is missing although it had files. */
+  /**
+   * Contains the id of the default workspace if it should become active, but its folder is missing although it had
+   * files.
+   */
   readonly degradedWorkspaceIds: readonly string[];
 }
 

@@ -43,12 +43,15 @@ const TOKEN = new RegExp(
   [ARTICLE_NO_PATTERN.source, MARKED_NAME, CLAUSE_SIGN, PHRASE_END + CONTRACT_START].join('|'),
   'g',
 );
-/** An article with a higher number isn't taken for a clause: hardly any contract has so many. */
+/**
+ * After the first sign of a contract, articles up to this number may be taken for clauses. Hardly any contract has
+ * more.
+ */
 const MAX_CLAUSES = 100;
 
 const MIN_LAW_NAME_LENGTH = 2;
 /**
- * Counted without names in 〈〉: a judicial interpretation's title contains the full name of the law that it explains.
+ * Counted without names in 〈〉: a judicial interpretation's title may contain the full name of the law that it explains.
  */
 const MAX_LAW_NAME_LENGTH = 40;
 /** A name inside another name. Without the limit of 100, normalizing a very long text could take seconds. */
@@ -73,13 +76,16 @@ const FIRST_QUOTATION = /^([^“”"]*)[“"]+([^“”"]+)[”"]/;
  * own line.
  */
 const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER_ENDING}第`);
-/** The text between an article and its quotation has no comma, except right before the quotation or after 规定. */
+/**
+ * The text between an article and its quotation has no comma, except right before the quotation or after 规定 (but not
+ * 的规定).
+ */
 const UP_TO_OWN_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
 
 /**
  * Returns the articles that an answer cites, each with its law: the law named before the article in the same phrase, or
- * else the law that the answer named last. After the first sign of a contract, articles up to number 100 are taken for
- * clauses and left out, unless their phrase names a law.
+ * else the law that the answer named last. Laws that the answer hasn't named in 《》 are left out. After the first sign
+ * of a contract, articles up to number 100 are taken for clauses and left out, unless their phrase names a law.
  */
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];

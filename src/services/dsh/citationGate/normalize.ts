@@ -69,7 +69,7 @@ export function parseArticleNumber(numeral: string): number | null {
   return total >= 1 && total <= MAX_CN_ARTICLE ? total : null;
 }
 
-/** Removes white space and punctuation, and converts letters to lower case and normal width. */
+/** Removes white space and common punctuation, and converts letters to lower case and normal width. */
 export function normalizeForCitationCompare(text: string): string {
   return text
     .normalize('NFKC')
@@ -83,7 +83,7 @@ export function normalizeForCitationCompare(text: string): string {
 const WIDE_BRACKET_REMARK = new RegExp(`（(?![${CN_NUMERALS}]+）)[^（）]*）`, 'g');
 const NARROW_BRACKET_REMARK = new RegExp(`\\((?![${CN_NUMERALS}]+\\))[^()]*\\)`, 'g');
 
-/** Returns the same key for all spellings of a law's name: 《中华人民共和国民法典》, 民法典（2020年）, 民法典. */
+/** Returns the same key for different spellings of a law's name: 《中华人民共和国民法典》, 民法典（2020年）, 民法典. */
 export function normalizeLawName(name: string): string {
   return normalizeForCitationCompare(
     name

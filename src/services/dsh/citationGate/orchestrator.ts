@@ -82,8 +82,8 @@ export function countUnverified({ citations, web_source_check: webCheck }: Citat
 }
 
 /**
- * Builds search queries for the unverified articles, one for each law. Titles that don't belong to a law are left out:
- * they may be names of the user's files.
+ * Builds search queries for the unverified articles: one for each law, but at most four. Titles that don't belong to a
+ * law are left out: they may be names of the user's files.
  */
 export function buildCitationRepairQueries({ citations }: CitationGateReport): string[] {
   const unverified = citations.filter(

@@ -29,8 +29,8 @@ const ISSUED_BY_LAWMAKER =
   /^(?:中华人民共和国)?(?:全国人民代表大会|全国人大|国务院|最高人民法院|最高人民检察院|全国法院|联合国)/;
 const ORGANISATION = /公司|集团|银行|医院|学校|大学|中学|小学|厂|事务所|合作社/;
 /**
- * Words that may stand before 公司, 银行 and so on in the title of a law, such as 上市 or 商业. Any other word there belongs to
- * the name of one organisation.
+ * Words that may stand before 公司, 银行 and so on in the title of a law, such as 上市 or 商业. Any other word there is taken
+ * for the name of one organisation.
  */
 const GENERIC_WORDS = [
   '上市 公众 国有 独资 股份 有限 责任 控股 参股 企业 地方 外资 外商 外国 非 子 再 性',
@@ -50,7 +50,7 @@ const NON_LAW_CHARACTER = '[^法编规条则解指示号]';
 const DRAFT_STATE = `${NON_LAW_CHARACTER}{0,4}(?:[稿版件本板终签订改]|签字|盖章)`;
 /** Text added to the end of a title: v3, 2024修订版, -张三. */
 const APPENDED_NOTE = `[-.\\s\\w]${NON_LAW_CHARACTER}{0,30}`;
-/** Every title with a file extension counts as a case document, even 公司法.pdf. */
+/** A title with a file extension counts as a case document, even 公司法.pdf. */
 const CASE_PAPER_TITLE = new RegExp(
   `(?:\\.[A-Za-z]\\w{1,7}\\s*|${CASE_PAPER_ENDING}(?:${DRAFT_STATE})?[一二三四五]?(?:${APPENDED_NOTE})?)$`,
 );
@@ -66,8 +66,8 @@ export function isLawTitle(title: string): boolean {
 }
 
 /**
- * True if the title names one organisation, as a client's own rules do: 远山公司奖惩办法. Titles of laws only name a kind of
- * organisation: 上市公司收购管理办法.
+ * True if the title names one organisation, as a client's own rules do: 远山公司奖惩办法. Titles of laws usually name only a
+ * kind of organisation: 上市公司收购管理办法.
  */
 function hasOrganisationName(title: string): boolean {
   const [before = '', after] = title.split(ORGANISATION, 2);

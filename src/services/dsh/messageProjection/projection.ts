@@ -47,7 +47,7 @@ export interface NoEvidenceAuditRecord {
 
 export interface DshMessageProjectionOptions {
   readonly sessionId: string;
-  /** Returns the current time in milliseconds. Used to measure how long tool calls take. */
+  /** Returns the current time in milliseconds. Used to measure how long tool calls and cloud tasks take. */
   readonly traceClock?: () => number;
   readonly auditSink?: (record: NoEvidenceAuditRecord) => void;
   /**
@@ -208,7 +208,7 @@ export function createDshMessageProjection({
     if (turn?.status !== 'streaming') return;
     if (type === 'answer.delta') turn.completeAnswerText += text;
     else if (type === 'answer.replace') turn.completeAnswerText = text;
-    // Text that arrives after a request to stop isn't shown.
+    // Hide text that arrives after a request to stop. If the turn still completes, `finishTurn` shows the whole answer.
     if (turn.cancelRequested) return;
     if (type === 'thinking.delta') writeThinkingText(turn, text, 'append');
     else if (type === 'thinking.replace') writeThinkingText(turn, text, 'replace');
@@ -297,8 +297,8 @@ export function createDshMessageProjection({
     applyAll: (events: readonly unknown[]): number => events.filter((event) => apply(event)).length,
     views: (): DshTurnView[] => turns.map(viewOf),
     /**
-     * Like `views`, but returns the same objects for unchanged turns instead of copying them. Callers must not modify
-     * them.
+     * Like `views`, but copies only turns that may have changed since the last call. Callers must not modify the
+     * result.
      */
     currentViews: (): DshTurnView[] => turns.map(currentViewOf),
     artifacts: (): ArtifactChip[] => structuredClone([...artifacts.values()]),
@@ -345,8 +345,8 @@ function shouldShowRestoredAnswer({ status, restoredStatus, restoredAnswerText, 
 }
 
 /**
- * Removes the lines about missing files: the host sends them again whenever it sends the end of the turn. Other lines
- * may be sent only once, so they stay.
+ * Removes the lines about missing files: the host checks again for these files whenever it sends the end of the turn.
+ * Other lines may be sent only once, so they stay.
  */
 function removeMissingFileLines(notice: string | null): string | null {
   const lines = notice?.split('\n').filter((line) => !line.startsWith(MISSING_FILES_NOTICE_START));

@@ -92,7 +92,7 @@ export function isSafeOpaqueUri(uri: unknown): uri is string {
   return typeof uri === 'string' && !LOCAL_PATH.test(uri) && OPAQUE_URI.test(uri) && !hasWhiteSpace(uri);
 }
 
-/** Returns the same text for all spellings of a name: "access_token", "Access-Token" and "accessToken". */
+/** Returns the same text for different spellings of a name: "access_token", "Access-Token" and "accessToken". */
 export function normalizeFieldName(name: string): string {
   return name.toLowerCase().replace(/[_\-\s]/g, '');
 }

@@ -94,7 +94,7 @@ export const DSH_CAPABILITY_RULES: readonly DshCapabilityRule[] = Object.freeze(
   createCapability('legal.general.qa', '通用问答', 'low', '0-5', '兜底专业咨询', []),
 ]);
 
-/** No prompt matches this capability, because it has no patterns. It has to be chosen explicitly. */
+/** No prompt matches this capability, because it has no patterns. */
 export const DSH_GENERAL_QA_CAPABILITY_ID = 'legal.general.qa';
 
 export const DSH_CAPABILITY_IDS: readonly string[] = Object.freeze(
