@@ -53,7 +53,7 @@ export const textForWorkspace = (
 
 /** How long a conversation is still followed after an answer: sources, for example, may arrive late. */
 const LATE_NEWS_MS = 1000;
-/** How long a conversation is followed while it is being opened. The engine may have to start first. */
+/** A conversation that opens in the background is followed at least this long. The engine may have to start first. */
 const OPENING_LIMIT_MS = 60_000;
 /** Conversations that aren't open, but are still followed: an answer is being written, or something else may arrive. */
 const backgroundConversations = signal<readonly Conversation[]>([]);
@@ -134,7 +134,10 @@ export async function openActiveWorkspace(): Promise<void> {
   await (isOpen ? refreshWorkspaces() : openWorkspace());
 }
 
-/** Opens the workspace that is active in the host. If an earlier call is still running, it waits for this one. */
+/**
+ * Opens the workspace that is active in the host. If an earlier call hasn't shown its workspace yet, it waits for this
+ * call.
+ */
 function openWorkspace(): Promise<void> {
   opening = loadWorkspace();
   return opening;
@@ -165,7 +168,7 @@ async function loadWorkspace(): Promise<void> {
   if (!files) return;
   const rescan = () => files.rescan().catch(notifyFailure);
   watchWorkspace(active.id, rescan, leftWorkspace);
-  // Show the files that the host already knows. Don't wait for the scan: a large folder on a file server takes minutes.
+  // Show the files that the host already knows. Don't wait for the scan, which may take minutes.
   await files.refresh().catch(notifyFailure);
   rescan();
 }

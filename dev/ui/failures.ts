@@ -1,5 +1,5 @@
-// Turns errors of the host into texts for the user. If the host's message is in Chinese, the user sees this message.
-// Error codes get a text here.
+// Turns errors of the host into texts for the user. If the host's message is in Chinese, the user usually sees this
+// message. For error codes, the texts are here or in `DSH_RUNTIME_FAILURE_COPY`.
 import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
 import type { DshTurnView } from '../../src/services/dsh/messageProjection.ts';
 import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/agentRequests.ts';
@@ -47,7 +47,10 @@ const DISK_FAILURES = {
   EBUSY: '没有权限，或者文件正被其他程序使用',
 };
 
-/** Codes without a text in `AGENT_FAILURES`. They use the host's message or a text of `DSH_RUNTIME_FAILURE_COPY`. */
+/**
+ * Codes without a text in `AGENT_FAILURES`. Usually, the user sees the host's message or a text of
+ * `DSH_RUNTIME_FAILURE_COPY`.
+ */
 type OtherAgentFailure =
   | 'not-implemented'
   | 'runtime-unavailable'

@@ -1,5 +1,5 @@
-// Connects the page with the host, through three objects that the preload script adds to `window`. Failed requests
-// throw errors with a text for the user.
+// Connects the page with the host, through three objects that the preload script adds to `window`. If `askAgent`,
+// `askWorkspace` or `askCache` fails, it throws an error with a text for the user.
 import type { createDesktopObject } from '../../host/pageBridge/desktop.ts';
 import type { AgentMethod, ChannelOf, createDshRendererSurface } from '../../host/pageBridge/dshBridge.ts';
 import type { createHollarvineDesktopObject } from '../../host/pageBridge/hollarvineDesktop.ts';
@@ -59,7 +59,10 @@ export async function isPromptOnWay(sessionId: string): Promise<boolean> {
   return answer.ok && answer.value.promptedSessionIds?.includes(sessionId) === true;
 }
 
-/** Returns the ids of questions on which the agent or the cloud is still working, even after a reload of the page. */
+/**
+ * Returns the ids of questions on which the agent or the cloud is still working, even after a reload of the page. If
+ * the question of a cloud task is unknown, the list contains the session's id instead.
+ */
 export async function listRunningWork(): Promise<readonly string[]> {
   const answer = await dshBridge.status();
   return (answer.ok && answer.value.workUnderWay) || [];

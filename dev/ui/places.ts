@@ -97,7 +97,7 @@ export const questionMenu: readonly MenuItem<Conversation>[] = [
 /** The user's other choices for the question. They are shown beside the attached files, and a click removes them. */
 export const questionChips: readonly ComponentType[] = [ChosenCapability, ChosenKnowledgeBases];
 
-/** Shown beside a file's name in the list of files. */
+/** Shown below a file's name in the list of recent files. */
 export const fileMarks: readonly Mark<CaseFile>[] = [
   { label: '网页端已删除，改动后会再次同步', mood: 'off', isShown: isDeletedOnWeb },
 ];

@@ -3,7 +3,9 @@ import { test } from 'node:test';
 import { assertLinearInRuns } from '../common/testSpeed.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 
-/** Checks the result for each text. Console lines are sanitized twice, so a second time must not change the result. */
+/**
+ * Checks the result for each text. Some console lines are sanitized twice, so a second time must not change the result.
+ */
 function assertSanitized(cases: readonly (readonly [raw: string, sanitized: string])[]): void {
   for (const [raw, sanitized] of cases) {
     assert.equal(sanitizeLogText(raw), sanitized);

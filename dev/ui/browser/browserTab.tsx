@@ -17,7 +17,7 @@ const LOAD_ABORTED = -3;
 
 const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
 
-/** Each workspace has its own cookies. They are lost when a user signs in or out. */
+/** Each workspace has its own cookies. They are lost when the user signs out. */
 export function BrowserTab() {
   const browsingScope = desk.value.workspaces.active?.id ?? 'overview';
   const userId = user.value?.userId;

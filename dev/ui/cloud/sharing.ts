@@ -63,7 +63,7 @@ async function currentStateOf(workspace: Workspace): Promise<Workspace> {
 export async function stopSharing(workspace: Workspace): Promise<void> {
   const isWanted = chooseSharing(workspace.id, false);
   await applySharing(workspace, false);
-  // Cancel turns that are still waiting. Otherwise they would be sent when the workspace is shared again.
+  // Cancel turns that are still waiting. Otherwise they could be sent when the workspace is shared again.
   await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId: workspace.id });
   if (isWanted()) notify(`“${workspace.name}”不再同步。已经传到网页端的文件和问答还留在那里。`);
 }

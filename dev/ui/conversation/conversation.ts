@@ -162,7 +162,7 @@ export class Conversation {
     const { sessionId } = await askAgent('createSession', known);
     this.#sessionId.value = sessionId;
     if (this.#isClosed) return sessionId;
-    // After each subscription, the engine sends all events of the session again, so start with a new projection.
+    // After each subscription, the session's earlier events arrive again, so start with a new projection.
     this.#resetProjection(this.turns);
     // `batch` delays all effects until the event has been handled. So at the end of an answer, a listener can ask for a
     // background conversation to be followed longer before it is closed.
@@ -174,8 +174,8 @@ export class Conversation {
   }
 
   /**
-   * Restarts a crashed engine, because cloud work may still have results to report. The host restarts the engine by
-   * itself only after the first crash. Tries this only once for each turn, in case the turn causes the crash.
+   * Restarts a crashed engine, because cloud work may still have results to report. The host doesn't restart the engine
+   * by itself after every crash. Tries this only once for each turn, in case the turn causes the crash.
    */
   async #restartCrashedEngine(): Promise<void> {
     const answer = this.newestTurnId;

@@ -161,8 +161,9 @@ const RETRY_DELAY_MS = 2000;
 
 /**
  * Writes values in the background. While a value is being written, the next value for the same key waits, and is
- * replaced if a newer one comes. `keep` settles when its value, or a newer one, is written. After an error, the value
- * is written again later, because the user may make room on a full disk. Values that are too long aren't tried again.
+ * replaced if a newer one comes. `keep` resolves when its value, or a newer one, is written, and rejects if that fails.
+ * After an error, the value is written again later, because the user may make room on a full disk. Values that are too
+ * long aren't tried again.
  */
 function createWriteQueue<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
   interface Job {

@@ -185,7 +185,10 @@ const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
 /** Returns the draft that a conversation had when it was last left. Use this while the conversation is being opened. */
 export const draftOf = (conversation: Conversation): Promise<Draft> => draftIn(boxOf(conversation));
 
-/** True if the user has written text for a new conversation of the workspace, or a question is still being sent. */
+/**
+ * True if the user has written text for a new conversation of the workspace, or if one of his texts in the workspace
+ * hasn't reached the agent yet.
+ */
 export async function hasText(conversations: Conversations): Promise<boolean> {
   const mayComeBack = unsentTexts
     .values()

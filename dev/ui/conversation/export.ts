@@ -43,8 +43,8 @@ export async function exportConversation(
 }
 
 /**
- * Returns the turns with all answers. For a long conversation, the page may store only some of the answers. The engine
- * sends the others again when the page follows the conversation.
+ * Returns the turns, if possible with all answers. For a long conversation, the page may store only some of the
+ * answers. The engine may send the others again when the page follows the conversation.
  */
 async function loadCompleteTurns(id: string, conversations: Conversations): Promise<readonly ShownTurn[]> {
   const turns = await turnsOf(conversations, id);

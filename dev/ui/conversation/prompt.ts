@@ -11,7 +11,7 @@ import type { AttachedFile } from './question.ts';
 
 /**
  * Tells the model that this computer has added numbers to the names of attached files. Without this hint, the model
- * would look for a file with the name in the question, and might read another file.
+ * might read another file that has exactly the name in the question.
  */
 const NUMBERED_NAMES_HINT = '\n\n附件名字里的编号是这台电脑加的：问题里说的是附件，不是没有编号的同名文件。';
 

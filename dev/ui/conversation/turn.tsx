@@ -34,7 +34,7 @@ function Article({ turn, conversation }: TurnProps) {
       {answerExtras.map((Piece) => (
         <Piece key={Piece} turn={turn} conversation={conversation} />
       ))}
-      {/* Hidden while cloud work is running: if the user asked again, he would pay for this work twice. */}
+      {/* Hidden while cloud work is running, so that the user doesn't order and pay for this work twice. */}
       {ending && !conversation.hasRunningTaskFor(turn) && (
         <p class="ending">
           {ending}

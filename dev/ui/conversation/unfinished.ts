@@ -21,7 +21,7 @@ effect(() => {
   sessionStorage.setItem(STORAGE_KEY, JSON.stringify(answering));
 });
 
-/** Follows only conversations of the signed-in user. Those of another user wait until he signs in. */
+/** Follows only conversations of the signed-in user. The list may contain those of a user who was signed in before. */
 export async function followUnfinished(): Promise<void> {
   const { all } = desk.value.workspaces;
   const workspaceOf = ({ workspaceId }: Unfinished) => all.find(({ id }) => id === workspaceId);

@@ -1,6 +1,6 @@
-// Files that the agent has made, which are listed below their answers. The user can open saved files, and save or
-// refuse the others. The host doesn't report files that wait for this decision, so the page asks for them whenever
-// there may be new ones.
+// Files that the agent has made, which are listed below their answers. The user can open saved files, and save the
+// others. He can also refuse unsaved files that aren't in the cloud. The host doesn't report those files, so the page
+// asks for them whenever there may be new ones.
 import type {
   ArtifactDecision,
   ArtifactDecisionOutcome,

@@ -38,7 +38,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
   const listed = signal<readonly CaseFile[]>([]);
   /** Empty if all files are listed. Otherwise, files that haven't changed since this time may be missing. */
   const listedSince = signal('');
-  /** How many files the workspace contains, or 0 if this isn't known. */
+  /** How many files the last scan has found, or 0 if this isn't known. */
   const count = signal(0);
   /** True while the first scan of the folder is running, if it takes long. */
   const isCounting = signal(false);
@@ -125,7 +125,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
     count,
     isCounting,
     refresh,
-    /** Finds a file by its id, or else by its path: a file that was missing for a moment gets a new id. */
+    /** Finds a file by its id, or else by its path: a file that was missing for a moment may get a new id. */
     find: ({ id, relative_path: path }: { readonly id: string; readonly relative_path?: string }) =>
       listed.value.find((file) => file.id === id) ??
       listed.value.find(({ relative_path }) => relative_path === path),
@@ -221,7 +221,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
     removeVersion,
 
     remove: (fileId: string) => askWorkspace('deleteDocument', { workspaceId, fileId }).finally(refresh),
-    /** Returns the last version of each deleted file. The file that was deleted last comes first. */
+    /** Returns the last stored version of each deleted file, the newest version first. */
     async listDeleted(): Promise<FileVersion[]> {
       const listedIds = new Set(listed.value.map(({ id }) => id));
       const lastVersionByFile = new Map<string, FileVersion>();

@@ -63,7 +63,7 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
 }
 
 /**
- * A file in the tree. In a very large workspace, only the files that were changed last are in `listed`. Other files are
+ * A file in the tree. In a large workspace, only the files that were changed last are in `listed`. Other files are
  * opened in their default program.
  */
 function FileEntry({ files, entry: { name, path, mtime_ms } }: EntryProps) {

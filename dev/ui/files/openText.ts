@@ -1,5 +1,5 @@
-// The content of an open text file. The text is saved with the same kind of line breaks as before. Files that aren't in
-// UTF-8 can't be changed.
+// The content of an open text file. If the file has Windows line breaks, the text is saved with them. Files that aren't
+// in UTF-8 can't be changed.
 import type { FileContent } from './caseFiles.ts';
 import { hashOf } from './contentHash.ts';
 

@@ -16,7 +16,10 @@ const cacheEntryOf = ({ id, workspace_id }: KnownFile) => ({
 
 let versionsRemembered: Promise<unknown> = Promise.resolve();
 
-/** Remembers the user's version of a file, even after a restart. Questions wait until the promise `file` settles. */
+/**
+ * Remembers the user's version of a file, even after a restart. Questions with files wait until the promise `file`
+ * settles.
+ */
 export function rememberOwnVersion(file: KnownFile | Promise<KnownFile>): void {
   const remember = async () => {
     const own = await file;
@@ -25,7 +28,7 @@ export function rememberOwnVersion(file: KnownFile | Promise<KnownFile>): void {
   versionsRemembered = Promise.allSettled([versionsRemembered, remember()]);
 }
 
-/** Returns the file's current id. A file that was missing for a while gets a new one. */
+/** Returns the file's current id. A file that was missing for a while may get a new one. */
 export function idOf(file: AttachedFile): string {
   const { files } = desk.value;
   return (files?.workspaceId === file.workspace_id && files.find(file)?.id) || file.id;

@@ -1,4 +1,5 @@
-// Lists the files that were added or changed last, or those that contain all words of the user's search.
+// Lists the files that were added or changed last. If the user searches, lists only files with all his words in their
+// path or summary.
 import { useMemo } from 'preact/hooks';
 import { normalizeName } from '../../../src/services/dsh/nameSpellings.ts';
 import { formatTime } from '../dates.ts';
@@ -75,7 +76,7 @@ function FileRow({ file, isNameShared }: FileRowProps) {
         <b>{name}</b>
         <time>{formatTime(updated_at)}</time>
         {isNameShared && <em>{folderOf(file)}</em>}
-        {/* A summary with this character was made from bytes that aren't text, so it can't be read. */}
+        {/* A summary with this character was made from bytes that aren't UTF-8, so it can't be read. */}
         {!summary.includes('\ufffd') && <small>{summary}</small>}
         {fileMarks
           .filter(({ isShown }) => isShown(file))

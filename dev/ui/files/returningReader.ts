@@ -1,8 +1,9 @@
-// When a document closes, the focus returns to its file in the list or, if that isn't there, to the search field.
+// When a document closes, the focus returns to its file in the list. If the list doesn't show the file at once, the
+// search field gets the focus instead.
 import { createRef, type RefObject } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 
-/** How long to wait until the file appears in the list. The folder tree is read again first. */
+/** After this time, a file that appears in the list no longer gets the focus. */
 const LISTED_WITHIN_MS = 500;
 
 export const searchBox = createRef<HTMLInputElement>();
@@ -23,7 +24,7 @@ function focusIfNothingElse({ current }: RefObject<HTMLElement | null>): void {
   if (document.activeElement === document.body) current?.focus();
 }
 
-/** Returns a ref for the file's button in a list. The button gets the focus when the file closes. */
+/** Returns a ref for the file's button in a list. The button gets the focus if it is drawn when the file closes. */
 export function useReturnFocus(fileId: string | undefined): RefObject<HTMLButtonElement | null> {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {

@@ -284,8 +284,8 @@ export function createSafekeeping(
     },
     storeUnsaved,
     /**
-     * If the text can't be saved because the folder is missing, stores it in the cache and returns true. Throws if the
-     * text is too long for the cache.
+     * If the text can't be saved because the folder is missing, stores it in the cache and returns true. Throws if that
+     * fails, for example because the text is too long.
      */
     async storeIfFolderMissing(): Promise<boolean> {
       const error = await save().catch((failure: Error) => failure);

@@ -14,11 +14,14 @@ export const NOTHING_READ: ReadText = { text: '', blocks: [] };
  * block before it. Both blocks may be followed by a token for empty lines.
  */
 const UNFINISHED_TOKENS = 4;
-/** How deep lists and quotes can be nested. Deeper text isn't parsed: a thousand levels would crash the page. */
+/**
+ * How many levels deep text can be nested, for example in lists. A quote counts as two levels. Deeper text isn't
+ * parsed: a thousand levels would crash the page.
+ */
 const MAX_DEPTH = 20;
 /**
- * For each mark, the parser may search the whole text. If the number of marks times the length of the text is larger
- * than this, the text isn't parsed.
+ * For each mark in a paragraph, the parser may search the whole paragraph. If the number of marks times the length of
+ * the paragraph is larger than this, the paragraph isn't parsed.
  */
 const MAX_MARK_SEARCH = 1_000_000;
 const MARKS = /[*_~`)\]@]/g;
@@ -85,8 +88,8 @@ class BoundedLexer extends Lexer {
 
 class AnswerTokenizer extends TextTokenizer {
   /**
-   * For each line that continues a quote without its own mark, the parser reads the quote again, one level deeper. So
-   * this must count as a level.
+   * If a line without marks continues nested quotes, this method calls itself for each inner quote, without a call of
+   * `blockTokens` in between. So this method must count as a level, too.
    */
   override blockquote(source: string) {
     return (this.lexer as Lexer as BoundedLexer).readDeeper<Tokens.Blockquote | undefined>(

@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import type { ShownTurn } from '../conversation/question.ts';
 import { showTab } from '../tabs.ts';
 
-/** The source that the user has clicked. If null, the tab shows the sources of the newest answer. */
+/** The source that the user has clicked. If null, the tab shows the sources of the newest answer that has any. */
 export const wantedSource = signal<{ readonly turnId: string; readonly number: number } | null>(null);
 
 export function showSource({ turnId }: ShownTurn, number: number): void {

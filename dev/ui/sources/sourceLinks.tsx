@@ -5,12 +5,13 @@ import type { TurnProps } from '../conversation/turn.tsx';
 import { showSource, sourcesOf } from './source.ts';
 import { sourceName } from './sourceName.ts';
 
-/** The text is split here: before and after each number such as [1], and after punctuation. */
+/** The text is split here: before and after each number such as [1], and after commas, full stops and similar marks. */
 const BETWEEN_PIECES = /(?=\[\d{1,3}\])|(?<=\[\d{1,3}\]|\p{Po})/u;
 
 /**
- * Draws a part of an answer, with links at numbers such as [1]. The text is split into small pieces that don't change
- * later: if a piece changed, the browser would clear the user's selection there.
+ * Draws a part of an answer, with links at numbers such as [1]. The text is split into small pieces, because the
+ * browser clears the user's selection in a piece that changes. When more text arrives, usually only the last piece
+ * changes.
  */
 export function WithSourceNumbers({ text, turn }: { readonly text: string; readonly turn: ShownTurn }) {
   const sources = sourcesOf(turn);

@@ -66,7 +66,10 @@ const WINDOWS_PATH = new RegExp(
   'gi',
 );
 
-/** Shortens each path to its last part: `/var/log/app.log` becomes `app.log`. */
+/**
+ * Shortens paths to their last part: `/var/log/app.log` becomes `app.log`. A Unix path is recognised only if it begins
+ * with `~` or with a folder in `PATH_ROOTS`.
+ */
 export function collapseFilePaths(text: string): string {
   return text
     .replace(FILE_URL, (_, path) => collapsePathToken(path, '/'))

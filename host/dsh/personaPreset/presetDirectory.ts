@@ -132,7 +132,8 @@ const GENERATED_HEADER = [
 
 /**
  * Returns the product's preset, made from the engine's preset in `source`. Returns null if `source` doesn't have the
- * expected form. If `personaText` is null, the engine's own persona stays.
+ * expected form, or if `personaText` is empty or has an apostrophe or a line break. If `personaText` is null, the
+ * engine's own persona stays.
  */
 export function personaPresetComposition(
   source: string,

@@ -73,7 +73,8 @@ test('after the user has refused a file, every tool asks about it until he lets 
   assert.equal(await isAsked('workspace_read', 'a'), false);
   await refuse('a');
   assert.equal(await isAsked('workspace_read', 'a', { sessionId: 'dshs_another' }), false);
-  // These calls don't send the text to the model. So the refusal still applies after the user has allowed them.
+  // These calls don't declare that they send the text to the model. So the refusal still applies after the user has
+  // allowed them.
   for (const toolId of ['file_desensitization', 'document_capability', 'workspace_read'])
     assert.equal(await isAsked(toolId, 'a'), true);
   assert.equal(await isAsked('document_reading', 'a', { dataEgress: TO_MODEL }), true);

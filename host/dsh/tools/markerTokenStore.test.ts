@@ -9,7 +9,7 @@ import {
 } from '../workspaceTools/tokenStore.ts';
 import { MARKER_TOKENS, TOKEN_DEFAULT_TTL_MS, tokenOf } from './markerTokenStore.ts';
 
-/** Creates an entry that has the fields of all marker families. */
+/** Creates an entry that has the fields of the three marker families in these tests. */
 function entryOf(family: keyof typeof MARKER_TOKENS, requestId: string, registeredAt = 0, sessionId = 's1') {
   const { createToken, formatMarker } = MARKER_TOKENS[family];
   return {

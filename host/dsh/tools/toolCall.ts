@@ -10,7 +10,9 @@ import type { ToolEndpointOutcome } from './toolServices.ts';
 export interface ToolCall {
   readonly toolId: string;
   readonly sessionId: string;
-  /** Identifies the request within its session. If a request is repeated with the same id, it gets the same answer. */
+  /**
+   * Identifies the request within its session. If a request is repeated with the same id, it can get the same answer.
+   */
   readonly requestId: string;
   /** The engine's id for the call. May be empty. */
   readonly callId: string;
@@ -59,7 +61,7 @@ export type AnswerOf<Entry> = (entry: Entry) => object;
 
 export const markerAnswer: AnswerOf<MarkerTokenEntry> = ({ marker }) => ({ status: 'ok', marker });
 
-/** Returns the stored answer if the call is repeated. Null for a new call. */
+/** Returns the stored answer of a repeated call. Null if no answer is stored for this call. */
 export function storedAnswer<Entry extends MarkerTokenEntry>(
   store: Pick<MarkerTokenStore<Entry>, 'find'>,
   { sessionId, requestId }: Pick<ToolCall, 'sessionId' | 'requestId'>,

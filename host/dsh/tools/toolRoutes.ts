@@ -165,7 +165,7 @@ export const handleSpawnAgentToolRequest = toolRoute({
   label: 'spawn agent tool endpoint',
 });
 
-/** Unlike the other services, the case search service itself refuses requests with a wrong token. */
+/** Unlike the other routes, this route passes on requests with a wrong token. The case search service refuses them. */
 const handleCaseSearchRequest: ToolRouteHandler = async (request, response, body, secret) => {
   const service = getSharedCaseSearchService();
   if (!service) return sendJson(response, 503, buildErrorBody('CASE_SEARCH_UNAVAILABLE'));

@@ -16,7 +16,7 @@ export interface ToolEndpointRequest {
   isAbandoned?(): boolean;
 }
 
-/** The HTTP response to a tool call. `body` is JSON. */
+/** The HTTP response to a tool call. `body` is normally JSON. */
 export interface ToolEndpointOutcome {
   readonly status: number;
   readonly body: string;

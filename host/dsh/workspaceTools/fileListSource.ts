@@ -28,7 +28,7 @@ export interface WorkspaceFileListSource {
     | {
         readonly ok: true;
         readonly rows: readonly WorkspaceFileListRow[];
-        /** True if the workspace may have more files than `rows` contains. */
+        /** True if there may be more files to list than `rows` contains. */
         readonly truncated: boolean;
       }
     | { readonly ok: false; readonly reason: 'workspace-not-found' | 'forbidden' | 'store-unavailable' }

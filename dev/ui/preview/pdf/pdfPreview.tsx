@@ -12,7 +12,7 @@ const DAMAGED = '这份文件已损坏，在这里看不了。';
 const FAILURE_TEXTS: Readonly<Record<string, string>> = {
   PasswordException: '这份文件有密码，在这里看不了。',
   InvalidPDFException: DAMAGED,
-  // One page is damaged. Don't show the others alone: a reader could miss that something is left out.
+  // For example, one page is damaged. Don't show the others alone: a reader could miss that something is left out.
   UnknownErrorException: DAMAGED,
 };
 

@@ -1,5 +1,5 @@
-// If the user selects everything while a PDF file is open, only this file is selected. Copying then copies the text of
-// all its pages, even of those that aren't drawn.
+// If the user selects everything while reading a PDF file, only this file is selected. Copying then copies the
+// text of all its pages, even of those that aren't drawn.
 import { useEffect } from 'preact/hooks';
 import { contentBox, openDocument } from '../../files/openDocument.ts';
 import { attempt, notify } from '../../notices.ts';

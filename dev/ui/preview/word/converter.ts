@@ -11,7 +11,7 @@ export interface ConvertedPage extends WordPage {
 /** Null if the file is damaged or isn't a Word file. */
 type Outcome = ConvertedPage | 'tooLong' | null;
 
-/** Drawing this many HTML tags takes two seconds. Files with more aren't shown: a small file can contain millions. */
+/** Drawing this many HTML tags takes seconds. Files with more aren't shown: a small file can contain millions. */
 const MAX_TAGS = 500_000;
 
 /** Converts the file in a new worker thread, which ends when the file is converted or the signal is aborted. */

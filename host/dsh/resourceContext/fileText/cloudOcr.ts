@@ -1,5 +1,5 @@
 // Lets the cloud read whole PDF files. Requests for the same file share one reading. If a reading takes too long, the
-// caller gets null, but the reading goes on, and the next request gets its text. After several failures in a row, no
+// caller gets null, but the reading goes on, and a later request can get its text. After several failures in a row, no
 // file is sent for some minutes, so that a question with many files doesn't wait for each of them.
 import { hash } from 'node:crypto';
 import { withoutTrailing } from '../../../../src/services/dsh/text.ts';

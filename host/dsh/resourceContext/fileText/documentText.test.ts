@@ -275,7 +275,7 @@ test('the text of a PDF page is followed by its filled form fields, except hidde
   const read = await extract('pdf', pdf(['起诉状', '第二页'], fields));
   assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
 
-  // A PDF stores a long value outside its field. Here, the field's value is the same object as the text of the page.
+  // A PDF can store a long value outside its field. Here, the field's value is the same object as the text of the page.
   const pdfWithLongField = pdf(['事实与理由'], ['/FT/Tx/T(facts)/V 6 0 R/AP<</N 6 0 R>>'])
     .toString()
     .replace('<</Length', '<</Resources<</Font<</F1 3 0 R>>>>/BBox[0 0 595 842]/Length');

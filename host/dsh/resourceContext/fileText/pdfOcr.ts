@@ -117,5 +117,5 @@ function isAdoptable(text: string, minLength: number): boolean {
   return countCharacters(textWithoutMarker) > minLength && !/[\0\ufffd]/.test(textWithoutMarker);
 }
 
-/** Doesn't count white space. If a text was broken into tiny lines, half of its characters are line breaks. */
+/** Doesn't count white space. If a text was broken into tiny lines, many of its characters are line breaks. */
 const countCharacters = (text: string): number => text.replace(/\s+/g, '').length;

@@ -9,7 +9,7 @@ const MIN_CHARS_PER_PAGE = 20;
 /** If at least this share of the lines has only one or two characters, the text counts as fragmented. */
 const MIN_FRAGMENT_LINE_RATIO_TO_TRIGGER = 0.5;
 const AMOUNT_DEGRADATION_MIN_HITS = 2;
-/** The local recognition adds this notice to texts that may be wrong. */
+/** The local recognition may add this notice to texts that may be wrong. */
 const OCR_LOW_CONFIDENCE_MARKER = '清晰度较低，本地识别结果可能不准';
 /** Matches amounts in which the commas were read as dots, such as 1.234.567.89. */
 const DEGRADED_AMOUNT = /\d\.\d{3}\./g;

@@ -11,7 +11,7 @@ import type {
 import { appendFields, normalizeExtractedText, toExtractionResult, toWholeNumber } from './extractedText.ts';
 import type { PageFields } from './readerProcess/pdfFields.ts';
 
-/** Every notice about scanned pages begins with this text. */
+/** Every notice that is put before the text of scanned pages begins with this text. */
 export const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
 export const SCANNED_OCR_MARKER = `${SCANNED_OCR_MARKER_ANCHOR}（OCR）】`;
 

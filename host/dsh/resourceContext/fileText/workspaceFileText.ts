@@ -14,7 +14,8 @@ import type {
 } from './workspaceStoreAdapter.ts';
 
 /**
- * At most this much text is read from one file. If the text is too long for a prompt, the model reads it in segments.
+ * Reading stops when a file's text has about this size, except for Word files, which are read completely. If the text
+ * is too long for a prompt, the model reads it in segments.
  */
 export const MAX_FILE_TEXT_BYTES = 4 * 1024 * 1024;
 const READ_PAGE_CHARS = 32_768;

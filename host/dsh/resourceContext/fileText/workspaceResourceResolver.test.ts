@@ -105,8 +105,8 @@ test('a needed file is read even if the index is outdated, but if the file has c
     const refs = [refTo('甲.txt', { isNeeded: true }), refTo('乙.txt', { isNeeded: true, ...changes })];
     return resolveWorkspaceResourceRefs(refs, adapter);
   };
-  // The new content has the same size and modification time as the old content. This happens on disks that store times
-  // in steps of two seconds.
+  // The new content has the same size and modification time as the old content. This can happen on disks that store
+  // times in steps of two seconds.
   addFile('乙.txt', '丙方');
   const resolution = await resolve({ version: hash('sha256', '丙方') });
   assert.ok(resolution.ok);

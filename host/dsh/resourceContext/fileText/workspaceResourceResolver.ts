@@ -39,7 +39,10 @@ export interface WorkspaceResourceRef
   readonly displayName?: string;
 }
 
-/** If the text is too long for a prompt, `content` is a note about the file, or one segment of its text. */
+/**
+ * If the text is too long for a prompt, `content` is the beginning of the text, one segment of it, or a note about the
+ * file.
+ */
 export interface ResolvedWorkspaceFile
   extends AttachedFile,
     Partial<Omit<LongDocument, 'content' | 'byteLength'>> {
@@ -57,7 +60,10 @@ export interface ResolveOptions {
   readonly segment?: number;
   /** Doesn't read the files. Instead of the text, the model gets a note that the file should only be masked. */
   readonly namesOnly?: boolean;
-  /** Refuses the call if a text is too long for a prompt. The cloud can't read the rest of it from this computer. */
+  /**
+   * Refuses the call if a text is too long for a prompt, unless the user has agreed that the text is cut. The cloud
+   * can't read the rest of it from this computer.
+   */
   readonly isForCloud?: boolean;
   /** Returns true if the user has stopped the request. Then no further page is recognised, here or in the cloud. */
   readonly isStopped?: () => boolean;
@@ -170,7 +176,7 @@ interface CallContext extends ResolveOptions {
 }
 
 interface FileOutcome {
-  /** The name that the model sees, or the name in the reference if the file couldn't be looked up. */
+  /** The name that the model sees or, after some failures, the name in the reference. */
   readonly displayName: string;
   readonly outcome: { readonly ok: true; readonly file: ResolvedWorkspaceFile } | Refusal;
 }

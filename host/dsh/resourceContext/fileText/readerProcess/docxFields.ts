@@ -1,5 +1,5 @@
-// Adds the texts that Word shows for fields but doesn't store: checkboxes, the chosen entry of a drop-down list, and
-// characters in a frame, which often serve as checkboxes. Hides texts that are stored but that Word doesn't show.
+// Adds texts that Word shows for fields but doesn't store, such as checkboxes, the chosen entry of a drop-down list,
+// and characters in a frame, which often serve as checkboxes. Hides texts that are stored but that Word doesn't show.
 import { buildTextElement, elementValue, isSwitchedOn, parseWholeNumber } from './docxElements.ts';
 import { FORMULA_PLACEHOLDER } from './docxMarkup.ts';
 import { writeListNumber } from './docxNumbering/numberFormats.ts';

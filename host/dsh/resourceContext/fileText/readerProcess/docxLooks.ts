@@ -18,7 +18,7 @@ interface Style {
 const MAX_STYLE_DEPTH = 20;
 
 const EFFECT_TAGS = /<w:(vanish|d?strike)(?=[\s/>])[^<>]*>/g;
-/** Tags of paragraphs and runs (also in formulas), of their formatting, and of everything that produces text. */
+/** Tags of paragraphs and runs (also in formulas), of their formatting, and of elements that produce text. */
 const RELEVANT_TAGS =
   /<(\/?)[wm]:(p|r|pStyle|rStyle|vanish|d?strike|pPrChange|rPrChange|t|br|cr|tab|sym|noBreakHyphen|footnoteReference|endnoteReference)(?=[\s/>])[^<>]*>/g;
 

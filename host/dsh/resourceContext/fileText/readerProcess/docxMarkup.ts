@@ -7,8 +7,8 @@ import { xmlAttrValue } from './officeXml.ts';
 /** Replaces a formula that can't be written as plain text. */
 export const FORMULA_PLACEHOLDER = '［公式］';
 /**
- * Replaces text that is embedded as a web page. Some web systems create such files. Word turns the embedded page into
- * normal text when it saves the file.
+ * Replaces another document that is embedded in the file, such as a web page. Some web systems create such files. Word
+ * turns the embedded document into normal text when it saves the file.
  */
 export const EMBEDDED_TEXT_PLACEHOLDER = '［此处嵌入的内容未读取，用 Word 打开并重新保存后才能读取］';
 

@@ -97,7 +97,7 @@ test('paragraphs get the numbers that Word shows, but no number if the right one
   const { extract } = createTestExtraction(t);
   const textBox = `<w:p><w:r><w:pict><w:txbxContent>${paragraph('框', numbered(2, 0))}</w:txbxContent></w:pict></w:r></w:p>`;
   const document: [xml: string, text: string][] = [
-    // The numbers come from the paragraph's style. The clauses (条) are numbered through all chapters (章).
+    // Numbers can come from the paragraph's style. The clauses (条) are numbered through all chapters (章).
     [paragraph('总则', styled('Chapter')), '第一章 总则'],
     [paragraph('目的', styled('Clause')), '第一条目的'],
     [paragraph('定义', styled('Special')), '第二条定义'],
@@ -144,7 +144,7 @@ test('paragraphs get the numbers that Word shows, but no number if the right one
     [`<w:tbl>${row('', '<w:vMerge/>', paragraph('并', numbered(12, 0)))}</w:tbl>`, '并'],
     [paragraph('其后', numbered(12, 1)), '其后'],
     [paragraph('自身', numbered(11, 0)), '自身'],
-    // Merged documents contain copies of a definition. It isn't certain whether their lists continue each other's
+    // Merged documents can contain copies of a definition. It isn't certain whether their lists continue each other's
     // count.
     [paragraph('原件', numbered(14, 0)), '1) 原件'],
     [paragraph('副本', numbered(13, 0)), '副本'],

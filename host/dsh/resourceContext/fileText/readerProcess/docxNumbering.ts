@@ -61,8 +61,8 @@ function readStyle(id: string, basedOn: string | undefined, properties: string):
 function readStyles(xml: string): ReadonlyMap<string | undefined, Style> {
   const styles = new Map<string, Style>();
   for (const { tag, content } of xmlElements(xml, 'w:style')) {
-    // Ignores the numbering of the default style. It also applies to paragraphs that name no style, but these aren't
-    // counted here.
+    // Ignores the numbering of the default style. It also applies to paragraphs that name neither a style nor a list,
+    // but these aren't counted here.
     if (xmlAttrValue(tag, 'w:default') === '1') continue;
     const id = xmlAttrValue(tag, 'w:styleId') ?? '';
     const [properties] = content.split('<w:pPrChange', 1);
@@ -90,7 +90,8 @@ function createListPositionFinder(
     const parent = styles.get(basedOn);
     const inherited = parent && generation < MAX_STYLE_DEPTH ? listPositionOf(parent, generation + 1) : {};
     const list = listId === undefined ? inherited.list : lists.get(listId);
-    // If a list level names this style, the style belongs to that level. If not, the style itself names its level.
+    // If a list level names this style, the style belongs to that level. If not, the style names its level itself or
+    // inherits the level.
     const levelOfStyle = list?.levels.findIndex((level) => level?.styleId === id) ?? -1;
     return { list, depth: levelOfStyle === -1 ? (depth ?? inherited.depth) : levelOfStyle };
   };

@@ -4,7 +4,7 @@ import { codePoint } from 'dingbat-to-unicode';
 import { buildTextElement } from './docxElements.ts';
 import { decodeXmlEntities, xmlAttrValue } from './officeXml.ts';
 
-/** In each group, the first symbol is the common one. The others look similar, but many computers can't show them. */
+/** In each group, the first symbol is the common one. The others look similar, but not every computer can show them. */
 const SYMBOL_VARIANTS = ['☑🗹', '☒🗵🗷⮽⌧', '□⬜❑❒🞎🞏🞐🞑🞒🞓', '✓🗸', '✗🗴🗶'];
 export const BOX_OR_TICK = new RegExp(`[${SYMBOL_VARIANTS.join('')}]`, 'gu');
 export const commonVariantOf = (symbol: string): string =>

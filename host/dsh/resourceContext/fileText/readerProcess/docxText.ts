@@ -12,8 +12,8 @@ import { replaceSymbolFontText } from './docxSigns.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
 /**
- * The maximum size of all unpacked parts together. Most of this is formatting, which is removed before the conversion.
- * The converter could handle only about a quarter of this size.
+ * The maximum unpacked size of all parts that are read. Most of this is usually formatting, which is removed before the
+ * conversion. The converter itself could handle only a fraction of this size.
  */
 const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 

@@ -87,8 +87,8 @@ function readFilledValue(field: FormField): string {
   const { fieldType, fieldValue, buttonValue, options = [] } = field;
   if (!fieldType) return '';
   if (typeof fieldValue === 'string') {
-    // The file stores a long text as a stream, which the engine doesn't read. The text in the field's picture is used
-    // instead.
+    // The file may store a long text as a stream, which the engine doesn't read. The text in the field's picture is
+    // used instead.
     if (fieldType !== 'Btn') return normalizeLineBreaks(fieldValue || drawnText);
     const isChosen = fieldValue !== 'Off' && (buttonValue ?? fieldValue) === fieldValue;
     return isChosen ? decodeState(fieldValue) : '';

@@ -49,7 +49,7 @@ test('a character that was drawn after its line is moved into the gap that was l
     // The engine returns a narrow gap as a space inside a text, not as a separate text.
     ['0:买买提 35:吐尔逊 / 30:-', '买买提-吐尔逊'],
     ['10:，女 / 0:玥', '玥，女'],
-    // Browsers print the cells of some tables from right to left.
+    // A PDF may draw the cells of a table from right to left.
     ['200:序 100:2024 / 120:年 / 130:5 / 135:月', '序2024年5月'],
     // The engine wrongly reports a line break in slanted text.
     ['0~原告陶 40~，男 / 30~玥', '原告陶玥，男'],

@@ -95,8 +95,9 @@ export function createLineReader() {
 const WIDE_LETTERS = /[\u2e80-\uff60]/g;
 
 /**
- * Splits a text into words and spaces, and estimates where each begins and ends. Chinese fonts have two character
- * widths. Text that runs downwards or to the left gets NaN as its position, so that it isn't moved.
+ * Splits a text into words and spaces, and estimates where each begins and ends. Assumes two character widths: one for
+ * Chinese characters and one for all others. Text that runs downwards or to the left gets NaN as its position, so that
+ * it isn't moved.
  */
 function splitIntoPieces({ str, dir, transform, width, height, fontName }: DrawnText): Piece[] {
   if (str === '') return [];

@@ -98,7 +98,10 @@ async function readPageTexts(
 
 type TextLayer = Awaited<ReturnType<PdfPage['getTextContent']>>;
 
-/** Reads the page in pieces, because even a small file can contain a page with more text than fits into memory. */
+/**
+ * Reads the page in pieces, because the engine's data about all texts of a page can need much more memory than the
+ * text.
+ */
 async function textLayerToString(layer: AsyncIterable<TextLayer>): Promise<string> {
   const lines = createLineReader();
   let text = '';

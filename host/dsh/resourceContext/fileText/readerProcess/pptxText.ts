@@ -1,5 +1,5 @@
-// Extracts the text of a PowerPoint file: a heading for each slide, then its paragraphs, including those in tables and
-// text boxes.
+// Extracts the text of a PowerPoint file: for each slide that has text, a heading and the paragraphs, including those
+// in tables and text boxes.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections } from '../extractedText.ts';
 import {

@@ -4,7 +4,7 @@ import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 /** The ids of Excel's built-in formats for dates and times. The file doesn't describe these formats. */
 const BUILT_IN_DATE_FORMATS = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
-/** Matches formats for durations, which can have more than 24 hours, such as the hours worked in a month. */
+/** Matches formats for hours that can exceed 24, such as the hours worked in a month. */
 const DURATION_FORMAT = /\[h+\]/i;
 /**
  * Matches the parts of a format that don't stand for a date or number: fixed text, conditions, colours and languages.

@@ -1,4 +1,5 @@
-// Extracts the text of an Excel file: a heading for each sheet, and a line for each row that isn't empty.
+// Extracts the text of an Excel file: a heading for each sheet that isn't empty, and a line for each row that isn't
+// empty.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import {
@@ -60,7 +61,7 @@ function removeSpreadsheetPrefixes(zip: OfficePackage): OfficePackage {
   };
 }
 
-/** Removes the prefixes piece by piece. Removing all at once would take ten times the memory of a large part. */
+/** Removes the prefixes piece by piece. Removing all at once would take much more memory if the part is large. */
 function removePrefixes(xml: string, prefixes: readonly string[]): string {
   const prefixInTag = new RegExp(`(?<=</?)(?:${prefixes.join('|')}):`, 'g');
   const pieces: string[] = [];
@@ -103,7 +104,10 @@ function decodeCharacterCodes(text: string): string {
 interface SharedCellData {
   readonly sharedStrings: readonly string[];
   readonly formatNumber: ReturnType<typeof createNumberFormatter>;
-  /** If a cell with a formula has one of these values, the program that wrote the file hasn't computed the result. */
+  /**
+   * If a cell with a formula has one of these values, the program that wrote the file probably hasn't computed the
+   * result.
+   */
   readonly uncomputedTexts: readonly string[];
 }
 

@@ -14,7 +14,7 @@ const writeChinese: NumberWriter = (value) =>
   createUnitWriter('零一二三四五六七八九', '十百千')(value)?.replace(/^一十/, '十');
 /** Some formats write numbers from 100 on in a different way, which isn't supported. */
 const writeChineseBelowHundred: NumberWriter = (value) => (value < 100 ? writeChinese(value) : undefined);
-/** The last circled number is ⑳. Larger numbers are written as plain digits. */
+/** Numbers get a circle only up to ⑳. Larger numbers are written as plain digits. */
 const writeCircled: NumberWriter = (value) =>
   value >= 1 && value <= 20 ? String.fromCodePoint(0x245f + value) : `${value}`;
 

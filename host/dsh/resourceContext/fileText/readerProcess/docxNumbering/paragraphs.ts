@@ -18,7 +18,7 @@ const RELEVANT_TAGS = /<(w:p|w:pPr|w:tcPr|w:trPr|w:txbxContent|mc:Choice)(?=[\s/
 
 /**
  * Returns the paragraphs in order, as if all tracked changes were accepted. Paragraphs without properties are left out,
- * because they have no number.
+ * because they name neither a list nor a style.
  */
 export function* paragraphsWithProperties(document: string): Generator<DocxParagraph> {
   const tagPattern = new RegExp(RELEVANT_TAGS);
