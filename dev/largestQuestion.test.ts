@@ -17,7 +17,7 @@ test('the host accepts the largest question that the page can send', () => {
   const file = {
     workspace_id: createId('lws'),
     id: createId('lf'),
-    // On most disks, a file name can't be longer than this.
+    // On Linux, a file name can't be longer than this.
     name: `${'证'.repeat(83)}.pdf`,
     content_hash: 'a'.repeat(64),
   };

@@ -8,7 +8,7 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { Row } from './cloud/model/row.ts';
 import { ROWS } from './cloud/model/rows.ts';
 
-/** Two answers with this many steps have more events than the engine sends to the page at once. */
+/** Two answers with this many steps have more events than the engine sends to the host at once. */
 const STEP_COUNT = 75;
 const CALLS_IN_STEP = 6;
 const LONGEST_WAIT_MS = 15_000;

@@ -14,7 +14,7 @@ const OPEN_ITALICS = String.raw`(?<!${FACTOR_END}|\*)\*[^\s*=][^*=]{0,80}`;
 const MULTIPLICATION_STAR = String.raw`(?<=${FACTOR_END})(?:\*(?=[\p{L}\p{N}]|${BRACKETED_SUM})|(?<!${OPEN_ITALICS})\*(?=[(（]))`;
 /** Matches common surnames that rarely end another word. Doesn't match in exceptions such as 主张, 每周, 外孙 and 小王. */
 const COMMON_SURNAME = String.raw`(?:(?<![小老])(?:(?<![主扩紧夸外每上下本几多两一二三四五六七八九十\d])[张周孙]|[王李刘陈杨赵黄吴徐胡朱郭罗宋郑韩唐冯曹袁邓傅沈彭吕卢蒋蔡贾魏薛潘杜姜谭廖邹郝崔邱秦邵孟]))`;
-/** Matches stars that belong to a masked name: the star in 张*, or the first two of the last four in **甲诉张****. */
+/** Matches stars of a masked name, such as the star in 张*, or the first two of the last four in **甲诉张****. */
 const MASKED_NAME_STARS = String.raw`(?<=${COMMON_SURNAME})(?:\*(?!\*)|(?<!\*{3}[^*]{1,80})\*(?=\*\*(?!\*))|\*\*(?=\*\*(?!\*)))`;
 /**
  * Matches stars and underscores that are shown as written: in calculations, masked names, masked numbers such as
@@ -43,7 +43,7 @@ const { gfm } = Lexer.rules.block;
 const PARAGRAPH = gfm.paragraph.source.replace(/\| \{0,3}\(\?:<.*?CDATA\\\[\)/, '');
 /**
  * The parser's patterns for blocks, with two changes. Lines that look like HTML don't end a paragraph, and the text in
- * a list item is read at once. Without these changes, a text with thousands of lines takes many seconds.
+ * a list item is read at once. Without these changes, thousands of such lines would take many seconds.
  */
 const BLOCK_RULES = {
   ...gfm,

@@ -46,7 +46,7 @@ export function createModelGateway() {
   return {
     received,
     options,
-    /** From now on, the last piece of each answer is held back until `letGo` is called. */
+    /** From now on, the last piece of each answer is held back until `letGo` is called. Tool calls aren't held back. */
     hold(): void {
       finishGate = Promise.withResolvers();
     },

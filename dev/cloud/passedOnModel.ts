@@ -170,7 +170,7 @@ async function refusalOf(answer: Response, withoutKey: (text: string) => string)
   const text = await answer.text();
   const isPage = text.trimStart().startsWith('<');
   const words = errorIn(parseJson(text))?.message ?? (isPage || answer.ok ? '' : text);
-  // A status below 400 means a wrong address here: the server has answered with a redirect or a web page.
+  // A status below 400 usually means a wrong address here: the server has answered with a redirect or a web page.
   const setting = status < 400 ? 'MODEL_URL' : SETTINGS_BY_STATUS[status];
   const about = setting ? `${status}，请检查 ${setting}` : String(status);
   return {

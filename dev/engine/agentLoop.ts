@@ -16,7 +16,8 @@ import type { DecisionRequests } from './requests.ts';
 import type { Prompt, Session } from './sessions.ts';
 
 /**
- * At most this many model calls in one turn. A model may need many, for example to read all files of a case one by one.
+ * At most this many answers of the model in one turn. A model may need many, for example to read all files of a case
+ * one by one.
  */
 const MAX_STEPS = 500;
 const MAX_RETRIES = 2;

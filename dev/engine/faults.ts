@@ -1,5 +1,5 @@
-// Faults that tests can cause, to check how the host handles them. Faults during the launch are listed in an
-// environment variable. Faults of a running engine are posted to "/faults" by name, and each happens once.
+// Faults that tests can cause, to check how the host handles them. Some are set at the launch, in an environment
+// variable. Others are posted to "/faults" of the running engine by name, and each of these happens once.
 import type { WebSocket } from 'ws';
 
 export const LAUNCH_FAULTS_ENV = 'DSH_STAND_IN_FAULTS';
@@ -17,7 +17,7 @@ export type RunningFault =
   | 'drop-request'
   | 'drop-answer'
   | 'drop-streams'
-  /** When the host next follows a session, the session's events arrive 1.5 seconds late. */
+  /** When the host next follows a session, it gets nothing for the first 1.5 seconds. */
   | 'tell-late'
   | 'close-at-once'
   /** All cookies that the engine has issued become invalid. */

@@ -107,7 +107,7 @@ class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
     }
     writeFileSync(secondStartFile, '');
     watch(secondStartFile, { persistent: false }, () => {
-      // Each write triggers this callback twice. The first time, the file is still empty.
+      // One write can trigger this callback several times, sometimes while the file is empty.
       const data = readFileSync(secondStartFile, 'utf8');
       if (data === '') return;
       writeFileSync(secondStartFile, '');

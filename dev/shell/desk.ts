@@ -1,5 +1,5 @@
-// What the user would see outside the pages: tray icons, notifications, menus, dialogs and opened links. A browser
-// can't show them, so they are recorded here, and tests can read and click them.
+// What the user would see outside the pages: tray icons, notifications, menus, dialogs and opened links. They are
+// recorded here for tests.
 import type { Menu } from './menus.ts';
 import type { ShownNotice, Tray } from './tray.ts';
 

@@ -54,7 +54,7 @@ async function handleRequest({ id, method, params }: Params): Promise<void> {
   }
 }
 
-/** Cancels all running work first, so that the browser and other helper processes end, too. */
+/** Cancels all running work, then ends this process. The browser and other helper processes then end, too. */
 function exitWorker(): void {
   for (const work of runningWork.values()) work.abort();
   process.exit();

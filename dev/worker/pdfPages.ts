@@ -82,8 +82,8 @@ export function markdownToPdf(texts: readonly string[], signal: AbortSignal): Pr
 }
 
 /**
- * Converts the text of a spreadsheet or presentation to HTML. A heading begins with "## ", and " | " separates the
- * cells of a row.
+ * Converts text to HTML, for example that of a spreadsheet or presentation. A heading begins with "## ", and " | "
+ * separates the cells of a row.
  */
 function linesToHtml(text: string): string {
   const html = text.split('\n').map((line) => {

@@ -37,7 +37,7 @@ async function readPicture(picture: Uint8Array, signal: AbortSignal): Promise<st
     reader.send(picture);
     const [text] = await Promise.race([
       once(reader, 'message', waitOptions),
-      // The process was killed, for example because the computer had too little memory.
+      // The process has ended, for example because the computer had too little memory.
       once(reader, 'exit', waitOptions).then(() => {
         throw new WorkFailure('provider_unavailable');
       }),

@@ -34,7 +34,7 @@ export const readNamedFile: Row = withCaseFiles(
     tool: 'workspace_search',
     next({ question, files: [file], results }) {
       if (!file) return [];
-      // If an attached text is too long, the question contains only the file id with which the text can be read.
+      // If an attached text is too long, the question contains a file id instead, with which the text can be read.
       const [, fileId] = /workspace_read\(fileId="(\w+)"/.exec(attachedText(file, question)) ?? [];
       return isAttached(file) && !fileId ? [] : stepsToReadFile(fileId ?? file.id, results);
     },

@@ -50,8 +50,7 @@ export const readDraft: Row = {
   words: /看看?草稿|草稿.{0,3}(?:看|写了什么)/,
   tool: 'read',
   /**
-   * Reads the draft from the engine's folder. After the draft has been handed over, reads it from the files of the
-   * case.
+   * Reads the draft from the engine's folder. After the host has saved the draft, reads it from the files of the case.
    */
   next({ results: [workingCopy, searchResult, ...read] }) {
     if (!workingCopy) return toolCallSteps('read', { path: DRAFT_PATH });

@@ -10,7 +10,7 @@ interface SearchResult {
 
 const MAX_NAMED_CASES = 3;
 
-/** Returns a paragraph for each search. */
+/** Returns a text for each search. */
 export function describeSearchResults(results: readonly ToolResult[]): string[] {
   return results.map(({ tool, text }) => {
     if (text.startsWith('{"error"')) return '这次没有查到资料。\n\n';

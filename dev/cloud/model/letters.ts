@@ -77,7 +77,7 @@ const kindPattern = (kinds: string) =>
 const ANY_KIND = new RegExp(kindPattern(ALL_KINDS));
 export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
 
-/** Matches a request to write one of these kinds of letters. Doesn't match if the text only mentions a letter. */
+/** Matches a request to write one of these kinds of letters, but not 对方写的律师函, which only mentions a letter. */
 export const letterRequestPattern = (kinds = ALL_KINDS): RegExp =>
   new RegExp(
     `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?${kindPattern(kinds)}|` +

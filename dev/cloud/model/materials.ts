@@ -52,7 +52,7 @@ export const reviewContract: Row = withCaseFiles(
 /** The tool for evidence accepts at most this many files. */
 const MAX_EVIDENCE_FILES = 8;
 
-/** Lists the attached evidence. If nothing is attached, lists the files of the workspace, except drafts. */
+/** Lists the attached or named evidence. If there is none, lists the files of the workspace, except drafts. */
 export const orderEvidence: Row = withCaseFiles(
   {
     name: '梳理证据',

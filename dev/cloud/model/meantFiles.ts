@@ -73,16 +73,16 @@ interface FileChoiceOptions {
 }
 
 /**
- * Lets a row use not only attached files, but also other files of the case. If several files may be meant, the answer
- * asks the user which one.
+ * Lets a row use not only attached files, but also other files of the case. If it is unclear which file is meant, the
+ * answer asks the user.
  */
 export function withCaseFiles(
   row: Row & Required<Pick<Row, 'answer'>>,
   { isForOne = false, guessFiles }: FileChoiceOptions = {},
 ): Row {
   /**
-   * Finds the files that the question means. Null if the files of the workspace have to be listed first. The user may
-   * have to allow the listing, so it is done only if necessary.
+   * Finds the files that the question means. Null if the files of the workspace have to be listed or searched first.
+   * The user may have to allow this, so it is done only if necessary.
    */
   function findMeantFiles(turn: Turn): { readonly turn: Turn; readonly isUnclear: boolean } | null {
     const { task, question, files, results } = turn;

@@ -2,7 +2,7 @@
 import { relayed } from './delegation.ts';
 import type { Row } from './row.ts';
 
-/** Cites an article without looking it up. The host then checks the citation. */
+/** Cites an article without looking it up, so that the host has a citation to check. */
 export const fromMemory: Row = {
   words: /凭记忆/,
   next: () => [],

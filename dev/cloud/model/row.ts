@@ -43,13 +43,12 @@ export interface Row {
   readonly name?: string;
   /** The row handles a question if this matches `task`. */
   readonly words: RegExp;
-  /** The row is used only if the engine offers this tool. */
+  /** The tool that the row uses. If the engine doesn't offer it, a row in `ROWS` is skipped. */
   readonly tool?: string;
   /** Returns the next tool calls, which run side by side. Can also return a text for the user. */
   next(turn: Turn): readonly ModelStep[];
   /**
-   * Returns the paragraphs of the answer, once `next` returns nothing. If this is missing, the model gives a general
-   * answer.
+   * Returns the answer in pieces, once `next` returns nothing. If this is missing, the model gives a general answer.
    */
   answer?(turn: Turn): readonly string[];
 }

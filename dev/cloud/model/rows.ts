@@ -1,4 +1,4 @@
-// Everything that the scripted model can do. A question may match several rows: the first of them is used, so their
+// The tasks that the scripted model knows. A question may match several rows: the first of them is used, so their
 // order matters.
 import { readNamedFile } from './caseFiles.ts';
 import { formalOpinion } from './delegation.ts';
