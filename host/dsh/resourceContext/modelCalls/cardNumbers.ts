@@ -52,8 +52,11 @@ function hasDayOfPayment(match: string): boolean {
   return day >= 0 && match.slice(0, day).replace(/\D/g, '').length !== 6;
 }
 
-/** An ID number begins with two digits for the province and two for the city. 00 isn't accepted as a city. */
-const REGION_DIGITS = /^(?:1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5]|71|8[1-3])(?!00)/;
+/**
+ * An ID number begins with two digits for the province and two for the city, which aren't 00. Only the numbers of people
+ * from Hong Kong, Macao and Taiwan begin with 810000, 820000 or 830000.
+ */
+const REGION_DIGITS = /^(?:(?:1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5]|71|8[1-3])(?!00)|8[1-3]0000)/;
 
 function hasIdCheckDigit(digits: string): boolean {
   let remainder = 0;

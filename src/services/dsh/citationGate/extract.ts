@@ -54,8 +54,9 @@ const MIN_LAW_NAME_LENGTH = 2;
  * Counted without names in 〈〉: a judicial interpretation's title may contain the full name of the law that it explains.
  */
 const MAX_LAW_NAME_LENGTH = 40;
-/** A name inside another name. Without the limit of 100, normalizing a very long text could take seconds. */
-const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
+const INNER_NAME = /〈[^〈〉]*〉/g;
+/** Including names in 〈〉. Longer texts in 《》 aren't titles, and normalizing them could take minutes. */
+const MAX_TITLE_LENGTH = 200;
 
 const UNMARKED_NAME_LENGTH = 20;
 /** Characters that may stand between a name and its article: 合同中的**第八条**. */
@@ -124,6 +125,7 @@ function markedSource(
   shortName: string | undefined,
   laws: Map<string, Law>,
 ): Source | undefined {
+  if (writtenName.length > MAX_TITLE_LENGTH) return undefined;
   const name = withInnerMarks(writtenName);
   if (isCasePaper(name) || isCasePaper(shortName ?? '')) return 'document';
   if (name.replace(INNER_NAME, '').length > MAX_LAW_NAME_LENGTH || hasWhiteSpace(name)) return undefined;
