@@ -49,6 +49,7 @@ test('a list is split into words, and the same words result if they are joined b
       '（2023）京0105民初12号',
       '买买提·吐尔逊',
     ],
+    ['王经理、陈律师，张先生；浙A·12345', '王经理', '陈律师', '张先生', '浙A·12345'],
   ] as const) {
     assert.deepEqual(wordsOf(list), words);
     assert.deepEqual(wordsOf(words), words);
@@ -67,11 +68,11 @@ test('from copied text about the parties, names and data are taken, but not titl
     ],
     ['姓名\t性别\t联系电话\t案由\n张三\t男\t13800138000\t买卖合同纠纷', '张三', '13800138000'],
     ['法 定 代 表 人：李 小 四（身份证号：110101199001011234）', '李小四', '110101199001011234'],
+    ['总经理张三，1975年3月12日出生，护照号E12345678', '张三', '1975年3月12日', 'E12345678'],
     ['甲方（盖章）：远山公司（以下简称“远山”或“公司”）', '远山公司', '远山'],
     ['被告北京市第三人民医院、被告建设银行、工程款、合同', '北京市第三人民医院', '建设银行', '工程款'],
   ] as const)
     assert.deepEqual(wordsOf(text), words);
-  assert.deepEqual(wordsOf('王经理、李四'), ['李四']);
   assert.deepEqual(wordsOf(['甲', '李四', '男']), ['甲', '李四']);
 });
 

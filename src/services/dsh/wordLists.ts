@@ -10,7 +10,7 @@ const TITLES = `
   发包方 承包方 承揽人 承运人 保险人 投保人 受益人 收款人 付款人 收件人 投资人 投资方 经营者 劳动者 死者 患者
   用人单位 工作单位 建设单位 施工单位 法官 审判长 审判员 书记员 律师(?!事务所) 董事长 经理 总监 主任 股东 学生
   家长 老师 医生 司机 驾驶人 驾驶员 先生 女士 丈夫 妻子 配偶 老公 老婆 父亲 母亲 爸爸 妈妈 儿子 女儿 长子 长女
-  次子 次女 子女 婚生子 婚生女 曾用名 原名 绰号 电话 手机 微信号? 身份证 车牌号 地址 住所地 户籍地 签字 签名 签章
+  次子 次女 子女 婚生子 婚生女 曾用名 原名 绰号 电话 手机 微信号? 身份证 护照 车牌号 地址 住所地 户籍地 签字 签名 签章
   盖章 民间借贷 离婚 劳动争议 买卖合同 借款合同 金融借款合同 租赁合同 房屋租赁合同 物业服务合同 施工合同
   机动车交通事故责任 纠纷 一案 民事判决书 民事裁定书 之妻 之夫 之子 之女 之父 之母`;
 /** Words that are never masked, neither alone nor joined (合同金额). Other words may contain them, such as 远山公司. */
@@ -27,12 +27,17 @@ const anyOf = (table: string) => `(?:${table.trim().split(/\s+/).sort().reverse(
 
 /** A title, with the characters that may stand beside it: 被申请人, 及其家长, 被告一李四, 保证人为张三. */
 const TITLE = new RegExp(`(?:被|及其)?${anyOf(TITLES)}[一二三四五为]?`, 'gu');
+/** Matches a title that separates words. Behind a surname, some titles belong to the name: 张先生, 陈律师. */
+const SEPARATING_TITLE = new RegExp(
+  String.raw`${TITLE.source}(?<!(?<!\p{L})\p{L}(?:先生|女士|经理|主任|总监|律师|法官|医生|老师)(?!\p{L}))`,
+  'gu',
+);
 /** Numbers of one or two digits are common, too: most of them only number a list. */
 const COMMON_WORD = new RegExp(String.raw`${anyOf(COMMON)}|^\d{1,2}$`, 'gu');
 /** A word consists of letters, digits and the punctuation in these examples. */
 const WORD_PARTS = [
-  // Letters, digits, and the punctuation inside names and addresses: 买买提·吐尔逊, O'Neill, a-b_c@163.com.
-  String.raw`[\p{L}\p{M}\p{Nd}]|(?<=\p{L})[·•](?=\p{L})|(?<=\w)[-.@&'’_](?=\w)`,
+  // Letters, digits, and the punctuation inside names and addresses: 买买提·吐尔逊, 浙A·12345, a-b_c@163.com.
+  String.raw`[\p{L}\p{M}\p{Nd}]|(?<=\p{L})[·•](?=\p{L})|(?<=\w)[-.@&'’_·•](?=\w)`,
   // Commas and spaces inside numbers, and the spaces around a house number: 50,000, 138 0013 8000, 建国路 88 号.
   String.raw`(?<=\d)[ ,](?=\d{3,4}(?!\d)|号)|(?<=\p{L}) (?=\d{1,4} 号)`,
   // Spaces and brackets inside names in Latin letters: Li Na, ABC (China) Co., Ltd.
@@ -49,14 +54,16 @@ export function wordsOf(list: string | readonly string[]): string[] {
     .join('、')
     // Join characters that are spaced out: 张　三, 法 定 代 表 人.
     .replace(/(?<=(?<!\p{L})\p{Script=Han})[ \u00a0\u3000]+(?=\p{Script=Han}(?!\p{L}))/gu, '')
-    .replace(TITLE, '、')
-    // Leave out 住 before an address and 等 after a list of names: 住北京市朝阳区, 张三、李四等5人.
-    .replace(/(?<!\p{L})住|等(?:\d*人)?(?!\p{L})/gu, '、')
+    .replace(SEPARATING_TITLE, '、')
+    // Leave out 住 before an address, 出生 after a date, and 等 after a list of names: 住北京市朝阳区, 张三、李四等5人.
+    .replace(/(?<!\p{L})住|(?<=\d日)出?生|等(?:\d*人)?(?!\p{L})/gu, '、')
     // Separate names that are joined by 和, 与, 及 or 诉: 张三和李四. But not 李和平 or 上海与德贸易公司.
     .replace(/(?<=(?<!\p{L})\p{L}{2,3})[和与及诉](?=(?:\p{L}{2,3})?(?!\p{L}))/gu, '、')
-    // Separate a long number from the characters beside it: 张三13800138000.
-    .replace(/(?<=\p{Script=Han})(?=\d{7})|(?<=\d{7})(?=\p{Script=Han})/gu, '、');
-  const words = [...new Set(text.match(WORD))].filter((word) => word.replace(COMMON_WORD, '') !== '');
+    // Separate a long number from the characters beside it: 张三13800138000, 护照号E12345678.
+    .replace(/(?<=\p{Script=Han})(?=[A-Z]?\d{7})|(?<=\d{7})(?=\p{Script=Han})/gu, '、');
+  const words = [...new Set(text.match(WORD))].filter(
+    (word) => word.replace(TITLE, '').replace(COMMON_WORD, '') !== '',
+  );
   // A single character would be masked in every word of a document. So it counts only if it is an entry of its own.
   return words.filter((word) => word.length > 1 || entries.includes(word));
 }
