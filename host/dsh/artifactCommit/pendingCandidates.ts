@@ -28,7 +28,7 @@ export class PendingCandidates {
 
   add(candidate: PendingArtifactCandidate): void {
     this.#entries.set(candidate.candidateId, candidate);
-    this.#updateSweepTimer();
+    this.#armSweep();
   }
 
   get(ownerScope: string, candidateId: string): PendingArtifactCandidate | null {
@@ -45,7 +45,7 @@ export class PendingCandidates {
   /** Removes a candidate from this list. Doesn't change its record in the ledger. */
   drop(candidateId: string): void {
     this.#entries.delete(candidateId);
-    this.#updateSweepTimer();
+    this.#armSweep();
   }
 
   /**
@@ -133,14 +133,14 @@ export class PendingCandidates {
 
   clear(): void {
     this.#entries.clear();
-    this.#updateSweepTimer();
+    this.#armSweep();
   }
 
   /**
    * Starts or stops the timer that looks for expired candidates. The timer runs while candidates wait, but doesn't keep
    * the process alive.
    */
-  #updateSweepTimer(): void {
+  #armSweep(): void {
     if (this.#entries.size === 0) {
       if (this.#sweepTimer !== null) clearTimeout(this.#sweepTimer);
       this.#sweepTimer = null;
@@ -150,7 +150,7 @@ export class PendingCandidates {
     this.#sweepTimer = setTimeout(() => {
       this.#sweepTimer = null;
       this.expireOverdue();
-      this.#updateSweepTimer();
+      this.#armSweep();
     }, this.#sweepIntervalMs);
     this.#sweepTimer.unref();
   }
