@@ -574,7 +574,7 @@ describe('writing in a file', () => {
     await waitForNotice('已删除《遗嘱.txt》');
   });
 
-  test('text isn’t lost if its folder goes missing and the page reloads before it knows this', async () => {
+  test('unsaved text isn’t lost if the case’s folder is renamed and the page reloads before the host reports the failed save', async () => {
     await recordWriting();
     await write('起诉状.txt', '请求');
     renameSync(folder, `${folder}（改名）`);

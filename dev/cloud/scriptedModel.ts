@@ -28,7 +28,10 @@ export interface ChatRequest {
 /** The last sentence of an answer if the model knows the task. Other answers to the user end with the advice below. */
 const CLOSING_SENTENCE = '我是试用模型，一次只会填写一种固定格式。';
 const CONNECT_ADVICE = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
-/** A request must be among this many characters at the beginning or the end of a line. The rest may be facts. */
+/**
+ * The model looks for a request only in this many characters at the beginning and at the end of a line. The text
+ * between may be facts of the case.
+ */
 const MAX_REQUEST_LENGTH = 100;
 
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {

@@ -20,8 +20,8 @@ type Writer = (texts: readonly string[], signal: AbortSignal) => Promise<Buffer>
 const WRITERS_BY_FORMAT: Readonly<Record<string, Writer>> = {
   docx: createWordFile,
   pdf: markdownToPdf,
-  // Leaves out empty cells. Otherwise Excel would cut off a long text in the cell before an empty one, and a sum could
-  // lose its last digits.
+  // Leaves out empty cells. Otherwise, Excel would cut off a long text before an empty cell, and an amount of money
+  // could lose its last digits.
   xlsx: async (texts) =>
     xlsx([{ name: '内容', rows: rowsOf(texts).map((cells) => cells.map((cell) => cell || null)) }]),
   // Begins with a byte order mark. Without this mark, Excel would read the file in another encoding.

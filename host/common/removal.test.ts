@@ -23,7 +23,7 @@ test('a folder is removed with everything in it, but the target of a link in it 
   assert.deepEqual(readdirSync(outside), ['合同.docx']);
 });
 
-test('if another program uses a subfolder, the rest is removed and an error is thrown', {
+test('removing a folder deletes everything except a subfolder that another program uses, and then throws', {
   skip: process.platform !== 'win32',
 }, async (t) => {
   const folder = path.join(temporaryFolder(t), '草稿');

@@ -54,7 +54,10 @@ async function isDroppedByCloud({ id }: Workspace, conversationWorkspaceId: stri
   return false;
 }
 
-/** Returns the workspace after reloading the list. The host doesn't report changes that come from the cloud. */
+/**
+ * Reloads the list of workspaces and returns this workspace from it. The host doesn't tell the page when the cloud has
+ * changed a workspace.
+ */
 async function currentStateOf(workspace: Workspace): Promise<Workspace> {
   await refreshWorkspaces();
   return desk.value.workspaces.all.find(({ id }) => id === workspace.id) ?? workspace;

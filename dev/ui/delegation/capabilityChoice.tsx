@@ -5,7 +5,7 @@ import { desk } from '../desk.ts';
 import { chooseCapability, chosenCapability } from './capabilities.ts';
 import { MaskingSettings } from './maskingSettings.tsx';
 
-/** Lets the user choose professional work in the question box's menu. */
+/** The list in the question box's menu from which the user chooses a special task (专业能力) for his question. */
 export function CapabilityChoice() {
   return (
     <>

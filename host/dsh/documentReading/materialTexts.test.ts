@@ -20,7 +20,7 @@ test('a long text loses its middle: whole lines stay at both ends, and the first
   assert.equal(fitReadingTextSemantically('字'.repeat(90_000)).text, `${'字'.repeat(59_981)}\n${MARKER}\n`);
 });
 
-test('a phone number at the edge of the omitted middle is left out as a whole', () => {
+test('if the middle of a long text is left out, a phone number at the cut is left out completely', () => {
   const [phone, longText] = ['13800138000', '字'.repeat(25)];
   for (const [text, fitted] of [
     [`${longText}${phone}${longText}`, `${longText}\n${MARKER}\n`],

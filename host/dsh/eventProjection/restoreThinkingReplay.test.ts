@@ -64,7 +64,7 @@ test('the thinking of a finished turn is restored, and no step is repeated', () 
     );
 });
 
-test('only finished turns with thinking are restored, and they keep their numbers', () => {
+test('the model’s thinking is restored for failed and cancelled turns, but not for a turn that is still running', () => {
   const failed = (error?: object): Step => ['turn/end', { reason: { kind: 'error', error } }, 1600];
   const think: Step = ['assistant/attempt', createAttempt('abc', {}, 100)];
   const events = restoreEvents(

@@ -24,8 +24,8 @@ export interface CredentialDelivery {
    */
   replaceRefusingEngine(): void;
   /**
-   * Waits until no turn is running. Then restarts the engine, unless `isStillWanted` returns false or another restart
-   * is running.
+   * Waits until no turn is running, then restarts the engine. Doesn't restart it if there is no credential, if
+   * `isStillWanted` returns false, or if another restart is running.
    */
   restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
   forgetFirstStart(): void;

@@ -29,7 +29,10 @@ export type ToolService<Operation extends string> = Readonly<
 
 /** Implemented by services that store something for the running turn, for example how often a tool was called. */
 interface PerTurnState {
-  /** Deletes what was stored until the turn ended at `endedAt`. What was stored later belongs to the next turn. */
+  /**
+   * Deletes the data of the turn that ended at `endedAt`. Data that was stored after this time belongs to the next turn
+   * and stays.
+   */
   clearTurnTerminal(sessionId: string, endedAt?: number): unknown;
 }
 

@@ -14,7 +14,7 @@ const input: DshTurnContextInput = {
   workspaceId: 'w1',
 };
 
-test('invalid settings of a prompt are replaced by safe ones, or the prompt’s settings aren’t stored', () => {
+test('invalid optional settings of a prompt get safe values, but with an invalid id, runtime or permission mode nothing is stored', () => {
   const warnings: unknown[] = [];
   const registry = createDshTurnContextRegistry({
     now: () => 7,

@@ -190,7 +190,10 @@ export function scheduleRetry(
     readonly id: number;
     readonly now?: number;
     readonly neverExhausts?: boolean;
-    /** How long the row has been failing since its last try, although the cloud could be reached. */
+    /**
+     * The time since the row's last try, which is added to `failing_ms`. 0 if the cloud couldn't be reached in that
+     * time.
+     */
     readonly failingMs?: number;
   },
 ): { exhausted: boolean; nextDelayMs: number | null } {

@@ -166,7 +166,10 @@ export function renameWorkspace(
   });
 }
 
-/** Turns the synchronisation with the cloud on or off. The workspace stays bound to its conversation workspace. */
+/**
+ * Switches sharing on or off. Even when it is off, the workspace keeps the id of its counterpart in the cloud
+ * (`conversation_workspace_id`).
+ */
 export function setWorkspaceShared(
   context: StoreContext,
   { shared, ...request }: WorkspaceRequest & { readonly shared: boolean },

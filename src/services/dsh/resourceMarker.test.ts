@@ -53,7 +53,7 @@ test('a marker line has a fixed form and can be read back', () => {
   assert.equal(encode({ displayName: marker?.name, uri: marker?.uri }), line);
 });
 
-test('no marker is created from an invalid field, and unusual values are corrected', () => {
+test('a file gets no marker if its number, name, version or address is invalid, and a long name is shortened', () => {
   const unusable = [
     { resourceIndex: 0 },
     { resourceIndex: -1 },

@@ -115,8 +115,8 @@ export interface SanitizeTraceTextOptions {
 /** All ASCII control characters except tab, line feed and carriage return. */
 const CONTROL_CHARACTERS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g;
 /**
- * Text without white space, quotation marks, brackets or Chinese punctuation. If it contains a path or URI, everything
- * after that belongs to the path or URI.
+ * Text without white space, quotation marks, brackets or Chinese punctuation. If a path or URI begins in such a text, it
+ * continues to the end of the text.
  */
 const RUN_WITHOUT_DELIMITERS = /[^\s"'“”‘’「」『』《》〈〉（）()[\]{}，。；：、！？]+/g;
 /** A slash between digits. Masks (〈已脱敏〉) and "…" count as digits, so that a sanitized text isn't changed again. */

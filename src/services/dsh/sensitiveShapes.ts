@@ -29,7 +29,10 @@ export const NOT_A_DATE = '(?!(?<!\\d)(?:19|20)\\d\\d[-/.]\\d\\d?[-/.]\\d)';
 /** True if the text consists of three or more numbers that all end in 0, such as 1500 2000 3000. */
 export const areRoundFigures = (figures: string): boolean => /^(?:\d*0(?:\D+|$)){3,}$/.test(figures);
 
-/** True for a quantity, a price and the total: 13 1000 13000. Single digits are probably the boxes of a form. */
+/**
+ * True for a quantity, a price and the total: 13 1000 13000. False if the price has one digit: the digits are then
+ * probably a phone number in the boxes of a form.
+ */
 function isPurchase(figures: string): boolean {
   const [pieces = 0, price = 0, cost] = (figures.match(/\d+/g) ?? []).map(Number);
   return price > 9 && pieces * price === cost;

@@ -54,7 +54,6 @@ export function PageList({ pages, readText, readingPosition }: PageListProps) {
 /** Copies the text without its styles: with them, the pasted text would be invisible, as it is over the picture. */
 function copyWords(event: ClipboardEvent): void {
   const words = String(getSelection());
-  // If nothing is selected, don't change the clipboard.
   if (!words) return;
   event.clipboardData?.setData('text/plain', words);
   event.preventDefault();

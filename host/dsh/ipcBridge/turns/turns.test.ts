@@ -77,7 +77,7 @@ function registerText(requestId: string, registeredAt: number): void {
   tokens.register(entry as Parameters<typeof tokens.register>[0]);
 }
 
-test('a replayed end of a turn deletes texts and starts cloud tasks only if the host had missed it', async () => {
+test('if the host missed the end of a turn, its texts are deleted and its cloud task starts when the end is replayed', async () => {
   const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
   const delegated: string[] = [];
   registerTestCloudAgent({

@@ -2,7 +2,7 @@
 import { DSH_CAPABILITY_RULES } from './capabilities.ts';
 import { compileKeywordRules, GAP_IN_LINE, GAP_IN_SENTENCE } from './keywordRules.ts';
 
-/** Each line contains words from one area of the law. */
+/** Words that show that a question is about the law. Each line groups related words. */
 export const DSH_LEGAL_DOMAIN_PATTERNS = compileKeywordRules(
   [
     '法律/法条/法规/法典/法案/法庭/司法解释/司法鉴定',

@@ -6,7 +6,7 @@ import { temporaryFolder } from '../../../../common/testFolder.ts';
 import { MinimalDOMMatrix, MinimalPath2D } from './minimalGeometry.ts';
 import { createPdfEngine } from './pdfEngine.ts';
 
-test('without the native canvas, the engine gets simple geometry classes and the data folders that exist', async (t) => {
+test('without the native canvas, the PDF engine gets simple geometry classes, and only paths of data folders that exist', async (t) => {
   const appPath = temporaryFolder(t);
   mkdirSync(path.join(appPath, 'public/cmaps'), { recursive: true });
   const engine = createPdfEngine(() => appPath);
