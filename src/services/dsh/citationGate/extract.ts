@@ -63,8 +63,10 @@ const UNMARKED_NAME_LENGTH = 20;
 const BEFORE_ARTICLE = /[- \u3000*`”的中里]+$/;
 /** The end of a document's name that isn't in 《》: 采购合同, 采购合同终稿, 采购合同v3, 员工奖惩办法.docx. */
 const UNMARKED_DOCUMENT = new RegExp(`(?:${CASE_PAPER_ENDING}|[稿版]|[A-Za-z]\\w*)$`);
-/** Words that refer to the law named last: 该法, 同法, 该办法, 上述规定. */
-const LAW_NAMED_LAST = /本法$|(?:[该述]|(?<!合)同一?)(?:法|条例|细则|办法|规定|解释)$/;
+/** Words that refer to the law of this kind that was named last: 该法, 同法, 该办法, 上述解释. */
+const REFERENCE = /(?:本(?=法)|[该述]|(?<!合)同一?)(法|条例|细则|办法|规定|解释)$/;
+/** The kind at the end of a law's name, which a number or a year in brackets may follow. */
+const KIND = /(法|条例|细则|办法|规定|解释)典?(?:[（(][^（）()]*[）)])?$/;
 const UNMARKED_LAW = /(?:法典?|条例|细则|办法|规定|纪要|解释(?:[（(][一二三四五][）)])?)$/;
 
 /** A quotation must end within this many characters, counted from its article's number. */
@@ -92,6 +94,7 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];
   const refs = new Map<string, CitedArticleRef>();
   const laws = new Map<string, Law>();
+  const lastLawByKind = new Map<string | undefined, Law>();
   let lawNamedLast: Law | undefined;
   let namedInPhrase: Source | undefined;
   let speaksOfClauses = false;
@@ -105,7 +108,7 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
     if (phraseEnd) namedInPhrase = undefined;
     else if (name) namedInPhrase = markedSource(name, shortName, laws) ?? namedInPhrase;
     else if (!clauseSign) {
-      namedInPhrase = unmarkedSource(textBefore, laws, lawNamedLast) ?? namedInPhrase;
+      namedInPhrase = unmarkedSource(textBefore, laws, lastLawByKind) ?? namedInPhrase;
       const mayBeClause = (articleOf(match).articleNo ?? 0) <= MAX_CLAUSES;
       const owner = namedInPhrase ?? (speaksOfClauses && mayBeClause ? 'document' : lawNamedLast);
       if (typeof owner === 'object') {
@@ -114,7 +117,10 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
         if (!refs.has(key)) refs.set(key, ref);
       } else if (mayBeClause && owner !== 'unknown law') speaksOfClauses = true;
     }
-    if (typeof namedInPhrase === 'object') lawNamedLast = namedInPhrase;
+    if (typeof namedInPhrase === 'object') {
+      lawNamedLast = namedInPhrase;
+      lastLawByKind.set(KIND.exec(namedInPhrase.name)?.[1], namedInPhrase);
+    }
   }
   return [...refs.values()];
 }
@@ -143,11 +149,12 @@ function markedSource(
 function unmarkedSource(
   text: string,
   laws: ReadonlyMap<string, Law>,
-  lawNamedLast: Law | undefined,
+  lastLawByKind: ReadonlyMap<string | undefined, Law>,
 ): Source | undefined {
   const name = text.slice(-UNMARKED_NAME_LENGTH).replace(BEFORE_ARTICLE, '');
   if (UNMARKED_DOCUMENT.test(name)) return 'document';
-  if (LAW_NAMED_LAST.test(name)) return lawNamedLast;
+  const reference = REFERENCE.exec(name);
+  if (reference) return lastLawByKind.get(reference[1]) ?? 'unknown law';
   const key = normalizeLawName(name);
   for (let start = 0; start < key.length; start += 1) {
     const law = laws.get(key.slice(start));
