@@ -9,9 +9,12 @@ import { cacheKeyOf, cachePlaceOf } from './ui/conversation/keptPlace.ts';
 
 describe('files of the agent', () => {
   let lawyer: ClickedPage;
+  /** The id of the user's first case. After a quick switch, the list may still show the other case for a moment. */
+  let own = '';
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
     await lawyer.page.getByLabel('权限').selectOption('workspace-write');
+    own = await lawyer.page.getByLabel('工作空间', { exact: true }).inputValue();
   });
   after(() => lawyer.close());
 
@@ -79,7 +82,6 @@ describe('files of the agent', () => {
 
   test('a draft stays unchanged even if the agent writes a draft with the same name in another case', async () => {
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
-    const own = await cases.inputValue();
     const draft = { path: '答辩状.md' };
     const folders: string[] = [];
     for (const name of ['甲案', '乙案']) {
@@ -98,7 +100,6 @@ describe('files of the agent', () => {
 
   test('a question isn’t sent if the user switches to another case first', async () => {
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
-    const own = await cases.inputValue();
     const folder = await lawyer.openFolder('另案', { '另案.md': '别人的材料' });
     await cases.selectOption(own);
     await button('把催款要点整理成文件').waitFor();
@@ -118,7 +119,6 @@ describe('files of the agent', () => {
 
   test('a file that is saved while another case opens is saved in its own case', async () => {
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
-    const own = await cases.inputValue();
     const file = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '下一步安排.md' });
     await lawyer.answerLate({ 'local-workspace:set-active-workspace': 1500 });
     await cases.selectOption({ label: '另案' });
@@ -139,7 +139,6 @@ describe('files of the agent', () => {
 
     // If the user has switched to another case, the notice doesn't name the file: another client may see the screen.
     const cases = lawyer.page.getByLabel('工作空间', { exact: true });
-    const own = await cases.inputValue();
     await lawyer.answerLate({ 'dsh.exportConversation': 1500 });
     await lawyer.answerDialog({ canceled: false, filePath });
     await lawyer.chooseFor('把催款要点整理成文件', '导出为 Word');
