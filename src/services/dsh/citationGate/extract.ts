@@ -43,11 +43,8 @@ const TOKEN = new RegExp(
   [ARTICLE_NO_PATTERN.source, MARKED_NAME, CLAUSE_SIGN, PHRASE_END + CONTRACT_START].join('|'),
   'g',
 );
-/**
- * After the first sign of a contract, articles up to this number may be taken for clauses. Hardly any contract has
- * more.
- */
-const MAX_CLAUSES = 100;
+/** Numbers up to this one are "low": contracts and judicial interpretations seldom have more articles. */
+const MAX_LOW_NUMBER = 100;
 
 const MIN_LAW_NAME_LENGTH = 2;
 /**
@@ -63,11 +60,13 @@ const UNMARKED_NAME_LENGTH = 20;
 const BEFORE_ARTICLE = /[- \u3000*`”的中里]+$/;
 /** The end of a document's name that isn't in 《》: 采购合同, 采购合同终稿, 采购合同v3, 员工奖惩办法.docx. */
 const UNMARKED_DOCUMENT = new RegExp(`(?:${CASE_PAPER_ENDING}|[稿版]|[A-Za-z]\\w*)$`);
-/** Words that refer to the law of this kind that was named last: 该法, 同法, 该办法, 上述解释. */
-const REFERENCE = /(?:本(?=法)|[该述]|(?<!合)同一?)(法|条例|细则|办法|规定|解释)$/;
-/** The kind at the end of a law's name, which a number or a year in brackets may follow. */
-const KIND = /(法|条例|细则|办法|规定|解释)典?(?:[（(][^（）()]*[）)])?$/;
-const UNMARKED_LAW = /(?:法典?|条例|细则|办法|规定|纪要|解释(?:[（(][一二三四五][）)])?)$/;
+const LAW_KINDS = '法|条例|细则|办法|规定|解释|规则|通则|总则|纪要|公约|意见|决定|通知|批复|指引|修正案|草案';
+/** The end of a law's name: its kind, with numbers or remarks after it, such as 解释一, 规定（二）, 规定（二）（2020修正）. */
+const LAW_ENDING = new RegExp(`(${LAW_KINDS})典?(?:[一二三四五]|[（(][^（）()]*[）)])*$`);
+/** Words that refer to the law of this kind that was named last: 该法, 同法, 该办法, 上述解释, or 公约 without a name. */
+const REFERENCE = new RegExp(
+  `(?:本(?=法)|[该述]|(?<!合)同一?|^|[\\s*、；：（(]|根据|违反|[依按和与及见][据照]?)(${LAW_KINDS})$`,
+);
 
 /** A quotation must end within this many characters, counted from its article's number. */
 const QUOTE_WINDOW_LENGTH = 120;
@@ -80,15 +79,18 @@ const FIRST_QUOTATION = /^([^“”"]*)[“"]+([^“”"]+)[”"]/;
  */
 const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER_ENDING}第`);
 /**
- * The text between an article and its quotation has no comma, except right before the quotation or after 规定 (but not
- * 的规定).
+ * The text between an article and its own quotation. It may have a comma only as its last character. But after 规定，
+ * (not 的规定，), any text may follow.
  */
 const UP_TO_OWN_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
 
 /**
  * Returns the articles that an answer cites, each with its law: the law named before the article in the same phrase, or
- * else the law that the answer named last. Laws that the answer hasn't named in 《》 are left out. After the first sign
- * of a contract, articles up to number 100 are taken for clauses and left out, unless their phrase names a law.
+ * else the law that the answer named last. Laws that the answer hasn't named in 《》 are left out.
+ *
+ * If its phrase names no law, an article with a low number is also left out in two cases. After the first sign of a
+ * contract, it may be a clause. After an article of an unknown law, it may belong to that law until a known law is
+ * named.
  */
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];
@@ -97,29 +99,31 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   const lastLawByKind = new Map<string | undefined, Law>();
   let lawNamedLast: Law | undefined;
   let namedInPhrase: Source | undefined;
-  let speaksOfClauses = false;
+  /** The source of articles with a low number if their phrase names none. Undefined means the law named last. */
+  let sourceOfLowNumbers: 'document' | 'unknown law' | undefined;
   let lastTokenEnd = 0;
 
   for (const match of answerText.matchAll(TOKEN)) {
     const { name, shortName, clauseSign, phraseEnd, firstClause } = match.groups ?? {};
     const textBefore = answerText.slice(lastTokenEnd, match.index);
     lastTokenEnd = match.index + match[0].length;
-    if (clauseSign || firstClause) speaksOfClauses = true;
+    if (clauseSign || firstClause) sourceOfLowNumbers = 'document';
     if (phraseEnd) namedInPhrase = undefined;
     else if (name) namedInPhrase = markedSource(name, shortName, laws) ?? namedInPhrase;
     else if (!clauseSign) {
       namedInPhrase = unmarkedSource(textBefore, laws, lastLawByKind) ?? namedInPhrase;
-      const mayBeClause = (articleOf(match).articleNo ?? 0) <= MAX_CLAUSES;
-      const owner = namedInPhrase ?? (speaksOfClauses && mayBeClause ? 'document' : lawNamedLast);
+      const isLow = (articleOf(match).articleNo ?? 0) <= MAX_LOW_NUMBER;
+      const owner = namedInPhrase ?? ((isLow && sourceOfLowNumbers) || lawNamedLast);
       if (typeof owner === 'object') {
         const ref = citedArticle(owner.name, match);
         const key = [ref.law_name, ref.article_no_raw, ref.quote ?? ''].join('|');
         if (!refs.has(key)) refs.set(key, ref);
-      } else if (mayBeClause && owner !== 'unknown law') speaksOfClauses = true;
+      } else if (isLow && sourceOfLowNumbers !== 'document') sourceOfLowNumbers = owner ?? 'document';
     }
     if (typeof namedInPhrase === 'object') {
       lawNamedLast = namedInPhrase;
-      lastLawByKind.set(KIND.exec(namedInPhrase.name)?.[1], namedInPhrase);
+      if (sourceOfLowNumbers === 'unknown law') sourceOfLowNumbers = undefined;
+      lastLawByKind.set(LAW_ENDING.exec(namedInPhrase.name)?.[1], namedInPhrase);
     }
   }
   return [...refs.values()];
@@ -160,7 +164,7 @@ function unmarkedSource(
     const law = laws.get(key.slice(start));
     if (law) return law;
   }
-  return UNMARKED_LAW.test(name) ? 'unknown law' : undefined;
+  return LAW_ENDING.test(name) ? 'unknown law' : undefined;
 }
 
 function citedArticle(lawName: string, match: RegExpExecArray): CitedArticleRef {
