@@ -46,11 +46,12 @@ export interface ReadDeps {
 }
 
 const MAX_SEGMENT = 10_000;
-/**
- * How many long texts are kept in memory. If a text is kept, its other segments are returned without reading the file
- * again.
- */
+/** How many long texts are kept in memory. */
 const ON_DEMAND_CACHE_MAX = 4;
+/**
+ * Long texts by file and question. Further segments are returned from here without reading the file again. The next
+ * question reads the file again, because the user may have changed it, and a long scan finds that late.
+ */
 const onDemandExtractionCache = new Map<string, string>();
 
 const { workspaceRead } = MARKER_TOKENS;
@@ -168,12 +169,12 @@ async function loadOcr(
   return { ...ocr, cloudOcrFallback: async (file) => (mayUpload() ? cloudOcrFallback(file) : null) };
 }
 
-/** The latest read of each file. The next read of the same file waits for it. */
-const latestReadByFile = new Map<string, Promise<ReadResult>>();
+/** The latest read of each file, by the keys of `onDemandExtractionCache`. The next read with this key waits for it. */
+const latestReadByKey = new Map<string, Promise<ReadResult>>();
 
 /**
- * Reads the text of a file after earlier reads of the same file have ended. If the agent requests several segments at
- * once, the first read stores the text and the others use it.
+ * Reads the text of a file after earlier reads of the same file for the same question have ended. If the agent requests
+ * several segments at once, the first read stores the text and the others use it.
  */
 function readText(
   entry: WorkspaceFileEntry,
@@ -183,14 +184,14 @@ function readText(
 ): Promise<ReadResult> {
   const { workspaceId, fileId } = entry;
   const version = entry.contentHash.trim().toLowerCase();
-  const key = `${workspaceId}/${fileId}/${version}`;
   const runningPrompt = () => deps.runningPrompt?.(call.sessionId);
   const prompt = runningPrompt();
+  const key = `${workspaceId}/${fileId}/${version}/${prompt}`;
   const isStopped = () => runningPrompt() !== prompt;
   const read = () => readWholeOrSegment(entry, { key, version, isStopped }, adapter, call, deps);
-  const thisRead = (latestReadByFile.get(key) ?? Promise.resolve()).then(read, read);
-  latestReadByFile.set(key, thisRead);
-  const removeRead = () => void (latestReadByFile.get(key) === thisRead && latestReadByFile.delete(key));
+  const thisRead = (latestReadByKey.get(key) ?? Promise.resolve()).then(read, read);
+  latestReadByKey.set(key, thisRead);
+  const removeRead = () => void (latestReadByKey.get(key) === thisRead && latestReadByKey.delete(key));
   thisRead.then(removeRead, removeRead);
   return thisRead;
 }

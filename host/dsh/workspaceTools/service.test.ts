@@ -147,6 +147,24 @@ test('the agent finds a file by its name and reads it, and reads a long file in 
   assert.equal(byToldName.answer.candidates[0]?.fileId, idOf('催款函 (2).txt'));
 });
 
+test('the next question reads a long file again, even if no scan has found the change yet', async (t) => {
+  let prompt = 'r1';
+  const { read, addFile } = openTools(
+    t,
+    { '合同.txt': '旧'.repeat(110_000) },
+    { runningPrompt: () => prompt },
+  );
+  assert.match(await read('合同.txt', { segment: 1 }), /旧$/);
+  addFile('合同.txt', '新'.repeat(110_000));
+  assert.match(
+    await read('合同.txt', { segment: 2 }),
+    /旧$/,
+    'all segments in one answer are from the same text',
+  );
+  prompt = 'r2';
+  assert.match(await read('合同.txt', { segment: 2 }), /新$/);
+});
+
 test('the agent sees different names for files with the same name, and phone numbers in names are masked', async (t) => {
   const names = ['张三案/借条.txt', '李四案/借条.txt', '王五 13800138000.txt'];
   const { call } = openTools(t, Object.fromEntries(names.map((name) => [name, name])));
