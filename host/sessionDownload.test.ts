@@ -5,44 +5,64 @@ import { test } from 'node:test';
 import type { BrowserWindow, DownloadItem, SaveDialogOptions, Session } from 'electron';
 import { registerSessionDownloadHandler } from './sessionDownload.ts';
 
-test('the user chooses where to save a download, and the page learns whether that worked', () => {
+/** Registers the handler. `download` returns the save dialog's path and filters, or 'refused'. */
+function openDownloads() {
   const session = new EventEmitter();
   const pushes: unknown[] = [];
   const window = {
     isDestroyed: () => false,
     webContents: { send: (...push: unknown[]) => pushes.push(push) },
   };
-  let getWindow = () => window as unknown as BrowserWindow | null;
+  const state = { window: window as unknown as BrowserWindow | null };
   registerSessionDownloadHandler(
     session as Session,
-    () => getWindow(),
+    () => state.window,
     () => '/home/a/Downloads',
   );
 
-  function download(filename: string, state: string): unknown {
+  function download(filename: string, end: string, mimeType = ''): unknown {
     let dialog: SaveDialogOptions = {};
+    let isRefused = false;
+    const preventDefault = () => {
+      isRefused = true;
+    };
     const item = Object.assign(new EventEmitter(), {
       getFilename: () => filename,
+      getMimeType: () => mimeType,
       getSavePath: () => '/cases/7.pdf',
       setSaveDialogOptions(options: object) {
         dialog = options;
       },
     });
-    session.emit('will-download', {}, item as unknown as DownloadItem);
-    item.emit('done', {}, state);
-    return [dialog.defaultPath, dialog.filters];
+    session.emit('will-download', { preventDefault }, item as unknown as DownloadItem);
+    item.emit('done', {}, isRefused ? 'cancelled' : end);
+    return isRefused ? 'refused' : [dialog.defaultPath, dialog.filters];
   }
+  return { download, pushes, state };
+}
 
-  const suggestedPath = (name: string) => path.join('/home/a/Downloads', name);
+const suggestedPath = (name: string) => path.join('/home/a/Downloads', name);
+
+test('the user chooses where to save a download, and the page learns whether that worked', () => {
+  const { download, pushes, state } = openDownloads();
   const pdf = { name: 'PDF 文件', extensions: ['pdf'] };
   assert.deepEqual(download(' a:b*c?.PDF', 'completed'), [suggestedPath('a_b_c_.PDF'), [pdf]]);
   assert.deepEqual(download('  ', 'interrupted'), [suggestedPath('下载文件'), []]);
   download('判决书.pdf', 'cancelled');
-  getWindow = () => null;
+  state.window = null;
   download('判决书.pdf', 'completed');
   const saved = { filename: ' a:b*c?.PDF', path: '/cases/7.pdf' };
   assert.deepEqual(pushes, [
     ['morvelin:download-saved', saved],
     ['morvelin:download-saved', { ...saved, filename: '  ', state: 'interrupted' }],
   ]);
+});
+
+test('an error message in JSON is not saved as the requested document, and the page learns that it failed', () => {
+  const { download, pushes } = openDownloads();
+  assert.equal(download('合同.docx', 'completed', 'application/json'), 'refused');
+  assert.deepEqual(pushes, [
+    ['morvelin:download-saved', { filename: '合同.docx', path: '', state: 'interrupted' }],
+  ]);
+  assert.notEqual(download('证据清单.JSON', 'completed', 'application/json'), 'refused');
 });

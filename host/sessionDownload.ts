@@ -15,7 +15,20 @@ export function registerSessionDownloadHandler(
   getWindow: () => BrowserWindow | null,
   getDownloadsFolder: () => string,
 ): void {
-  session.on('will-download', (_event, item) => attachSaveFlow(item, getWindow, getDownloadsFolder()));
+  session.on('will-download', (event, item) => {
+    if (!isRefusal(item)) return attachSaveFlow(item, getWindow, getDownloadsFolder());
+    event.preventDefault();
+    const refused = { filename: item.getFilename(), path: '', state: 'interrupted' } as const;
+    pushToPage(livePageOf(getWindow()), 'onDownloadSaved', refused);
+  });
+}
+
+/**
+ * True if JSON has arrived instead of the requested file. It is an error message, for example because the sign-in has
+ * expired.
+ */
+function isRefusal(item: DownloadItem): boolean {
+  return item.getMimeType().startsWith('application/json') && !/\.json$/i.test(item.getFilename());
 }
 
 export function attachSaveFlow(

@@ -10,6 +10,7 @@ import { fromBrowserUrl } from '../schemes.ts';
 
 type UsedMember =
   | 'getFilename'
+  | 'getMimeType'
   | 'getURL'
   | 'getState'
   | 'getSavePath'
@@ -30,6 +31,8 @@ class StandInDownload extends EventEmitter implements Pick<DownloadItem, UsedMem
     this.#download = download;
   }
   getFilename = () => this.#download.suggestedFilename();
+  /** Always empty, because Playwright doesn't report the type. */
+  getMimeType = () => '';
   getURL = () => fromBrowserUrl(this.#download.url());
   getState = () => this.#state;
   getSavePath = () => this.savePath;

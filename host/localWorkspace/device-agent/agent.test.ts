@@ -21,6 +21,9 @@ interface Request {
 const respondWithWebPage = () =>
   new Response('<!doctype html><title>网关</title>', { headers: { 'content-type': 'text/html' } });
 
+/** An error message with status 200. */
+const respondWithJson = () => Response.json({ code: 401, msg: '登录已过期' });
+
 /**
  * Starts an agent with a real workspace and a fake cloud. `answers` holds the cloud's responses by the end of the
  * request's path. A number stands for an error status.
@@ -496,6 +499,25 @@ test('files from the web are copied into the workspace only once, and never repl
   );
 });
 
+test('JSON from the cloud is copied into the workspace only if a JSON file was requested', async (t) => {
+  const { agent, anna, clock, queueTask, claimedTasks, answers, store, scope } = startAgent(t);
+  answers['/download'] = respondWithJson;
+  agent.setIdentity(anna);
+  const names = ['合同.docx', '数据.json'];
+  queueTask({
+    server_file_refs: names.map((file_name, index) => ({
+      workspace_file_id: `wf_${`${index}`.repeat(32)}`,
+      file_name,
+    })),
+  });
+  await clock.advance(4_000);
+  assert.equal((claimedTasks[0]!.required_file_refs as object[]).length, 1);
+  assert.deepEqual(
+    store.listFiles(scope).map(({ name }) => name),
+    ['数据.json'],
+  );
+});
+
 test('a redirect to another server is followed once, without the token', async (t) => {
   const logged: string[] = [];
   const { agent, anna, clock, queueTask, claimedTasks, store, scope, answers, requests } = startAgent(t, {
@@ -627,7 +649,7 @@ test('if the page cannot run a task, the cloud answers, and its documents are sa
   assert.equal(store.listFiles({ ...scope, area: 'output_file' }).length, 5);
   assert.equal(notices.length, 1);
 
-  for (const refusal of [() => 503, respondWithWebPage]) {
+  for (const refusal of [() => 503, respondWithWebPage, respondWithJson]) {
     answers['/export/word'] = refusal;
     queueTask({ instruction: { text: '再整理一次' } });
     await clock.advance(4_000);

@@ -15,6 +15,7 @@ import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
 /** A larger response is a file and not an error message, so it isn't parsed as JSON. */
 const MAX_ENVELOPE_BYTES = 64 * 1024;
+const JSON_TYPE = 'application/json';
 
 /** Thrown if the cloud refuses a request, or if the user isn't signed in. */
 export class DeviceRequestError extends Error {
@@ -38,8 +39,8 @@ export interface CloudAccess {
   /** Sends a request and returns the `data` field of the response. Throws if the request fails. */
   post(path: string, body: object, options?: Omit<CloudRequest, 'body'>): Promise<unknown>;
   /**
-   * Downloads a file. If `body` is given, the cloud creates the file from it. Throws if a web page arrives instead of
-   * the file.
+   * Downloads a file. If `body` is given, the cloud creates the file from it. Throws if a web page or JSON arrives
+   * instead of the file. `type` is the file's expected media type.
    */
   fetchFile(path: string, options?: { readonly body?: object; readonly type?: string }): Promise<Uint8Array>;
 }
@@ -103,11 +104,15 @@ export function createCloudAccessFactory(
         const { status, bytes, failure, header } = redirectUrl
           ? await fetchBackendBytes({ url: redirectUrl, ...fetchOptions })
           : answer;
+        const answerType = header('content-type') ?? '';
         // A web page with status 200 may be an error: a gateway doesn't know the service, or a redirect has led to a
         // sign-in page.
         const isWebPageExpected = !redirectUrl && type.startsWith('text/html');
-        const isUnexpectedWebPage = !isWebPageExpected && header('content-type')?.startsWith('text/html');
-        if (status !== 0 && (!isSuccessStatus(status) || isUnexpectedWebPage || (bytes && isRefusal(bytes))))
+        const isUnexpectedWebPage = !isWebPageExpected && answerType.startsWith('text/html');
+        // JSON instead of the file is an error message, for example because the sign-in has expired.
+        const isUnexpectedJson = !type.startsWith(JSON_TYPE) && answerType.startsWith(JSON_TYPE);
+        const isError = isUnexpectedWebPage || isUnexpectedJson || (bytes && isRefusal(bytes));
+        if (status !== 0 && (!isSuccessStatus(status) || isError))
           throw new DeviceRequestError(`workspace file download failed: ${status}`, status, identityNumber);
         if (bytes === null) throw new Error(`workspace file download failed: ${failure}`);
         return bytes;
