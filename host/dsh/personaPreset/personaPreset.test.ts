@@ -115,6 +115,8 @@ test('unsafe tools are removed wherever they are, even if the persona is not rep
     [`- {id: shell, ${bash}}\n`, []],
     [`- {${bash}, config: {id: present}}\n`, []],
     ['- "id": tool-bash\n', []],
+    [`- id: shell\n  name: # own\n    # own\n\n    '@deepseek-ai/dsh-tool-bash'\n`, []],
+    ['- # own\n  id: &shell # own\n    tool-bash\n', []],
     [`- id: group\n  tools: {shell: {${bash}}}\n`, []],
     ['- id: group\n  tools: # own\n  - id: tool-bash\n  - id: tool-web\n', [{ id: 'group', tools: [] }]],
     [
@@ -138,6 +140,21 @@ test('unsafe tools are removed wherever they are, even if the persona is not rep
       assert.deepEqual(row.insert[0].entries, expected, entry);
     }
   }
+});
+
+test('before version 0.2, all entries with the id of a tool are removed, however the id is written', () => {
+  for (const id of [
+    'id: tool-x',
+    '"id": tool-x',
+    'id: # own\n    tool-x',
+    '# own\n  id: tool-x',
+    '\n  id: tool-x',
+  ])
+    assert.equal(
+      personaPresetComposition(`- id: present\n- ${id}\n  name: x\n`, null),
+      personaPresetComposition('- id: present\n', null),
+      id,
+    );
 });
 
 test('a preset is refused if its tools are not in a list of entries', () => {
@@ -231,6 +248,8 @@ test("the preset is updated with the engine's preset, and kept if the engine's p
   rmSync(deps.dshRoot, { recursive: true });
   assert.equal(ensurePersonaPresetLayer(deps), 'kept-previous');
   assert.equal(readFileSync(presetFile('agent.cordis.yml'), 'utf8'), generation);
+  rmSync(presetFile('agent.cordis.yml'));
+  assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid', 'there is nothing to keep');
 });
 
 test('an old preset with file tools is not kept after the file tools are switched off', () => {

@@ -63,7 +63,10 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
   const candidates = shippedStandardPresetCandidates(deps.dshRoot);
   const sourceFile = candidates.find((file) => fs.exists(file));
   const storedFingerprint = readFingerprintFile(fs, directory);
-  const canKeep = () => storedFingerprint !== null && (fsToolsEnabled || !hasFileTools(fs, directory));
+  const canKeep = () =>
+    storedFingerprint !== null &&
+    fs.exists(path.join(directory, PRESET_FILE)) &&
+    (fsToolsEnabled || !hasFileTools(fs, directory));
 
   if (sourceFile === undefined) {
     const reason = `shipped standard preset not found at any candidate path: ${candidates.join(' ; ')}`;

@@ -107,13 +107,11 @@ export function entryEnd(lines: readonly string[], start: number): number {
 function entryId(block: readonly string[]): string | null {
   const inBraces = /^\s*-\s+\{\s*(["']?id\b)?/.exec(block[0]);
   if (inBraces) return (inBraces[1] && idsWithin(block)[0]) || null;
-  const keyColumn = /^ *- +/.exec(block[0])?.[0].length ?? 0;
-  for (const [index, line] of block.entries()) {
-    if (index > 0 && indentOf(line) !== keyColumn) continue;
-    const id = /^id:\s*(['"]?)([\w.-]+)\1(?:\s+#.*)?$/.exec(line.slice(keyColumn).trim())?.[2];
-    if (id !== undefined) return id;
-  }
-  return null;
+  // With a space in place of the dash, all keys of the entry have the same indent.
+  const lines = [block[0].replace('-', ' '), ...block.slice(1)];
+  const indent = indentOf(lines.find(isSignificant) ?? '');
+  const idLine = lines.findIndex((line) => indentOf(line) === indent && /^\s*["']?id["']?\s*:/.test(line));
+  return idLine === -1 ? null : (idsWithin(lines.slice(idLine))[0] ?? null);
 }
 
 /** Returns all ids in the lines, including those of nested entries. */
@@ -126,15 +124,15 @@ function idsWithin(lines: readonly string[]): string[] {
  * are included, because another entry may use them as its plug-in.
  */
 export function pluginNames(lines: readonly string[]): string[] {
-  return valuesOf(/(?:name["']?\s*:|&[\w-]+\s)/, lines);
+  return valuesOf(/(?:name["']?\s*:|&\S+\s)/, lines);
 }
 
 /**
- * Returns the values of all keys that match `key`. A value may be on the line after its key, and may have a YAML anchor
- * or tag.
+ * Returns the values of all keys that match `key`. A value may be on a line after its key. Between them may be comments
+ * and a YAML anchor or tag.
  */
 function valuesOf(key: RegExp, lines: readonly string[]): string[] {
-  const pattern = new RegExp(`${key.source}\\s*(?:[&!>|][\\w!+-]*\\s+)*["']?([\\w.@/-]+)`, 'g');
+  const pattern = new RegExp(`${key.source}\\s*(?:[&!>|]\\S*\\s+|#.*\\n\\s*)*["']?([\\w.@/-]+)`, 'g');
   const text = lines.filter((line) => !isComment(line)).join('\n');
   return [...text.matchAll(pattern)].map(([, value]) => value);
 }
@@ -172,7 +170,7 @@ export function hasPresetEntries(lines: readonly string[]): boolean {
 const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];
 
 export function topLevelEntryId(line: string): string | null {
-  return line.startsWith('- ') ? entryId([line]) : null;
+  return /^- id:\s*([\w.-]+)\s*$/.exec(line)?.[1] ?? null;
 }
 
 export function pruneUnsafeBuiltInPresetEntries(lines: readonly string[], fsToolsEnabled: boolean): string[] {
