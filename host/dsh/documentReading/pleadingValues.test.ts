@@ -71,3 +71,19 @@ test('a masked number from the model doesn’t replace the stored number in the 
   const unknown = [{ name: '王五', id: '' }];
   assert.deepEqual(readNewRepeatGroups(given, unknown), { repeatGroups: unknown, isPart: true });
 });
+
+test('a text that only asks for an empty field deletes the stored value, and any other text replaces it', () => {
+  const requests = ['删掉', '(删除此项)。', '【该项已删除】', '（留空）', '请将本栏内容清空'];
+  const values = [
+    '无',
+    '删除侵权文章',
+    '请求删除此项约定',
+    '（该链接已删除）',
+    '房屋已清空',
+    '合同利率一栏留空',
+  ];
+  for (const text of [...requests, ...values]) {
+    const { values: changed } = readNewValues({ claim: text }, { claim: '赔礼道歉' }, []);
+    assert.deepEqual(changed, { claim: requests.includes(text) ? '' : text }, text);
+  }
+});

@@ -86,8 +86,16 @@ export function changeDraft(
  * everything they don't know.
  */
 const DELETION_TEXT = '（删除）';
-/** True for 删除 and variants such as 【已删除】 and 删去. Ignores everything but letters. */
-const isDeletionRequest = (text: string) => /^已?删[除去]$/.test(text.replace(/\P{L}/gu, ''));
+/** Words with which models delete a value, and words with which they name the field. */
+const DELETION_WORDS = /删[除去掉]|刪除|[清留置为]空|[清移去][除掉]|空白|不填写?|无需填写|deleted?/gi;
+const FIELD_WORDS = /[请将把已原有此该本这一的项栏处值]|内容|字段|保持/g;
+/** True if the text has only such words, in any brackets: 删掉, （删除此项）, 【该栏留空】. */
+const isDeletionRequest = (text: string) =>
+  text.search(DELETION_WORDS) !== -1 &&
+  text
+    .replace(DELETION_WORDS, '')
+    .replace(FIELD_WORDS, '')
+    .search(/[\p{L}\p{N}]/u) === -1;
 
 interface NewValues {
   /** An empty string deletes the stored value. */

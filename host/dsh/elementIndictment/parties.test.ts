@@ -19,6 +19,7 @@ test('the fields for parties’ names are recognised by their labels', () => {
     field('姓　名*', '【原告】'),
     field('第三人'),
     field('用人单位全称'),
+    field('申请人全名'),
     field('被申请人姓名（名称）及住所'),
     field('被告（保证人）'),
   ];
@@ -27,6 +28,8 @@ test('the fields for parties’ names are recognised by their labels', () => {
     field('法定代表人/主要负责人', '原告'),
     field('证件号码', '原告'),
     field('开户银行名称', '申请执行人'),
+    field('具状人'),
+    field('答辩人（签名或盖章）'),
     field('要求被告偿还本金', '', '诉讼请求'),
     field('保险公司', '', '诉讼请求和依据'),
     { ...field('是否有共同原告'), input_type: 'choice' },

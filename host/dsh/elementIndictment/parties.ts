@@ -5,11 +5,15 @@ import { isBlank, ownValue } from '../../../src/services/dsh/text.ts';
 import { hasPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
-/** Labels of fields about people who aren't parties, such as representatives, contacts, witnesses and payees. */
-const NOT_A_PARTY_LABEL = /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位/;
+/**
+ * Labels of fields that name no party of their own: representatives, contacts, witnesses, payees, and the signature at
+ * the end of the form.
+ */
+const NOT_A_PARTY_LABEL =
+  /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位|具状人|签[名字章]/;
 /** Matches the label of a field for a party's name: a role (原告, 出借方, 用人单位), a word for "name" (姓名), or both. */
 const PARTY_LABEL =
-  /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全称).*)?$/;
+  /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全名|全称).*)?$/;
 
 /** Returns the label without notes in brackets, spaces, punctuation and digits. */
 const wordsOf = ({ label }: ElementFieldView) => label.replace(/[（(][^（）()]*[）)]|\P{L}/gu, '');
