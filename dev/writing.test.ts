@@ -36,6 +36,14 @@ describe('writing in a file', () => {
     await editor(name).fill(text);
   }
 
+  /** Waits until the text is in the file, because the notice may still be there from an earlier save. */
+  async function saveText(name: string, folderName = ''): Promise<void> {
+    await editor(name).press('Control+s');
+    const text = await editor(name).inputValue();
+    while (textOf(path.join(folderName, name)) !== text) await pause(10);
+    await waitForNotice('已保存');
+  }
+
   const recordWriting = () =>
     lawyer.page.evaluate(
       `addEventListener('input', ({ target }) => target.matches('textarea') && (window.written = target.value))`,
@@ -166,7 +174,6 @@ describe('writing in a file', () => {
   });
 
   test('if another program changes the text, the cursor stays after the same words, and Ctrl+Z doesn’t restore the old text', async () => {
-    const editing = editor('证言.txt');
     // The character | marks the cursor.
     for (const [written, byOthers] of [
       ['货已收到|\n原告陈述', '助理的一行\n货已收到|\n原告陈述\n助理又写'],
@@ -176,8 +183,7 @@ describe('writing in a file', () => {
     ] as const) {
       const next = byOthers.replace('|', '');
       await write('证言.txt', written.replace('|', ''));
-      await editing.press('Control+s');
-      await waitForNotice('已保存');
+      await saveText('证言.txt');
       const cursor = written.indexOf('|');
       await lawyer.page.evaluate(`document.activeElement.setSelectionRange(${cursor}, ${cursor})`);
       writeFileSync(path.join(folder, '证言.txt'), next);
@@ -200,10 +206,7 @@ describe('writing in a file', () => {
         .filter((file) => file.startsWith(stem))
         .sort()
         .map((file) => readFileSync(path.join(folder, '卷二', file), 'utf8'));
-    const save = async (name: string) => {
-      await editor(name).press('Control+s');
-      await waitForNotice('已保存');
-    };
+    const save = (name: string) => saveText(name, '卷二');
     /** Makes the page look for changed files, because it isn't notified of changes in subfolders. */
     const refocusPage = () => lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
 

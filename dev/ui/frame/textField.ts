@@ -2,6 +2,7 @@
 // The cursor stays at the same words.
 import type { RefObject } from 'preact';
 import { drawNow } from './drawing.ts';
+import { movedCursor } from './movedCursor.ts';
 
 export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: () => void): void {
   const old = fieldRef.current;
@@ -21,17 +22,4 @@ export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: 
   field.setSelectionRange(start!, end!, before.direction);
   if (hasFocus) field.focus({ preventScroll: true });
   field.scrollTop = before.scrollTop;
-}
-
-/** Returns the cursor's position in the new text. Its distance from an unchanged beginning or end stays the same. */
-function movedCursor(text: string, old: string, cursor: number): number {
-  if (text.startsWith(old.slice(0, cursor))) return cursor;
-  if (text.endsWith(old.slice(cursor))) return cursor + text.length - old.length;
-  // Both sides have changed: the cursor stays in its line. Of several equal lines, the nearest is taken.
-  const start = old.lastIndexOf('\n', cursor - 1) + 1;
-  const [line] = old.slice(start).split('\n', 1);
-  const next = `\n${text}\n`.indexOf(`\n${line}\n`, start);
-  const last = `\n${text}\n`.lastIndexOf(`\n${line}\n`, start);
-  const found = next < 0 || (last >= 0 && start - last < next - start) ? last : next;
-  return found < 0 ? cursor : found + cursor - start;
 }
