@@ -2,7 +2,8 @@
 import { useMemo, useState } from 'preact/hooks';
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { ownValue } from '../../../src/services/dsh/text.ts';
-import { distinctName, fileCalled } from '../files/sameNames.ts';
+import { fileCalled } from '../files/hostNames.ts';
+import { distinctName } from '../files/sameNames.ts';
 import { Action } from '../frame/action.tsx';
 import { answerExtras } from '../places.ts';
 import { Answer } from './answer.tsx';

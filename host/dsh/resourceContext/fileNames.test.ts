@@ -73,6 +73,8 @@ test('in a case with too many files to compare, the older files are shown with a
       `办公…享 20…件 张三…案 一审 证据材料 ${long}`,
     ],
     ['~hidden/借条.docx', '对话附件 借条.docx'],
+    // An older file in the case may have the same name.
+    ['~hidden/来函.docx', '对话附件 来函.docx'],
   ] as const)
     assert.equal(namesOf(createFileAt(path)).nameForModel, expectedName);
 });

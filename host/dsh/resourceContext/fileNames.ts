@@ -63,7 +63,7 @@ export function listFilesWithNames(
   const comparedIds = new Set(hasMoreFiles ? files.map(({ id }) => id) : []);
   const distinctNameOf = createNameDistinguisher(files);
   const namesOf: typeof distinctNameOf = (file) =>
-    hasMoreFiles && !comparedIds.has(file.id) && file.area !== SESSION_ATTACHMENT_AREA
+    hasMoreFiles && !comparedIds.has(file.id)
       ? { nameForModel: nameWithFolders(file) }
       : distinctNameOf(file);
   return { files, hasMoreFiles, namesOf };
