@@ -19,8 +19,9 @@ addEventListener(
   { capture: true },
 );
 
+/** With caps lock, `event.key` is an upper-case letter. */
 export function isCommand(event: KeyboardEvent, key: string): boolean {
-  return event.key === key && (IS_MAC ? event.metaKey : event.ctrlKey);
+  return event.key.toLowerCase() === key && !event.shiftKey && (IS_MAC ? event.metaKey : event.ctrlKey);
 }
 
 /** Runs a command when the user presses its shortcut. Returns a function that removes the shortcuts. */

@@ -68,7 +68,8 @@ function Catalogue({ files }: { readonly files: CaseFiles }) {
       </nav>
       {shown === 'recent' && <RecentFiles files={files} search={searchText.value} />}
       {shown === 'folders' && <FolderTree files={files} />}
-      {shown === 'attachments' && <Attachments files={files} />}
+      {/* The key drops the list when the conversation changes, even if it arrives late. */}
+      {shown === 'attachments' && <Attachments key={desk.value.conversation.id} files={files} />}
       {shown === 'deleted' && <DeletedFiles files={files} />}
       <footer>
         <Action run={files.importChosenFiles} isRepeatable>
