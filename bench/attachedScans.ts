@@ -23,7 +23,11 @@ const scan = createScan(SCAN_BYTES);
 const appPath = path.resolve(import.meta.dirname, '..');
 const readerProcess = path.join(appPath, 'host/dsh/resourceContext/fileText/readerProcess.ts');
 registerDocumentExtraction(createDocumentExtraction({ appPath: () => appPath, readerScript: readerProcess }));
-const ocr = createPromptOcrContext({ cacheFilePath: null, logger: { info() {} } });
+const ocr = createPromptOcrContext({
+  cacheFilePath: null,
+  readImage: async () => ({ ok: false, kind: 'unavailable' }),
+  logger: { info() {} },
+});
 
 const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-bench-'));
 const store = new LinkedWorkspaceStore({

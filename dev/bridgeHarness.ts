@@ -4,8 +4,9 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
-import { createTestManager, signedInGateway } from '../host/dsh/ipcBridge/testBridge.ts';
-import { createDshIpcBridge } from '../host/dsh/ipcBridge.ts';
+import { createBridge } from '../host/dsh/ipcBridge/assembly.ts';
+import { createTestManager, noDecisions, signedInGateway } from '../host/dsh/ipcBridge/testBridge.ts';
+import { connectToPage } from '../host/dsh/ipcBridge.ts';
 import { createDshLoopbackProxy } from '../host/dsh/resourceContext/index.ts';
 import type { DshBridgeEventEnvelope } from '../src/services/dsh/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '../src/services/dsh/protocol/eventFields.ts';
@@ -50,7 +51,7 @@ export async function openBridge(t: Cleanup) {
   const proxy = createDshLoopbackProxy({ targetBaseUrl: model.baseURL, logger });
   t.after(() => proxy.stop());
   const home = engineHome(t, await proxy.start());
-  const { dispatch, dispose } = createDshIpcBridge({
+  const bridge = createBridge({
     handle() {},
     getMainWindowWebContents: () => page,
     getTrustedRendererOrigin: () => 'tqxapp://bundle',
@@ -59,6 +60,7 @@ export async function openBridge(t: Cleanup) {
     logger,
     env: {},
   });
+  const { dispatch, dispose } = connectToPage(Object.assign(bridge, { decisions: noDecisions }));
   t.after(dispose);
 
   async function start() {

@@ -10,12 +10,7 @@ import {
   startGrayscalePolicySync,
   stopGrayscalePolicySync,
 } from './dsh/grayscalePolicy.ts';
-import { createPromptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
-import { createDocumentParts } from './dsh/ipcBridge/services/document.ts';
-import { setDesensitization } from './dsh/ipcBridge/services/documentReading.ts';
-import { createUserDecisions } from './dsh/ipcBridge/services/userDecisions.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
-import { registerMountedKnowledgeBases } from './dsh/kbSearch/mountedRegistry.ts';
 import { createDocumentExtraction } from './dsh/resourceContext/fileText/documentText.ts';
 import {
   isAiReadAuthorizedForSession,
@@ -23,12 +18,7 @@ import {
   registerDocumentExtraction,
 } from './dsh/resourceContext/index.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
-import { registerRuntimeSession, runtimeForSession } from './dsh/tools/runtimeSessionRegistry.ts';
-import { LocalDeviceAgent } from './localWorkspace/device-agent.ts';
 import { createLocalWorkspaceHost } from './localWorkspace/ipc.ts';
-import { MirrorInboxPuller, MirrorInboxStore } from './localWorkspace/mirror-inbox.ts';
-import { MirrorOutboxSender, MirrorOutboxStore } from './localWorkspace/mirror-outbox.ts';
-import { WorkspaceFileMirrorStore } from './localWorkspace/workspace-file-mirror.ts';
 import { createTrayLifecycle, createTrayLogger, type TrayCallbacks } from './trayLifecycle.ts';
 import { createUpdaterStart } from './updater.ts';
 import { createWindowChromeHandlers } from './windowChrome.ts';
@@ -60,14 +50,6 @@ export function createSubsystems(platform: HostPlatform) {
       isReadable: () => isAiReadAuthorizedForSession(null),
       mask: (text) => redactSensitiveContent(text).text,
     },
-    syncParts: {
-      MirrorOutboxStore,
-      MirrorOutboxSender,
-      MirrorInboxStore,
-      MirrorInboxPuller,
-      WorkspaceFileMirrorStore,
-      LocalDeviceAgent,
-    },
   });
   return {
     createWindowChromeHandlers,
@@ -87,18 +69,7 @@ export function createSubsystems(platform: HostPlatform) {
     startGrayscalePolicySync,
     stopGrayscalePolicySync,
 
-    createDshIpcBridge: (deps: ShellBridgeDeps): void =>
-      void createDshIpcBridge(deps, (bridge) => ({
-        promptFiles: createPromptFiles(bridge),
-        decisions: createUserDecisions(bridge),
-        ...createDocumentParts(bridge, path.resolve(platform.scriptDir, '../../..')),
-        toolSettings: {
-          registerRuntimeSession,
-          runtimeForSession,
-          registerMountedKnowledgeBases,
-          setDesensitization,
-        },
-      })),
+    createDshIpcBridge: (deps: ShellBridgeDeps): void => void createDshIpcBridge(deps),
     shutdownSharedDocumentWorker,
   };
 }

@@ -3,8 +3,8 @@
 import { DSH_BRIDGE_CHANNELS, type DshBridgeResult } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller } from '../common/callerCheck.ts';
 import { createBridge } from './ipcBridge/assembly.ts';
+import type { Bridge } from './ipcBridge/bridge.ts';
 import type { DshIpcBridgeDeps } from './ipcBridge/deps.ts';
-import type { MakeBridgeParts } from './ipcBridge/parts.ts';
 import { dispatch } from './ipcBridge/requests/dispatch.ts';
 import { stopWatching } from './ipcBridge/runtimeWatcher.ts';
 import { clearSessionState } from './ipcBridge/turns/clearing.ts';
@@ -16,19 +16,21 @@ export { checkPayload, verifySender, withinObjectDepth } from './ipcBridge/reque
 export { err, notImplemented, sanitizeCode } from './ipcBridge/results.ts';
 export { isCitationGatePartialWaived } from './ipcBridge/turns/citationGate.ts';
 
-export function createDshIpcBridge(deps: DshIpcBridgeDeps, makeParts?: MakeBridgeParts) {
-  const bridge = createBridge(deps, makeParts);
+export const createDshIpcBridge = (deps: DshIpcBridgeDeps) => connectToPage(createBridge(deps));
+
+/** Answers the page's requests from now on. */
+export function connectToPage(bridge: Bridge) {
   const handleRequest = (channel: string, caller: Caller, input: unknown): Promise<DshBridgeResult> =>
     dispatch(bridge, channel, caller, input);
   for (const channel of DSH_BRIDGE_CHANNELS)
-    deps.handle(channel, (caller, input) => handleRequest(channel, caller, input));
+    bridge.deps.handle(channel, (caller, input) => handleRequest(channel, caller, input));
   return {
     dispatch: handleRequest,
     registry: bridge.registry,
     /** Closes all subscriptions and streams. The bridge still answers later requests, which can open new streams. */
     dispose(): void {
       stopWatching(bridge);
-      bridge.parts.decisions?.teardownEventsStream();
+      bridge.decisions.teardownEventsStream();
       bridge.registry.disposeAll();
       for (const listener of [...bridge.queueListeners.values()]) listener.close();
       clearSessionState(bridge, 'disposal');

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { SYNC_PARTS } from './service/sync.ts';
 import { startLocalWorkspace } from './testLocalWorkspace.ts';
 import { testKeyProtector } from './testStore.ts';
 
@@ -51,8 +52,8 @@ const ANSWERS_WITHOUT_STORE: Record<string, unknown> = {
 };
 
 /**
- * The answers of the cloud channels. The synchronisation with the cloud doesn't run in these tests, so the answers are
- * the same with or without a store and a user.
+ * The answers of the cloud channels if the databases of the synchronisation can't be opened. While nobody is signed in,
+ * most answers are the same.
  */
 const ANSWERS_WITHOUT_CLOUD: Record<string, unknown> = {
   'local-workspace:device-agent-status': { enabled: false },
@@ -85,6 +86,12 @@ const ANSWERS_WITHOUT_CLOUD: Record<string, unknown> = {
 const ANSWERS_WHEN_SIGNED_OUT: Record<string, unknown> = {
   'local-workspace:is-available': true,
   'local-workspace:tree-unwatch': { success: true, watched: false },
+  'local-workspace:mirror-outbox-enqueue': { accepted: false, outcome: 'rejected', id: null },
+  'local-workspace:mirror-inbox-pull': { accepted: true },
+  'local-workspace:mirror-inbox-status': { available: true, state: 'stopped' },
+  // The device agent of these tests returns nothing.
+  'local-workspace:task-execute-result': { accepted: undefined },
+  'local-workspace:unlink-workspace-device': null,
 };
 
 /** Writes a key that is too short, so that the store in this folder can't be opened. */
@@ -147,7 +154,8 @@ test('each method of the page has a channel, which refuses requests from anybody
 
 test("if the workspace store can't be opened, every channel still answers and the page gets the reason", async (t) => {
   const logLines = t.mock.method(console, 'error', () => {});
-  const running = startLocalWorkspace(t, { prepare: writeInvalidKey('local-agent') });
+  const prepare = writeInvalidKey('local-agent');
+  const running = startLocalWorkspace(t, { prepare, syncParts: SYNC_PARTS });
   await running.signIn('7');
   const actualAnswers = await requestAllChannels(running);
   assert.deepEqual(
@@ -187,6 +195,7 @@ test("if the resource cache can't be opened, only its own channels fail", async 
 });
 
 test('while nobody is signed in, requests that need a user are refused without showing a dialog', async (t) => {
+  t.mock.method(console, 'warn', () => {});
   const running = startLocalWorkspace(t);
   const actualAnswers = await requestAllChannels(running);
   assert.deepEqual(

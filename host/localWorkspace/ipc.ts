@@ -120,7 +120,7 @@ function createStoreChannels({
 /** Called once when the application starts. Opens no files: `initLocalWorkspace` does that. */
 export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   let service: LocalWorkspaceService | null = null;
-  const entryPoints: LocalWorkspaceEntryPoints = {
+  const entryPoints: Required<LocalWorkspaceEntryPoints> = {
     getDshLocalWorkspaceAccess: (): LocalWorkspaceAccess | null => service?.access() ?? null,
     findChanges: async (workspaceId) => service?.findChanges(workspaceId),
     notifyDshArtifactsWritten: (written) => service?.notifyArtifactsWritten(written),

@@ -15,19 +15,51 @@ import { createLocalWorkspaceHost } from './ipc.ts';
 import { openDataKey } from './local-agent-crypto.ts';
 import type { LocalWorkspaceDeps } from './service/localWorkspaceService.ts';
 import { localAgentDir } from './service/stores.ts';
-import type { SyncParts } from './service/syncParts.ts';
+import { SYNC_PARTS, type SyncParts } from './service/sync.ts';
 import { testKeyProtector } from './testStore.ts';
 
 const ORIGIN = 'tqxapp://bundle';
 
 export interface TestWorkspaceOptions {
-  readonly syncParts?: Partial<SyncParts>;
+  /** By default, nothing is synchronised. */
+  readonly syncParts?: SyncParts;
   readonly clock?: Clock;
   /**
    * Runs before the start, for example to damage a store's folder. By default, creates a data key, as an earlier run
    * would have done.
    */
   readonly prepare?: (userData: string) => void;
+}
+
+/**
+ * Stand-ins for the sync parts. They record their calls and return the answer given for "<Part>.<operation>". If that
+ * answer is an error, they throw it.
+ */
+export function createRecordingParts(answers: Record<string, unknown> = {}) {
+  const calls: unknown[][] = [];
+  const made: Record<string, object> = {};
+  const createPart = (name: string) =>
+    class {
+      constructor(options: object) {
+        made[name] = options;
+        // biome-ignore lint/correctness/noConstructorReturn: one object that has every operation
+        return new Proxy(this, {
+          get(_part, operation: string) {
+            const answer = answers[`${name}.${operation}`];
+            if (operation === 'state' || operation === 'pendingRevoke') return answer;
+            return (...given: unknown[]) => {
+              calls.push([`${name}.${operation}`, ...given]);
+              if (answer instanceof Error) throw answer;
+              return answer;
+            };
+          },
+        });
+      }
+    };
+  const syncParts = Object.fromEntries(
+    Object.keys(SYNC_PARTS).map((name) => [name, createPart(name)]),
+  ) as unknown as SyncParts;
+  return { syncParts, calls, made, answers };
 }
 
 const createDataKeyFile = (userData: string) => void openDataKey(localAgentDir(userData), testKeyProtector);
@@ -89,7 +121,7 @@ export function startLocalWorkspace(t: TestContext, options: TestWorkspaceOption
       invalidateDshPcEffectiveConfigForIdentityChange: (userId) => void asked.push(['invalidate', userId]),
     },
     fileRelease: { isReadable: () => false, mask: (text) => text },
-    syncParts: options.syncParts,
+    syncParts: options.syncParts ?? createRecordingParts().syncParts,
   });
   workspace.initLocalWorkspace({
     getMainWindow: () => mainWindow as unknown as Electron.BrowserWindow,

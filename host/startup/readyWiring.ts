@@ -72,7 +72,7 @@ function createDshSidecarFileLogSink(userDataDir: string): LogSink | null {
 }
 
 function createAgentBridgeDeps(
-  { shell, state, subsystems }: DesktopHost,
+  { shell, state, subsystems, scriptDir }: DesktopHost,
   resources: PackagedResourcePaths,
   userDataDir: () => string,
   device: { getStableDeviceId(): string | null },
@@ -114,6 +114,7 @@ function createAgentBridgeDeps(
     legalRetrievalToolFaceEnabled: () => isToolOn('legal_retrieval'),
     dshFsToolsAssembled: () => isToolOn('fs_tools'),
     documentWorkerRootDir,
+    checkoutRoot: path.resolve(scriptDir, '../../..'),
     getPdfOcrCacheFilePath: inUserData('dsh-pdf-ocr-cache.json'),
     documentWorkerLaunch() {
       const launch = resolvePackagedWorkerLaunch(resources);

@@ -30,7 +30,7 @@ const MEDIA_TYPE_BY_FORMAT: Readonly<Record<ConversationToExport['format'], stri
 };
 
 /** Throws a `ConversationExportError` if the export fails. */
-export type ConversationExport = (conversation: ConversationToExport) => Promise<ExportedConversation>;
+type ConversationExport = (conversation: ConversationToExport) => Promise<ExportedConversation>;
 
 export interface ConversationExportDeps extends WorkerLocations {
   /** If given, used instead of the shared manager. */

@@ -6,11 +6,7 @@ import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ImageOcrFailure, ImageOcrReader, ImageToRead } from '../resourceContext/index.ts';
 import { documentFormatForExtension, READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from './fileFormats.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
-import {
-  createDocumentWorkerSource,
-  type DocumentWorkerSource,
-  type WorkerLocations,
-} from './sharedManager.ts';
+import type { DocumentWorkerSource } from './sharedManager.ts';
 import { renderSnapshotText } from './snapshotText.ts';
 import {
   configureWorker,
@@ -21,9 +17,8 @@ import {
 } from './workerFiles.ts';
 import { type DocumentWorkerCall, workerGoneCode } from './workerProcess.ts';
 
-export interface ImageOcrDeps extends WorkerLocations {
-  /** If given, used instead of the shared manager. */
-  readonly getWorker?: DocumentWorkerSource;
+export interface ImageOcrDeps {
+  readonly getWorker: DocumentWorkerSource;
   /** Null while nobody is signed in. */
   readonly ownerScope: () => string | null;
   readonly logger?: LogDelegate;
@@ -40,7 +35,7 @@ const FAILURE_BY_CODE: Readonly<Record<string, ImageOcrFailure>> = {
 };
 
 export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReader {
-  const { getWorker = createDocumentWorkerSource(deps) } = deps;
+  const { getWorker } = deps;
   const logger = documentToolsLogger(deps.logger, 'service');
   const fail = (kind: ImageOcrFailure, logLine?: string) => {
     if (logLine) logger.warn(`workspace image ocr ${logLine}`);

@@ -1,5 +1,5 @@
-// Creates the bridge's state and connects the bridge with the rest of the host. The service for the agent's files is
-// created later, when it is first needed.
+// Creates the bridge and connects it with the rest of the host. The service for the agent's files is created later,
+// when it is first needed.
 import { DSH_BRIDGE_EVENT_CHANNEL } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { realClock } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
@@ -16,23 +16,25 @@ import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
 import { persistRefusedFiles } from '../tools/guardedFiles.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
-import { aiReadOf, type Bridge } from './bridge.ts';
+import { aiReadOf, type Bridge, type BridgeParts } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import { endSubscription } from './following/subscriptions.ts';
 import { waitUntilTurnsKnown } from './following/turnNews.ts';
-import type { MakeBridgeParts } from './parts.ts';
+import { createPromptFiles } from './prompts/promptFiles.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
+import { createBridgeDocumentWorker } from './services/document.ts';
+import { createUserDecisions } from './services/userDecisions.ts';
 import { createCloudFiles } from './turns/cloudFiles.ts';
 import { createGateInputs } from './turns/gateInputs.ts';
 import { createHangWatch } from './turns/hangWatchdog.ts';
 import { createShownCitations } from './turns/shownCitations.ts';
 
-export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts = () => ({})): Bridge {
+/** The bridge doesn't get requests from the page until `connectToPage` is called. */
+export function createBridge(deps: DshIpcBridgeDeps): Bridge {
   const { clock = realClock } = deps;
   const logger = createBridgeLogger(deps);
-  const bridge: Bridge = {
+  const state: Omit<Bridge, keyof BridgeParts> = {
     deps,
-    parts: {},
     clock,
     env: deps.env ?? process.env,
     logger,
@@ -56,8 +58,16 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
     cloudFiles: createCloudFiles(),
     engineWatch: createEngineWatch(),
     hangWatch: createHangWatch(deps, clock),
+    ocrContext: null,
   };
-  Object.assign(bridge.parts, makeParts(bridge));
+  // The parts need the bridge itself, so they are added last.
+  const bridge = state as Bridge;
+  const parts: BridgeParts = {
+    promptFiles: createPromptFiles(bridge),
+    decisions: createUserDecisions(bridge),
+    documentWorker: createBridgeDocumentWorker(bridge),
+  };
+  Object.assign(bridge, parts);
   registerSharedWorkspaceAiReadSource({
     aiReadFor: (sessionId) => (sessionId === null ? bridge.accessMode.aiRead() : aiReadOf(bridge, sessionId)),
   });

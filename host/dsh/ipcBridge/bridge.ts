@@ -6,7 +6,7 @@ import { type ApprovalWorkspaceContext, getLocalWorkspaceAccess } from '../../lo
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { CloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
 import type { DshAccessModeAuthority } from '../permissionBroker/index.ts';
-import type { ResourceContextStore } from '../resourceContext/index.ts';
+import type { PromptOcrContext, ResourceContextStore } from '../resourceContext/index.ts';
 import type { SubscriptionRegistry } from '../subscriptionRegistry.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 import type { DshTurnContextRegistry, DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
@@ -14,19 +14,27 @@ import type { TurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import type { QueueListener } from './following/queueListener.ts';
 import type { Subscription } from './following/subscription.ts';
-import type { BridgeParts } from './parts.ts';
+import type { PromptFiles } from './prompts/promptFiles.ts';
 import type { PendingPrompt } from './prompts/promptHandover.ts';
 import type { EngineWatch } from './runtimeWatcher.ts';
 import type { ArtifactSlot } from './services/artifactService.ts';
+import type { BridgeDocumentWorker } from './services/document.ts';
+import type { UserDecisions } from './services/userDecisions.ts';
 import type { CloudFiles } from './turns/cloudFiles.ts';
 import type { GateInputs } from './turns/gateInputs.ts';
 import type { HangWatch } from './turns/hangWatchdog.ts';
 import { SessionTurns } from './turns/sessionTurns.ts';
 import type { ShownCitations } from './turns/shownCitations.ts';
 
-export interface Bridge {
+/** Read these parts from the bridge each time you use them: tests replace them after `createBridge`. */
+export interface BridgeParts {
+  readonly promptFiles: PromptFiles;
+  readonly decisions: UserDecisions;
+  readonly documentWorker: BridgeDocumentWorker;
+}
+
+export interface Bridge extends BridgeParts {
   readonly deps: DshIpcBridgeDeps;
-  readonly parts: BridgeParts;
   readonly clock: Clock;
   readonly env: NodeJS.ProcessEnv;
   /** Masks tokens and other secrets in each line before it is written. */
@@ -52,6 +60,8 @@ export interface Bridge {
   readonly cloudFiles: CloudFiles;
   readonly engineWatch: EngineWatch;
   readonly hangWatch: HangWatch;
+  /** Null until `loadPromptOcrContext` is called for the first time. */
+  ocrContext: PromptOcrContext | null;
 }
 
 /**

@@ -92,6 +92,8 @@ export interface ShellBridgeDeps {
   legalRetrievalToolFaceEnabled(): boolean;
   dshFsToolsAssembled(): boolean;
   documentWorkerRootDir(): string;
+  /** The folder with the source code, where a development run finds the document worker. */
+  readonly checkoutRoot: string;
   /** Returns null if the application doesn't contain its own worker, as in a development run. */
   documentWorkerLaunch(): DocumentWorkerLaunch | null;
   getPdfOcrCacheFilePath(): string | null;

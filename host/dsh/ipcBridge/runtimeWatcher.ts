@@ -35,14 +35,14 @@ export function stopWatching({ engineWatch }: Bridge): void {
 }
 
 function handleEngineState(bridge: Bridge, state: SidecarState): void {
-  const { decisions } = bridge.parts;
+  const { decisions } = bridge;
   if (state === 'ready') {
-    decisions?.ensureEventsStream();
-    decisions?.ensureCloudAgentService();
+    decisions.ensureEventsStream();
+    decisions.ensureCloudAgentService();
     return;
   }
   if (state === 'starting') bridge.engineWatch.lastStartAt = bridge.clock.now();
-  decisions?.teardownEventsStream();
+  decisions.teardownEventsStream();
   const failure = synthesizedTurnFailureFor('runtime-unavailable');
   for (const subscription of bridge.subscriptions.values()) failRunningTurns(subscription, failure);
   for (const sessionId of bridge.turnsBySession.keys()) endSentPrompts(bridge, sessionId);

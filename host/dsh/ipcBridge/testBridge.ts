@@ -5,13 +5,15 @@ import type {
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import { createDshIpcBridge } from '../ipcBridge.ts';
+import { connectToPage } from '../ipcBridge.ts';
 import { createResourceContextStore } from '../resourceContext/index.ts';
 import type { SidecarFollowHandlers } from '../sidecarClient/sidecarStreams.ts';
 import type { SidecarState } from '../sidecarManager.ts';
+import { createBridge } from './assembly.ts';
+import type { Bridge, BridgeParts } from './bridge.ts';
 import type { BridgeGatewaySession, DshIpcBridgeDeps, EngineClient, EngineManager } from './deps.ts';
-import type { MakeBridgeParts, UserDecisions } from './parts.ts';
 import { ok } from './results.ts';
+import type { UserDecisions } from './services/userDecisions.ts';
 
 export const SESSION = 'dshs_1';
 
@@ -110,7 +112,12 @@ function createEngineSession(now: () => number) {
 }
 
 export function createTestBridge(
-  options: { deps?: Partial<DshIpcBridgeDeps>; parts?: MakeBridgeParts; client?: Partial<EngineClient> } = {},
+  options: {
+    deps?: Partial<DshIpcBridgeDeps>;
+    /** Returns parts that replace the bridge's own. By default, the agent can't ask the user anything. */
+    parts?: (bridge: Bridge) => Partial<BridgeParts>;
+    client?: Partial<EngineClient>;
+  } = {},
 ) {
   // Starts at the current time, because the shared stores for the tools' texts use the real clock.
   const clock = createTestClock(Date.now());
@@ -144,22 +151,21 @@ export function createTestBridge(
 
   const contextStore = createResourceContextStore({ now: clock.now });
   const logAt = (level: string) => (message: unknown) => void log.push(`${level} ${message}`);
-  const bridge = createDshIpcBridge(
-    {
-      handle() {},
-      getMainWindowWebContents: () => page,
-      getTrustedRendererOrigin: () => 'tqxapp://bundle',
-      getManager: () => manager,
-      getGatewaySession: () => signedInGateway,
-      logger: { info: logAt('info'), warn: logAt('warn'), error: logAt('error') },
-      clock,
-      env: {},
-      resourceContextStore: contextStore,
-      getAccessModeScope: () => ({ ownerScope: 'user', deviceId: 'device' }),
-      ...options.deps,
-    },
-    options.parts,
-  );
+  const createdBridge = createBridge({
+    handle() {},
+    getMainWindowWebContents: () => page,
+    getTrustedRendererOrigin: () => 'tqxapp://bundle',
+    getManager: () => manager,
+    getGatewaySession: () => signedInGateway,
+    logger: { info: logAt('info'), warn: logAt('warn'), error: logAt('error') },
+    clock,
+    env: {},
+    resourceContextStore: contextStore,
+    getAccessModeScope: () => ({ ownerScope: 'user', deviceId: 'device' }),
+    ...options.deps,
+  });
+  Object.assign(createdBridge, { decisions: noDecisions }, options.parts?.(createdBridge));
+  const bridge = Object.assign(createdBridge, connectToPage(createdBridge));
   const caller = { sender: page, senderFrame: page.mainFrame };
   const request = (channel: string, payload: object = {}): Promise<DshBridgeResult> =>
     bridge.dispatch(channel, caller, { protocolVersion: 0, requestId: 'r0', ...payload });

@@ -6,47 +6,9 @@ import { createTestClock } from '../../common/testClock.ts';
 import type { LocalDeviceAgentOptions } from '../device-agent/agent.ts';
 import type { InboxPullerOptions } from '../mirror-inbox/inbox-puller.ts';
 import type { OutboxSenderOptions } from '../mirror-outbox/outbox-sender.ts';
-import type { SyncParts } from '../service/syncParts.ts';
-import { startLocalWorkspace } from '../testLocalWorkspace.ts';
+import { createRecordingParts, startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 const OWNER = { ownerScope: 'vokt-customer:1' };
-
-/**
- * Stand-ins for the sync parts. They record their calls and return the answer given for "<Part>.<operation>". If that
- * answer is an error, they throw it.
- */
-function createRecordingParts(answers: Record<string, unknown> = {}) {
-  const calls: unknown[][] = [];
-  const made: Record<string, object> = {};
-  const createPart = (name: string) =>
-    class {
-      constructor(options: object) {
-        made[name] = options;
-        // biome-ignore lint/correctness/noConstructorReturn: one object that has every operation
-        return new Proxy(this, {
-          get(_part, operation: string) {
-            const answer = answers[`${name}.${operation}`];
-            if (operation === 'state' || operation === 'pendingRevoke') return answer;
-            return (...given: unknown[]) => {
-              calls.push([`${name}.${operation}`, ...given]);
-              if (answer instanceof Error) throw answer;
-              return answer;
-            };
-          },
-        });
-      }
-    };
-  const names = [
-    'MirrorOutboxStore',
-    'MirrorOutboxSender',
-    'MirrorInboxStore',
-    'MirrorInboxPuller',
-    'WorkspaceFileMirrorStore',
-    'LocalDeviceAgent',
-  ];
-  const syncParts = Object.fromEntries(names.map((name) => [name, createPart(name)])) as unknown as SyncParts;
-  return { syncParts, calls, made, answers };
-}
 
 test('the sync parts start before anybody is signed in, and are told about each sign-in and sign-out', async (t) => {
   const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.ensureDeviceId': 'desktop_1' });

@@ -127,7 +127,7 @@ test('the page is told about files from the agent only if their workspace is sha
   const { ask, pushes, signIn, workspace } = startLocalWorkspace(t);
   await signIn('1');
   const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');
-  const notify = () => workspace.notifyDshArtifactsWritten?.({ workspaceId, names: [' 起诉状.docx ', ' '] });
+  const notify = () => workspace.notifyDshArtifactsWritten({ workspaceId, names: [' 起诉状.docx ', ' '] });
   notify();
   assert.deepEqual(logLines.mock.calls[0]?.arguments, [
     '[local-workspace] dsh artifacts-written skipped (store unavailable, not found, or not shared)',

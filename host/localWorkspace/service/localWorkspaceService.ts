@@ -20,8 +20,7 @@ import { createDesktop } from './desktop.ts';
 import { createFolderCheck } from './folderLooks.ts';
 import { shareScans } from './sharedScans.ts';
 import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.ts';
-import { startSync, stopSync } from './sync.ts';
-import type { SyncParts } from './syncParts.ts';
+import { SYNC_PARTS, type SyncParts, startSync, stopSync } from './sync.ts';
 
 /** When the application quits, it waits at most this long for the cloud to end this PC's device session. */
 const MAX_REVOCATION_WAIT_MS = 1500;
@@ -35,7 +34,7 @@ export interface LocalWorkspaceDeps {
   readonly clock: Clock;
   readonly runtimeHost: UserRuntime;
   readonly fileRelease: FileRelease;
-  readonly syncParts?: Partial<SyncParts>;
+  readonly syncParts?: SyncParts;
 }
 
 /** Makes the agent forget a user's data when the user changes. */
@@ -49,7 +48,7 @@ export interface UserRuntime {
 export type LocalWorkspaceService = ReturnType<typeof createLocalWorkspaceService>;
 
 export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow: MainWindowSource) {
-  const { shell, clock, runtimeHost } = deps;
+  const { shell, clock, runtimeHost, syncParts = SYNC_PARTS } = deps;
   const userDataDir = shell.app.getPath('userData');
   const keyProtector = shell.safeStorage;
   const desktop = createDesktop(shell, mainWindow);
@@ -63,7 +62,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   const storeContext = { userDataDir, keyProtector, clock };
   const { store, failure: storeInitFailure } = openWorkspaceStore(storeContext);
   const resourceCache = openResourceCache(storeContext);
-  const sync = startSync(deps.syncParts ?? {}, {
+  const sync = startSync(syncParts, {
     storeOptions: { baseDir: localAgentDir(userDataDir), keyProtector },
     workspaceStore: store,
     findWorkspace,

@@ -5,13 +5,23 @@ import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRe
 import { errorText } from '../../common/errorText.ts';
 import type { SyncStoreOptions } from '../cloud-sync/sync-database.ts';
 import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
-import type { FileRelease, LocalDeviceAgent } from '../device-agent.ts';
+import { type FileRelease, LocalDeviceAgent } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
-import type { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
-import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
-import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
+import { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
+import { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
+import { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 import type { Desktop } from './desktop.ts';
-import type { SyncParts } from './syncParts.ts';
+
+/** Tests replace these classes, so that nothing is sent to the cloud. */
+export const SYNC_PARTS = {
+  MirrorOutboxStore,
+  MirrorOutboxSender,
+  MirrorInboxStore,
+  MirrorInboxPuller,
+  WorkspaceFileMirrorStore,
+  LocalDeviceAgent,
+};
+export type SyncParts = typeof SYNC_PARTS;
 
 export interface RunningSync {
   readonly outboxStore: MirrorOutboxStore | null;
@@ -34,7 +44,7 @@ export interface SyncContext {
   now(): number;
 }
 
-export function startSync(syncParts: Partial<SyncParts>, context: SyncContext): RunningSync {
+export function startSync(syncParts: SyncParts, context: SyncContext): RunningSync {
   const { storeOptions, findWorkspace } = context;
   const { push, announce } = context.desktop;
   const createLog = (prefix: string) => (message: string) => console.info(`${prefix} ${message}`);
@@ -48,19 +58,21 @@ export function startSync(syncParts: Partial<SyncParts>, context: SyncContext): 
     storeOptions,
     '[mirror-outbox] 外发队列初始化失败，跨重启续投不可用（本次运行回落内存语义）',
   );
-  const outboxSender = createComponent(syncParts.MirrorOutboxSender, outboxStore, (store) => ({
-    store,
-    log: createLog('[mirror-outbox]'),
-    findWorkspace,
-    onConversationRecreated: createAnnouncer(
-      'onMirrorConversationRecreated',
-      '[mirror-outbox] conversation-recreated',
-    ),
-    onConversationDeleted: createAnnouncer(
-      'onMirrorConversationDeleted',
-      '[mirror-outbox] conversation-deleted',
-    ),
-  }));
+  const outboxSender =
+    outboxStore &&
+    new syncParts.MirrorOutboxSender({
+      store: outboxStore,
+      log: createLog('[mirror-outbox]'),
+      findWorkspace,
+      onConversationRecreated: createAnnouncer(
+        'onMirrorConversationRecreated',
+        '[mirror-outbox] conversation-recreated',
+      ),
+      onConversationDeleted: createAnnouncer(
+        'onMirrorConversationDeleted',
+        '[mirror-outbox] conversation-deleted',
+      ),
+    });
   outboxSender?.start();
 
   const inboxStore = openSyncStore(
@@ -68,23 +80,25 @@ export function startSync(syncParts: Partial<SyncParts>, context: SyncContext): 
     storeOptions,
     '[mirror-inbox] 下行缓存初始化失败，本会话下行拉取不可用',
   );
-  const inboxPuller = createComponent(syncParts.MirrorInboxPuller, inboxStore, (store) => ({
-    store,
-    log: createLog('[mirror-inbox]'),
-    findWorkspace,
-    noteDeletionMark({ ownerScope, dshcConversationId, serverConversationId }) {
-      try {
-        outboxStore?.upsertDeletionMark({
-          ownerScope,
-          dshcConversationId,
-          cloudDeletedAtMs: context.now(),
-          cloudMirrorConversationId: serverConversationId,
-        });
-      } catch {}
-    },
-    onEventsAbsorbed: createAnnouncer('onMirrorInboxUpdated', '[mirror-inbox] absorbed'),
-    onConversationDeleted: createAnnouncer('onMirrorInboxDeleted', '[mirror-inbox] conversation-deleted'),
-  }));
+  const inboxPuller =
+    inboxStore &&
+    new syncParts.MirrorInboxPuller({
+      store: inboxStore,
+      log: createLog('[mirror-inbox]'),
+      findWorkspace,
+      noteDeletionMark({ ownerScope, dshcConversationId, serverConversationId }) {
+        try {
+          outboxStore?.upsertDeletionMark({
+            ownerScope,
+            dshcConversationId,
+            cloudDeletedAtMs: context.now(),
+            cloudMirrorConversationId: serverConversationId,
+          });
+        } catch {}
+      },
+      onEventsAbsorbed: createAnnouncer('onMirrorInboxUpdated', '[mirror-inbox] absorbed'),
+      onConversationDeleted: createAnnouncer('onMirrorInboxDeleted', '[mirror-inbox] conversation-deleted'),
+    });
   inboxPuller?.start();
 
   const fileMirrorStore = openSyncStore(
@@ -93,29 +107,31 @@ export function startSync(syncParts: Partial<SyncParts>, context: SyncContext): 
     '[workspace-file-mirror] 文件镜像库初始化失败，文件身份映射/删除状态桥面不可用',
   );
 
-  const deviceAgent = createComponent(syncParts.LocalDeviceAgent, context.workspaceStore, (store) => ({
-    store,
-    fileRelease: context.fileRelease,
-    isFolderThere: context.isFolderThere,
-    stateDir: storeOptions.baseDir,
-    log: createLog('[device-agent]'),
-    onCloudAnswer: () => outboxSender?.noteCloudAnswer(),
-    onArtifactsWritten: context.broadcastArtifactsWritten,
-    onTaskClaimedExecute: (task) => push('onTaskClaimedExecute', task),
-    onReportDeadLetter(report) {
-      try {
-        outboxStore?.enqueueTaskReceipt(report);
-        outboxSender?.nudge();
-      } catch (error) {
-        console.warn(`[mirror-outbox] 任务回执死信入队失败 task_id=${report.taskId}: ${errorText(error)}`);
-      }
-    },
-    onReportDelivered(taskId, ownerScope) {
-      try {
-        outboxStore?.removeTaskReceipts({ ownerScope, taskId });
-      } catch {}
-    },
-  }));
+  const deviceAgent =
+    context.workspaceStore &&
+    new syncParts.LocalDeviceAgent({
+      store: context.workspaceStore,
+      fileRelease: context.fileRelease,
+      isFolderThere: context.isFolderThere,
+      stateDir: storeOptions.baseDir,
+      log: createLog('[device-agent]'),
+      onCloudAnswer: () => outboxSender?.noteCloudAnswer(),
+      onArtifactsWritten: context.broadcastArtifactsWritten,
+      onTaskClaimedExecute: (task) => push('onTaskClaimedExecute', task),
+      onReportDeadLetter(report) {
+        try {
+          outboxStore?.enqueueTaskReceipt(report);
+          outboxSender?.nudge();
+        } catch (error) {
+          console.warn(`[mirror-outbox] 任务回执死信入队失败 task_id=${report.taskId}: ${errorText(error)}`);
+        }
+      },
+      onReportDelivered(taskId, ownerScope) {
+        try {
+          outboxStore?.removeTaskReceipts({ ownerScope, taskId });
+        } catch {}
+      },
+    });
 
   return { outboxStore, outboxSender, inboxStore, inboxPuller, fileMirrorStore, deviceAgent };
 }
@@ -126,13 +142,12 @@ interface SyncStore {
   close(): void;
 }
 
-/** Returns null if the part is missing or its database can't be opened. */
+/** Returns null if the database can't be opened. */
 function openSyncStore<Store extends SyncStore>(
-  StoreClass: (new (options: SyncStoreOptions) => Store) | undefined,
+  StoreClass: new (options: SyncStoreOptions) => Store,
   options: SyncStoreOptions,
   errorPrefix: string,
 ): Store | null {
-  if (!StoreClass) return null;
   try {
     const store = new StoreClass(options);
     store.initialize();
@@ -141,15 +156,6 @@ function openSyncStore<Store extends SyncStore>(
     console.error(`${errorPrefix}：${errorText(error)}`);
     return null;
   }
-}
-
-/** Returns null if the part or its store is missing. */
-function createComponent<Store, Options, Component>(
-  ComponentClass: (new (options: Options) => Component) | undefined,
-  store: Store | null,
-  buildOptions: (store: Store) => Options,
-): Component | null {
-  return ComponentClass && store ? new ComponentClass(buildOptions(store)) : null;
 }
 
 /**

@@ -16,7 +16,6 @@ import {
   resetSharedToolServices,
   type ToolEndpointOutcome,
 } from '../../tools/toolServices.ts';
-import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { makeCloudAgentService } from '../services/cloudAgent.ts';
 import { registerTestSubAgents } from '../services/testServices.ts';
@@ -118,7 +117,6 @@ test('a call of the engine waits until the host knows which turn is running, but
 function createLateBridge(t: TestContext, baseUrl: string, deps: Partial<DshIpcBridgeDeps> = {}) {
   t.after(resetSharedToolServices);
   const voktTokenProvider = () => createTestToken({ userId: 'lin' });
-  let bridge!: Bridge;
   let tellTurns = () => {};
   const lateBridge = createTestBridge({
     deps: { cloudAgentConfig: { baseUrl, datacenterBaseUrl: '', voktTokenProvider }, ...deps },
@@ -128,12 +126,8 @@ function createLateBridge(t: TestContext, baseUrl: string, deps: Partial<DshIpcB
         return { close() {} };
       },
     },
-    parts(given) {
-      bridge = given;
-      return {};
-    },
   });
-  makeCloudAgentService(createBridgeHooks(bridge));
+  makeCloudAgentService(createBridgeHooks(lateBridge.bridge));
   return {
     ...lateBridge,
     service: getSharedCloudAgentToolService()!,

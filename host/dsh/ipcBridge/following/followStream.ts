@@ -82,11 +82,11 @@ function handleSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown
 }
 
 function showFilesAndCards(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {
-  const { decisions } = bridge.parts;
+  const { decisions } = bridge;
   void showSavedFiles(bridge, sessionId);
-  decisions?.showPending(sessionId, pipeline);
+  decisions.showPending(sessionId, pipeline);
   bridge.clock.setTimeout(() => {
-    if (bridge.subscriptions.has(id)) decisions?.showPending(sessionId, pipeline);
+    if (bridge.subscriptions.has(id)) decisions.showPending(sessionId, pipeline);
   }, CARD_RECHECK_MS);
 }
 

@@ -38,8 +38,8 @@ export function handleSubscribe(
     input.sessionId,
     caller.sender as SubscriptionTarget,
   );
-  bridge.parts.decisions?.ensureEventsStream();
-  bridge.parts.decisions?.ensureCloudAgentService();
+  bridge.decisions.ensureEventsStream();
+  bridge.decisions.ensureCloudAgentService();
   void openFollowStream(bridge, subscription);
   return ok({ subscriptionId: subscription.id });
 }

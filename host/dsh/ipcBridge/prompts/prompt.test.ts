@@ -9,9 +9,9 @@ import { authorizeFileCall, isOnlyToBeMasked } from '../../tools/guardedFiles.ts
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
 import type { BridgeGatewaySession } from '../deps.ts';
-import type { PromptFiles } from '../parts.ts';
 import { registerTestCloudAgent } from '../services/testServices.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
+import type { PromptFiles } from './promptFiles.ts';
 
 afterEach(resetSharedToolServices);
 

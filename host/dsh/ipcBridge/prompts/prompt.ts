@@ -5,21 +5,18 @@ import type {
   AgentResult,
   DroppedFile,
 } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
 import {
   classifyDshRuntimeGate,
   dshRuntimeFailureCopy,
 } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { cutText } from '../../../../src/services/dsh/text.ts';
 import { createDefaultApprovalWorkspaceContext, findChanges } from '../../../localWorkspace/access.ts';
-import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
-import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../../resourceContext/index.ts';
+import { buildResourceTurnContext } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { listenForQueue } from '../following/queueListener.ts';
 import { failRunningTurns } from '../following/subscription.ts';
-import type { PromptFiles } from '../parts.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { isSendingPrompt, PendingPrompt } from './promptHandover.ts';
@@ -152,7 +149,7 @@ async function attachFiles(
 ): Promise<PreparedMessage | BridgeFailure> {
   if (resourceRefs.length === 0) return { ok: true, text, droppedFiles: [] };
   const resolution = await pendingPrompt.unlessStopped(
-    resolveFiles(bridge, resourceRefs, {
+    bridge.promptFiles.resolve(resourceRefs, {
       namesOnly: isForMasking(localToolIntent),
       isForCloud: delegation !== undefined,
       isStopped: () => pendingPrompt.isStopped,
@@ -183,20 +180,12 @@ async function attachFiles(
   return { ok: true, text: [durableUserText, ...markerLines].join('\n'), droppedFiles };
 }
 
-async function resolveFiles(
-  { parts }: Bridge,
-  refs: readonly ResourceRef[],
-  options: Parameters<PromptFiles['resolve']>[1],
-): Promise<PromptFileResolution> {
-  return parts.promptFiles?.resolve(refs, options) ?? resolveWorkspaceResourceRefs(refs, null);
-}
-
 async function applyPermissions(
-  { parts, logger }: Bridge,
+  { decisions, logger }: Bridge,
   { sessionId }: PromptInput,
   pendingPrompt: PendingPrompt,
 ): Promise<BridgeFailure | null> {
-  const applier = parts.decisions?.tierApplier();
+  const applier = decisions.tierApplier();
   if (applier === undefined) return null;
   const outcome =
     applier === null

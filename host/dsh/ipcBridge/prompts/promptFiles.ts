@@ -1,32 +1,39 @@
 // Reads a prompt's attached files from the local workspace, including the text of scanned pages.
+import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
+import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { createPromptOcrContext } from '../../resourceContext/fileText/promptOcrContext.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
-  loadPromptOcrContext,
   type PromptOcrContext,
-  registerPromptOcrContextLoader,
+  type ResolveOptions,
   resolveWorkspaceResourceRefs,
 } from '../../resourceContext/index.ts';
 import type { Bridge } from '../bridge.ts';
-import type { PromptFiles } from '../parts.ts';
 
-export function createPromptFiles({ deps, logger, clock }: Bridge): PromptFiles {
-  const { getPdfOcrCacheFilePath, cloudAgentConfig } = deps;
-  let ocrContext: PromptOcrContext | null = null;
-  // The workspace tools use the same context to read scanned pages.
-  registerPromptOcrContextLoader(async () => {
-    ocrContext ??= createPromptOcrContext({
-      cacheFilePath: getPdfOcrCacheFilePath?.() || null,
-      cloud: cloudAgentConfig && { ...cloudAgentConfig, clock },
-      logger,
-    });
-    return ocrContext;
-  });
+export interface PromptFiles {
+  resolve(
+    refs: readonly ResourceRef[],
+    options: Required<Pick<ResolveOptions, 'namesOnly' | 'isForCloud' | 'isStopped'>>,
+  ): Promise<PromptFileResolution>;
+}
+
+export function createPromptFiles(bridge: Bridge): PromptFiles {
   return {
     async resolve(refs, options) {
       const adapter = await createDefaultWorkspaceResourceStoreAdapter();
-      const ocr = await loadPromptOcrContext();
-      return resolveWorkspaceResourceRefs(refs, adapter, ocr, options);
+      return resolveWorkspaceResourceRefs(refs, adapter, loadPromptOcrContext(bridge), options);
     },
   };
+}
+
+/** Returns what is needed to read scanned pages. The workspace tools use it too. */
+export function loadPromptOcrContext(bridge: Bridge): PromptOcrContext {
+  const { deps, logger, clock } = bridge;
+  bridge.ocrContext ??= createPromptOcrContext({
+    cacheFilePath: deps.getPdfOcrCacheFilePath?.() || null,
+    cloud: deps.cloudAgentConfig && { ...deps.cloudAgentConfig, clock },
+    readImage: (image) => bridge.documentWorker.readImage(image),
+    logger,
+  });
+  return bridge.ocrContext;
 }

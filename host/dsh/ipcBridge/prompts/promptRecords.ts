@@ -9,11 +9,13 @@ import type {
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
 import { parseWorkspaceFileRefUri } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { findChanges } from '../../../localWorkspace/access.ts';
+import { registerMountedKnowledgeBases } from '../../kbSearch/mountedRegistry.ts';
 import { allowFiles, markFilesToMask } from '../../tools/guardedFiles.ts';
+import { registerRuntimeSession } from '../../tools/runtimeSessionRegistry.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
-import { markAttachedFilesInDrafts } from '../services/documentReading.ts';
+import { markAttachedFilesInDrafts, setDesensitization } from '../services/documentReading.ts';
 import type { OpenPrompt } from '../turns/sessionTurns.ts';
 
 /** The local tool that makes masked copies of files. Its settings are sent with the prompt. */
@@ -84,10 +86,9 @@ function maskingOf(intent?: DshPromptLocalToolIntent): DshPromptDesensitizationS
   return (isForMasking(intent) && intent?.desensitization) || null;
 }
 
-function passChoicesToTools({ parts }: Bridge, choices: PromptChoices): void {
+function passChoicesToTools({ decisions }: Bridge, choices: PromptChoices): void {
   const { sessionId, delegation, localToolIntent, selectedRuntime, mountedKnowledgeBaseIds } = choices;
-  const { toolSettings } = parts;
-  if (delegation || localToolIntent) parts.decisions?.loadCloudAgentService();
+  if (delegation || localToolIntent) decisions.loadCloudAgentService();
   const cloudAgent = getSharedCloudAgentToolService();
   if (delegation) {
     const { capabilityId, question, selectionSnapshot, attachmentRefs } = delegation;
@@ -102,11 +103,8 @@ function passChoicesToTools({ parts }: Bridge, choices: PromptChoices): void {
   if (localToolIntent) {
     const { toolId } = localToolIntent;
     cloudAgent?.noteTurnLocalToolIntent({ sessionId, toolId });
-    if (toolId === FILE_DESENSITIZATION_TOOL_ID)
-      toolSettings?.setDesensitization?.(sessionId, maskingOf(localToolIntent));
+    if (toolId === FILE_DESENSITIZATION_TOOL_ID) setDesensitization(sessionId, maskingOf(localToolIntent));
   }
-  if (isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES))
-    toolSettings?.registerRuntimeSession?.(sessionId, selectedRuntime);
-  if (mountedKnowledgeBaseIds)
-    toolSettings?.registerMountedKnowledgeBases?.(sessionId, mountedKnowledgeBaseIds);
+  if (isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES)) registerRuntimeSession(sessionId, selectedRuntime);
+  if (mountedKnowledgeBaseIds) registerMountedKnowledgeBases(sessionId, mountedKnowledgeBaseIds);
 }

@@ -52,7 +52,6 @@ test('if a handler throws, the page gets only a general error, and the log conta
 test('if the engine or a service is missing, requests fail with the right message or return empty lists', async () => {
   const { request, engine } = createTestBridge({ deps: { getGatewaySession: () => null } });
   engine('starting');
-  const hex = '0'.repeat(32);
   const runtimeMessage = 'dsh sidecar runtime unavailable';
   const requests: [DshBridgeChannel, object, string][] = [
     ['dsh.createSession', {}, runtimeMessage],
@@ -65,7 +64,6 @@ test('if the engine or a service is missing, requests fail with the right messag
       'channel is a reserved interface slot (S1-02)',
     ],
     ['dsh.bootstrapGatewaySession', { voktToken: 't' }, runtimeMessage],
-    ['dsh.decideApproval', { approvalId: `apr_${hex}`, decision: 'reject' }, runtimeMessage],
     ['dsh.artifacts', { op: 'list-candidates', sessionId: SESSION }, runtimeMessage],
     [
       'dsh:legal-retrieval-supplement',

@@ -17,7 +17,7 @@ import { getGrayscalePolicySnapshot, noteGrayscalePolicyVoktToken } from '../../
 import type { Bridge } from '../bridge.ts';
 import { handleSubscribe } from '../following/subscriptions.ts';
 import { handlePrompt } from '../prompts/prompt.ts';
-import { err, notImplemented, ok, runtimeUnavailable, sanitizeCode } from '../results.ts';
+import { err, notImplemented, ok, sanitizeCode } from '../results.ts';
 import { handleArtifacts } from '../services/artifacts.ts';
 import { handlePurgeSession } from '../services/purge.ts';
 import { listRunningWork } from '../turns/workUnderWay.ts';
@@ -45,16 +45,14 @@ const HANDLER_BY_CHANNEL: { readonly [Channel in DshBridgeChannel]: Handler<Chan
   'dsh.bindResources': notImplemented,
   'dsh.unbindResources': notImplemented,
   'dsh.cancel': handleCancel,
-  'dsh.decideApproval': ({ parts }, request) =>
-    parts.decisions?.decideApproval(request) ?? runtimeUnavailable(),
+  'dsh.decideApproval': ({ decisions }, request) => decisions.decideApproval(request),
   'dsh.subscribe': handleSubscribe,
   'dsh.bootstrapGatewaySession': handleBootstrapGatewaySession,
   'dsh.artifacts': handleArtifacts,
   'dsh.getRuntimePolicy': handleGetRuntimePolicy,
   'dsh.accessMode': handleAccessMode,
   'dsh.purgeSession': handlePurgeSession,
-  'dsh.answerUserQuestion': ({ parts }, request) =>
-    parts.decisions?.answerUserQuestion(request) ?? runtimeUnavailable(),
+  'dsh.answerUserQuestion': ({ decisions }, request) => decisions.answerUserQuestion(request),
   'dsh.spawnRuns': handleSpawnRuns,
   'dsh:legal-retrieval-supplement': handleLegalRetrievalSupplement,
   'dsh.cloudDelegateConversations': handleCloudDelegateConversations,

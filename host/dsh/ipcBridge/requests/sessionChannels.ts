@@ -23,7 +23,7 @@ import {
 import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { cancelPendingPrompts } from '../prompts/promptHandover.ts';
-import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
+import { err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { trackFilesOfSubAgents } from '../services/missingFiles.ts';
 
 /** The greatest length of a new session's id. Leaves room for the suffix that is added to it in turn ids. */
@@ -112,7 +112,7 @@ export async function handleBootstrapGatewaySession(
 }
 
 export function handleAccessMode(
-  { accessMode, parts }: Bridge,
+  { accessMode, decisions }: Bridge,
   input: AgentRequest<'dsh.accessMode'>,
 ): AgentResult<'dsh.accessMode'> {
   if (input.op === 'get')
@@ -124,8 +124,8 @@ export function handleAccessMode(
     });
   const mode = input.mode === undefined ? accessMode.current() : accessMode.set(input.mode);
   const aiRead = input.aiRead === undefined ? accessMode.aiRead() : accessMode.setAiRead(input.aiRead);
-  void parts.decisions
-    ?.tierApplier()
+  void decisions
+    .tierApplier()
     ?.onTierChanged()
     .catch(() => {});
   return ok({ op: 'set', mode, aiRead });
@@ -148,23 +148,19 @@ export async function handleLegalRetrievalSupplement(
 }
 
 export async function handleExportConversation(
-  { parts, logger }: Bridge,
+  { documentWorker, logger }: Bridge,
   { title, format, messages }: AgentRequest<'dsh.exportConversation'>,
 ): Promise<AgentResult<'dsh.exportConversation'>> {
-  if (!parts.exportConversation) return workerUnavailable();
   try {
-    return ok(await parts.exportConversation({ title, format, messages }));
+    return ok(await documentWorker.exportConversation({ title, format, messages }));
   } catch (error) {
     const kind = error instanceof ConversationExportError ? error.kind : null;
-    if (kind === 'unavailable') return workerUnavailable();
+    if (kind === 'unavailable')
+      return err('runtime-unavailable', EXPORT_FAILURE_MESSAGES.workerUnavailable, true);
     if (kind === 'needs-restart') return err('runtime-unavailable', errorText(error), false);
     if (kind === 'invalid-request')
       return err('invalid-request', 'conversation export params rejected', false);
     logger.warn(`dsh.exportConversation failed: ${errorText(error)}`);
     return err('internal-error', EXPORT_FAILURE_MESSAGES.exportFailed, false);
   }
-}
-
-function workerUnavailable(): BridgeFailure {
-  return err('runtime-unavailable', EXPORT_FAILURE_MESSAGES.workerUnavailable, true);
 }

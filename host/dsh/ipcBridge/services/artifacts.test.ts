@@ -19,7 +19,6 @@ import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
-import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { createFilesListener } from './spawnAgent.ts';
@@ -48,13 +47,8 @@ function openBridge(
     },
     activeWorkspaceId: () => open.id,
   });
-  let internalBridge!: Bridge;
   const bridge = createTestBridge({
     client,
-    parts(given) {
-      internalBridge = given;
-      return {};
-    },
     deps: {
       getSandboxRoot: () => sandbox,
       getArtifactLedger: async () => store,
@@ -76,7 +70,6 @@ function openBridge(
   }
   return {
     ...bridge,
-    internalBridge,
     store,
     storeClock,
     open,
@@ -468,15 +461,11 @@ test('files that the user saves later go to the workspace in which the question 
 });
 
 test('if two sub-agents make a file with the same name, both files are saved', async (t) => {
-  const { internalBridge, prompt, session, subscribe, filesIn, drafts, open, otherId, clock, ends } =
-    openBridge(t);
+  const { bridge, prompt, session, subscribe, filesIn, drafts, open, otherId, clock, ends } = openBridge(t);
   const view = await subscribe();
   await prompt('r1');
   session.start();
-  const listeners = [
-    createFilesListener(internalBridge, SESSION),
-    createFilesListener(internalBridge, SESSION),
-  ];
+  const listeners = [createFilesListener(bridge, SESSION), createFilesListener(bridge, SESSION)];
   open.id = otherId;
   for (const [index, listener] of listeners.entries()) {
     writeFileSync(path.join(drafts, '函.md'), `第 ${index} 份`);
@@ -493,7 +482,7 @@ test('if two sub-agents make a file with the same name, both files are saved', a
 });
 
 test('unsaved files of sub-agents are still reported as missing after a restart', async (t) => {
-  const { internalBridge, prompt, session, subscribe, request, drafts, clock, ends } = openBridge(t, {
+  const { bridge, prompt, session, subscribe, request, drafts, clock, ends } = openBridge(t, {
     sessionCreate: async () => ({ sessionId: SESSION }),
   });
   await subscribe();
@@ -501,12 +490,12 @@ test('unsaved files of sub-agents are still reported as missing after a restart'
   session.start();
   const files = ['1.md', '2.md', '3.md', '4.md'].map((name) => ({ path: name }));
   for (const file of files) writeFileSync(path.join(drafts, file.path), '函');
-  createFilesListener(internalBridge, SESSION)({ turn: 1, callId: 'c1', files });
+  createFilesListener(bridge, SESSION)({ turn: 1, callId: 'c1', files });
   await clock.advance(0);
   session.end();
   await clock.advance(31 * 60_000);
 
-  internalBridge.turnsBySession.clear();
+  bridge.turnsBySession.clear();
   await request('dsh.createSession', { sessionId: SESSION });
   const view = await subscribe();
   await clock.advance(0);

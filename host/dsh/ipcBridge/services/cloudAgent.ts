@@ -19,8 +19,8 @@ import type { BridgeHooks } from './toolAssembly.ts';
  * Returns the cloud agent's service. Creates it if necessary, because cloud tasks from before a restart may still be
  * running.
  */
-export function loadCloudAgent({ parts }: Bridge) {
-  parts.decisions?.loadCloudAgentService();
+export function loadCloudAgent({ decisions }: Bridge) {
+  decisions.loadCloudAgentService();
   return getSharedCloudAgentToolService();
 }
 

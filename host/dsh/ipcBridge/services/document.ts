@@ -6,37 +6,30 @@ import { createConversationExportInvoker } from '../../documentWorker/conversati
 import { createWorkspaceImageOcrReader } from '../../documentWorker/imageOcrReader.ts';
 import { scheduleDocumentWorkerPrewarm } from '../../documentWorker/prewarm.ts';
 import { createDocumentWorkerSource } from '../../documentWorker/sharedManager.ts';
-import { registerImageOcrReader } from '../../resourceContext/index.ts';
 import { registerSharedDocumentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
-import type { BridgeParts } from '../parts.ts';
 import { markReadingInDrafts } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
-/**
- * `checkoutRoot` is the folder of the source code, where a development run finds the worker. An installed application
- * contains its own worker.
- */
-export function createDocumentParts(
-  { deps, logger }: Bridge,
-  checkoutRoot: string,
-): Pick<BridgeParts, 'documentWorker' | 'exportConversation'> {
+export type BridgeDocumentWorker = ReturnType<typeof createBridgeDocumentWorker>;
+
+export function createBridgeDocumentWorker({ deps, logger }: Pick<Bridge, 'deps' | 'logger'>) {
   const getWorker = createDocumentWorkerSource({
-    checkoutRoot,
+    checkoutRoot: deps.checkoutRoot,
     workerRootDir: deps.documentWorkerRootDir,
     workerLaunch: deps.documentWorkerLaunch,
   });
-  registerImageOcrReader(createWorkspaceImageOcrReader({ getWorker, ownerScope: currentOwnerScope, logger }));
   return {
-    documentWorker: getWorker,
+    getWorker,
+    readImage: createWorkspaceImageOcrReader({ getWorker, ownerScope: currentOwnerScope, logger }),
     exportConversation: createConversationExportInvoker({ getWorkerManager: getWorker, logger }),
   };
 }
 
 export const makeDocumentService: MakeToolService = (assembly) => {
   const { bridge, broker, channel, ownerScope, workspaceOf, onFileWritten } = assembly;
-  const { parts, contextStore, logger, clock, env } = bridge;
-  const getWorker = parts.documentWorker ?? (() => null);
+  const { contextStore, logger, clock, env } = bridge;
+  const { getWorker } = bridge.documentWorker;
   const service = createDocumentToolService({
     broker,
     channel,

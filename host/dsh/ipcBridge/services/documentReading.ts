@@ -1,8 +1,8 @@
 // Creates the service behind the tools that read files, mask files or fill in court forms.
 import path from 'node:path';
+import type { DshPromptDesensitizationSettings } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { deleteElementDrafts, markNewsInDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
-import { getSharedDocumentWorkerManager } from '../../documentWorker/sharedManager.ts';
 import { attachedFileIdsOf } from '../../documentWorker/turnResource.ts';
 import {
   addExtraTermsOf,
@@ -15,16 +15,18 @@ import {
   registerSharedDocumentReadingService,
 } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
-import type { ToolSettings } from '../parts.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 const settingsStore = getSharedDesensitizeTurnSettingsStore();
 
 /** Stores the user's settings for masking files in the running turn. Null removes them. */
-export const setDesensitization: ToolSettings['setDesensitization'] = (sessionId, chosenSettings) => {
+export function setDesensitization(
+  sessionId: string,
+  chosenSettings: DshPromptDesensitizationSettings | null,
+): void {
   if (chosenSettings) settingsStore.set(sessionId, normalizeDesensitizeTurnSettings(chosenSettings));
   else settingsStore.clear(sessionId);
-};
+}
 
 /**
  * Returns the user's settings for masking files in the running turn. Adds the words to mask from all prompts at the
@@ -37,14 +39,14 @@ export function maskingSettingsOf(bridge: Bridge, sessionId: string) {
 
 export const makeDocumentReadingService: MakeToolService = (assembly) => {
   const { bridge, broker, channel, ownerScope, workspaceOf, onFileWritten } = assembly;
-  const { parts, contextStore, logger, clock } = bridge;
+  const { documentWorker, contextStore, logger, clock } = bridge;
   const service = createDocumentReadingToolService({
     broker,
     channel,
     ownerScope,
     activeWorkspaceId: workspaceOf,
     resourceContextStore: contextStore,
-    getWorker: parts.documentWorker ?? getSharedDocumentWorkerManager,
+    getWorker: documentWorker.getWorker,
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
     settingsOf: (sessionId) => maskingSettingsOf(bridge, askingSessionOf(sessionId)),

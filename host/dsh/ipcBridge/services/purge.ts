@@ -84,9 +84,9 @@ function clearMemory(bridge: Bridge, sessionId: string): boolean {
   return isSessionCleared && isDeletionCleared;
 }
 
-function revokeGrants({ parts, logger }: Bridge, sessionId: string): boolean {
+function revokeGrants({ decisions, logger }: Bridge, sessionId: string): boolean {
   try {
-    parts.decisions?.revokeGrants(sessionId);
+    decisions.revokeGrants(sessionId);
     return true;
   } catch (error) {
     logger.warn(`purge grants revoke failed: ${errorText(error)}`);

@@ -11,7 +11,6 @@ import {
   getSharedSpawnAgentToolService,
   resetSharedToolServices,
 } from '../../tools/toolServices.ts';
-import type { Bridge } from '../bridge.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { makeKbSearchService, makeLegalRetrievalService } from './searches.ts';
 import { makeSpawnAgentService } from './spawnAgent.ts';
@@ -20,9 +19,8 @@ import { createToolAssembly } from './toolHooks.ts';
 
 test('all sources are shown and numbered for the model, even if several tool calls have the same id', async (t) => {
   t.after(resetSharedToolServices);
-  let bridge: Bridge | undefined;
   const subSessions = ['sub1', 'sub2', 'sub3'];
-  const { session, prompt, subscribe, sent, clock } = createTestBridge({
+  const { bridge, session, prompt, subscribe, sent, clock } = createTestBridge({
     deps: {
       cloudAgentConfig: {
         baseUrl: 'https://backend.example',
@@ -45,16 +43,12 @@ test('all sources are shown and numbered for the model, even if several tool cal
         return { close() {} } as never;
       },
     } as object,
-    parts(made) {
-      bridge = made;
-      return {};
-    },
   });
   const decisions = {
     broker: { decide: () => ({ kind: 'allow', via: 'workspace-grant' }) },
     ensureSessionTier: async () => {},
   } as unknown as Pick<ToolAssembly, 'broker' | 'channel' | 'ensureSessionTier'>;
-  const assembly = createToolAssembly(bridge as Bridge, null, decisions);
+  const assembly = createToolAssembly(bridge, null, decisions);
   for (const make of [makeKbSearchService, makeLegalRetrievalService, makeSpawnAgentService]) make(assembly);
   t.mock.method(globalThis, 'fetch', async (url: string) => {
     const title = url.split('/').at(-1);

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import * as toolServices from '../../tools/toolServices.ts';
-import type { Bridge } from '../bridge.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { registerTestSubAgents } from './testServices.ts';
 import { makeCloudAgent, makeToolServices, TOOL_SERVICES, type ToolAssembly } from './toolAssembly.ts';
@@ -10,17 +9,12 @@ import { createToolAssembly } from './toolHooks.ts';
 afterEach(toolServices.resetSharedToolServices);
 
 function startAssembly() {
-  let bridge: Bridge | undefined;
   const context = { open: 'case A', ownerScope: () => 'user', activeWorkspaceId: () => context.open };
   const tested = createTestBridge({
     deps: { getApprovalWorkspaceContext: async () => context },
-    parts(made) {
-      bridge = made;
-      return {};
-    },
   });
   const decisions = {} as Pick<ToolAssembly, 'broker' | 'channel' | 'ensureSessionTier'>;
-  return { ...tested, context, assembly: createToolAssembly(bridge as Bridge, context, decisions) };
+  return { ...tested, context, assembly: createToolAssembly(tested.bridge, context, decisions) };
 }
 
 test('a turn keeps the workspace and the access tier in which its question was asked', async () => {

@@ -1,10 +1,12 @@
 // Decides which tool calls of the agent may run, and asks the user if necessary. The services for this are created
 // once, when the engine starts for the first time.
+import type { AgentInput, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { stackOrMessage } from '../../../common/errorText.ts';
 import {
   createDefaultApprovalGrantStore,
   createDefaultApprovalWorkspaceContext,
 } from '../../../localWorkspace/access.ts';
+import type { SubscriptionEventPipeline } from '../../eventProjection/subscriptionPipeline.ts';
 import { type ApprovalChannel, createApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import { deskClockOf } from '../../permissionBroker/decisionDesk.ts';
 import {
@@ -25,7 +27,6 @@ import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
 import type { EngineClient } from '../deps.ts';
 import { requireClient } from '../engineCalls.ts';
 import { DecisionStream } from '../following/decisionStream.ts';
-import type { UserDecisions } from '../parts.ts';
 import { runtimeUnavailable } from '../results.ts';
 import {
   buildAnswerResult,
@@ -37,6 +38,36 @@ import {
 } from './decisionCards.ts';
 import { makeCloudAgent, makeToolServices } from './toolAssembly.ts';
 import { createBridgeHooks, createToolAssembly } from './toolHooks.ts';
+
+/** Asks the user for permission or for an answer, on behalf of the engine and of the host's own tools. */
+export interface UserDecisions {
+  /** Opens the stream of the engine's requests to the user, unless it is open already. */
+  ensureEventsStream(): void;
+  /** Closes the stream of the engine's requests, and cancels all requests that wait for the user. */
+  teardownEventsStream(): void;
+  /** Creates the cloud agent's service after the other tool services, unless it exists already. */
+  ensureCloudAgentService(): void;
+  /** Creates the cloud agent's service at once, unless it exists already. */
+  loadCloudAgentService(): void;
+  /** Returns undefined until the applier has been created, and null if that failed. */
+  tierApplier(): TierApplier | null | undefined;
+  hasPending(sessionId: string): boolean;
+  /** Shows the session's unanswered questions and requests for permission on the page. */
+  showPending(sessionId: string, pipeline: SubscriptionEventPipeline): void;
+  /** Cancels the session's requests to the user from before `endedAt`, or all of them if `endedAt` is missing. */
+  endTurn(sessionId: string, endedAt?: number): void;
+  /** Takes back what the user allowed for the whole session. */
+  revokeGrants(sessionId: string): void;
+  decideApproval(request: AgentInput<'dsh.decideApproval'>): Promise<AgentResult<'dsh.decideApproval'>>;
+  answerUserQuestion(
+    request: AgentInput<'dsh.answerUserQuestion'>,
+  ): Promise<AgentResult<'dsh.answerUserQuestion'>>;
+}
+
+type TierApplier = Pick<
+  SessionTierApplier,
+  'ensureAppliedStrict' | 'onTierChanged' | 'applyDeferred' | 'forgetSession'
+>;
 
 /** The services are added one by one. If one of them can't be created, the earlier ones are still used. */
 interface AssembledServices {

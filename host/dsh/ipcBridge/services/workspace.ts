@@ -1,8 +1,8 @@
 // Creates the service behind the tools with which the agent finds and reads the files of the case.
-import { loadPromptOcrContext, readImageText } from '../../resourceContext/index.ts';
 import { askingSessionOf, registerSharedWorkspaceToolService } from '../../tools/toolServices.ts';
 import { createWorkspaceToolService } from '../../workspaceTools/service.ts';
 import { turnsOf } from '../bridge.ts';
+import { loadPromptOcrContext } from '../prompts/promptFiles.ts';
 import { markReadingInDrafts } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
@@ -12,8 +12,8 @@ export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspa
       broker,
       channel,
       activeWorkspaceId: workspaceOf,
-      getOcrContext: loadPromptOcrContext,
-      imageOcr: readImageText,
+      getOcrContext: async () => loadPromptOcrContext(bridge),
+      imageOcr: bridge.documentWorker.readImage,
       runningPrompt: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).runningRequestId,
       noteRead: (sessionId) => markReadingInDrafts(bridge, sessionId),
       env: bridge.env,

@@ -18,6 +18,7 @@ import { buildTurnAuditRecord } from '../../../../src/services/dsh/citationGate/
 import { resolveGateMode } from '../../../../src/services/dsh/runtimeFeatureFlag.ts';
 import { resolveRunMode } from '../../../common/application.ts';
 import { withTimeLimit } from '../../../common/clock.ts';
+import { runtimeForSession } from '../../tools/runtimeSessionRegistry.ts';
 import { askingSessionOf, getSharedLegalRetrievalService } from '../../tools/toolServices.ts';
 import { type Bridge, turnContextOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
@@ -45,8 +46,7 @@ export function citationGateCandidate(bridge: Bridge, sessionId: string, request
   // Don't check a sub-agent's answer: its sources are checked with the answer of the session that it works for.
   if (askingSessionOf(sessionId) !== sessionId) return false;
   const runtime =
-    turnContextOf(bridge, sessionId, requestId)?.selectedRuntime ??
-    bridge.parts.toolSettings?.runtimeForSession?.(sessionId);
+    turnContextOf(bridge, sessionId, requestId)?.selectedRuntime ?? runtimeForSession(sessionId);
   return runtime === GATED_RUNTIME;
 }
 

@@ -13,7 +13,7 @@ import {
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { refuseWaitingFiles } from '../services/artifacts.ts';
 import { loadCloudAgent } from '../services/cloudAgent.ts';
-import { deleteDrafts } from '../services/documentReading.ts';
+import { deleteDrafts, setDesensitization } from '../services/documentReading.ts';
 import { synthesizedTurnFailureFor, withheldContentFailure } from './turnFailures.ts';
 
 /**
@@ -47,8 +47,8 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   },
   {
     name: 'desensitize-turn-settings',
-    turnEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
-    sessionEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
+    turnEnd: (_, sessionId) => setDesensitization(sessionId, null),
+    sessionEnd: (_, sessionId) => setDesensitization(sessionId, null),
   },
   ...createToolTextRules(),
   {
@@ -80,8 +80,8 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   },
   {
     name: 'user-decisions',
-    turnEnd: ({ parts }, sessionId, endedAt) => parts.decisions?.endTurn(sessionId, endedAt),
-    sessionEnd: ({ parts }, sessionId) => parts.decisions?.endTurn(sessionId),
+    turnEnd: ({ decisions }, sessionId, endedAt) => decisions.endTurn(sessionId, endedAt),
+    sessionEnd: ({ decisions }, sessionId) => decisions.endTurn(sessionId),
   },
   {
     name: 'access-mode-snapshots',
@@ -90,10 +90,10 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   },
   {
     name: 'deferred-access-tier',
-    turnEnd: whenIdle(({ parts }, sessionId) => parts.decisions?.tierApplier()?.applyDeferred(sessionId)),
+    turnEnd: whenIdle(({ decisions }, sessionId) => decisions.tierApplier()?.applyDeferred(sessionId)),
     // If the session weren't forgotten, a change of the access tier would send a command to it, and the engine would
     // write a new log for the deleted session.
-    deletion: ({ parts }, sessionId) => parts.decisions?.tierApplier()?.forgetSession(sessionId),
+    deletion: ({ decisions }, sessionId) => decisions.tierApplier()?.forgetSession(sessionId),
   },
   {
     name: 'turn-context',

@@ -2,29 +2,22 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { workIdOfTurn } from '../../../../src/services/dsh/cloudTaskStages.ts';
 import { createTestToken } from '../../../common/testToken.ts';
-import type { Bridge } from '../bridge.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { showCloudFile } from './cloudFiles.ts';
 
 function openBridge() {
-  let bridge!: Bridge;
   const signedIn = { token: createTestToken({ userId: 'lin' }) };
   const tested = createTestBridge({
     deps: {
       cloudAgentConfig: { baseUrl: '', datacenterBaseUrl: '', voktTokenProvider: () => signedIn.token },
     },
-    parts(made) {
-      bridge = made;
-      return {};
-    },
   });
-  const { subscribe, unsubscribe, sent, page } = tested;
+  const { bridge, subscribe, unsubscribe, sent, page } = tested;
   const caller = { sender: page, senderFrame: page.mainFrame };
   return {
     ...tested,
-    bridge,
     signedIn,
-    status: () => tested.bridge.dispatch('dsh.status', caller, { protocolVersion: 0 }),
+    status: () => bridge.dispatch('dsh.status', caller, { protocolVersion: 0 }),
     showFile: (taskId: string, workId?: string) =>
       showCloudFile(bridge, {
         sessionId: SESSION,

@@ -109,7 +109,7 @@ function hasHung(bridge: Bridge, subscription: Subscription): boolean {
 }
 
 /** A turn that waits for a tool of the host, a sub-agent or the user is not hanging. */
-function isWaitingForOthers({ parts }: Bridge, sessionId: string): boolean {
+function isWaitingForOthers({ decisions }: Bridge, sessionId: string): boolean {
   const hasSubAgent = getSharedSpawnAgentToolService()?.hasRunningFor(sessionId) === true;
-  return isToolRunning(sessionId) || hasSubAgent || parts.decisions?.hasPending(sessionId) === true;
+  return isToolRunning(sessionId) || hasSubAgent || decisions.hasPending(sessionId);
 }

@@ -5,8 +5,8 @@ import { createDshMessageProjection } from '../../../../src/services/dsh/message
 import { noteInjectionTerminal } from '../../resourceContext/index.ts';
 import { registerSharedLegalRetrievalService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import { getSharedWorkspaceReadTokenStore } from '../../workspaceTools/tokenStore.ts';
-import { type Bridge, turnsOf } from '../bridge.ts';
-import { maskingSettingsOf, setDesensitization } from '../services/documentReading.ts';
+import { turnsOf } from '../bridge.ts';
+import { maskingSettingsOf } from '../services/documentReading.ts';
 import { registerTestCloudAgent, registerTestSubAgents } from '../services/testServices.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { noteGateCitationsWithSpawnBridge } from './toolCitations.ts';
@@ -188,14 +188,8 @@ test('while a question is queued, the host keeps trying to open its lost stream 
 });
 
 test('words to mask apply to their own turn, even if the end of the previous turn is reported late', async () => {
-  let bridge!: Bridge;
-  const testBridge = createTestBridge({
-    parts(parent) {
-      bridge = parent;
-      return { toolSettings: { setDesensitization } };
-    },
-  });
-  const { session, prompt, subscribe } = testBridge;
+  const testBridge = createTestBridge();
+  const { bridge, session, prompt, subscribe } = testBridge;
   const readWordsToMask = () => maskingSettingsOf(bridge, SESSION)?.extraTerms;
   const masking = (...extraTerms: string[]) => ({
     localToolIntent: { toolId: 'file_desensitization', desensitization: { extraTerms } },
@@ -215,13 +209,7 @@ test('words to mask apply to their own turn, even if the end of the previous tur
 });
 
 test('if the user asked for a masked copy and none was made, the end of that turn says so', async () => {
-  let bridge!: Bridge;
-  const { session, prompt, subscribe, ends } = createTestBridge({
-    parts(made) {
-      bridge = made;
-      return {};
-    },
-  });
+  const { bridge, session, prompt, subscribe, ends } = createTestBridge();
   const view = await subscribe();
   const masking = { localToolIntent: { toolId: 'file_desensitization' } };
   for (const [requestId, choice] of Object.entries({ r1: masking, r2: masking, r3: {} }))
@@ -239,13 +227,8 @@ test('if the user asked for a masked copy and none was made, the end of that tur
 });
 
 test('if a stream is lost while citations are being checked, the host still notices the next turns', async () => {
-  let bridge!: Bridge;
-  const { session, prompt, subscribe } = createTestBridge({
+  const { bridge, session, prompt, subscribe } = createTestBridge({
     deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
-    parts(parent) {
-      bridge = parent;
-      return {};
-    },
   });
   await subscribe();
   for (const requestId of ['r1', 'r2', 'r3']) await prompt(requestId, { selectedRuntime: 'dsh_agent' });
@@ -321,13 +304,8 @@ test('the citation gate checks the text that the answer has at the end of its ow
 });
 
 test('the citation gate accepts only sources that were found in the answer’s own turn', async () => {
-  let bridge!: Bridge;
-  const { session, prompt, subscribe, ends, clock } = createTestBridge({
+  const { bridge, session, prompt, subscribe, ends, clock } = createTestBridge({
     deps: { env: { MORVELIN_DSH_CITATION_GATE: '1', MORVELIN_DSH_CITATION_GATE_DEGRADE: 'true' } },
-    parts(made) {
-      bridge = made;
-      return {};
-    },
   });
   registerTestSubAgents({ parentOf: (sessionId) => (sessionId === 'child' ? SESSION : null) });
   await subscribe();
@@ -367,13 +345,7 @@ test('the citation gate accepts only sources that were found in the answer’s o
 });
 
 test('sources that arrive while no page is open are sent to the next page in the right order', async () => {
-  let bridge!: Bridge;
-  const { session, prompt, subscribe, unsubscribe, sent, clock, engine } = createTestBridge({
-    parts(made) {
-      bridge = made;
-      return {};
-    },
-  });
+  const { bridge, session, prompt, subscribe, unsubscribe, sent, clock, engine } = createTestBridge();
   const reportCitation = (callId: string) =>
     noteGateCitationsWithSpawnBridge(bridge, SESSION, callId, [{ document_title: callId }]);
   /** Returns the titles of the sources that a page shows, one string for each turn. */

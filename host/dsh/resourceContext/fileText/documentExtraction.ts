@@ -1,6 +1,5 @@
-// Lets the host register the services that read the text of documents, scanned pages and images. Until the service for
-// documents is registered, every document counts as an unsupported type. Until the others are registered, scanned pages
-// and images aren't read.
+// The types of the services that read the text of documents, scanned pages and images. The host registers the service
+// for documents here. Until then, every document counts as an unsupported type.
 import { createSlot } from '../../../common/sharedSlot.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
@@ -116,11 +115,6 @@ export interface PromptOcrContext {
   }) => Promise<string | null>;
 }
 
-const ocrContextLoaderSlot = createSlot<() => Promise<PromptOcrContext | null>>('last');
-export const registerPromptOcrContextLoader = ocrContextLoaderSlot.register;
-export const loadPromptOcrContext = async (): Promise<PromptOcrContext | null> =>
-  (await ocrContextLoaderSlot.get()?.()) ?? null;
-
 export interface ImageToRead {
   readonly workspaceId: string;
   readonly fileId: string;
@@ -149,9 +143,3 @@ export type ImageOcrReader = (image: ImageToRead) => Promise<
     }
   | { readonly ok: false; readonly kind: ImageOcrFailure }
 >;
-
-const imageOcrReaderSlot = createSlot<ImageOcrReader>('last');
-export const registerImageOcrReader = imageOcrReaderSlot.register;
-/** Recognises the text of an image on this computer. Fails with "unavailable" until a reader is registered. */
-export const readImageText: ImageOcrReader = async (image) =>
-  (await imageOcrReaderSlot.get()?.(image)) ?? { ok: false, kind: 'unavailable' };

@@ -4,12 +4,23 @@ import type { BackendHttp } from '../../../common/backendClient.ts';
 import { pause } from '../../../common/clock.ts';
 import { createTestClock } from '../../../common/testClock.ts';
 import { createCloudOcrFallback } from './cloudOcr.ts';
-import { type ImageToRead, registerImageOcrReader } from './documentExtraction.ts';
+import type { ImageOcrReader, ImageToRead } from './documentExtraction.ts';
 import { createPromptOcrContext } from './promptOcrContext.ts';
 
-test('a scanned page is passed to the image reader as a separate file', async (t) => {
+test('a scanned page is passed to the image reader as a separate file', async () => {
+  const images: ImageToRead[] = [];
+  const amounts = '￥1.234.567.89、￥ 12.345.00、￥1234.56、￥1.234.567、¥1.234.56、￥1.234.5678';
+  const answers: Awaited<ReturnType<ImageOcrReader>>[] = [
+    { ok: true, text: amounts, parser: '', blockCount: 1, tableCount: 0 },
+    { ok: false, kind: 'too-large' },
+    { ok: false, kind: 'unavailable' },
+  ];
   const { createPageRecognizer, cloudOcrFallback } = createPromptOcrContext({
     cacheFilePath: null,
+    async readImage(image) {
+      images.push(image);
+      return answers.shift()!;
+    },
     logger: { info() {} },
   });
   assert.equal(cloudOcrFallback, undefined);
@@ -27,22 +38,12 @@ test('a scanned page is passed to the image reader as a separate file', async (t
         canReadText: false,
       },
     })({ pngBytes: Buffer.from('png'), pageNumber: 3 });
-  assert.deepEqual(await recognize('合同.pdf'), { ok: false, kind: 'unavailable' });
-
-  const images: ImageToRead[] = [];
-  const amounts = '￥1.234.567.89、￥ 12.345.00、￥1234.56、￥1.234.567、¥1.234.56、￥1.234.5678';
-  t.after(
-    registerImageOcrReader(async (image) => {
-      images.push(image);
-      if (images.length > 1) return { ok: false, kind: 'too-large' };
-      return { ok: true, text: amounts, parser: '', blockCount: 1, tableCount: 0 };
-    }),
-  );
   assert.deepEqual(await recognize('合同.终稿.pdf'), {
     ok: true,
     text: '￥1,234,567.89、￥ 12,345.00、￥1234.56、￥1.234.567、¥1.234.56、￥1.234.5678',
   });
   assert.deepEqual(await recognize('.pdf'), { ok: false, kind: 'failed' });
+  assert.deepEqual(await recognize('合同.pdf'), { ok: false, kind: 'unavailable' });
   const [{ entry, requestId }, { entry: unnamedPage }] = images as [ImageToRead, ImageToRead];
   assert.deepEqual(
     [entry.name, entry.fileId, entry.sizeBytes, requestId],

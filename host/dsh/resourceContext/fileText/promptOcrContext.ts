@@ -6,7 +6,7 @@ import { documentFiles } from '../../../common/smallDocument.ts';
 import { currentOwnerScope } from '../../../localWorkspace/access.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type CloudOcrFallbackDeps, createCloudOcrFallback } from './cloudOcr.ts';
-import { type PromptOcrContext, readImageText } from './documentExtraction.ts';
+import type { ImageOcrReader, PromptOcrContext } from './documentExtraction.ts';
 import { createPdfOcrCache } from './pdfOcrCache.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
@@ -14,10 +14,17 @@ export interface PromptOcrDeps {
   /** The file in which recognised texts are saved. Null if they shouldn't be saved. */
   readonly cacheFilePath: string | null;
   readonly cloud?: Pick<CloudOcrFallbackDeps, 'baseUrl' | 'voktTokenProvider' | 'http' | 'clock'>;
+  /** Recognises the text of an image on this computer. */
+  readonly readImage: ImageOcrReader;
   readonly logger: Pick<BoundedLogger, 'info'>;
 }
 
-export function createPromptOcrContext({ cacheFilePath, cloud, logger }: PromptOcrDeps): PromptOcrContext {
+export function createPromptOcrContext({
+  cacheFilePath,
+  cloud,
+  readImage,
+  logger,
+}: PromptOcrDeps): PromptOcrContext {
   logger.info(
     `prompt ocr context assembled: identitySource=localWorkspace ownerScopeNow=${currentOwnerScope()} cacheFile=${cacheFilePath ? 'set' : 'null'}`,
   );
@@ -30,7 +37,7 @@ export function createPromptOcrContext({ cacheFilePath, cloud, logger }: PromptO
       async ({ pngBytes: bytes, pageNumber }) => {
         const page = createPageEntry(entry, pageNumber, bytes);
         const requestId = `pdf-ocr-${fileId}-p${pageNumber}`;
-        const answer = await readImageText({
+        const answer = await readImage({
           workspaceId,
           fileId: page.fileId,
           entry: page,
