@@ -20,7 +20,7 @@ function openDownloads() {
     () => '/home/a/Downloads',
   );
 
-  function download(filename: string, end: string, mimeType = ''): unknown {
+  function download(filename: string, end: string, { mimeType = '', address = '' } = {}): unknown {
     let dialog: SaveDialogOptions = {};
     let isRefused = false;
     const preventDefault = () => {
@@ -29,6 +29,7 @@ function openDownloads() {
     const item = Object.assign(new EventEmitter(), {
       getFilename: () => filename,
       getMimeType: () => mimeType,
+      getURL: () => address,
       getSavePath: () => '/cases/7.pdf',
       setSaveDialogOptions(options: object) {
         dialog = options;
@@ -60,9 +61,20 @@ test('the user chooses where to save a download, and the page learns whether tha
 
 test('an error message in JSON is not saved as the requested document, and the page learns that it failed', () => {
   const { download, pushes } = openDownloads();
-  assert.equal(download('合同.docx', 'completed', 'application/json'), 'refused');
-  assert.deepEqual(pushes, [
-    ['morvelin:download-saved', { filename: '合同.docx', path: '', state: 'interrupted' }],
+  for (const [name, address, isExpected] of [
+    ['合同.docx', 'tqxapp://bundle/api/files/7/download', false],
+    // The browser has derived these names from the address and the arrived type.
+    ['download.json', 'tqxapp://bundle/api/files/7/download', false],
+    ['合同.json', 'tqxapp://bundle/api/files/合同.docx?version=1', false],
+    ['证据清单.JSON', 'tqxapp://bundle/api/files/7/download', true],
+    ['证据清单.json', 'tqxapp://bundle/api/files/证据清单.json', true],
+    ['设置.json', 'blob:tqxapp://bundle/d1ff2a6c', true],
+  ] as const) {
+    const result = download(name, 'completed', { mimeType: 'application/json', address });
+    assert.equal(result === 'refused', !isExpected, `${name} from ${address}`);
+  }
+  assert.deepEqual(pushes[0], [
+    'morvelin:download-saved',
+    { filename: '合同.docx', path: '', state: 'interrupted' },
   ]);
-  assert.notEqual(download('证据清单.JSON', 'completed', 'application/json'), 'refused');
 });

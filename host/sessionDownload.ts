@@ -16,7 +16,7 @@ export function registerSessionDownloadHandler(
   getDownloadsFolder: () => string,
 ): void {
   session.on('will-download', (event, item) => {
-    if (!isRefusal(item)) return attachSaveFlow(item, getWindow, getDownloadsFolder());
+    if (!isErrorMessage(item)) return attachSaveFlow(item, getWindow, getDownloadsFolder());
     event.preventDefault();
     const refused = { filename: item.getFilename(), path: '', state: 'interrupted' } as const;
     pushToPage(livePageOf(getWindow()), 'onDownloadSaved', refused);
@@ -27,8 +27,13 @@ export function registerSessionDownloadHandler(
  * True if JSON has arrived instead of the requested file. It is an error message, for example because the sign-in has
  * expired.
  */
-function isRefusal(item: DownloadItem): boolean {
-  return item.getMimeType().startsWith('application/json') && !/\.json$/i.test(item.getFilename());
+function isErrorMessage(item: DownloadItem): boolean {
+  if (!item.getMimeType().startsWith('application/json')) return false;
+  const requested = path.posix.parse(new URL(item.getURL()).pathname.toLowerCase());
+  const { name, ext } = path.parse(item.getFilename().toLowerCase());
+  // If the page proposes no name, the browser takes it from the address, and adds .json because JSON has arrived.
+  const isNameFromAddress = encodeURI(name).toLowerCase() === requested.name;
+  return requested.ext !== '.json' && (ext !== '.json' || isNameFromAddress);
 }
 
 export function attachSaveFlow(

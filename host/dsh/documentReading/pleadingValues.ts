@@ -86,16 +86,14 @@ export function changeDraft(
  * everything they don't know.
  */
 const DELETION_TEXT = '（删除）';
-/** Words with which models delete a value, and words with which they name the field. */
-const DELETION_WORDS = /删[除去掉]|刪除|[清留置为]空|[清移去][除掉]|空白|不填写?|无需填写|deleted?/gi;
-const FIELD_WORDS = /[请将把已原有此该本这一的项栏处值]|内容|字段|保持/g;
-/** True if the text has only such words, in any brackets: 删掉, （删除此项）, 【该栏留空】. */
+/**
+ * True if the text says only that the field should be empty, such as 删掉, （删除此项） and 【该栏留空】. Ignores everything
+ * but letters.
+ */
 const isDeletionRequest = (text: string) =>
-  text.search(DELETION_WORDS) !== -1 &&
-  text
-    .replace(DELETION_WORDS, '')
-    .replace(FIELD_WORDS, '')
-    .search(/[\p{L}\p{N}]/u) === -1;
+  /^(?:已?删[除去掉]|[留清]空|不填)+$/.test(
+    text.replace(/\P{L}|[请将暂]|[此该本](?:项|栏|处|字段)(?:内容)?/gu, ''),
+  );
 
 interface NewValues {
   /** An empty string deletes the stored value. */

@@ -28,8 +28,6 @@ test('the fields for parties’ names are recognised by their labels', () => {
     field('法定代表人/主要负责人', '原告'),
     field('证件号码', '原告'),
     field('开户银行名称', '申请执行人'),
-    field('具状人'),
-    field('答辩人（签名或盖章）'),
     field('要求被告偿还本金', '', '诉讼请求'),
     field('保险公司', '', '诉讼请求和依据'),
     { ...field('是否有共同原告'), input_type: 'choice' },
@@ -40,6 +38,13 @@ test('the fields for parties’ names are recognised by their labels', () => {
     [others, 0],
   ] as const)
     for (const one of fields) assert.equal(partiesIn([one], { [one.label]: '张三' }).size, size, one.label);
+});
+
+test('a signature names a party only if no other field has this name', () => {
+  const fields = [field('原告'), field('具状人'), field('受送达人（签名或盖章）')];
+  const partiesOf = (values: object) => [...partiesIn(fields, { ...values }).keys()];
+  assert.deepEqual(partiesOf({ 原告: '张三', 具状人: '张 三', '受送达人（签名或盖章）': '' }), ['原告']);
+  assert.deepEqual(partiesOf({ '受送达人（签名或盖章）': '张三' }), ['受送达人（签名或盖章）']);
 });
 
 test('removing a party also removes his data, but nobody else’s', () => {

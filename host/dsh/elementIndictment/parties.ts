@@ -5,12 +5,9 @@ import { isBlank, ownValue } from '../../../src/services/dsh/text.ts';
 import { hasPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
-/**
- * Labels of fields that name no party of their own: representatives, contacts, witnesses, payees, and the signature at
- * the end of the form.
- */
-const NOT_A_PARTY_LABEL =
-  /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位|具状人|签[名字章]/;
+/** Labels of fields about people who aren't parties, such as representatives, contacts, witnesses and payees. */
+const NOT_A_PARTY_LABEL = /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位/;
+const SIGNATURE_LABEL = /具状人|签[名字章]|盖章/;
 /** Matches the label of a field for a party's name: a role (原告, 出借方, 用人单位), a word for "name" (姓名), or both. */
 const PARTY_LABEL =
   /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全名|全称).*)?$/;
@@ -29,15 +26,25 @@ function isPartyNameField(field: ElementFieldView): boolean {
 /** The parties' names by field id. An empty name means that there is no such party. */
 type Parties = ReadonlyMap<string, string>;
 
+/**
+ * A signature usually repeats the name of a party, so it isn't a party of its own. But in some forms, only the signature
+ * names the client.
+ */
 export function partiesIn(
   fields: readonly ElementFieldView[],
   values: Readonly<Record<string, unknown>>,
 ): Parties {
-  const names = fields.filter(isPartyNameField).flatMap(({ field_id: id }) => {
-    const name = ownValue(values, id);
-    return typeof name === 'string' && !hasPlaceholder(name) ? [[id, name.trim()] as const] : [];
+  const names = fields.filter(isPartyNameField).flatMap((field) => {
+    const name = ownValue(values, field.field_id);
+    return typeof name === 'string' && !hasPlaceholder(name) ? [{ field, name: name.trim() }] : [];
   });
-  return new Map(names);
+  const [signatures, parties] = [true, false].map((isSignature) =>
+    names.filter(({ field }) => SIGNATURE_LABEL.test(field.group_label + field.label) === isSignature),
+  );
+  const otherSigners = signatures.filter(
+    ({ name }) => name !== '' && !parties.some((party) => isSameName(party.name, name)),
+  );
+  return new Map([...parties, ...otherSigners].map(({ field, name }) => [field.field_id, name]));
 }
 
 /**

@@ -113,6 +113,7 @@ test('unsafe tools are removed wherever they are, even if the persona is not rep
     [`- id: shell\n  ${bash}\n`, []],
     [`-\n  "name": &shell\n    "@deepseek-ai/dsh-tool-bash"\n`, []],
     [`- {id: shell, ${bash}}\n`, []],
+    [`- &shell\n  ${bash}\n  id: shell\n`, []],
     [`- {${bash}, config: {id: present}}\n`, []],
     ['- "id": tool-bash\n', []],
     [`- id: shell\n  name: # own\n    # own\n\n    '@deepseek-ai/dsh-tool-bash'\n`, []],

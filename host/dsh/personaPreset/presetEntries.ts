@@ -100,6 +100,8 @@ export function entryEnd(lines: readonly string[], start: number): number {
   return end;
 }
 
+const ENTRY_ID = /^\s*["']?id["']?\s*:/;
+
 /**
  * Returns the id of an entry, or null if it isn't found. The id may be on any line of the entry, but not in a nested
  * entry.
@@ -110,8 +112,8 @@ function entryId(block: readonly string[]): string | null {
   // With a space in place of the dash, all keys of the entry have the same indent.
   const lines = [block[0].replace('-', ' '), ...block.slice(1)];
   const indent = indentOf(lines.find(isSignificant) ?? '');
-  const idLine = lines.findIndex((line) => indentOf(line) === indent && /^\s*["']?id["']?\s*:/.test(line));
-  return idLine === -1 ? null : (idsWithin(lines.slice(idLine))[0] ?? null);
+  const idLine = lines.findIndex((line) => indentOf(line) === indent && ENTRY_ID.test(line));
+  return idLine === -1 ? null : (valuesOf(ENTRY_ID, lines.slice(idLine))[0] ?? null);
 }
 
 /** Returns all ids in the lines, including those of nested entries. */
@@ -132,7 +134,7 @@ export function pluginNames(lines: readonly string[]): string[] {
  * and a YAML anchor or tag.
  */
 function valuesOf(key: RegExp, lines: readonly string[]): string[] {
-  const pattern = new RegExp(`${key.source}\\s*(?:[&!>|]\\S*\\s+|#.*\\n\\s*)*["']?([\\w.@/-]+)`, 'g');
+  const pattern = new RegExp(`${key.source}(?=\\s*(?:[&!>|]\\S*\\s+|#.*\\n\\s*)*["']?([\\w.@/-]+))`, 'g');
   const text = lines.filter((line) => !isComment(line)).join('\n');
   return [...text.matchAll(pattern)].map(([, value]) => value);
 }

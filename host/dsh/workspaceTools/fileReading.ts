@@ -186,7 +186,7 @@ function readText(
   const version = entry.contentHash.trim().toLowerCase();
   const runningPrompt = () => deps.runningPrompt?.(call.sessionId);
   const prompt = runningPrompt();
-  const key = `${workspaceId}/${fileId}/${version}/${prompt}`;
+  const key = `${workspaceId}/${fileId}/${prompt ?? version}`;
   const isStopped = () => runningPrompt() !== prompt;
   const read = () => readWholeOrSegment(entry, { key, version, isStopped }, adapter, call, deps);
   const thisRead = (latestReadByKey.get(key) ?? Promise.resolve()).then(read, read);

@@ -379,3 +379,15 @@ test('the agent gets the text that is recognized in an image', async (t) => {
     message: '图片识别出的文字超出单文件读取上限（300 KiB），无法完整读取',
   });
 });
+
+test('a scan during an answer doesn’t mix two versions of a long file', async (t) => {
+  const { read, addFile, store, scope } = openTools(
+    t,
+    { '合同.txt': '旧'.repeat(110_000) },
+    { runningPrompt: () => 'r1' },
+  );
+  await read('合同.txt', { segment: 1 });
+  addFile('合同.txt', '新'.repeat(110_001));
+  store.scanWorkspace(scope);
+  assert.equal((await read('合同.txt', { segment: 2 })).at(-1), '旧');
+});

@@ -60,7 +60,8 @@ const UNMARKED_NAME_LENGTH = 20;
 const BEFORE_ARTICLE = /[- \u3000*`”的中里]+$/;
 /** The end of a document's name that isn't in 《》: 采购合同, 采购合同终稿, 采购合同v3, 员工奖惩办法.docx. */
 const UNMARKED_DOCUMENT = new RegExp(`(?:${CASE_PAPER_ENDING}|[稿版]|[A-Za-z]\\w*)$`);
-const LAW_KINDS = '法|条例|细则|办法|规定|解释|规则|通则|总则|纪要|公约|意见|决定|通知|批复|指引|修正案|草案';
+const LAW_KINDS =
+  '法|条例|细则|办法|规定|解释|规则|(?<=民法)[通总]则|纪要|公约|意见|决定|通知|批复|指引|修正案|草案';
 /** The end of a law's name: its kind, with numbers or remarks after it, such as 解释一, 规定（二）, 规定（二）（2020修正）. */
 const LAW_ENDING = new RegExp(`(${LAW_KINDS})典?(?:[一二三四五]|[（(][^（）()]*[）)])*$`);
 /** Words that refer to the law of this kind that was named last: 该法, 同法, 该办法, 上述解释, or 公约 without a name. */
