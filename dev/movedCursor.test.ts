@@ -26,6 +26,11 @@ test('when another program changes the text above and below the cursor, the curs
       '原告张三\n张三交货后，|张三催款\n此致',
       '原告李四\n\n李四交货后，|李四催款\n此致法院',
     ],
+    [
+      'line that was split',
+      '原告\n约定原告向被告供应钢材。原告交付了货物，|被告未付款。\n此致',
+      '原告张三\n约定原告向被告供应钢材。\n\n原告交付了货物，|被告未付款。\n此致法院',
+    ],
     ['all lines are indented', '交货\n付|款\n验收', '　　交货\n　　付|款\n　　验收'],
     ['new text after the last line', '交货\n付款|', '第一条\n交货\n付款|\n验收'],
     ['new line above the first line', '|交货\n付款', '第一条\n|交货\n付款完毕'],

@@ -1,7 +1,14 @@
 // Finds the place of the cursor after another program has changed the text.
 
-/** A completely changed line is as unlikely to be the cursor's line as an equal line this many lines away. */
+/**
+ * When the line of the cursor is searched in the new text, a completely changed line counts as much as a distance of
+ * this many lines.
+ */
 const CHANGE_WEIGHT = 3;
+/** The same for a line that lacks the characters before the cursor or those after it. */
+const MISSING_WORDS_WEIGHT = 2;
+/** How many characters on each side of the cursor are looked for. */
+const WORDS_LENGTH = 5;
 
 /** Returns the cursor's position in the new text: in the same line, after the same character. */
 export function movedCursor(text: string, old: string, cursor: number): number {
@@ -10,9 +17,13 @@ export function movedCursor(text: string, old: string, cursor: number): number {
   const linesToCursor = old.slice(0, cursor).split('\n');
   const oldIndex = linesToCursor.length - 1;
   const oldColumn = linesToCursor[oldIndex].length;
-  const index = movedIndex(lines, oldLines, oldIndex);
-  const column =
-    oldColumn && movedIndex(lines[index].split(''), oldLines[oldIndex].split(''), oldColumn - 1) + 1;
+  const oldLine = oldLines[oldIndex];
+  const wordsBesideCursor = [
+    oldLine.slice(Math.max(0, oldColumn - WORDS_LENGTH), oldColumn),
+    oldLine.slice(oldColumn, oldColumn + WORDS_LENGTH),
+  ];
+  const index = movedIndex(lines, oldLines, oldIndex, wordsBesideCursor);
+  const column = oldColumn && movedIndex(lines[index].split(''), oldLine.split(''), oldColumn - 1) + 1;
   return [...lines.slice(0, index), ''].join('\n').length + column;
 }
 
@@ -22,7 +33,12 @@ export function movedCursor(text: string, old: string, cursor: number): number {
  * far the text has moved. Near these places, takes the line that has changed the least, together with its neighbours.
  * Returns -1 if there are no new lines.
  */
-function movedIndex(lines: readonly string[], oldLines: readonly string[], oldIndex: number): number {
+function movedIndex(
+  lines: readonly string[],
+  oldLines: readonly string[],
+  oldIndex: number,
+  words: readonly string[] = [],
+): number {
   const growth = lines.length - oldLines.length;
   const start = countEqual(lines, oldLines);
   if (oldIndex < start) return oldIndex;
@@ -30,14 +46,16 @@ function movedIndex(lines: readonly string[], oldLines: readonly string[], oldIn
   if (oldIndex >= oldEnd) return oldIndex + growth;
 
   const end = oldEnd + growth;
-  const indexes = Map.groupBy(lines.keys().take(end).drop(start), (index) => lines[index]);
-  const oldIndexes = Map.groupBy(oldLines.keys().take(oldEnd).drop(start), (index) => oldLines[index]);
+  // A line that was only indented counts as unchanged.
+  const indexes = Map.groupBy(lines.keys().take(end).drop(start), (index) => lines[index].trim());
+  const oldIndexes = Map.groupBy(oldLines.keys().take(oldEnd).drop(start), (index) => oldLines[index].trim());
   /** Returns how far a line has moved. Undefined if the line is gone or occurs several times. */
   function shiftOf(index: number): number | undefined {
     if (index < start) return 0;
     if (index >= oldEnd) return growth;
-    const found = indexes.get(oldLines[index]);
-    const isUnique = found?.length === 1 && oldIndexes.get(oldLines[index])?.length === 1;
+    const line = oldLines[index].trim();
+    const found = indexes.get(line);
+    const isUnique = found?.length === 1 && oldIndexes.get(line)?.length === 1;
     return isUnique ? found[0] - index : undefined;
   }
   const expectedIndexes = [-1, 1].map((step) => {
@@ -52,7 +70,9 @@ function movedIndex(lines: readonly string[], oldLines: readonly string[], oldIn
     const [change, changeAbove, changeBelow] = [0, -1, 1].map((step) =>
       changedShare(lines[index + step], oldLines[oldIndex + step]),
     );
-    const cost = distance + CHANGE_WEIGHT * change + changeAbove + changeBelow;
+    const missingWords = words.filter((part) => !lines[index].includes(part)).length;
+    const cost =
+      distance + CHANGE_WEIGHT * change + changeAbove + changeBelow + MISSING_WORDS_WEIGHT * missingWords;
     if (cost < best.cost) best = { index, cost };
   }
   return best.index;

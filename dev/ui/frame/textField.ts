@@ -21,5 +21,8 @@ export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: 
   const [start, end] = before.cursors.map((cursor) => movedCursor(field.value, before.text, cursor));
   field.setSelectionRange(start!, end!, before.direction);
   if (hasFocus) field.focus({ preventScroll: true });
-  field.scrollTop = before.scrollTop;
+  // Scroll by as many lines as were added above the cursor, so that it stays in view.
+  const linesBefore = (text: string, cursor: number) => text.slice(0, cursor).split('\n').length;
+  const addedLines = linesBefore(field.value, start!) - linesBefore(before.text, before.cursors[0]);
+  field.scrollTop = before.scrollTop + addedLines * Number.parseFloat(getComputedStyle(field).lineHeight);
 }
