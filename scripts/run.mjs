@@ -1,27 +1,33 @@
 // Every npm script starts here: `node scripts/run.mjs <file.ts> [arguments]`. Installs the packages if they are missing
 // or don't match the lock file. Then runs the file with the project's own Node. This script itself works with any Node
 // from version 20, even if no packages are installed.
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 const IS_WINDOWS = process.platform === 'win32';
-const PROJECT_NODE = path.join(ROOT, 'node_modules/node/bin', IS_WINDOWS ? 'node.exe' : 'node');
+const SYSTEM = `${process.platform}-${process.arch}`;
+const PROJECT_NODE = path.join(ROOT, `node_modules/node-${SYSTEM}/bin`, IS_WINDOWS ? 'node.exe' : 'node');
 
 if (Number.parseInt(process.versions.node, 10) < 20)
   exitWithError(`Node 20 or later is needed; this is ${process.version}.`);
 if (!packagesMatchLock()) await installPackages();
+provideNodeCommand();
 runWithProjectNode(process.argv.slice(2));
 
-/** Returns true if npm's own list of installed packages matches the lock file. Optional packages may be missing. */
+/**
+ * Returns true if npm's own list of installed packages matches the lock file. Optional packages may be missing, because
+ * most of them are for other systems.
+ */
 function packagesMatchLock() {
   if (!existsSync(PROJECT_NODE)) return false;
   const installed = readPackages('node_modules/.package-lock.json');
   return Object.entries(readPackages('package-lock.json')).every(
-    ([name, { version, optional }]) => name === '' || optional || installed[name]?.version === version,
+    ([name, { version, optional }]) =>
+      name === '' || (optional && !installed[name]) || installed[name]?.version === version,
   );
 }
 
@@ -42,23 +48,23 @@ async function installPackages() {
     isInterrupted = true;
   });
   // `--loglevel=error` hides warnings that npm's Node is too old for some packages: they run with the project's Node.
-  // `--include=dev` also installs the development packages if NODE_ENV is "production".
-  const installation = runNpm(spawn, ['ci', '--include=dev', '--loglevel=error'], 'inherit');
+  // `--include` also installs these packages if NODE_ENV is "production" or npm's settings leave them out.
+  const args = ['ci', '--include=dev', '--include=optional', '--loglevel=error'];
+  const installation = spawn('npm', args, { cwd: ROOT, stdio: 'inherit', shell: IS_WINDOWS });
   const [status] = await once(installation, 'exit').catch(() => []);
   if (isInterrupted) process.exit(1);
   if (status !== 0) exitWithError('The packages could not be installed (npm ci).');
-  if (existsSync(PROJECT_NODE)) return;
-  const { stdout } = runNpm(spawnSync, ['config', 'get', 'ignore-scripts'], 'pipe');
-  const reason = stdout.trim() === 'true' ? ": npm's setting ignore-scripts is on" : '';
-  exitWithError(`The packages were installed, but not the project's own Node${reason}.`);
+  if (!existsSync(PROJECT_NODE)) exitWithError(`package.json lists no Node for this system (${SYSTEM}).`);
 }
 
-function runNpm(run, args, stdio) {
-  // Install scripts of packages must not get the developer's key for a model. `ONNXRUNTIME_NODE_INSTALL` keeps
-  // onnxruntime-node from downloading programs for graphics cards. `allowScripts` in package.json also prevents this
-  // download, but older versions of npm ignore it.
-  const env = { ...process.env, MODEL_KEY: undefined, ONNXRUNTIME_NODE_INSTALL: 'skip' };
-  return run('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: IS_WINDOWS, env });
+/**
+ * npm 10 deletes the command `node` together with the packages for other systems, which contain the same command.
+ * Creates the command again. Without it, `npx node` would run a different Node.
+ */
+function provideNodeCommand() {
+  const command = path.join(ROOT, 'node_modules/.bin/node');
+  if (!IS_WINDOWS && !existsSync(command))
+    symlinkSync(path.relative(path.dirname(command), PROJECT_NODE), command);
 }
 
 function runWithProjectNode(args) {
