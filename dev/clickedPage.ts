@@ -1,6 +1,6 @@
 // For tests that use the page as a lawyer does. Runs the built application with the stand-ins and new user data. A
 // restart keeps the data.
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -12,7 +12,7 @@ import { startStandIns } from './standIns.ts';
 export const LAST_WORDS = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
 
 export class ClickedPage {
-  readonly folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  readonly folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'hollarvine-test-')));
   readonly backend: StandInBackend;
   application!: Application;
   readonly #settings: Record<string, string>;

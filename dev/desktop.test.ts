@@ -185,7 +185,12 @@ test('an update is found, downloaded and installed', async (t) => {
     else response.writeHead(404).end();
   });
   const address = await listen(t, feed);
-  const env = { MORVELIN_UPDATE_FEED: address, APPIMAGE: installed, XDG_CACHE_HOME: folder };
+  const env = {
+    SHELL_PLATFORM: 'linux',
+    MORVELIN_UPDATE_FEED: address,
+    APPIMAGE: installed,
+    XDG_CACHE_HOME: folder,
+  };
   await using application = await launchApplication({ env });
   for (const step of ['检查更新', '下载', '安装更新'])
     await application.page.getByRole('button', { name: step }).click();

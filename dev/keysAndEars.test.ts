@@ -150,7 +150,7 @@ describe('keyboard and screen reader', () => {
 
     async function undoIn(field: Locator): Promise<string> {
       await field.focus();
-      await page.keyboard.press('Control+z');
+      await page.keyboard.press('ControlOrMeta+z');
       return field.inputValue();
     }
 
@@ -162,13 +162,13 @@ describe('keyboard and screen reader', () => {
       assert.equal(await undoIn(searchBox()), '');
       await type(questionBox(), '底价是多少');
       await questionBox().fill('');
-      await page.keyboard.press('Control+j');
+      await page.keyboard.press('ControlOrMeta+j');
       assert.equal(await undoIn(questionBox()), '');
     });
 
     test('Ctrl+Z changes only the field with the focus, and can bring back an overwritten question', async () => {
       await type(questionBox(), '违约金怎么算');
-      await page.keyboard.press('Control+a');
+      await page.keyboard.press('ControlOrMeta+a');
       await page.keyboard.type('？');
       await lawyer.button(/合同.txt/).click();
       assert.equal(await undoIn(editor()), '甲方');
@@ -194,7 +194,7 @@ describe('keyboard and screen reader', () => {
 
       await searchBox().fill('？');
       await lawyer.button('导入').focus();
-      await page.keyboard.press('Control+z');
+      await page.keyboard.press('ControlOrMeta+z');
       assert.equal(await undoIn(searchBox()), '合同');
     });
   });

@@ -29,7 +29,9 @@ process.on('disconnect', endRun);
 
 const lock = await awaitRunLock(path.join(USER_DATA_FOLDER, 'start.sqlite'));
 if (!lock) {
-  console.error(`Hollarvine is running already, on the data in ${USER_DATA_FOLDER}.`);
+  console.error(
+    `Hollarvine is running already, on the data in ${USER_DATA_FOLDER}. To end it, press Ctrl-C in its terminal.`,
+  );
   process.exit(1);
 }
 
@@ -47,6 +49,8 @@ console.log(`The web side of the user's account: ${backend.origin}/web`);
 if (realModel)
   console.log(`Questions go to ${realModel.url.host}, with the texts of the files that the agent reads.`);
 
+// On a Mac, the application goes on when its window is closed.
+console.log('Ctrl-C ends the application.');
 host = spawn(program, args, {
   cwd: ROOT,
   // The stand-in shell quits when this channel closes, so it doesn't outlive this process.

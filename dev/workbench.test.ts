@@ -164,7 +164,7 @@ describe('the workbench', () => {
     assert.equal(await files.getByRole('button', { name: /起诉状/ }).count(), 0);
     const editor = page.getByLabel('催款函.txt');
     await editor.fill('第二稿\n请立即付款');
-    await page.keyboard.press('Control+s');
+    await page.keyboard.press('ControlOrMeta+s');
     await waitForText(page.locator('body'), '已保存');
     assert.equal(readFileSync(path.join(caseFolder, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
     await page.getByText('早先的版本').click();

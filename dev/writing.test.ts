@@ -38,7 +38,7 @@ describe('writing in a file', () => {
 
   /** Waits until the text is in the file, because the notice may still be there from an earlier save. */
   async function saveText(name: string, folderName = ''): Promise<void> {
-    await editor(name).press('Control+s');
+    await editor(name).press('ControlOrMeta+s');
     const text = await editor(name).inputValue();
     while (textOf(path.join(folderName, name)) !== text) await pause(10);
     await waitForNotice('已保存');
@@ -114,7 +114,7 @@ describe('writing in a file', () => {
     await lawyer.button('保存').click();
     await editor(name).press('Control+End');
     await typeSlowly('第二句。');
-    for (const _ of '两次') await lawyer.page.keyboard.press('Control+s');
+    for (const _ of '两次') await lawyer.page.keyboard.press('ControlOrMeta+s');
     const textWhenSaved = await lastWritten();
     await typeSlowly('第三句还没有写');
     await waitForNotice('已保存');
@@ -142,7 +142,7 @@ describe('writing in a file', () => {
   test('text that is saved while the page closes is in its file, even if the file is read slowly', async () => {
     await write('代理词.txt', '请求驳回');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
-    await lawyer.page.keyboard.press('Control+s');
+    await lawyer.page.keyboard.press('ControlOrMeta+s');
     await lawyer.page.reload();
     await lawyer.isHeard();
     assert.equal(textOf('代理词.txt'), '请求驳回');
@@ -151,10 +151,10 @@ describe('writing in a file', () => {
     await lawyer.answerLate();
     await listedFile('代理词.txt').click();
     await editor('代理词.txt').fill('请求驳回诉讼');
-    await editor('代理词.txt').press('Control+s');
+    await editor('代理词.txt').press('ControlOrMeta+s');
     await waitForNotice('已保存');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
-    await editor('代理词.txt').press('Control+s');
+    await editor('代理词.txt').press('ControlOrMeta+s');
     await editor('代理词.txt').fill('请求驳回全部诉讼请求');
     await lawyer.page.reload();
     await lawyer.isHeard();
@@ -188,7 +188,7 @@ describe('writing in a file', () => {
       await lawyer.page.evaluate(`document.activeElement.setSelectionRange(${cursor}, ${cursor})`);
       writeFileSync(path.join(folder, '证言.txt'), next);
       await lawyer.page.waitForFunction(`document.activeElement.value === ${JSON.stringify(next)}`);
-      await lawyer.page.keyboard.press('Control+z');
+      await lawyer.page.keyboard.press('ControlOrMeta+z');
       await lawyer.page.keyboard.type('，未验收');
       await closeFile('证言.txt');
       assert.equal(textOf('证言.txt'), byOthers.replace('|', '，未验收'));
@@ -232,7 +232,7 @@ describe('writing in a file', () => {
       await lawyer.page.keyboard.type('，');
       await lawyer.page.keyboard.type('免除利息');
       writeAsOtherProgram('和解书 2.txt', '又一稿');
-      await lawyer.page.keyboard.press('Control+s');
+      await lawyer.page.keyboard.press('ControlOrMeta+s');
       await waitForNotice('《和解书 2.txt》已在别处改动，您写的文字存成了《和解书 3.txt》');
       await save('和解书 3.txt');
       await closeFile(name);
@@ -245,7 +245,7 @@ describe('writing in a file', () => {
       await createAndWrite(name, '月底付清');
       writeAsOtherProgram(name, '别人的稿');
       await lawyer.answerLate({ 'local-workspace:create-document': 60_000 });
-      await editor(name).press('Control+s');
+      await editor(name).press('ControlOrMeta+s');
       while (textsOf('欠据').length < 2) await pause(10);
       await lawyer.page.reload();
       await lawyer.answerLate();
@@ -275,12 +275,12 @@ describe('writing in a file', () => {
       }
       const notice = '《承诺书.txt》已在别处改动，您写的文字存成了《承诺书 2.txt》';
       await files().getByText(notice).waitFor();
-      await editor(name).press('Control+s');
+      await editor(name).press('ControlOrMeta+s');
       await waitForNotice(notice);
       await editor(name).fill(corrected);
       await save(name);
       writeAsOtherProgram(name, '旧稿');
-      await editor(name).press('Control+s');
+      await editor(name).press('ControlOrMeta+s');
       await waitForEditorText('旧稿');
       await waitForNotice(notice);
       await editor(name).fill(corrected);
@@ -290,7 +290,7 @@ describe('writing in a file', () => {
       // Another program restores an older state of the whole folder. In this state, there was no copy yet.
       rmSync(path.join(folder, '卷二', '承诺书 2.txt'));
       writeAsOtherProgram(name, '旧稿');
-      await editor(name).press('Control+s');
+      await editor(name).press('ControlOrMeta+s');
       await waitForEditorText('旧稿');
       await save(name);
       await closeFile(name);
@@ -370,7 +370,7 @@ describe('writing in a file', () => {
         const name = `${stem}.txt`;
         await createAndWrite(name, '利息，费用');
         await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
-        await editor(name).press('Control+s');
+        await editor(name).press('ControlOrMeta+s');
         while (textsOf(stem)[0] === '旧稿') await pause(10);
         // If `isRead` is true, the page finds its saved text in the file before the other program writes.
         if (isRead) await refocusPage();
@@ -436,7 +436,7 @@ describe('writing in a file', () => {
       writeAsOtherProgram(name, '旧稿');
       await refocusPage();
       await waitForEditorText('旧稿');
-      await editor(name).press('Control+s');
+      await editor(name).press('ControlOrMeta+s');
       await waitForNotice('您写的文字存成了《欠条 2.txt》');
       await editor(name).fill('欠款四万元');
       await save(name);
@@ -534,7 +534,7 @@ describe('writing in a file', () => {
 
     // When the page has reported that another program has changed the file, it shows and exports the new text.
     writeFileSync(file, '我方的陈述，补充');
-    await editor(name).press('Control+s');
+    await editor(name).press('ControlOrMeta+s');
     await waitForNotice('文件已在别处改动');
     await closeFile(name);
     await listedFile(name).click();
@@ -554,10 +554,10 @@ describe('writing in a file', () => {
 
   test('if a file is gone, the user is told when he saves or closes its text, and can keep the text', async () => {
     await write('遗嘱.txt', '房屋归长女');
-    await lawyer.page.keyboard.press('Control+s');
+    await lawyer.page.keyboard.press('ControlOrMeta+s');
     await waitForNotice('已保存');
     rmSync(path.join(folder, '遗嘱.txt'));
-    await lawyer.page.keyboard.press('Control+s');
+    await lawyer.page.keyboard.press('ControlOrMeta+s');
     await waitForNotice('文件已不在原处');
     await lawyer.button('返回').click();
     await waitForNotice('《遗嘱.txt》已不在原处');

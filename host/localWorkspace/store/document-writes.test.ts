@@ -215,6 +215,7 @@ test('on a disk that ignores letter case, a file can be renamed from a.txt to A.
   const { store, scope, root, addFile } = openTestWorkspace(t);
   addFile('a.txt');
   store.scanWorkspace(scope);
+  if (existsSync(path.join(root, 'A.txt'))) return t.skip('needs a disk that distinguishes A.txt from a.txt');
   // Both names lead to one file, as on Windows and macOS.
   linkSync(path.join(root, 'a.txt'), path.join(root, 'A.txt'));
   const file = { ...scope, fileId: store.listFiles(scope)[0].id };
