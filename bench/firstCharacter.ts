@@ -9,7 +9,7 @@ const MAX_ADDED_MS = 30;
 const QUESTION = '违约金过高怎么办？';
 
 await using cleanups = new AsyncDisposableStack();
-const cleanup = {
+const cleanupRegistry = {
   after(clean: () => unknown): void {
     // The stack accepts no more callbacks once its cleanup has begun. So a late callback is called immediately.
     if (cleanups.disposed) clean();
@@ -20,7 +20,7 @@ const cleanup = {
   },
 };
 
-const host = await openBridge(cleanup);
+const host = await openBridge(cleanupRegistry);
 await host.start();
 const [timeWithHost, timeAlone] = await measureFastestRounds(
   await measurementWithHost(),
@@ -41,11 +41,11 @@ report(
  * the first character.
  */
 async function measurementWithHost(): Promise<() => Promise<number>> {
-  const { ask, subscribe, page, hasEndedTurns, endsOf } = host;
+  const { ask, subscribe, page, hasEndedTurns, turnEndsOf } = host;
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
   return async () => {
-    const endedTurnCount = endsOf().length;
+    const endedTurnCount = turnEndsOf().length;
     const shownEventCount = page.events().length;
     const start = performance.now();
     await ask('dsh.prompt', { sessionId, text: QUESTION });
@@ -62,7 +62,10 @@ async function measurementWithHost(): Promise<() => Promise<number>> {
 }
 
 async function measurementWithoutHost(): Promise<() => Promise<number>> {
-  const { client, token } = await startEngine(cleanup, engineHome(cleanup, host.model.baseURL));
+  const { client, token } = await startEngine(
+    cleanupRegistry,
+    engineHome(cleanupRegistry, host.model.baseURL),
+  );
   await client.exchangeToken(token);
   const { sessionId } = await client.sessionCreate({});
   let firstCharacter = Promise.withResolvers<number>();

@@ -4,7 +4,7 @@ import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
-import { startDecidedModel } from './decidedModel.ts';
+import { startTestModel } from './decidedModel.ts';
 import { cacheKeyOf, cachePlaceOf } from './ui/conversation/keptPlace.ts';
 
 describe('files of the agent', () => {
@@ -213,10 +213,10 @@ describe('files of a model that makes mistakes', () => {
     { calls: [presentCall('答辩状.md')] },
     { text: '写好了' },
   ];
-  let model: Awaited<ReturnType<typeof startDecidedModel>>;
+  let model: Awaited<ReturnType<typeof startTestModel>>;
   let lawyer: ClickedPage;
   before(async () => {
-    model = await startDecidedModel({
+    model = await startTestModel({
       各写一份: [
         { calls: [['spawn_agent', { task: '替甲方写' }]] },
         { calls: [['spawn_agent', { task: '替乙方写' }]] },

@@ -286,7 +286,7 @@ describe('new content on the page', () => {
     await lawyer.button('返回').click();
   });
 
-  test('a question from the page that appears late doesn’t interrupt typing, and stays until the user answers it', async () => {
+  test('a confirmation that appears while the user is typing doesn’t take the focus, and stays until he answers it', async () => {
     const { page } = lawyer;
     await lawyer.answerLate({ 'local-workspace:scan': 1000 });
     await lawyer.chooseForCase('与云端同步');

@@ -10,7 +10,7 @@ const answerTextOf = (events: readonly DshProjectedEventDto[]) =>
     .join('');
 
 test('an answer arrives in pieces, and a later subscription gets the same answer', async (t) => {
-  const { start, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
+  const { start, ask, subscribe, page, hasEndedTurns, turnEndsOf } = await openBridge(t);
   await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   const firstSubscription = await subscribe(sessionId);
@@ -23,13 +23,13 @@ test('an answer arrives in pieces, and a later subscription gets the same answer
   const secondSubscription = await subscribe(sessionId);
   await page.until(hasEndedTurns(2, secondSubscription));
   assert.equal(answerTextOf(page.events(secondSubscription)), answer);
-  const [end, thinking] = endsOf(secondSubscription);
+  const [end, thinking] = turnEndsOf(secondSubscription);
   assert.equal(end.type, 'turn.completed');
   assert.match(String(thinking.thinkingText), /^先看用户问的是什么/);
 });
 
 test('after a turn is stopped, the next prompt in the queue runs', async (t) => {
-  const { model, start, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
+  const { model, start, ask, subscribe, page, hasEndedTurns, turnEndsOf } = await openBridge(t);
   await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
@@ -41,14 +41,14 @@ test('after a turn is stopped, the next prompt in the queue runs', async (t) => 
   model.letGo();
   await page.until(hasEndedTurns(2));
   assert.deepEqual(
-    endsOf().map(({ type }) => type),
+    turnEndsOf().map(({ type }) => type),
     ['turn.cancelled', 'turn.completed'],
   );
   assert.match(answerTextOf(page.events()), /关于“第二问”/);
 });
 
 test('an engine killed in the middle of an answer ends the turn, and the next question works', async (t) => {
-  const { model, start, become, ask, subscribe, page, hasEndedTurns, endsOf } = await openBridge(t);
+  const { model, start, become, ask, subscribe, page, hasEndedTurns, turnEndsOf } = await openBridge(t);
   const engine = await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
@@ -62,7 +62,7 @@ test('an engine killed in the middle of an answer ends the turn, and the next qu
     code: 'DSH_RUNTIME_UNAVAILABLE',
     message: '本轮回答中断，可点击重新生成重试',
   };
-  assert.partialDeepStrictEqual(endsOf(), [interrupted]);
+  assert.partialDeepStrictEqual(turnEndsOf(), [interrupted]);
   assert.deepEqual(page.lastEvent(), {
     kind: 'stream-error',
     code: 'runtime-unavailable',
@@ -74,8 +74,8 @@ test('an engine killed in the middle of an answer ends the turn, and the next qu
   await start();
   const newSubscription = await subscribe(sessionId);
   await ask('dsh.prompt', { sessionId, text: '再问一次' });
-  await page.until(() => endsOf(newSubscription).some(({ type }) => type === 'turn.completed'));
-  assert.partialDeepStrictEqual(endsOf(newSubscription)[0], interrupted);
+  await page.until(() => turnEndsOf(newSubscription).some(({ type }) => type === 'turn.completed'));
+  assert.partialDeepStrictEqual(turnEndsOf(newSubscription)[0], interrupted);
   assert.ok(hasEndedTurns(2, newSubscription)());
 });
 

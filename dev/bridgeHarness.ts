@@ -12,7 +12,7 @@ import type { DshBridgeEventEnvelope } from '../src/services/dsh/protocol/bridge
 import { type DshProjectedEventDto, isTurnEnd } from '../src/services/dsh/protocol/eventFields.ts';
 import { engineHome, startEngine, startModel } from './engine/harness.ts';
 
-type Cleanup = Parameters<typeof startEngine>[0];
+type CleanupRegistry = Parameters<typeof startEngine>[0];
 
 /** Creates a stand-in for the page. It records the host's events, and `until` waits until they fulfil a condition. */
 function createTestPage() {
@@ -43,7 +43,7 @@ function createTestPage() {
   };
 }
 
-export async function openBridge(t: Cleanup) {
+export async function openBridge(t: CleanupRegistry) {
   const model = await startModel(t);
   const { manager, become } = createTestManager();
   const page = createTestPage();
@@ -79,16 +79,17 @@ export async function openBridge(t: Cleanup) {
     assert.ok(answer.ok, `${channel}: ${JSON.stringify(answer)} ${logger.snapshot().at(-1)?.message}`);
     return answer.value as Record<string, unknown> | null;
   }
-  const endsOf = (subscriptionId?: string) => page.events(subscriptionId).filter(isTurnEnd);
+  const turnEndsOf = (subscriptionId?: string) => page.events(subscriptionId).filter(isTurnEnd);
   return {
     model,
     page,
     become,
     start,
     ask,
-    endsOf,
+    turnEndsOf,
     subscribe: async (sessionId: unknown) =>
       (await ask('dsh.subscribe', { sessionId }))?.subscriptionId as string,
-    hasEndedTurns: (count: number, subscriptionId?: string) => () => endsOf(subscriptionId).length >= count,
+    hasEndedTurns: (count: number, subscriptionId?: string) => () =>
+      turnEndsOf(subscriptionId).length >= count,
   };
 }

@@ -257,7 +257,7 @@ describe('files and workspaces', () => {
     );
   });
 
-  test('the question whether to remove a workspace stays visible while an opened subfolder is deleted', async () => {
+  test('the confirmation for removing a workspace stays visible when a subfolder that is open in the file list is deleted', async () => {
     const question = lawyer.page.getByRole('status').getByText('移出“远山案”？');
     await lawyer.page.locator('.sidebar').getByRole('button', { name: '更多' }).first().click();
     await button('移出列表').click();

@@ -161,8 +161,8 @@ export class ClickedPage {
   }
 
   /** Attaches a file to the question: the first one whose name or text contains these words. */
-  async attach(words: string): Promise<void> {
-    await this.button(new RegExp(words)).first().click();
+  async attach(nameOrText: string): Promise<void> {
+    await this.button(new RegExp(nameOrText)).first().click();
     await this.button('附到对话').click();
     await this.button('返回').click();
   }

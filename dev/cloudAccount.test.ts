@@ -228,7 +228,7 @@ describe('the cloud account', () => {
     assert.equal(await lawyer.button(/再核对签名/).count(), 0);
   });
 
-  test('if the cloud refuses the copy of an answer, it gets only the text, and neither side shows it twice', async () => {
+  test('if the cloud refuses the copy of an answer, the PC sends only its text, and neither the web nor the PC shows the answer twice', async () => {
     lawyer.backend.faults.set(RECORD_TURN_SERVICE, { status: 422 });
     await submit('远山案', /\/tasks$/, { text: '核对违约天数' });
     await lawyer.button(/核对违约天数/).click();

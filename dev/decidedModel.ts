@@ -8,13 +8,13 @@ import type { RealModel } from './cloud/passedOnModel.ts';
 import type { ChatMessage } from './engine/model.ts';
 
 /** One response of the model: its text, and the tools that it calls at the same time. */
-interface DecidedStep {
+interface ModelResponse {
   readonly text?: string;
   readonly calls?: readonly (readonly [tool: string, args: object])[];
 }
 
 /** A fixed response, or a function that creates the response from the messages that the model has received. */
-type Step = DecidedStep | ((messages: readonly ChatMessage[]) => DecidedStep);
+type Step = ModelResponse | ((messages: readonly ChatMessage[]) => ModelResponse);
 
 /**
  * The model's responses, by words in the question. The first entry whose words occur in the question is used, with one
@@ -22,12 +22,12 @@ type Step = DecidedStep | ((messages: readonly ChatMessage[]) => DecidedStep);
  */
 type StepsByQuestion = Readonly<Record<string, readonly Step[]>>;
 
-export async function startDecidedModel(answers: StepsByQuestion) {
+export async function startTestModel(stepsByQuestion: StepsByQuestion) {
   /** The messages that the model has received, as one list for each call. Calls for titles are left out. */
   const read: (readonly ChatMessage[])[] = [];
   const server = createServer(async (request, response) => {
     const { messages } = (await json(request)) as { readonly messages: readonly ChatMessage[] };
-    const step = stepFor(answers, messages);
+    const step = stepFor(stepsByQuestion, messages);
     if (!isTitleRequest(messages)) read.push(messages);
     const toolCalls = step.calls?.map(([name, args], index) => ({
       index,
@@ -54,11 +54,11 @@ export async function startDecidedModel(answers: StepsByQuestion) {
 const isTitleRequest = (messages: readonly ChatMessage[]) =>
   messages.at(-1)?.content?.startsWith(ENGINE_TITLE_PROMPT) === true;
 
-function stepFor(answers: StepsByQuestion, messages: readonly ChatMessage[]): DecidedStep {
+function stepFor(stepsByQuestion: StepsByQuestion, messages: readonly ChatMessage[]): ModelResponse {
   if (isTitleRequest(messages)) return { text: '标题' };
   const questionIndex = messages.findLastIndex(({ role }) => role === 'user');
   const question = messages[questionIndex]?.content ?? '';
-  const [, steps] = Object.entries(answers).find(([words]) => question.includes(words)) ?? [];
+  const [, steps] = Object.entries(stepsByQuestion).find(([words]) => question.includes(words)) ?? [];
   const step = steps?.[countAnswers(messages.slice(questionIndex))];
   return (typeof step === 'function' ? step(messages) : step) ?? { text: '好的。' };
 }

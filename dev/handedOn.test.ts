@@ -305,7 +305,7 @@ describe('work for the cloud agent and sub-agents', () => {
     );
   });
 
-  test('failed work is reported under its own answer, and quitting during an answer orders no work', async () => {
+  test('failed work is reported under its own answer, and no work is ordered if the user quits during an answer', async () => {
     const { models } = lawyer.backend;
     await lawyer.button('新对话').click();
     await chooseReview();

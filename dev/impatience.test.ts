@@ -412,7 +412,7 @@ describe('an impatient user', () => {
     await lawyer.button('返回').click();
   });
 
-  test('an attached text that was missing for a moment is sent with its latest words, and changed files are reported', async () => {
+  test('an attached file that was missing for a moment is sent with the text that was typed meanwhile, and the user is told which files have changed', async () => {
     const contract = path.join(lawyer.folder, '远山案', '采购合同.txt');
     const editor = lawyer.page.getByRole('textbox', { name: '采购合同.txt' });
     const send = lawyer.button('发送');

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
 import { createDshMessageProjection } from '../src/services/dsh/messageProjection.ts';
 import { PROTOCOL_VERSION, type TurnTerminalStatus } from '../src/services/dsh/protocol/vocabulary.ts';
-import { documentsOf } from './ui/conversation/exportedMessages.ts';
+import { splitIntoDocuments } from './ui/conversation/exportedMessages.ts';
 import { turnsToKeep } from './ui/conversation/keptTurns.ts';
 
 const CACHE_BYTES = 5 * 1024 * 1024;
@@ -81,7 +81,7 @@ test('a conversation that is too long for one document is exported as several, w
     [8, 250_000, 2],
   ] as const) {
     const turns = createTurns(count, answerLength, 1);
-    const documents = documentsOf(turns);
+    const documents = splitIntoDocuments(turns);
     assert.equal(documents.length, documentCount);
     for (const messages of documents) {
       const commonFields = {
@@ -110,7 +110,7 @@ test('if an answer is incomplete or has unverified citations, the exported text 
     const projection = createDshMessageProjection({ sessionId: 's' });
     const turn = { status, answerText, citations, citationGateNotice };
     projection.applyRestoredTerminal({ ...turn, index: 0, turnId: 't' });
-    return documentsOf([{ text: '', files: [], view: projection.views()[0] }])[0]?.[0]?.content;
+    return splitIntoDocuments([{ text: '', files: [], view: projection.views()[0] }])[0]?.[0]?.content;
   };
   const sources = '\n\n来源：\n\n[1] 民法典（网页）';
   assert.equal(exportAnswer('completed'), `可以解除[1]${sources}`);

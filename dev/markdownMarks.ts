@@ -127,9 +127,9 @@ const TWO_STARS = new RegExp(
   'gu',
 );
 /**
- * Finds bold text in a string with one letter for each `**`: S after a common surname, R after a rarer surname, and W
- * elsewhere. Bold text may end after a surname: **陈**律师 is WS. But if this would leave the last `**` without a partner,
- * the surnames belong to masked names: **张**与李**的合同**有效 is WSSW. The limit of 99 keeps this fast.
+ * Finds bold text. Each letter of the string stands for one `**`: S after a common surname, R after a rarer one, W
+ * elsewhere. In **陈**律师 (WS), the second `**` ends the bold text. In **张**与李**的合同**有效 (WSSW), it doesn't, because the
+ * last `**` would then be left over: 张** and 李** are masked names. The limit of 99 keeps this fast.
  */
 const BOLD_SPAN_KINDS = /WS(?!(?:S|[RW]{2}){0,99}[RW]$)|[RW]S*[RW]/g;
 

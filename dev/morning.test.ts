@@ -440,7 +440,7 @@ test('if the host is killed while a question is sent, the question is either in 
   }
 });
 
-test('an interrupted question stays in its conversation if the user writes the same words again without its file', async () => {
+test('an interrupted question with a file stays in its conversation when the user types the same words without the file', async () => {
   const lawyer = await ClickedPage.open('林律师');
   try {
     await lawyer.openFolder('远山案', { '扫描件.pdf': pdf(['回执']) });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../host/common/testSpeed.ts';
+import { assertLinearForRepeats } from '../host/common/testSpeed.ts';
 import { movedCursor } from './ui/frame/movedCursor.ts';
 
 test('when another program changes the text above and below the cursor, the cursor stays in its line', () => {
@@ -42,6 +42,6 @@ test('when another program changes the text above and below the cursor, the curs
 });
 
 test('the time to find the cursor grows only linearly with the text, even if all lines are the same', () =>
-  assertLinearInRuns(['\n', '答：是。\n', '答'], 400_000, (run) =>
+  assertLinearForRepeats(['\n', '答：是。\n', '答'], 400_000, (run) =>
     movedCursor(`${run}完`, `始${run}`, run.length / 2),
   ));

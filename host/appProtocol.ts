@@ -2,7 +2,7 @@
 // requests are answered with the page's files.
 import type { Protocol } from 'electron';
 import { errorText } from './common/errorText.ts';
-import { createTextAnswer, forwardFetchRequest } from './forward.ts';
+import { createTextResponse, forwardFetchRequest } from './forward.ts';
 import { matchProxyRule, type ProxyRule, resolveProxyRules } from './proxy.config.ts';
 import { resolveRendererFilePath, serveRendererFile } from './staticPath.ts';
 
@@ -50,10 +50,10 @@ export async function handleAppProtocolRequest(
     if (rule) return await forwardFetchRequest(request, rule, url);
     const filePath = resolveRendererFilePath(staticDir, url.pathname);
     return filePath === null
-      ? createTextAnswer(404, 'Not found')
+      ? createTextResponse(404, 'Not found')
       : serveRendererFile(filePath, request.method);
   } catch (error) {
     console.error(`[desktop-protocol] ${errorText(error) || 'Internal error'}`);
-    return createTextAnswer(500, 'Internal error');
+    return createTextResponse(500, 'Internal error');
   }
 }

@@ -42,7 +42,7 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
   const isSignedIn = request.headers.has('vokt-auth');
   const options = { method, timeout: rule.timeoutMs };
   const upstream = startRequest(server, { ...options, path, headers }, request.signal);
-  const answer = receiveAnswer(upstream, (response) => {
+  const answer = receiveResponse(upstream, (response) => {
     const redirectUrl = isSignedIn ? redirectOf(response, server) : null;
     if (redirectUrl === null || redirectUrl.origin === server.origin) return null;
     if (method !== 'GET' && method !== 'HEAD') throw new Error('redirect of a signed-in call refused');
@@ -58,7 +58,7 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
  */
 function followRedirect(redirectUrl: URL, options: RequestOptions, signal: AbortSignal): Promise<Response> {
   const upstream = startRequest(redirectUrl, options, signal);
-  const answer = receiveAnswer(upstream, (response) => {
+  const answer = receiveResponse(upstream, (response) => {
     if (redirectOf(response, redirectUrl) !== null)
       throw new Error('second redirect of a signed-in call refused');
     return null;
@@ -113,7 +113,7 @@ function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, 
  * the body throws. `findReplacement` can return a different response for the page. If `findReplacement` throws, the
  * page gets status 502.
  */
-function receiveAnswer(
+function receiveResponse(
   upstream: ClientRequest,
   findReplacement: (answer: IncomingMessage) => Promise<Response> | null,
 ): Promise<Response> {
@@ -143,7 +143,7 @@ function receiveAnswer(
           resolve(replacement);
           return;
         }
-        const streamed = streamAnswer(answer, () => upstream.destroy(new Error('aborted')));
+        const streamed = createStreamedResponse(answer, () => upstream.destroy(new Error('aborted')));
         breakOffBody = streamed.breakOffBody;
         resolve(streamed.response);
       } catch (error) {
@@ -154,9 +154,9 @@ function receiveAnswer(
 }
 
 /** Creates the page's response. Each chunk is passed on as soon as it arrives. */
-function streamAnswer(answer: IncomingMessage, onCancel: () => void) {
+function createStreamedResponse(answer: IncomingMessage, onCancel: () => void) {
   const status = answer.statusCode ?? 502;
-  const headers = copyAnswerHeaders(answer);
+  const headers = copyResponseHeaders(answer);
   if (STATUSES_WITHOUT_BODY.has(status)) {
     answer.resume();
     return { response: new Response(null, { status, headers }), breakOffBody: () => {} };
@@ -179,7 +179,7 @@ function streamAnswer(answer: IncomingMessage, onCancel: () => void) {
   };
 }
 
-function copyAnswerHeaders({ rawHeaders }: IncomingMessage): Headers {
+function copyResponseHeaders({ rawHeaders }: IncomingMessage): Headers {
   const headers = new Headers();
   for (let index = 0; index < rawHeaders.length; index += 2) {
     const [name, value] = rawHeaders.slice(index, index + 2) as [string, string];
@@ -188,13 +188,13 @@ function copyAnswerHeaders({ rawHeaders }: IncomingMessage): Headers {
   return headers;
 }
 
-export function createTextAnswer(status: number, text: string): Response {
+export function createTextResponse(status: number, text: string): Response {
   return new Response(text, { status, headers: { 'Content-Type': 'text/plain; charset=utf-8' } });
 }
 
 export function gatewayFetchResponse(error: unknown): Response {
   logUpstreamError(error);
-  return createTextAnswer(502, 'Bad gateway');
+  return createTextResponse(502, 'Bad gateway');
 }
 
 function logUpstreamError(error: unknown): void {

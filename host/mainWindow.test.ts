@@ -4,7 +4,7 @@ import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
 import { SHELL_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { createTestClock } from './common/testClock.ts';
-import { type RecordedRun, settled, startRecorded } from './startup/testShell.ts';
+import { settled, startRecorded, type TestShellOptions } from './startup/testShell.ts';
 
 const UI = 'http://localhost:5173';
 
@@ -17,7 +17,7 @@ beforeEach((t) => {
 });
 
 /** Starts the host, waits for its window and clears the list of recorded calls. */
-async function startWithWindow(run: RecordedRun = {}) {
+async function startWithWindow(run: TestShellOptions = {}) {
   const host = startRecorded(run);
   await host.becomeReady();
   host.calls.length = 0;

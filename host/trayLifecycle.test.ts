@@ -4,7 +4,7 @@ import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
 import { createTestClock } from './common/testClock.ts';
 import type { ShellBridgeDeps } from './dsh/ipcBridge.ts';
-import { type RecordedRun, startRecorded } from './startup/testShell.ts';
+import { startRecorded, type TestShellOptions } from './startup/testShell.ts';
 import { parseTrayPreferences } from './trayPreferences.ts';
 
 beforeEach((t) => {
@@ -14,7 +14,7 @@ beforeEach((t) => {
 });
 
 /** Starts the host on Windows. `close` closes the window and returns the calls that follow. */
-async function startOnWindows(run: RecordedRun = {}) {
+async function startOnWindows(run: TestShellOptions = {}) {
   const host = startRecorded({
     platform: 'win32',
     clock: createTestClock(),

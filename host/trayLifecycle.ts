@@ -11,7 +11,7 @@ import { type CloseBehavior, createTrayPreferencesStore, type TrayPreferences } 
 
 const LOG_TAG = 'dsh-tray';
 const MAX_ICON_SIZE = 32;
-const PENDING_ACTION_PAUSE_MS = 30_000;
+const MIN_NOTICE_INTERVAL_MS = 30_000;
 const PREFERENCES_WITHOUT_TRAY: TrayPreferences = { closeBehavior: 'quit', hideHintShown: true };
 
 interface Notice {
@@ -118,7 +118,7 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
     notePendingUserAction(kind) {
       const now = clock.now();
       // If the clock was set back, the last time may be in the future.
-      const wasJustShown = Math.abs(now - lastNoticeAt[kind]) < PENDING_ACTION_PAUSE_MS;
+      const wasJustShown = Math.abs(now - lastNoticeAt[kind]) < MIN_NOTICE_INTERVAL_MS;
       if (!isAlive() || wasJustShown) return;
       lastNoticeAt[kind] = now;
       showNotice({ title: PENDING_ACTION_TITLE, body: PENDING_ACTION_BODY[kind] });

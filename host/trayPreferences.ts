@@ -20,13 +20,13 @@ export interface TrayPreferencesStore {
   save(preferences: TrayPreferences): void;
 }
 
-export interface TrayPreferencesFiles {
+export interface TrayPreferencesFs {
   exists(filePath: string): boolean;
   readText(filePath: string): string;
   writeText(filePath: string, text: string, mode: number): void;
 }
 
-const realFiles: TrayPreferencesFiles = {
+const realFiles: TrayPreferencesFs = {
   exists: existsSync,
   readText: (filePath) => readFileSync(filePath, 'utf8'),
   writeText: replaceFile,
@@ -34,7 +34,7 @@ const realFiles: TrayPreferencesFiles = {
 
 export function createTrayPreferencesStore(
   filePath: string,
-  files: TrayPreferencesFiles = realFiles,
+  files: TrayPreferencesFs = realFiles,
 ): TrayPreferencesStore {
   return {
     load() {

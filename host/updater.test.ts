@@ -131,7 +131,7 @@ test('an update can be found, downloaded and installed, and the page gets each n
   ]);
 });
 
-test('after each failure the user can try again', async () => {
+test('after a failed update check or download, the user can try again', async () => {
   using updater = await startUpdater({ env: { MORVELIN_UPDATE_FEED: FEED } });
   const { client, sendCommand, pushedStates } = updater;
   const findUpdate = client.checkForUpdates;

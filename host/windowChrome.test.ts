@@ -57,7 +57,7 @@ test('invalid colours are refused and change nothing', () => {
   assert.deepEqual(calls, []);
 });
 
-test('if Electron refuses the colours or applies others, this is logged', (t) => {
+test('if Electron refuses the colours of the window buttons or applies others, this is logged', (t) => {
   const errorLog = t.mock.method(console, 'error', () => {});
   const { window, caller, handlers } = createChrome('win32');
   const applied = { color: '#1F1F1F', symbolColor: '#000000', width: 138 };

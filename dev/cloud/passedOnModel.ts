@@ -107,7 +107,7 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
     // Leaves out the limit of tokens. For a title, it is so low that a thinking model would reach it before the first
     // word.
     const { max_tokens: _, messages, ...rest } = (await json(request)) as Call;
-    const completeMessages = withMissingAnswers(messages);
+    const completeMessages = addMissingAnswers(messages);
     const hasThought = completeMessages.some(({ thought }) => thought?.writer === writer);
     let call = { ...rest, messages: completeMessages.map(createMessageFormatter(writer, hasThought)) };
     const callAbort = new AbortController();
@@ -143,7 +143,7 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
 }
 
 /** Adds an answer before each question that follows another question or a tool's result. Many servers require this. */
-function withMissingAnswers(messages: readonly ChatMessage[]): ChatMessage[] {
+function addMissingAnswers(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.flatMap((message, index) => {
     const isUnanswered = ['user', 'tool'].includes(messages[index - 1]?.role ?? '');
     return message.role === 'user' && isUnanswered

@@ -35,7 +35,7 @@ export function createUserStates(folder: string | null) {
         }
         return document.content as T;
       },
-      files: folder === null ? new Map() : filesIn(path.join(userFolder, 'files')),
+      files: folder === null ? new Map() : createFileStore(path.join(userFolder, 'files')),
     };
   }
 
@@ -58,7 +58,7 @@ export function createUserStates(folder: string | null) {
   };
 }
 
-function filesIn(folder: string): UserState['files'] {
+function createFileStore(folder: string): UserState['files'] {
   // The letter in front keeps a name such as ".." within the folder.
   const fileOf = (name: string) => path.join(folder, `f${encodeURIComponent(name)}`);
   return {

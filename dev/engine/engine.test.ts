@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startDecidedModel } from '../decidedModel.ts';
+import { startTestModel } from '../decidedModel.ts';
 import {
   createStreamListener,
   type EngineEvent,
@@ -177,7 +177,7 @@ test('the host decides approvals, answers questions and learns which files are h
 
 test('a file is handed over after other tools have written it, even if a question to the user is still open', async (t) => {
   const files = [{ path: '函.md' }, { path: '附件.md' }];
-  const model = await startDecidedModel({
+  const model = await startTestModel({
     改函: [
       {
         calls: [

@@ -22,17 +22,17 @@ import type { RunningFault } from './faults.ts';
 export const ENGINE_ROOT = import.meta.dirname;
 const PROFILE = 'test';
 
-interface Cleanup {
+interface CleanupRegistry {
   after(clean: () => unknown): void;
 }
 
-export async function startModel(t: Cleanup) {
+export async function startModel(t: CleanupRegistry) {
   const gateway = createModelGateway();
   return { ...gateway, baseURL: await startHttpServer(t, gateway.handle) };
 }
 
 /** Returns the server's address. The server is closed when the test ends. */
-export async function startHttpServer(t: Cleanup, handle: RequestListener): Promise<string> {
+export async function startHttpServer(t: CleanupRegistry, handle: RequestListener): Promise<string> {
   const server = createServer(handle).listen(0, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => {
@@ -43,7 +43,7 @@ export async function startHttpServer(t: Cleanup, handle: RequestListener): Prom
 }
 
 /** Creates a home folder for the engine, with settings for the model at `baseURL`. */
-export function engineHome(t: Cleanup, baseURL: string, patch = '[]'): string {
+export function engineHome(t: CleanupRegistry, baseURL: string, patch = '[]'): string {
   const home = temporaryFolder(t);
   const provider = { apiKeyEnv: 'MODEL_KEY', api: 'openai-completions', baseURL, models: [] };
   const settings = {
@@ -56,7 +56,7 @@ export function engineHome(t: Cleanup, baseURL: string, patch = '[]'): string {
   return home;
 }
 
-export async function startEngine(t: Cleanup, home: string) {
+export async function startEngine(t: CleanupRegistry, home: string) {
   const child = spawn(process.execPath, [cliBinPath(ENGINE_ROOT), ...sidecarStartArgs(PROFILE)], {
     env: { ...process.env, DSH_HOME: home, MODEL_KEY: 'key-1' },
     cwd: home,

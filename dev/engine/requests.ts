@@ -11,7 +11,7 @@ export function createDecisionRequests() {
     string,
     { readonly message: unknown; readonly settle: (value: unknown) => void }
   >();
-  const sendAll = (value: unknown) => {
+  const broadcast = (value: unknown) => {
     for (const send of listeners.values()) send(value);
   };
   return {
@@ -29,7 +29,7 @@ export function createDecisionRequests() {
       return new Promise((resolve, reject) => {
         const withdraw = () => {
           openRequests.delete(eventId);
-          sendAll({ type: 'cancel', eventId });
+          broadcast({ type: 'cancel', eventId });
           reject(signal.reason);
         };
         signal.throwIfAborted();
@@ -42,7 +42,7 @@ export function createDecisionRequests() {
             resolve(value);
           },
         });
-        sendAll(message);
+        broadcast(message);
       });
     },
 

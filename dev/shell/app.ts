@@ -155,7 +155,7 @@ class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
     this.emit('quit', {}, code);
     closeBrowser().finally(() => {
       this.releaseSingleInstanceLock();
-      this.#startRelaunched();
+      this.#relaunchIfRequested();
       process.exit(code);
     });
   }
@@ -164,7 +164,7 @@ class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
     this.#relaunchOptions = next;
   }
 
-  #startRelaunched() {
+  #relaunchIfRequested() {
     if (!this.#relaunchOptions) return;
     const { execPath = process.execPath, args = process.argv.slice(1) } = this.#relaunchOptions;
     spawn(execPath, [...process.execArgv, ...args], { detached: true, stdio: 'ignore' }).unref();

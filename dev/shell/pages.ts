@@ -5,7 +5,7 @@ import type { Rectangle, WebContents, WebFrameMain } from 'electron';
 import type { CDPSession, Page } from 'playwright-core';
 import { app } from './app.ts';
 import { openPage } from './browser.ts';
-import { createOutbox } from './pages/channels.ts';
+import { createMessageSender } from './pages/channels.ts';
 import { handleDownload } from './pages/downloads.ts';
 import { frameOf } from './pages/frames.ts';
 import { parseLoadError, watchNavigation } from './pages/navigation.ts';
@@ -37,10 +37,10 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
   /** The page in the browser, or null until it is open. */
   browserPage: Page | null = null;
   /** Sends messages to the page and its frames, in order. */
-  readonly sendToPage = createOutbox();
+  readonly sendToPage = createMessageSender();
   /** True if the next document was requested by the host, and not by a link or script in the page. */
   isLoadedByHost = false;
-  openHandler: Parameters<WebContents['setWindowOpenHandler']>[0] = () => ({ action: 'allow' });
+  windowOpenHandler: Parameters<WebContents['setWindowOpenHandler']>[0] = () => ({ action: 'allow' });
 
   #openedPage: Promise<Page>;
   #cdp: CDPSession | null = null;
@@ -95,8 +95,8 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, UsedM
     this.browserPage?.reload({ timeout: 0 }).catch(() => {});
   }
 
-  setWindowOpenHandler(handler: typeof this.openHandler) {
-    this.openHandler = handler;
+  setWindowOpenHandler(handler: typeof this.windowOpenHandler) {
+    this.windowOpenHandler = handler;
   }
 
   send(channel: string, ...args: unknown[]) {

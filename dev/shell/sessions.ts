@@ -36,9 +36,9 @@ export class StandInSession extends EventEmitter implements Pick<Session, UsedMe
   };
   proxy: ProxyConfig | null = null;
   requestFilter: RequestFilter | null = null;
-  permissionCheck: Parameters<Session['setPermissionCheckHandler']>[0] = null;
-  devicePermission: Parameters<Session['setDevicePermissionHandler']>[0] = null;
-  displayMedia: Parameters<Session['setDisplayMediaRequestHandler']>[0] = null;
+  permissionCheckHandler: Parameters<Session['setPermissionCheckHandler']>[0] = null;
+  devicePermissionHandler: Parameters<Session['setDevicePermissionHandler']>[0] = null;
+  displayMediaHandler: Parameters<Session['setDisplayMediaRequestHandler']>[0] = null;
   #permissionHandler: PermissionHandler = null;
 
   async setProxy(config: ProxyConfig) {
@@ -47,14 +47,14 @@ export class StandInSession extends EventEmitter implements Pick<Session, UsedMe
   setPermissionRequestHandler(handler: PermissionHandler) {
     this.#permissionHandler = handler;
   }
-  setPermissionCheckHandler(handler: typeof this.permissionCheck) {
-    this.permissionCheck = handler;
+  setPermissionCheckHandler(handler: typeof this.permissionCheckHandler) {
+    this.permissionCheckHandler = handler;
   }
-  setDevicePermissionHandler(handler: typeof this.devicePermission) {
-    this.devicePermission = handler;
+  setDevicePermissionHandler(handler: typeof this.devicePermissionHandler) {
+    this.devicePermissionHandler = handler;
   }
-  setDisplayMediaRequestHandler(handler: typeof this.displayMedia) {
-    this.displayMedia = handler;
+  setDisplayMediaRequestHandler(handler: typeof this.displayMediaHandler) {
+    this.displayMediaHandler = handler;
   }
 
   constructor(partition = '') {

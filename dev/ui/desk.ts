@@ -3,7 +3,7 @@
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
 import { Conversation } from './conversation/conversation.ts';
-import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
+import { type Conversations, createConversations, openConversations } from './conversation/conversations.ts';
 import { openDraft } from './conversation/draft.ts';
 import { purgeSession } from './conversation/purge.ts';
 import type { ShownTurn } from './conversation/question.ts';
@@ -33,14 +33,14 @@ export interface Desk {
 export const desk = signal<Desk>({
   workspaces: { all: [], active: null, problem: '' },
   files: null,
-  ...withNewConversation(conversationsOf()),
+  ...withNewConversation(createConversations()),
 });
 
 /**
  * Returns `words` while this workspace is open, and otherwise `elsewhere`. Use this for texts that name files: when
  * another workspace is open, another client may be looking at the screen.
  */
-export const textForWorkspace = (
+export const textIfWorkspaceOpen = (
   workspaceId: string,
   words: string,
   elsewhere: string,
@@ -135,8 +135,8 @@ export async function openActiveWorkspace(): Promise<void> {
 }
 
 /**
- * Opens the workspace that is active in the host. If an earlier call hasn't shown its workspace yet, it waits for this
- * call.
+ * Opens the workspace that is active in the host. If an earlier call is still loading a workspace, that workspace isn't
+ * shown, and the earlier call ends together with this one.
  */
 function openWorkspace(): Promise<void> {
   opening = loadWorkspace();
@@ -146,7 +146,7 @@ function openWorkspace(): Promise<void> {
 async function loadWorkspace(): Promise<void> {
   workspaceAbort.abort();
   workspaceAbort = new AbortController();
-  const leftWorkspace = workspaceAbort.signal;
+  const abortSignal = workspaceAbort.signal;
   const workspaces = await readWorkspaces().catch(
     ({ message }: Error): Workspaces => ({ all: [], active: null, problem: message }),
   );
@@ -154,10 +154,10 @@ async function loadWorkspace(): Promise<void> {
   // If the saved conversations can't be loaded, the user can still ask questions.
   const conversations = await openConversations(active).catch((error) => {
     notifyFailure(error);
-    return conversationsOf();
+    return createConversations();
   });
-  if (leftWorkspace.aborted) return opening;
-  const files = active && createCaseFiles(active.id, leftWorkspace);
+  if (abortSignal.aborted) return opening;
+  const files = active && createCaseFiles(active.id, abortSignal);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
   backgroundConversations.value = [...backgroundConversations.value, conversation];
@@ -167,7 +167,7 @@ async function loadWorkspace(): Promise<void> {
   pageEvents.workspaceChanged.emit(active).catch(notifyFailure);
   if (!files) return;
   const rescan = () => files.rescan().catch(notifyFailure);
-  watchWorkspace(active.id, rescan, leftWorkspace);
+  watchWorkspace(active.id, rescan, abortSignal);
   // Show the files that the host already knows. Don't wait for the scan, which may take minutes.
   await files.refresh().catch(notifyFailure);
   rescan();

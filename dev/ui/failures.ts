@@ -84,7 +84,7 @@ const AGENT_FAILURES = {
 >;
 
 /** Explains why a file that the agent has made wasn't saved, by the outcome of the request. */
-const UNSAVED_FILES = {
+const UNSAVED_FILE_TEXTS = {
   busy: '正在保存这份文件',
   'not-found': '这份文件已经处理过了。工作空间里没有的话，可以请助手再交付一次',
   expired: '这份文件放得太久，或者助手重新启动过，已经不能保存了。可以请助手再交付一次',
@@ -94,17 +94,17 @@ const UNSAVED_FILES = {
   'version-mismatch': '原文件刚有改动，没有替换',
 } satisfies Partial<Record<ArtifactDecisionOutcome['outcome'], string>>;
 
-type UnsavedFile = keyof typeof UNSAVED_FILES;
+type UnsavedFileOutcome = keyof typeof UNSAVED_FILE_TEXTS;
 
-/** Texts for reasons about which the user can do something. They replace the text in `UNSAVED_FILES`. */
+/** Texts for reasons about which the user can do something. They replace the text in `UNSAVED_FILE_TEXTS`. */
 const UNSAVED_REASONS = {
   CONTENT_MUTATED: '助手后来又改过这份文件，请让它重新给出',
   UNKNOWN:
     '没能写进工作空间的文件夹。原文件可能正在其他程序中打开，请先关闭它；也请看看磁盘是否已满，再试一次',
 };
 
-export const wordsForUnsavedFile = (outcome: UnsavedFile, reason = ''): string =>
-  ownValue(UNSAVED_REASONS, reason) ?? UNSAVED_FILES[outcome];
+export const wordsForUnsavedFile = (outcome: UnsavedFileOutcome, reason = ''): string =>
+  ownValue(UNSAVED_REASONS, reason) ?? UNSAVED_FILE_TEXTS[outcome];
 
 /** The host can save texts only as UTF-8, so the user has to convert the file in another program. */
 export const UTF8_ADVICE = '请在记事本里另存为 UTF-8 编码';
@@ -154,17 +154,17 @@ export function isForUser(message: string): boolean {
 }
 
 /** Finds the store's error code at the end of the message. Electron adds its own text before the code. */
-function storeFailureOf(error: unknown): UserErrorCode | undefined {
+function findStoreErrorCode(error: unknown): UserErrorCode | undefined {
   const code = /[A-Z_]+$/.exec(String(error))?.[0];
   return (Object.keys(WORKSPACE_FAILURES) as UserErrorCode[]).find((known) => known === code);
 }
 
 /** True if the host refused to save a text because it is too long. Then it is useless to try again. */
 export const isTooLongToKeep = ({ cause }: Error): boolean =>
-  storeFailureOf(cause) === 'CONVERSATION_CACHE_TOO_LARGE';
+  findStoreErrorCode(cause) === 'CONVERSATION_CACHE_TOO_LARGE';
 
 export function wordsForWorkspaceFailure(error: unknown): string {
-  const code = storeFailureOf(error);
+  const code = findStoreErrorCode(error);
   if (code) return WORKSPACE_FAILURES[code];
   const [, diskCode, path] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
   // For example, the user wants to restore a deleted file, but its folder is missing.

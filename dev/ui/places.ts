@@ -3,7 +3,7 @@
 import type { ComponentType } from 'preact';
 import { BrowserTab } from './browser/browserTab.tsx';
 import { ApprovalCards } from './cards/approvalCards.tsx';
-import { handleAgentNews, isWaitingForUser } from './cards/openCards.ts';
+import { handleCardEvents, isWaitingForUser } from './cards/openCards.ts';
 import { QuestionCards } from './cards/questionCards.tsx';
 import { CloudStates } from './cloud/cloudStates.tsx';
 import { isDeletedOnWeb } from './cloud/copiedFiles.ts';
@@ -18,7 +18,7 @@ import type { Conversation } from './conversation/conversation.ts';
 import type { ConversationEntry } from './conversation/conversations.ts';
 import { confirmDeletion } from './conversation/deletion.ts';
 import { exportConversation } from './conversation/export.ts';
-import { purgeCopies } from './conversation/purge.ts';
+import { purgeHostData } from './conversation/purge.ts';
 import type { Step, StepProps } from './conversation/steps.tsx';
 import type { TurnProps } from './conversation/turn.tsx';
 import { followUnfinished } from './conversation/unfinished.ts';
@@ -26,7 +26,7 @@ import { followCloudWork } from './delegation/capabilities.ts';
 import { CapabilityChoice, ChosenCapability } from './delegation/capabilityChoice.tsx';
 import { CloudWork, handleCloudProgress } from './delegation/cloudWork.tsx';
 import { followedConversation } from './desk.ts';
-import { handleFileEvents, readWaitingFilesSoon } from './files/agentFiles.ts';
+import { handleFileEvents, loadWaitingFilesSoon } from './files/agentFiles.ts';
 import { AnswerFiles } from './files/answerFiles.tsx';
 import { saveAttachedText } from './files/attachedTexts.ts';
 import type { CaseFile } from './files/caseFiles.ts';
@@ -35,7 +35,7 @@ import { resetLists } from './files/lists.ts';
 import { openDocument, reopenUnsaved } from './files/openDocument.ts';
 import type { MenuItem } from './frame/menu.tsx';
 import { ChosenKnowledgeBases, KnowledgeBaseChoice } from './knowledge/knowledgeBaseChoice.tsx';
-import { knowledgeBases, readKnowledgeBases } from './knowledge/knowledgeBases.ts';
+import { knowledgeBases, loadKnowledgeBases } from './knowledge/knowledgeBases.ts';
 import { pageEvents } from './occasions.ts';
 import { ClosingTheWindow } from './settings/closingTheWindow.tsx';
 import { ThisComputer } from './settings/thisComputer.tsx';
@@ -45,7 +45,7 @@ import { SourcesTab } from './sources/sourcesTab.tsx';
 import { SubAgentSteps } from './subAgents/subAgentSteps.tsx';
 import { handleSubAgentEvents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
 import { explainMissingWorkspace } from './workspace/explainWorkspace.ts';
-import { NothingKept } from './workspace/nothingKept.tsx';
+import { StoreWarning } from './workspace/nothingKept.tsx';
 import { confirmRemoval } from './workspace/removal.ts';
 import { WorkspaceName } from './workspace/workspaceName.tsx';
 import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
@@ -84,7 +84,7 @@ export const answerExtras: readonly ComponentType<TurnProps>[] = [
 ];
 /** Shown between the conversation and the question box. */
 export const agentCards: readonly ComponentType<{ conversation: Conversation }>[] = [
-  NothingKept,
+  StoreWarning,
   AgentSwitchedOff,
   ApprovalCards,
   QuestionCards,
@@ -117,7 +117,7 @@ export const settingsSections: readonly SettingsSection[] = [
 ];
 
 // Event handlers. If several of them fail for an event, the user sees only the first error.
-pageEvents.agentNews.subscribe(handleAgentNews);
+pageEvents.agentNews.subscribe(handleCardEvents);
 // `handleCloudProgress` must come before `handleFileEvents`, which needs to know to which turn a cloud task belongs.
 pageEvents.agentNews.subscribe(handleCloudProgress);
 pageEvents.agentNews.subscribe(handleFileEvents);
@@ -126,14 +126,14 @@ pageEvents.questionAsked.subscribe(saveAttachedText);
 pageEvents.turnEnded.subscribe(copyTurn);
 pageEvents.turnEnded.subscribe(reportAnswer);
 pageEvents.turnEnded.subscribe(followCloudWork);
-pageEvents.conversationOpened.subscribe(readWaitingFilesSoon);
+pageEvents.conversationOpened.subscribe(loadWaitingFilesSoon);
 pageEvents.conversationOpened.subscribe(pullMessages);
-pageEvents.conversationDeleted.subscribe(purgeCopies);
+pageEvents.conversationDeleted.subscribe(purgeHostData);
 pageEvents.workspaceChanged.subscribe(explainMissingWorkspace);
 pageEvents.workspaceChanged.subscribe(resetLists);
 pageEvents.workspaceChanged.subscribe(reopenUnsaved);
 pageEvents.workspaceChanged.subscribe(followUnfinished);
-pageEvents.workspaceChanged.subscribe(readKnowledgeBases);
+pageEvents.workspaceChanged.subscribe(loadKnowledgeBases);
 pageEvents.workspaceChanged.subscribe(handleMissedCopies);
 pageEvents.workspaceChanged.subscribe(handleMissedDeletions);
 pageEvents.workspaceChanged.subscribe(copyMissedTurns);

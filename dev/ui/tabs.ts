@@ -8,24 +8,24 @@ const SIDEBAR = 'sidebar';
 
 /** The id of the open tab, or `SIDEBAR` if the user has opened the sidebar instead. Null if neither is open. */
 export const openTab = signal<string | null>(narrowWindow.matches ? null : 'files');
-export const startedTabs = signal<readonly string[]>(openTab.value ? [openTab.value] : []);
+export const loadedTabs = signal<readonly string[]>(openTab.value ? [openTab.value] : []);
 /** The tab that opens beside the conversation when the window is wide enough again. */
-let tabBeside: string | null = narrowWindow.matches ? 'files' : null;
+let tabForWideWindow: string | null = narrowWindow.matches ? 'files' : null;
 
 narrowWindow.addEventListener('change', () => {
   const tab = isSidebarOpen() ? null : openTab.value;
   if (!narrowWindow.matches) {
-    if (tabBeside && !tab) showTab(tabBeside);
+    if (tabForWideWindow && !tab) showTab(tabForWideWindow);
     return;
   }
-  tabBeside = tab;
+  tabForWideWindow = tab;
   // The window has become narrow, so the tab would cover the conversation. Close it, unless the user is working in it.
   if (!document.activeElement?.closest('.side')) openTab.value = null;
 });
 
 export function showTab(id: string): void {
   openTab.value = id;
-  if (!startedTabs.value.includes(id)) startedTabs.value = [...startedTabs.value, id];
+  if (!loadedTabs.value.includes(id)) loadedTabs.value = [...loadedTabs.value, id];
 }
 
 /** Shows the tab, or hides it if it is open. A hidden tab stays loaded. */
@@ -41,12 +41,12 @@ export function toggleSidebar(): void {
 }
 
 /** Hides the tab or the sidebar if it covers the conversation. */
-export function showConversation(): void {
+export function uncoverConversation(): void {
   if (narrowWindow.matches || isSidebarOpen()) openTab.value = null;
 }
 
 export function closeTab(id: string): void {
-  startedTabs.value = startedTabs.value.filter((other) => other !== id);
-  if (tabBeside === id) tabBeside = null;
-  if (openTab.value === id) openTab.value = startedTabs.value.at(-1) ?? null;
+  loadedTabs.value = loadedTabs.value.filter((other) => other !== id);
+  if (tabForWideWindow === id) tabForWideWindow = null;
+  if (openTab.value === id) openTab.value = loadedTabs.value.at(-1) ?? null;
 }

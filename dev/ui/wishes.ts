@@ -2,10 +2,12 @@
 const latestRequests = new Map<string, object>();
 
 /**
- * Call this when the user asks for something. The returned function returns false once he has asked for another thing
- * of the same kind: then drop the first request.
+ * Call this when the user asks for something. The returned function tells whether this is still his latest request of
+ * its kind. If it returns false, drop the request.
  */
-export function startRequest(thing: 'file' | 'save' | 'workspace' | `sharing of ${string}`): () => boolean {
+export function markLatestRequest(
+  thing: 'file' | 'save' | 'workspace' | `sharing of ${string}`,
+): () => boolean {
   const request = {};
   latestRequests.set(thing, request);
   return () => latestRequests.get(thing) === request;

@@ -36,7 +36,7 @@ export function resolvePartPath(target: string, from = '/'): string {
 
 /** Throws if the file isn't a readable ZIP archive. */
 export function openArchive(file: Uint8Array<ArrayBuffer>): Archive {
-  const entries = readDirectory(file);
+  const entries = readCentralDirectory(file);
   return {
     has: (path) => entries.has(path),
     async read(path, maxBytes) {
@@ -49,7 +49,7 @@ export function openArchive(file: Uint8Array<ArrayBuffer>): Archive {
   };
 }
 
-function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry> {
+function readCentralDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry> {
   const view = new DataView(file.buffer, file.byteOffset, file.byteLength);
   const end = findEndRecord(view);
   const entries = new Map<string, Entry>();

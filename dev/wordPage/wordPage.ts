@@ -4,7 +4,7 @@
 import { convertToHtml } from 'mammoth';
 // @ts-expect-error It has no types.
 import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js';
-// @ts-expect-error It has no types, and those of the archives that it makes would bring Node's into the page.
+// @ts-expect-error It has no types. Its archives have some, but these would load Node's types into the page.
 import { openArrayBuffer } from 'mammoth/lib/zipfile.js';
 import { hasTrackedChanges } from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
 import { insertFieldTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxFields.ts';
@@ -112,10 +112,10 @@ async function convertParts(parts: Readonly<Record<string, string>>): Promise<st
   const archive = await openArrayBuffer(EMPTY_ARCHIVE);
   for (const [name, xml] of Object.entries(parts)) if (xml !== '') archive.write(`word/${name}`, xml);
   const archiveBuffer: ArrayBuffer = await archive.toArrayBuffer();
-  // In the browser, the converter reads `arrayBuffer`. In Node, it reads `buffer`.
   const convert = convertToHtml as unknown as Convert;
   // Without this style map, the converter drops underlines.
   const { value } = await convert(
+    // In the browser, the converter reads `arrayBuffer`. In Node, it reads `buffer`.
     { arrayBuffer: archiveBuffer, buffer: archiveBuffer },
     { styleMap: ['u => u'] },
   );

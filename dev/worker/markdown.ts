@@ -67,11 +67,11 @@ function blocksOfToken(token: Token, depth = 0): Block[] {
 
 /** Returns the text of a list item, followed by its further paragraphs and its nested lists. */
 function itemBlocks(item: Tokens.ListItem, mark: string, depth: number): Block[] {
-  const isOwnText = (token?: Token) => token?.type === 'text' || token?.type === 'paragraph';
+  const isItemText = (token?: Token) => token?.type === 'text' || token?.type === 'paragraph';
   const tokens = item.tokens.filter(({ type }) => type !== 'checkbox');
-  const first = isOwnText(tokens[0]) ? tokens.splice(0, 1) : [];
+  const first = isItemText(tokens[0]) ? tokens.splice(0, 1) : [];
   const inner = tokens.flatMap((token): Block[] =>
-    isOwnText(token)
+    isItemText(token)
       ? [{ kind: 'item', depth, mark: '', runs: runsOf([token]) }]
       : blocksOfToken(token, depth + 1),
   );

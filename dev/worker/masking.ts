@@ -41,7 +41,7 @@ const MAX_WORDS = 50;
 /**
  * If the request names no format, copies of these files keep their format. Copies of all other files are Word files.
  */
-const COPY_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
+const KEPT_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
 /** Copies in these formats contain the same text as the source, apart from the masked characters. */
 const PLAIN_TEXT_FORMATS = ['txt', 'md', 'csv'];
 
@@ -53,7 +53,7 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const source = await textOf({ name, format, bytes }, signal);
   const isMasked = new Uint8Array(source.length);
   const summary: { category: string; count: number }[] = [];
-  const mask = (category: string, pattern: RegExp | string, text = source) => {
+  const markMatches = (category: string, pattern: RegExp | string, text = source) => {
     let count = 0;
     // Marks the characters as masked, but leaves the text unchanged. So a word is also found if it overlaps with a
     // number or another word.
@@ -70,17 +70,17 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     ([category]) => !isRecord(policy) || policy[category] !== false,
   );
   for (const [category, shapes] of categoriesToMask)
-    mask(category, new RegExp(`${FOUND_DIGIT}+`, 'g'), markNumbers(source, shapes));
+    markMatches(category, new RegExp(`${FOUND_DIGIT}+`, 'g'), markNumbers(source, shapes));
   // Longer words come first, so that a shorter word inside them isn't counted.
   for (const word of words.toSorted((one, other) => other.length - one.length))
-    mask('指定词', GAPS_BY_FORMAT[format] ? parted(word, GAPS_BY_FORMAT[format]) : word);
+    markMatches('指定词', GAPS_BY_FORMAT[format] ? parted(word, GAPS_BY_FORMAT[format]) : word);
   const maskChar = textOrEmpty(params.mask_char) || '*';
   // Masks the marked characters, but keeps the " | " between cells and the ~~ around struck-out text.
   const text = source.replace(/ \| |~~|./g, (letter, index: number) =>
     isMasked[index] && ![' | ', '~~'].includes(letter) ? maskChar : letter,
   );
 
-  const outputFormat = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
+  const outputFormat = textOrEmpty(params.output_format) || (KEPT_FORMATS.includes(format) ? format : 'docx');
   const copy = await writeCopy({ text, format, outputFormat }, signal);
   const condition = textOrEmpty(params.supplementary_conditions);
   const searchNote = describeSearch(categoriesToMask.map(([category]) => category));

@@ -35,12 +35,13 @@ export async function convertToPdf(file: SourceFile, signal: AbortSignal): Promi
     const { html } = await createWordPage(new Uint8Array(bytes), (picture) =>
       toDataUrl('png', Buffer.from(picture)),
     );
-    return printPdf(withBreakableWords(html), signal);
+    return printToPdf(withBreakableWords(html), signal);
   }
   if (format === 'md') return markdownToPdf([decodeText(bytes)], signal);
-  if (format === 'html') return printPdf(decodeText(bytes), signal);
-  if (READ_IMAGE_FORMATS.includes(format)) return printPdf(`<img src="${toDataUrl(format, bytes)}">`, signal);
-  return printPdf(withBreakableWords(linesToHtml(await textOf(file, signal))), signal);
+  if (format === 'html') return printToPdf(decodeText(bytes), signal);
+  if (READ_IMAGE_FORMATS.includes(format))
+    return printToPdf(`<img src="${toDataUrl(format, bytes)}">`, signal);
+  return printToPdf(withBreakableWords(linesToHtml(await textOf(file, signal))), signal);
 }
 
 /** Browsers detect the real format of a picture, so the picture is shown even if `format` is wrong. */
@@ -78,7 +79,7 @@ export function markdownToPdf(texts: readonly string[], signal: AbortSignal): Pr
     breaks: true,
     renderer: new PageRenderer(),
   } as const;
-  return printPdf(texts.map((text) => parse(text, parseOptions)).join(''), signal);
+  return printToPdf(texts.map((text) => parse(text, parseOptions)).join(''), signal);
 }
 
 /**
@@ -98,7 +99,7 @@ function linesToHtml(text: string): string {
   return html.join('').replaceAll('</table><table>', '');
 }
 
-async function printPdf(html: string, signal: AbortSignal): Promise<Buffer> {
+async function printToPdf(html: string, signal: AbortSignal): Promise<Buffer> {
   const browser = await openBrowser();
   const close = () => void browser.close().catch(() => {});
   signal.addEventListener('abort', close);

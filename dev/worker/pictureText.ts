@@ -14,12 +14,12 @@ let lastReading: Promise<unknown> = Promise.resolve();
 
 /** Reads one picture at a time, because each picture already uses several processors. */
 export function textOnPicture(picture: Uint8Array, signal: AbortSignal): Promise<string> {
-  const text = lastReading.then(() => readPicture(picture, signal));
+  const text = lastReading.then(() => recognizeText(picture, signal));
   lastReading = text.catch(() => {});
   return text;
 }
 
-async function readPicture(picture: Uint8Array, signal: AbortSignal): Promise<string> {
+async function recognizeText(picture: Uint8Array, signal: AbortSignal): Promise<string> {
   signal.throwIfAborted();
   clearTimeout(idleTimer);
   if (!reader?.connected) {

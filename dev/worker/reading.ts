@@ -59,7 +59,7 @@ export async function textOf(
     extension: format,
     byteBudget: MAX_TEXT_BYTES,
     maxPages: MAX_PAGES,
-    shouldKeepColumns: true,
+    shouldKeepEmptyCells: true,
     pdfResourcePaths: {
       cMapUrl: `${PDF_ENGINE_FOLDER}/cmaps/`,
       standardFontDataUrl: `${PDF_ENGINE_FOLDER}/standard_fonts/`,

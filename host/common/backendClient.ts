@@ -21,7 +21,8 @@ export interface BackendHttpResponse {
 export type BackendHttp = (url: string, request: BackendHttpRequest) => Promise<BackendHttpResponse>;
 
 /** Doesn't follow redirects, because another server would get the user's token. */
-export const platformHttp: BackendHttp = (url, request) => fetch(url, { ...request, redirect: 'manual' });
+export const fetchWithoutRedirects: BackendHttp = (url, request) =>
+  fetch(url, { ...request, redirect: 'manual' });
 
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
@@ -135,7 +136,7 @@ async function sendAndRead<T>(
   call: BackendCall,
   read: (response: BackendHttpResponse, abort: (failure?: BackendFailure) => void) => Promise<T>,
 ): Promise<BackendResult & { readonly content: T | null }> {
-  const { url, json, form, timeoutMs, signal, http = platformHttp, clock = realClock } = call;
+  const { url, json, form, timeoutMs, signal, http = fetchWithoutRedirects, clock = realClock } = call;
   const body = json === undefined ? form : JSON.stringify(json);
   const abortController = new AbortController();
   const request: BackendHttpRequest = {

@@ -5,7 +5,7 @@ export function errorText(error: unknown): string {
 }
 
 /** Removes a file's path from an error message: cuts the message at the first quotation mark or slash. */
-export const removePath = (error: string): string => (error.split(/['"/\\]/, 1)[0] ?? '').trim();
+export const cutBeforePath = (error: string): string => (error.split(/['"/\\]/, 1)[0] ?? '').trim();
 
 export function stackOrMessage(failure: unknown): string {
   return failure instanceof Error ? failure.stack || failure.message : String(failure);

@@ -35,13 +35,13 @@ export async function assertLinear(work: (size: number) => unknown, size: number
 /**
  * Checks `work` with long texts that repeat one of the pieces. Such texts can make a regular expression extremely slow.
  */
-export async function assertLinearInRuns(
+export async function assertLinearForRepeats(
   pieces: readonly string[],
   length: number,
   work: (run: string) => unknown,
 ) {
   for (const piece of pieces) {
-    const createRun = (size: number) => piece.repeat(size / piece.length);
-    await assertLinear((size) => work(createRun(size)), length, JSON.stringify(piece));
+    const createText = (size: number) => piece.repeat(size / piece.length);
+    await assertLinear((size) => work(createText(size)), length, JSON.stringify(piece));
   }
 }

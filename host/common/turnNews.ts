@@ -11,6 +11,6 @@ const turnNews = createSlot<TurnNews>('last');
 export const registerSharedTurnNews = turnNews.register;
 
 /** Wait for this before using data of a running turn to answer the engine. */
-export async function waitForTurnNews(sessionIds: () => readonly string[]): Promise<void> {
+export async function waitUntilHostKnowsTurns(sessionIds: () => readonly string[]): Promise<void> {
   await turnNews.get()?.waitUntilArrived(sessionIds);
 }

@@ -1,6 +1,6 @@
 import { test } from 'node:test';
 import { extractCitedArticles } from '../../src/services/dsh/citationGate/extract.ts';
-import { assertLinearInRuns } from '../common/testSpeed.ts';
+import { assertLinearForRepeats } from '../common/testSpeed.ts';
 import { areSameParties, partiesIn } from './elementIndictment/parties.ts';
 import { createResourceContextStore } from './resourceContext/contextStore.ts';
 import { createNameDistinguisher } from './resourceContext/fileNames.ts';
@@ -115,4 +115,5 @@ const CASES: readonly (readonly [
 ];
 
 for (const [what, pieces, length, work] of CASES)
-  test(`the time grows only linearly with the text: ${what}`, () => assertLinearInRuns(pieces, length, work));
+  test(`the time grows only linearly with the text: ${what}`, () =>
+    assertLinearForRepeats(pieces, length, work));

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../common/testSpeed.ts';
+import { assertLinearForRepeats } from '../common/testSpeed.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 
 /**
@@ -142,7 +142,7 @@ test('the time for sanitizing grows only linearly with the text', async () => {
     '【用户提供的文件资料开始】',
     '[morvelin-doc-tool ',
   ];
-  await assertLinearInRuns([...units, ...openers], 150_000, (run) => {
+  await assertLinearForRepeats([...units, ...openers], 150_000, (run) => {
     sanitizeLogText(run);
     sanitizeLogText(`token="${run}`);
   });

@@ -20,11 +20,11 @@ import {
 } from './logSanitizer/paths.ts';
 import { REDACTED_PLACEHOLDER as REDACTED } from './redaction.ts';
 
-const REDACTED_BODY = '<正文已脱敏>';
+const REDACTED_DOCUMENT = '<正文已脱敏>';
 
 /** The steps run in this order. Each step gets the result of the previous one. */
 const STEPS: readonly ((text: string) => string)[] = [
-  redactBodyBlocks,
+  redactDocumentTexts,
   redactMarkers,
   maskJsonWebTokens,
   maskBearerCredentials,
@@ -46,11 +46,11 @@ export function sanitizeLogText(raw: unknown): string | null | undefined {
   return STEPS.reduce((text, step) => step(text), toText(raw));
 }
 
-const USER_TEXT_STEPS = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
+const DISPLAY_TEXT_STEPS = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
 
 /** Sanitizes a message that the user will see. Unlike `sanitizeLogText`, keeps the names of documents. */
-export function sanitizeUserText(text: string): string {
-  return USER_TEXT_STEPS.reduce((current, step) => step(current), text);
+export function sanitizeDisplayText(text: string): string {
+  return DISPLAY_TEXT_STEPS.reduce((current, step) => step(current), text);
 }
 
 const FRAME_TAG = new RegExp(`【(?:${FRAME_TITLES.join('|')})(开始|结束)】`, 'g');
@@ -59,7 +59,7 @@ const FRAME_TAG = new RegExp(`【(?:${FRAME_TITLES.join('|')})(开始|结束)】
  * Replaces the text between the opening and the closing tag of each document. If the closing tag is missing, replaces
  * everything after the opening tag.
  */
-function redactBodyBlocks(text: string): string {
+function redactDocumentTexts(text: string): string {
   let output = '';
   let copiedUpTo = 0;
   let isInsideFrame = false;
@@ -67,11 +67,11 @@ function redactBodyBlocks(text: string): string {
     const isOpeningTag = tag[1] === '开始';
     if (isOpeningTag === isInsideFrame) continue;
     const end = isOpeningTag ? tag.index + tag[0].length : tag.index;
-    output += isOpeningTag ? text.slice(copiedUpTo, end) : REDACTED_BODY;
+    output += isOpeningTag ? text.slice(copiedUpTo, end) : REDACTED_DOCUMENT;
     copiedUpTo = end;
     isInsideFrame = isOpeningTag;
   }
-  return output + (isInsideFrame ? `${REDACTED_BODY}…未闭合` : text.slice(copiedUpTo));
+  return output + (isInsideFrame ? `${REDACTED_DOCUMENT}…未闭合` : text.slice(copiedUpTo));
 }
 
 const MARKER_TAGS = [

@@ -87,7 +87,7 @@ export function parseDshPcEffectiveConfigResponse(text: string): DshPcEffectiveC
   return isDshPcEffectiveConfig(data) ? data : null;
 }
 
-interface ShardEntry extends DshPcEffectiveConfig {
+interface StoredAccountConfig extends DshPcEffectiveConfig {
   readonly user_id: string;
   readonly fetched_at?: number;
 }
@@ -99,12 +99,12 @@ export interface DshPcConfigFileStore {
 
 /** Stores the last configuration of each account. If there are too many accounts, the oldest entry is removed. */
 export function createDshPcConfigFileStore(filePath: string): DshPcConfigFileStore {
-  const readEntries = (): ShardEntry[] => {
+  const readEntries = (): StoredAccountConfig[] => {
     const document = readJsonDocument(filePath);
     const entries = isRecord(document) && Array.isArray(document.entries) ? document.entries : [];
     return entries.filter(
-      (entry): entry is ShardEntry =>
-        isDshPcEffectiveConfig(entry) && isUserId((entry as ShardEntry).user_id),
+      (entry): entry is StoredAccountConfig =>
+        isDshPcEffectiveConfig(entry) && isUserId((entry as StoredAccountConfig).user_id),
     );
   };
   return {

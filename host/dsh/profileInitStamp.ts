@@ -54,11 +54,11 @@ export type StampParseResult =
   | { readonly kind: 'legacy'; readonly version: string }
   | { readonly kind: 'v2'; readonly doc: DshEngineBuildIdentity & { readonly format: number } };
 
-type StampFiles = Pick<EngineFileAdapter, 'existsSync' | 'readFileSync'> &
+type StampFs = Pick<EngineFileAdapter, 'existsSync' | 'readFileSync'> &
   Partial<Pick<EngineFileAdapter, 'statSync'>>;
 
 export function resolveDshEngineBuildIdentity(
-  fs: StampFiles,
+  fs: StampFs,
   dshRoot: string,
   platform: NodeJS.Platform = process.platform,
 ): DshEngineBuildIdentity | null {
@@ -73,14 +73,14 @@ export function resolveDshEngineBuildIdentity(
   return { engineVersion, buildId: null, buildIdSource: 'none' };
 }
 
-function manifestCommit(fs: StampFiles, dshRoot: string): string | null {
+function manifestCommit(fs: StampFs, dshRoot: string): string | null {
   const manifest = readPackageManifest(fs, path.join(dshRoot, 'package.json'));
   const commit = manifest?.[DSH_RUNTIME_MANIFEST_SOURCE_COMMIT_FIELD];
   if (manifest?.name !== DSH_RUNTIME_MANIFEST_NAME || typeof commit !== 'string') return null;
   return commitOrNull(commit.trim());
 }
 
-function gitHeadCommit(fs: StampFiles, dshRoot: string): string | null {
+function gitHeadCommit(fs: StampFs, dshRoot: string): string | null {
   let gitDir = path.join(dshRoot, '.git');
   const pointer = readSmallFile(fs, gitDir);
   if (pointer?.startsWith('gitdir:'))
@@ -94,7 +94,7 @@ function gitHeadCommit(fs: StampFiles, dshRoot: string): string | null {
   return commitOrNull(looseCommit ?? '') ?? packedCommit(fs, refsDir, reference);
 }
 
-function packedCommit(fs: StampFiles, refsDir: string, reference: string): string | null {
+function packedCommit(fs: StampFs, refsDir: string, reference: string): string | null {
   const lines = (readSmallFile(fs, path.join(refsDir, 'packed-refs')) ?? '').split('\n');
   for (const line of lines.map((raw) => raw.trim())) {
     const nameStart = line.indexOf(' ');
@@ -104,7 +104,7 @@ function packedCommit(fs: StampFiles, refsDir: string, reference: string): strin
   return null;
 }
 
-function artifactFingerprint(fs: StampFiles, dshRoot: string, platform: NodeJS.Platform): string | null {
+function artifactFingerprint(fs: StampFs, dshRoot: string, platform: NodeJS.Platform): string | null {
   for (const file of [path.join(dshRoot, dshRuntimeExeFilename(platform)), ...engineEntryScripts(dshRoot)]) {
     try {
       const status = fs.existsSync(file) ? fs.statSync?.(file) : undefined;
@@ -141,7 +141,7 @@ export function describeDshEngineBuildIdentity(
 }
 
 export function evaluateDshProfileInitSkip(
-  fs: StampFiles,
+  fs: StampFs,
   profileDir: string,
   identity: DshEngineBuildIdentity | null,
 ): ProfileInitVerdict {
@@ -172,7 +172,7 @@ export function evaluateDshProfileInitSkip(
   return { skip: true, identity };
 }
 
-export function missingDshProfileInitFiles(fs: Pick<StampFiles, 'existsSync'>, profileDir: string): string[] {
+export function missingDshProfileInitFiles(fs: Pick<StampFs, 'existsSync'>, profileDir: string): string[] {
   return DSH_PROFILE_REQUIRED_INIT_FILES.filter((file) => !fs.existsSync(path.join(profileDir, file)));
 }
 

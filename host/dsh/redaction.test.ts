@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../common/testSpeed.ts';
+import { assertLinearForRepeats } from '../common/testSpeed.ts';
 import { createRedactor, MAX_REGISTERED_SECRETS, redactReadinessLine } from './redaction.ts';
 
 test('registered secrets are masked, even if one contains another', () => {
@@ -47,7 +47,7 @@ test('the launch token is masked in the readiness line, and other lines stay unc
 test('the time for masking grows only linearly with the text', async () => {
   const { redact } = createRedactor();
   const pieces = ['dsh-auth-', 'cookie: \n', '\n', '\r', '"secret":', '"secret" ', '"', '\\"', 'secret: '];
-  await assertLinearInRuns(pieces, 150_000, (run) => {
+  await assertLinearForRepeats(pieces, 150_000, (run) => {
     redact(run);
     redact(`"secret":"${run}`);
   });

@@ -259,7 +259,7 @@ test('a followed session reports its events and end, and pages are read only up 
   assert.match(log.at(-1) as string, /clamped to known cursor 45 \(requested 50\)/);
 });
 
-test('the events stream reports the client id and requests, and is closed if the engine refuses it', async () => {
+test('the stream of the engine’s requests delivers them and the client id, and is closed if the engine refuses to open it', async () => {
   const { client, sockets } = createClient(answerTokenExchange);
   await client.exchangeToken('t');
   const received: unknown[] = [];

@@ -55,7 +55,7 @@ export function createSubscriptionRegistry({
 
   function create({ target, sessionId }: Pick<SubscriptionEntry, 'target' | 'sessionId'>) {
     const subscriptionId = drawFreeId();
-    listenTo(target);
+    watchPageEnd(target);
     entries.set(subscriptionId, { subscriptionId, sessionId, target, handle: null, closed: false });
     return { subscriptionId };
   }
@@ -69,14 +69,14 @@ export function createSubscriptionRegistry({
     return id;
   }
 
-  function listenTo(target: SubscriptionTarget): void {
+  function watchPageEnd(target: SubscriptionTarget): void {
     if (pageListeners.has(target)) return;
     const endAll = () => disposeAllForTarget(target);
     pageListeners.set(target, endAll);
     for (const ending of PAGE_END_EVENTS) attempt(() => target.on(ending, endAll));
   }
 
-  function stopListeningTo(target: SubscriptionTarget): void {
+  function unwatchPageEnd(target: SubscriptionTarget): void {
     const endAll = pageListeners.get(target);
     if (endAll === undefined) return;
     pageListeners.delete(target);
@@ -114,7 +114,7 @@ export function createSubscriptionRegistry({
     attempt(() => handle?.close());
     entries.delete(subscriptionId);
     attempt(() => onDispose?.(subscriptionId));
-    if (!entries.values().some((other) => other.target === target)) stopListeningTo(target);
+    if (!entries.values().some((other) => other.target === target)) unwatchPageEnd(target);
   }
 
   /** Ends all matching subscriptions. Loops over a copy, because ending one can end or create others. */

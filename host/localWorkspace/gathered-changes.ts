@@ -12,7 +12,7 @@ export class GatheredChanges {
   /** While this is true, a transaction is open. */
   #hasUnsavedChanges = false;
   #isAdding = false;
-  /** True while SQLite doesn't copy its log to the database by itself. `emptyLog` must then do it. */
+  /** True while SQLite doesn't copy its log to the database by itself. `checkpoint` must then do it. */
   #isCheckpointingOff = false;
   /** Why unsaved changes were last lost. Each loss sets another error object, so callers can notice a new loss. */
   lastLossError: unknown = null;
@@ -68,7 +68,7 @@ export class GatheredChanges {
    * Copies the saved changes from SQLite's log to the database. After `add`, SQLite no longer does this by itself.
    * Copying takes about as long as saving, so it is better to pause between the two.
    */
-  emptyLog(): void {
+  checkpoint(): void {
     if (!this.#isCheckpointingOff || !this.#connection.isOpen) return;
     this.saveBeforeOthers();
     this.#connection.exec(`PRAGMA wal_autocheckpoint = ${MAX_LOG_PAGES}; PRAGMA wal_checkpoint(PASSIVE)`);

@@ -49,7 +49,7 @@ import {
   resolveWorkspaceRootForSystemOpen,
 } from './store/document-moves.ts';
 import {
-  hasContent,
+  matchesContentHash,
   readBinaryDocument,
   readBinaryDocumentById,
   readDocument,
@@ -175,7 +175,7 @@ export class LinkedWorkspaceStore {
   readonly readBinaryDocument = this.#createMethod(readBinaryDocument);
   readonly readBinaryDocumentById = this.#createMethod(readBinaryDocumentById);
   readonly readFileBytesById = this.#createMethod(readFileBytesById);
-  readonly hasContent = this.#createMethod(hasContent);
+  readonly matchesContentHash = this.#createMethod(matchesContentHash);
 
   readonly createDocument = this.#createMethod(createDocument);
   readonly createBinaryDocument = this.#createMethod(createBinaryDocument);

@@ -27,7 +27,7 @@ test("after large changes, the database's log file becomes small again", (t) => 
   database.gathered.add(() => add(40_000_000));
   database.gathered.save();
   assert.ok(logSize() > 40_000_000);
-  database.gathered.emptyLog();
+  database.gathered.checkpoint();
   add(1);
   assert.ok(logSize() < 20_000_000);
 });

@@ -35,13 +35,13 @@ export interface TestWorkspaceOptions {
  * Stand-ins for the sync parts. They record their calls and return the answer given for "<Part>.<operation>". If that
  * answer is an error, they throw it.
  */
-export function createRecordingParts(answers: Record<string, unknown> = {}) {
+export function createTestSyncParts(answers: Record<string, unknown> = {}) {
   const calls: unknown[][] = [];
-  const made: Record<string, object> = {};
+  const optionsByPart: Record<string, object> = {};
   const createPart = (name: string) =>
     class {
       constructor(options: object) {
-        made[name] = options;
+        optionsByPart[name] = options;
         // biome-ignore lint/correctness/noConstructorReturn: one object that has every operation
         return new Proxy(this, {
           get(_part, operation: string) {
@@ -59,7 +59,7 @@ export function createRecordingParts(answers: Record<string, unknown> = {}) {
   const syncParts = Object.fromEntries(
     Object.keys(SYNC_PARTS).map((name) => [name, createPart(name)]),
   ) as unknown as SyncParts;
-  return { syncParts, calls, made, answers };
+  return { syncParts, calls, optionsByPart, answers };
 }
 
 const createDataKeyFile = (userData: string) => void openDataKey(localAgentDir(userData), testKeyProtector);
@@ -121,7 +121,7 @@ export function startLocalWorkspace(t: TestContext, options: TestWorkspaceOption
       invalidateDshPcEffectiveConfigForIdentityChange: (userId) => void asked.push(['invalidate', userId]),
     },
     fileRelease: { isReadable: () => false, mask: (text) => text },
-    syncParts: options.syncParts ?? createRecordingParts().syncParts,
+    syncParts: options.syncParts ?? createTestSyncParts().syncParts,
   });
   workspace.initLocalWorkspace({
     getMainWindow: () => mainWindow as unknown as Electron.BrowserWindow,

@@ -19,7 +19,7 @@ export function handleBeforeQuit(
   if (coordinator.coordinated) return;
   if (state.mainWindow) {
     // Usually the window's position and size are saved in its `close` event. But this event doesn't occur when
-    // `endProcess` ends the process.
+    // `exitOrRelaunch` ends the process.
     writeWindowStateFromFile(state.mainWindow, windowStateFilePath(shell.app));
     state.mainWindow.hide();
   }
@@ -55,7 +55,7 @@ export function programPathOf({ env, execPath }: Pick<HostProcess, 'env' | 'exec
   return APPIMAGE && APPDIR && execPath.startsWith(APPDIR) ? APPIMAGE : execPath;
 }
 
-export function endProcess(
+export function exitOrRelaunch(
   { shell, process }: HostPlatform,
   { nextProgramPath }: Pick<ShellState, 'nextProgramPath'>,
 ): void {

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, test } from 'node:test';
 import { programPathOf } from './quit.ts';
-import { type RecordedRun, settled, startRecorded } from './testShell.ts';
+import { settled, startRecorded, type TestShellOptions } from './testShell.ts';
 
 beforeEach((t) => {
   const { mock } = t as import('node:test').TestContext;
@@ -46,7 +46,7 @@ test('hardware acceleration, proxies and the sandbox can be disabled only on Win
     env: { ...ownPageEnv, SystemDrive: 'c:' },
     execPath: 'C:\\H\\h.exe',
   } as const;
-  const cases: [RecordedRun, string[]][] = [
+  const cases: [TestShellOptions, string[]][] = [
     [{ env: ownPageEnv }, []],
     [windowsRun, ['no hardware acceleration', 'switch no-proxy-server']],
     [{ ...windowsRun, argv: ['h.exe', '--enable-gpu'] }, ['switch no-proxy-server']],

@@ -19,7 +19,7 @@ import { shouldDisableWindowsSandbox } from '../winSandbox.ts';
 import { LOOPBACK_PROXY_BYPASS } from './defaultSession.ts';
 import { createFailureReporter, showFailure } from './failureReport.ts';
 import { checkPackagedResources, extendSearchPath } from './packagedResourceCheck.ts';
-import { endProcess, handleBeforeQuit, programPathOf, type SecondStart } from './quit.ts';
+import { exitOrRelaunch, handleBeforeQuit, programPathOf, type SecondStart } from './quit.ts';
 import { dshSidecarLogFilePath, runReadyStep } from './readyWiring.ts';
 import { createWindowStarter, type WindowStarter } from './windowStarter.ts';
 
@@ -79,7 +79,7 @@ export function startApplication(
   reportUncaughtFailures(host);
 
   const exitCoordinator = createExitCoordinator({
-    exit: () => endProcess(platform, state),
+    exit: () => exitOrRelaunch(platform, state),
     clock: platform.clock,
   });
   state.setTrayLifecycle(

@@ -8,7 +8,7 @@ import type { HostPlatform, HostProcess } from '../common/platform.ts';
 import { createSubsystems, type Subsystems } from '../subsystems.ts';
 import { startApplication } from './startApplication.ts';
 
-export interface RecordedRun {
+export interface TestShellOptions {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
   argv?: string[];
@@ -28,14 +28,14 @@ export interface RecordedRun {
 }
 
 /** These services aren't started: they would keep running after the test, and have tests of their own. */
-const NO_SERVICES = {
+const DISABLED_SERVICES = {
   initLocalWorkspace: () => {},
   initDshSidecar: () => null as never,
   startGrayscalePolicySync: () => {},
 } satisfies Partial<Subsystems>;
 
 /** Starts the host with a stand-in for Electron that records its calls. */
-export function startRecorded(run: RecordedRun = {}) {
+export function startRecorded(run: TestShellOptions = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'host-start-'));
   const calls: string[] = [];
   const recordCall = (name: string, ...details: unknown[]) => void calls.push([name, ...details].join(' '));
@@ -165,7 +165,7 @@ export function startRecorded(run: RecordedRun = {}) {
   } as unknown as HostPlatform;
   run.prepare?.(folder, process.env);
   const subsystems = {
-    ...recordSubsystemCalls({ ...createSubsystems(platform), ...NO_SERVICES }, recordCall),
+    ...recordSubsystemCalls({ ...createSubsystems(platform), ...DISABLED_SERVICES }, recordCall),
     ...run.subsystems,
   };
   startApplication(platform, subsystems);

@@ -66,7 +66,7 @@ export const readNamedFile: Row = withCaseFiles(
       ];
     },
   },
-  { isForOne: true, guessFiles: filesOfKind },
+  { isForOneFile: true, guessFiles: filesOfKind },
 );
 
 const isAttached = ({ id }: NamedFile) => /^r\d+$/.test(id);

@@ -42,7 +42,7 @@ export const draftLetter = {
   },
 } satisfies Row;
 
-export const writeDraft = withCaseFiles(draftLetter);
+export const draftLetterWithCaseFiles = withCaseFiles(draftLetter);
 
 const isDraft = ({ text }: ToolResult) => text.startsWith('# ');
 

@@ -13,7 +13,7 @@ interface LetterTemplate {
   /** The words before the client's name in a question, separated by `|`. */
   readonly clientLabels: string;
   readonly opponentLabels: string;
-  readonly paragraphs: (own: string, other: string, facts: string) => readonly string[];
+  readonly paragraphs: (client: string, opponent: string, facts: string) => readonly string[];
 }
 
 const BLANK = '＿＿＿＿';
@@ -26,9 +26,9 @@ const LETTER_LABELS = { clientLabels: `债权人|${CLIENT_LABELS}`, opponentLabe
 const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
   律师函: {
     ...LETTER_LABELS,
-    paragraphs: (own, other, facts) => [
-      `致：${other}`,
-      `${BLANK}律师事务所受${own}委托，就以下事项致函：`,
+    paragraphs: (client, opponent, facts) => [
+      `致：${opponent}`,
+      `${BLANK}律师事务所受${client}委托，就以下事项致函：`,
       facts,
       `请于收到本函后＿＿日内${BLANK}。逾期未办理的，委托人将依法主张权利。`,
       `${BLANK}律师事务所`,
@@ -36,36 +36,36 @@ const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
   },
   催款函: {
     ...LETTER_LABELS,
-    paragraphs: (own, other, facts) => [
-      `致：${other}`,
+    paragraphs: (client, opponent, facts) => [
+      `致：${opponent}`,
       facts,
       `| 应付日期 | 应付金额 | 已付金额 |\n| --- | --- | --- |\n| ${BLANK} | ${BLANK} | ${BLANK} |`,
       '请于收到本函后＿＿日内**付清欠款**。逾期未付的，我方将依法主张权利。',
-      `发函人：${own}`,
+      `发函人：${client}`,
     ],
   },
   起诉状: {
     clientLabels: `原告|${CLIENT_LABELS}`,
     opponentLabels: '被告|对方',
-    paragraphs: (own, other, facts) => [
-      `原告：${own}`,
-      `被告：${other}`,
+    paragraphs: (client, opponent, facts) => [
+      `原告：${client}`,
+      `被告：${opponent}`,
       `诉讼请求：${BLANK}`,
       `事实与理由：\n\n${facts}`,
       COURT_LINES,
-      `具状人：${own}`,
+      `具状人：${client}`,
     ],
   },
   答辩状: {
     clientLabels: `被告|答辩人|${CLIENT_LABELS}`,
     opponentLabels: '原告|被答辩人|对方',
-    paragraphs: (own, other, facts) => [
-      `答辩人：${own}`,
-      `被答辩人：${other}`,
+    paragraphs: (client, opponent, facts) => [
+      `答辩人：${client}`,
+      `被答辩人：${opponent}`,
       `就${BLANK}一案，答辩如下：\n\n${facts}`,
       `综上，请求法院${BLANK}。`,
       COURT_LINES,
-      `答辩人：${own}`,
+      `答辩人：${client}`,
     ],
   },
 };

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { formatCaseRetrospectiveInjection } from '../../../host/dsh/documentReading/materialTexts.ts';
-import { REVIEWED_NOTICE } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
-import { orderEvidence, reviewContract } from './materials.ts';
+import { TRACKED_CHANGES_NOTICE } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { listEvidence, reviewContract } from './materials.ts';
 import { filesNamedIn } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
 import type { ToolResult } from './row.ts';
@@ -77,10 +77,10 @@ test('a review quotes what the contract says on each point', () => {
   assert.deepEqual(passagesOn(pointsNamedIn('采购合同第三条写的什么'), text.split('\n')), [
     '**第三条**：“乙方送货上门。”\n\n',
   ]);
-  assert.equal(reviewOf(`${REVIEWED_NOTICE}\n保密协议`).at(-1), '它的开头是：“保密协议”\n\n');
+  assert.equal(reviewOf(`${TRACKED_CHANGES_NOTICE}\n保密协议`).at(-1), '它的开头是：“保密协议”\n\n');
 });
 
-test('a file is found by its name, but not if the name is only the kind of letter to be written', () => {
+test('a file is found by its name, but 写一份律师函 doesn’t mean the file 律师函.docx', () => {
   const files = ['借条.txt', '律师函.docx', '合同.docx'].map((name) => ({ id: name, name }));
   for (const [task, ...names] of [
     ['根据借条写一份律师函', '借条.txt'],
@@ -105,7 +105,7 @@ test('a list of evidence says when it covers only some of the files', () => {
     );
     const text = '<<<morvelin-document-reading >>>\n【材料1：0号收据.txt】\n<<</morvelin-document-reading>>>';
     const asked = createTurn('梳理证据', listed, { tool: 'evidence_organization', text });
-    return orderEvidence.answer!(asked).join('');
+    return listEvidence.answer!(asked).join('');
   };
   assert.doesNotMatch(answerFor(8), /不止/);
   assert.match(answerFor(9), /文件不止这些，这次只看了 8 份/);
@@ -121,7 +121,7 @@ test('a list of evidence names all files in their order, and says which were not
     tool: 'evidence_organization',
     text,
   });
-  assert.deepEqual(orderEvidence.answer!(asked).slice(0, 4), [
+  assert.deepEqual(listEvidence.answer!(asked).slice(0, 4), [
     '1. 《判决书.pdf》（没有读全）\n',
     '2. 《收据.png》（没有读全）\n',
     '3. 《流水.xlsx》（没有读全）\n',

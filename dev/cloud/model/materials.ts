@@ -1,6 +1,6 @@
 // How the scripted model works with the user's files: it reviews contracts, lists evidence, masks files, and fills in
 // pleadings.
-import { REVIEWED_NOTICE } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { TRACKED_CHANGES_NOTICE } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { SCANNED_OCR_MARKER_ANCHOR } from '../../../host/dsh/resourceContext/fileText/scannedPages.ts';
 import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { draftLetter, stepsToWriteLetter } from './drafts.ts';
@@ -9,11 +9,11 @@ import { filesOfKind, hasPastedText, materialIn, withCaseFiles } from './meantFi
 import { passagesOn, quote, REVIEW_POINTS } from './passages.ts';
 import { type Row, type ToolResult, type Turn, toolCallSteps } from './row.ts';
 
-const idsOf = ({ files }: Turn) => files.map(({ id }) => id);
+const fileIdsOf = ({ files }: Turn) => files.map(({ id }) => id);
 
 /** True for a note that the host puts before the text of a file. */
-const isReadingNote = (line: string) =>
-  line === REVIEWED_NOTICE || line.startsWith(SCANNED_OCR_MARKER_ANCHOR);
+const isHostNotice = (line: string) =>
+  line === TRACKED_CHANGES_NOTICE || line.startsWith(SCANNED_OCR_MARKER_ANCHOR);
 
 /** Creates a row that calls a tool once, with the files that the question means. */
 const createToolRow = (tool: string, args: object = {}, maxFiles?: number) => ({
@@ -21,7 +21,7 @@ const createToolRow = (tool: string, args: object = {}, maxFiles?: number) => ({
   next: (turn: Turn) =>
     turn.results.length > 0 || turn.files.length === 0
       ? []
-      : toolCallSteps(tool, { resources: idsOf(turn).slice(0, maxFiles), ...args }),
+      : toolCallSteps(tool, { resources: fileIdsOf(turn).slice(0, maxFiles), ...args }),
 });
 
 export const reviewContract: Row = withCaseFiles(
@@ -38,7 +38,7 @@ export const reviewContract: Row = withCaseFiles(
       const isWhole = !lines.some((line) => line.includes('中间部分因篇幅限制省略'));
       const extent = isWhole ? '' : '合同很长，中间有一部分没有读到。';
       if (passages.length > 0) return [`《${file.name}》里写的是：\n\n`, ...passages, extent];
-      const firstLine = lines.find((line) => !isReadingNote(line)) ?? '';
+      const firstLine = lines.find((line) => !isHostNotice(line)) ?? '';
       return [
         `《${file.name}》里没有找到付款、验收、违约和争议解决。`,
         `它的开头是：${quote(firstLine)}\n\n`,
@@ -46,14 +46,14 @@ export const reviewContract: Row = withCaseFiles(
     },
   },
   // If the question doesn't say what to review, as in 审核一下, it means a contract.
-  { isForOne: true, guessFiles: (listed, task) => filesOfKind(listed, `${task}合同`) },
+  { isForOneFile: true, guessFiles: (listed, task) => filesOfKind(listed, `${task}合同`) },
 );
 
 /** The tool for evidence accepts at most this many files. */
 const MAX_EVIDENCE_FILES = 8;
 
 /** Lists the attached or named evidence. If there is none, lists the files of the workspace, except drafts. */
-export const orderEvidence: Row = withCaseFiles(
+export const listEvidence: Row = withCaseFiles(
   {
     name: '梳理证据',
     words: /(?:梳理|整理).{0,4}证据|[做列写]一?[份个]?证据清单/,
@@ -109,8 +109,8 @@ export const maskFiles: Row = withCaseFiles({
 const FIELD_LINE = /^- (\w+) \| ([^|\n]+) \| /gm;
 
 /** True if the host asks to which draft the values belong. This model always answers 另起, which starts a new draft. */
-const asksWhoseValues = ({ text }: ToolResult) => text.includes('写“另起”');
-const resultsWithoutQuestion = ({ results }: Turn) => results.filter((result) => !asksWhoseValues(result));
+const asksWhichDraft = ({ text }: ToolResult) => text.includes('写“另起”');
+const resultsWithoutQuestion = ({ results }: Turn) => results.filter((result) => !asksWhichDraft(result));
 
 /**
  * Fills in the court's form with values from the question and the files. If there are no files, or no values are found,
@@ -128,7 +128,7 @@ export const fillPleading: Row = withCaseFiles({
     if (!found) return formCallSteps('query', { query: '起诉状' });
     const [, templateId] = /"template_id":"([^"]+)/.exec(found.text) ?? [];
     if (!templateId) return [];
-    if (!prepared) return formCallSteps('prepare', { templateId, resources: idsOf(turn) });
+    if (!prepared) return formCallSteps('prepare', { templateId, resources: fileIdsOf(turn) });
     const material = materialIn(prepared);
     if (!material) return [];
     const fields = Array.from(prepared.text.matchAll(FIELD_LINE), ([, id, label]) => [id, label] as const);
@@ -137,7 +137,7 @@ export const fillPleading: Row = withCaseFiles({
       return value ? [[id, value]] : [];
     });
     if (values.length === 0) return stepsToWriteLetter(turn, results.slice(2));
-    if (results.some(asksWhoseValues)) values.push(['draft', '另起']);
+    if (results.some(asksWhichDraft)) values.push(['draft', '另起']);
     if (!saved) return formCallSteps('save', { templateId, values: Object.fromEntries(values) });
     return rendered || !saved.text.includes('"ready":true') ? [] : formCallSteps('render', { templateId });
   },

@@ -67,7 +67,7 @@ export const hasPastedText = (question: string): boolean => ownWordsIn(question)
 
 interface FileChoiceOptions {
   /** True if the model can handle only one file at a time for this kind of question. */
-  readonly isForOne?: boolean;
+  readonly isForOneFile?: boolean;
   /** Chooses files of the case if the question names no file. */
   readonly guessFiles?: (listed: readonly NamedFile[], task: string) => readonly NamedFile[];
 }
@@ -78,7 +78,7 @@ interface FileChoiceOptions {
  */
 export function withCaseFiles(
   row: Row & Required<Pick<Row, 'answer'>>,
-  { isForOne = false, guessFiles }: FileChoiceOptions = {},
+  { isForOneFile = false, guessFiles }: FileChoiceOptions = {},
 ): Row {
   /**
    * Finds the files that the question means. Null if the files of the workspace have to be listed or searched first.
@@ -92,12 +92,12 @@ export function withCaseFiles(
       isGuess = false,
     ) => ({
       turn: { ...turn, files: meantFiles, results: laterResults },
-      isUnclear: meantFiles.length > 1 && (isForOne || isGuess),
+      isUnclear: meantFiles.length > 1 && (isForOneFile || isGuess),
     });
     const attached = filesNamedIn(task, files);
     if (attached.length > 0) return createMatch(attached, results);
     const isNamed = QUOTED_NAME.test(task) || NAME_WITH_EXTENSION.test(task);
-    const canGuess = guessFiles && !(isForOne && hasPastedText(question));
+    const canGuess = guessFiles && !(isForOneFile && hasPastedText(question));
     const isAboutCaseFiles = isNamed || (files.length === 0 && (canGuess || REFERS_TO_FILE.test(task)));
     if (!isAboutCaseFiles || question.includes(RENAMED_ATTACHMENT_NOTE)) return createMatch(files, results);
     const [found, ...laterResults] = results;

@@ -3,8 +3,8 @@
 import { readNamedFile } from './caseFiles.ts';
 import { formalOpinion } from './delegation.ts';
 import { convertToPdf, writeWord } from './documents.ts';
-import { askFirst, readDraft, writeDraft } from './drafts.ts';
-import { fillPleading, maskFiles, orderEvidence, reviewContract } from './materials.ts';
+import { askFirst, draftLetterWithCaseFiles, readDraft } from './drafts.ts';
+import { fillPleading, listEvidence, maskFiles, reviewContract } from './materials.ts';
 import { writeFiles } from './presentedFiles.ts';
 import { askKnowledgeBases, followSkill, fromMemory } from './research.ts';
 import { createSearchRow, type Row } from './row.ts';
@@ -21,8 +21,8 @@ export const ROWS: readonly Row[] = [
   reviewContract,
   maskFiles,
   fillPleading,
-  orderEvidence,
-  writeDraft,
+  listEvidence,
+  draftLetterWithCaseFiles,
   readDraft,
   askFirst,
   createSearchRow('web_search', /(?<!物)联网|最新消息/, '联网查资料'),

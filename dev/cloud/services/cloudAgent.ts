@@ -23,14 +23,14 @@ const END_BY_WORDS = [
   { words: /处理失败/, status: 'failed' },
   { words: /中途取消/, status: 'cancelled' },
 ] as const;
-type End = (typeof END_BY_WORDS)[number]['status'] | 'completed';
+type EndStatus = (typeof END_BY_WORDS)[number]['status'] | 'completed';
 
 interface CloudTask {
   readonly id: string;
   readonly capabilityId: string;
   readonly question: string;
   readonly conversationId: string;
-  status: 'running' | End;
+  status: 'running' | EndStatus;
   readonly events: { readonly event: string; readonly data: Record<string, unknown> }[];
 }
 
@@ -127,24 +127,24 @@ async function* eventsAfter(task: CloudTask, sequence: number): AsyncGenerator<S
 async function runTask(task: CloudTask, state: UserState, pause: ServiceCall['pause']): Promise<void> {
   runningTasks.add(task);
   let eventsToSkip = task.events.length;
-  const tell = async (event: string, data: Record<string, unknown>, pieces = 10) => {
+  const emit = async (event: string, data: Record<string, unknown>, pieces = 10) => {
     if (eventsToSkip-- > 0) return;
     if (task.status === 'running') task.events.push({ event, data });
     await pause(pieces);
   };
   const status = END_BY_WORDS.find(({ words }) => words.test(task.question))?.status ?? 'completed';
   const name = dshCapabilityNameOf(task.capabilityId) || '专业任务';
-  await tell('accepted', { conversation_id: task.conversationId }, 0);
+  await emit('accepted', { conversation_id: task.conversationId }, 0);
   for (const [stage, title] of [
     ['read', '阅读材料'],
     ['analyse', `正在${name}`],
   ])
-    await tell('progress', { stage, title });
+    await emit('progress', { stage, title });
   if (status === 'completed' || status === 'partial') {
     const opinion = opinionOn(task, name);
-    for (const piece of opinion) await tell('answer.delta', { delta: piece });
-    await tell('artifact.proposed', makeFile(task, state, name, opinion));
-    await tell('progress', { stage: 'finish', title: '整理结果' });
+    for (const piece of opinion) await emit('answer.delta', { delta: piece });
+    await emit('artifact.proposed', makeFile(task, state, name, opinion));
+    await emit('progress', { stage: 'finish', title: '整理结果' });
   }
   endTask(task, status);
 }
@@ -188,13 +188,13 @@ function makeFile(
   return file;
 }
 
-const EXPLANATIONS: Partial<Record<End, string>> = {
+const EXPLANATIONS: Partial<Record<EndStatus, string>> = {
   unsupported: '暂不支持扫描件中的手写内容。',
   needs_input: '还缺少合同正文，请上传后再试。',
   failed: '处理时遇到内部错误。',
 };
 
-function endTask(task: CloudTask, status: End): void {
+function endTask(task: CloudTask, status: EndStatus): void {
   if (task.status !== 'running') return;
   const answerPieces = task.events
     .filter(({ event }) => event === 'answer.delta')

@@ -9,7 +9,7 @@ import {
   recordTurn,
 } from '../sync/conversations.ts';
 
-/** At most this many changes are sent at once. The host asks for more, so it may have to send further requests. */
+/** At most this many changes are returned at once. The host asks for more, and has to request the rest separately. */
 const MAX_PAGE_SIZE = 40;
 
 export const conversations: ServiceGroup = {

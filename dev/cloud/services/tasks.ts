@@ -4,8 +4,8 @@ import { docx } from '../../../host/common/testDocuments.ts';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { bytesReply, refusal, type ServiceGroup, type SignedInCall } from '../service.ts';
 import { addMessage, changeMessage, findConversation } from '../sync/conversations.ts';
-import { type Task, tasksOf } from '../sync/tasks.ts';
-import { isHosted, workspacesOf } from '../sync/workspaces.ts';
+import { type PcTask, pcTasksOf } from '../sync/tasks.ts';
+import { canReceiveTasks, workspacesOf } from '../sync/workspaces.ts';
 import { hasSession } from './devices.ts';
 
 export const tasks: ServiceGroup = {
@@ -13,11 +13,11 @@ export const tasks: ServiceGroup = {
   services: {
     'POST /morvelin/api/local-workspace-tasks/claim'({ state, body }) {
       if (!hasSession(state, body)) return refusal(401);
-      const isForThisDevice = ({ workspaceId }: Task) => {
+      const isForThisDevice = ({ workspaceId }: PcTask) => {
         const workspace = workspacesOf(state)[workspaceId];
-        return workspace && isHosted(workspace) && workspace.deviceId === body.device_id;
+        return workspace && canReceiveTasks(workspace) && workspace.deviceId === body.device_id;
       };
-      const nextTask = Object.values(tasksOf(state)).find(
+      const nextTask = Object.values(pcTasksOf(state)).find(
         (task) => task.state === 'queued' && isForThisDevice(task),
       );
       if (!nextTask) return null;
@@ -98,8 +98,8 @@ export const tasks: ServiceGroup = {
 };
 
 /** Handles a report about a task. Refuses it if the sender hasn't claimed the task, or if the task has ended. */
-function withOpenTask(call: SignedInCall, handleTask: (task: Task) => unknown): unknown {
-  const task = tasksOf(call.state)[call.places.task];
+function withOpenTask(call: SignedInCall, handleTask: (task: PcTask) => unknown): unknown {
+  const task = pcTasksOf(call.state)[call.places.task];
   if (!task) return refusal(404);
   if (task.claimToken !== call.body.claim_token) return refusal(403);
   return task.state === 'claimed' ? handleTask(task) : refusal(409);

@@ -10,12 +10,12 @@ import {
   findConversation,
   renumber,
 } from '../sync/conversations.ts';
-import { queueTask, tasksOf } from '../sync/tasks.ts';
+import { pcTasksOf, queueTask } from '../sync/tasks.ts';
 import {
   type CloudWorkspace,
+  canReceiveTasks,
   deleteWorkspace,
   findWorkspace,
-  isHosted,
   putFile,
   removeFile,
   workspacesOf,
@@ -124,7 +124,7 @@ function accountOverview({ userId }: Account, state: UserState): string {
 
 function workspaceSection(base: string, workspace: CloudWorkspace): string {
   const { id, name, files } = workspace;
-  const isOnPc = isHosted(workspace);
+  const isOnPc = canReceiveTasks(workspace);
   const rows = files.map(
     (file) =>
       `<li>${escapeHtml(file.name)} · ${file.size} B${htmlForm(`${base}/${id}/files/${file.id}/delete`, '', '删除')}`,
@@ -144,7 +144,7 @@ function conversationSection(base: string, conversation: CloudConversation, stat
       ({ message_id, role, content }) =>
         `<li class="${role}"><pre>${escapeHtml(content)}</pre>${htmlForm(`${path}/messages/${message_id}/delete`, '', '删除')}`,
     );
-  const steps = Object.values(tasksOf(state))
+  const steps = Object.values(pcTasksOf(state))
     .filter(({ conversationId }) => conversationId === conversation.id)
     .flatMap((task) => task.steps)
     .map((step) => `<li class="step">${escapeHtml(step)}`);

@@ -4,7 +4,7 @@ import type { UserState } from '../userStates.ts';
 import { addMessage, createConversation, findConversation } from './conversations.ts';
 import type { CloudFile, CloudWorkspace } from './workspaces.ts';
 
-export interface Task {
+export interface PcTask {
   readonly id: string;
   readonly claimToken: string;
   readonly conversationId: string;
@@ -17,20 +17,20 @@ export interface Task {
   readonly steps: string[];
 }
 
-export function tasksOf(state: UserState): Record<string, Task> {
-  return state.document('tasks', (): Record<string, Task> => ({}));
+export function pcTasksOf(state: UserState): Record<string, PcTask> {
+  return state.document('tasks', (): Record<string, PcTask> => ({}));
 }
 
 export function queueTask(
   state: UserState,
   workspace: CloudWorkspace,
-  { text, files, conversationId }: Pick<Task, 'text' | 'files'> & { readonly conversationId?: string },
-): Task {
+  { text, files, conversationId }: Pick<PcTask, 'text' | 'files'> & { readonly conversationId?: string },
+): PcTask {
   const conversation =
     (conversationId && findConversation(state, conversationId)) ||
     createConversation(state, text.slice(0, 30), workspace.id);
   addMessage(conversation, 'user', text);
-  const task: Task = {
+  const task: PcTask = {
     id: randomUUID(),
     claimToken: randomUUID(),
     conversationId: conversation.id,
@@ -41,6 +41,6 @@ export function queueTask(
     state: 'queued',
     steps: [],
   };
-  tasksOf(state)[task.id] = task;
+  pcTasksOf(state)[task.id] = task;
   return task;
 }

@@ -59,7 +59,7 @@ export function deleteWorkspace(state: UserState, workspace: CloudWorkspace): vo
 }
 
 /** True if a PC accepts tasks for this workspace. */
-export function isHosted({ deviceId, isShared }: CloudWorkspace): boolean {
+export function canReceiveTasks({ deviceId, isShared }: CloudWorkspace): boolean {
   return deviceId !== '' && isShared;
 }
 

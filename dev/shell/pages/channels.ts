@@ -50,7 +50,7 @@ export async function answerRequest(event: IpcMainInvokeEvent, request: PageRequ
  * Returns a function that sends messages to one page. While messages are being sent, new messages are collected and
  * then sent together.
  */
-export function createOutbox(): (frame: Frame, message: MessageToPage) => void {
+export function createMessageSender(): (frame: Frame, message: MessageToPage) => void {
   const pendingMessages: { frame: Frame; message: MessageToPage }[] = [];
   let isSending = false;
 

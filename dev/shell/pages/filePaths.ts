@@ -4,7 +4,7 @@
 import type { CDPSession } from 'playwright-core';
 import { replaceIn } from './replacing.ts';
 
-export function createFilePaths(cdp: CDPSession) {
+export function createFilePathResolver(cdp: CDPSession) {
   const pathsByPlaceholder = new Map<unknown, string>();
   let pathsKnown: Promise<unknown> = Promise.resolve();
 

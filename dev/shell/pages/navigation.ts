@@ -90,5 +90,5 @@ function askForWindow(page: StandInPage, url: string, frameName: string): void {
     disposition: 'foreground-tab',
     referrer: { url: '', policy: 'default' },
   };
-  if (page.openHandler(details).action === 'allow') printFromShell(`no second window for ${url}`);
+  if (page.windowOpenHandler(details).action === 'allow') printFromShell(`no second window for ${url}`);
 }

@@ -7,7 +7,7 @@ import type { CDPSession, Frame, Page } from 'playwright-core';
 import type { StandInPage } from '../pages.ts';
 import { settings } from '../settings.ts';
 import { answerRequest, type PageRequest } from './channels.ts';
-import { createFilePaths } from './filePaths.ts';
+import { createFilePathResolver } from './filePaths.ts';
 import { frameOf } from './frames.ts';
 import { type GuestElementMessage, handleGuestElement } from './guests.ts';
 import { pack, replaceIn, unpack } from './replacing.ts';
@@ -35,10 +35,10 @@ export async function connectToHost(
   cdp: CDPSession,
   preload: string | undefined,
 ): Promise<void> {
-  const pageScript = preload ? readFileSync(preload, 'utf8') : '';
-  const runPageScript = `(require, module, exports, process) => {\n${pageScript}\n}`;
-  const startCall = `pageSide(${JSON.stringify(process.platform)}, ${runPageScript});`;
-  const filePaths = createFilePaths(cdp);
+  const preloadScript = preload ? readFileSync(preload, 'utf8') : '';
+  const runPreloadScript = `(require, module, exports, process) => {\n${preloadScript}\n}`;
+  const startCall = `pageSide(${JSON.stringify(process.platform)}, ${runPreloadScript});`;
+  const filePaths = createFilePathResolver(cdp);
   await browserPage.exposeBinding('toShell', ({ frame }, message: PageMessage) =>
     handleMessage(page, filePaths, frame, message),
   );
@@ -47,7 +47,7 @@ export async function connectToHost(
 
 function handleMessage(
   page: StandInPage,
-  filePaths: ReturnType<typeof createFilePaths>,
+  filePaths: ReturnType<typeof createFilePathResolver>,
   frame: Frame,
   message: PageMessage,
 ): unknown {

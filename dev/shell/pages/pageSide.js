@@ -1,7 +1,7 @@
 // Runs in every document before the document's own scripts, and exchanges messages with the host. In the top document,
 // also runs the application's preload script, which gets a stand-in for Electron from `require`.
 // biome-ignore lint/correctness/noUnusedVariables: the shell adds the call to it.
-function pageSide(platform, runPageScript) {
+function pageSide(platform, runPreloadScript) {
   const toShell = window.toShell;
   const documentId = Math.random();
   let requestCount = 0;
@@ -31,7 +31,7 @@ function pageSide(platform, runPageScript) {
     window.addEventListener('DOMContentLoaded', reportFirstPaint);
     window.addEventListener('resize', reportSize);
     const module = { exports: {} };
-    runPageScript(() => ({ ipcRenderer, contextBridge, webUtils }), module, module.exports, { platform });
+    runPreloadScript(() => ({ ipcRenderer, contextBridge, webUtils }), module, module.exports, { platform });
   }
 
   function invoke(channel, ...args) {

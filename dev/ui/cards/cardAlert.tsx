@@ -5,9 +5,9 @@ import { useEffect, useState } from 'preact/hooks';
 export function CardAlert({ children }: { readonly children: ComponentChildren }) {
   const [returnCount, setReturnCount] = useState(0);
   useEffect(() => {
-    const countReturn = () => setReturnCount((before) => before + 1);
-    addEventListener('focus', countReturn);
-    return () => removeEventListener('focus', countReturn);
+    const repeatAlert = () => setReturnCount((before) => before + 1);
+    addEventListener('focus', repeatAlert);
+    return () => removeEventListener('focus', repeatAlert);
   }, []);
   return (
     <div key={returnCount} role="alert">

@@ -12,7 +12,7 @@ import {
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { announce } from '../conversation/answerNews.tsx';
 import type { Conversation } from '../conversation/conversation.ts';
-import { releaseCardText, saveCardText } from '../conversation/draft.ts';
+import { discardOrReturnCardText, saveCardText } from '../conversation/draft.ts';
 import { questionBox } from '../conversation/questionField.ts';
 import { desk } from '../desk.ts';
 import { runAfterComposition } from '../frame/word.ts';
@@ -52,7 +52,7 @@ export const sessionsWaitingForUser = (): readonly string[] => [
 ];
 
 /** Updates the cards. If the event stream is lost, its cards are removed: the host sends them again later. */
-export function handleAgentNews({ conversation, news }: AgentNews): void {
+export function handleCardEvents({ conversation, news }: AgentNews): void {
   if (news.kind === 'events') for (const event of news.events) handleEvent(conversation, event);
   else removeCardsOf(conversation.id);
 }
@@ -81,7 +81,7 @@ function removeCard(card: Card, isAnswered = false): void {
   const form = 'form' in card ? card.form.current : null;
   runAfterComposition(form, () => {
     const cursor = cursorIn(form);
-    releaseCardText(card, isAnswered);
+    discardOrReturnCardText(card, isAnswered);
     approvals.value = approvals.value.filter((other) => other !== card);
     questions.value = questions.value.filter((other) => other !== card);
     if (cursor !== null && !isAnswered) queueMicrotask(() => focusQuestionBoxAt(cursor));

@@ -36,7 +36,7 @@ const failedWorkspaces = new Set<string>();
 const refusedStateByFile = new Map<string, string>();
 let isRunning = false;
 /** The id of the file that is being uploaded. Empty if there is none. */
-let sendingFileId = '';
+let uploadingFileId = '';
 let retryTimer = 0;
 let retryAfterMs = RETRY_AFTER_MS;
 
@@ -44,7 +44,7 @@ export function isDeletedOnWeb({ id, workspace_id }: CaseFile): boolean {
   return deletedOnWebByWorkspace.value[workspace_id]?.has(id) === true;
 }
 
-export const isBeingSent = ({ id }: CaseFile): boolean => id === sendingFileId;
+export const isBeingUploaded = ({ id }: CaseFile): boolean => id === uploadingFileId;
 
 // After each refresh of the file list, check the copies, too: the user may have deleted some on the web.
 effect(() => {
@@ -114,7 +114,7 @@ interface CopyContext {
   /** Copies whose files are gone. A new file with the same content was probably moved, and takes over the copy. */
   readonly orphans: Set<FileMirrorMapping>;
   /** The ledger's entries about files that aren't in the current list of files. */
-  readonly outdated: readonly CopyRecord[];
+  readonly copiesOfMissingFiles: readonly CopyRecord[];
   readonly copyIdsOnWeb: ReadonlySet<string>;
 }
 
@@ -136,9 +136,9 @@ async function updateCopies(workspaceId: string): Promise<void> {
   // An incomplete list doesn't show which files are gone. An empty list may mean that the folder can't be reached.
   const isListComplete = listed.length > 0 && files.listedSince.value === '';
   const listedIds = new Set(listed.map(({ id }) => id));
-  const isOutdated = ({ localFileId }: CopyRecord) => !listedIds.has(localFileId);
+  const isFileMissing = ({ localFileId }: CopyRecord) => !listedIds.has(localFileId);
   const copies = new Map(mappings.map((copy) => [copy.localFileId, copy]));
-  const orphans = new Set(isListComplete ? mappings.filter(isOutdated) : []);
+  const orphans = new Set(isListComplete ? mappings.filter(isFileMissing) : []);
 
   const context: CopyContext = {
     workspaceId,
@@ -147,7 +147,7 @@ async function updateCopies(workspaceId: string): Promise<void> {
     copies,
     deleted,
     orphans,
-    outdated: [...mappings, ...cloudDeleted].filter(isOutdated),
+    copiesOfMissingFiles: [...mappings, ...cloudDeleted].filter(isFileMissing),
     copyIdsOnWeb: new Set(onWeb.map(({ id }) => id)),
   };
   let failure: unknown = null;
@@ -162,7 +162,7 @@ async function updateCopies(workspaceId: string): Promise<void> {
         failure = error;
         refusedStateByFile.set(file.id, state);
       });
-    sendingFileId = '';
+    uploadingFileId = '';
   }
   markDeletedOnWeb(workspaceId, deleted);
   if (failure) throw failure;
@@ -199,9 +199,9 @@ async function copyFile(context: CopyContext, file: CaseFile): Promise<void> {
   if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash && !isRenamed) return;
   const replacedCopy = copy ?? [...orphans].find(({ syncedDigest }) => syncedDigest === file.content_hash);
   // If a missing file had the same name, the upload overwrites its copy. So remove the missing file from the ledger.
-  const namesakes = context.outdated.filter((one) => one.fileName === fileName);
+  const namesakes = context.copiesOfMissingFiles.filter((one) => one.fileName === fileName);
   if (!copy) await removeFromLedger(localWorkspaceId, namesakes);
-  sendingFileId = localFileId;
+  uploadingFileId = localFileId;
   const { bytes } = await context.files.read(localFileId);
   const form = new FormData();
   form.append('file', new File([bytes], fileName));

@@ -4,7 +4,7 @@ import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import { type Conversations, openConversations, titleOf } from '../conversation/conversations.ts';
-import { answerWithFindings } from '../conversation/findings.ts';
+import { answerWithWarnings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
@@ -73,7 +73,7 @@ export async function enqueueTurn(
     turnSeq,
     title,
     question: text,
-    answer: answerWithFindings(turn),
+    answer: answerWithWarnings(turn),
     citations: view.citations,
   });
   return accepted && outcome !== 'rejected_capacity';
@@ -99,45 +99,45 @@ async function handleDeletions(conversations: Conversations): Promise<void> {
     const entry = conversations.find(mark.dshcConversationId);
     const isHandled =
       mark.cloudDeletedThroughTurnSeq !== null && entry?.cloudId !== mark.cloudMirrorConversationId;
-    if (entry && mark.cloudDeletedAtMs !== null && !isHandled) await completeMark(conversations, mark);
+    if (entry && mark.cloudDeletedAtMs !== null && !isHandled) await applyDeletionMark(conversations, mark);
   }
 }
 
 /** Records up to which turn the deletion applies: those turns aren't copied again. Later turns go to a new copy. */
-async function completeMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
+async function applyDeletionMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
   const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId, cloudDeletedAtMs } = mark;
   // Forget the deleted copy first, so that no answer is sent to it. A newer copy stays.
   if (conversations.find(id)?.cloudId === serverConversationId)
     await conversations.changeEntry(id, { cloudId: undefined, cloudTitle: undefined });
   removeMessages(id);
   await askWorkspace('mirrorInboxUntrack', { serverConversationId });
-  const isCovered = ({ turnId, view }: ShownTurn) =>
+  const isBeforeDeletion = ({ turnId, view }: ShownTurn) =>
     view !== null && view.status !== 'streaming' && (answerTimeByTurn.get(turnId) ?? 0) <= cloudDeletedAtMs!;
-  const coveredCount = (await turnsOf(conversations, id)).findLastIndex(isCovered) + 1;
-  const completed = { dshcConversationId: id, cloudDeletedThroughTurnSeq: coveredCount };
+  const countBeforeDeletion = (await turnsOf(conversations, id)).findLastIndex(isBeforeDeletion) + 1;
+  const completed = { dshcConversationId: id, cloudDeletedThroughTurnSeq: countBeforeDeletion };
   await askWorkspace('mirrorOutboxDeletionMarksWrite', { marks: [completed] });
-  await copySkippedTurns(conversations, id, coveredCount);
+  await copySkippedTurns(conversations, id, countBeforeDeletion);
 }
 
 /** Sends turns again that the host has skipped although they came after the deletion. They need a higher version. */
 async function copySkippedTurns(
   conversations: Conversations,
   id: string,
-  coveredCount: number,
+  countBeforeDeletion: number,
 ): Promise<void> {
-  const skipped = (await copiesOf(id)).filter(({ sendStatus }) => sendStatus === 'terminal_skipped');
+  const skipped = (await readTurnCopies(id)).filter(({ sendStatus }) => sendStatus === 'terminal_skipped');
   const heldBack = new Set(skipped.map(({ turnId }) => turnId));
   const turns = await turnsOf(conversations, id);
   // Hand over all turns at the same time: the host creates a new copy for the first one and adds the others to it.
   await Promise.all(
     turns.map(async (turn, index) => {
-      if (index >= coveredCount && heldBack.has(turn.turnId ?? ''))
+      if (index >= countBeforeDeletion && heldBack.has(turn.turnId ?? ''))
         await enqueueTurn(conversations, id, turn, index + 1, 2);
     }),
   );
 }
 
-export async function copiesOf(dshcConversationId: string): Promise<readonly TurnDigest[]> {
+export async function readTurnCopies(dshcConversationId: string): Promise<readonly TurnDigest[]> {
   const request = { dshcConversationId };
   const { turns } = await askWorkspace('mirrorOutboxTurnDigests', request);
   return turns;

@@ -1,16 +1,16 @@
 // Reads and changes which workspaces are shared with the user's cloud account.
 import { desk } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
-import { startRequest } from '../wishes.ts';
+import { markLatestRequest } from '../wishes.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 
 /** The user's latest choice, by workspace id: true means shared. The list of workspaces is updated a moment later. */
 const choiceByWorkspace = new Map<string, boolean>();
 
 /** Remembers the user's choice. The returned function returns false after he has changed his mind. */
-export function chooseSharing(workspaceId: string, shared: boolean): () => boolean {
+export function recordSharingChoice(workspaceId: string, shared: boolean): () => boolean {
   choiceByWorkspace.set(workspaceId, shared);
-  return startRequest(`sharing of ${workspaceId}`);
+  return markLatestRequest(`sharing of ${workspaceId}`);
 }
 
 export function findSharedWorkspace(workspaceId: string): Workspace | undefined {

@@ -6,11 +6,11 @@ import { askWorkspace } from '../host.ts';
 import { askToConfirm, notify } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';
-import { forgetCopiesOfWorkspace, isBeingSent, isDeletedOnWeb, listCopies } from './copiedFiles.ts';
-import { chooseSharing, findSharedWorkspace, setShared } from './sharedWorkspaces.ts';
+import { forgetCopiesOfWorkspace, isBeingUploaded, isDeletedOnWeb, listCopies } from './copiedFiles.ts';
+import { findSharedWorkspace, recordSharingChoice, setShared } from './sharedWorkspaces.ts';
 import { trackCopy } from './webMessages.ts';
 
-const DROPPING_LIMIT_MS = 10_000;
+const DELETION_CHECK_LIMIT_MS = 10_000;
 const POLL_MS = 500;
 
 /** Asks the user to confirm, then shares the open workspace. All files in its list will be uploaded. */
@@ -22,7 +22,7 @@ export async function confirmSharing(workspace: Workspace): Promise<void> {
   const count = files?.listed.value.length ?? 0;
   const text = `把“${workspace.name}”里列出的 ${count} 份文件传到云端？以后的改动和问答也会传过去。`;
   askToConfirm(text, '同步', async () => {
-    const isWanted = chooseSharing(workspace.id, true);
+    const isWanted = recordSharingChoice(workspace.id, true);
     await share(workspace, isWanted);
     if (isWanted()) notify(`“${workspace.name}”现在与云端同步`);
   });
@@ -35,7 +35,7 @@ async function share(workspace: Workspace, isWanted: () => boolean): Promise<voi
   if (!cloudWorkspaceId) await forgetCopiesOfWorkspace(workspace.id);
   if (!isWanted()) return;
   await applySharing(workspace, true);
-  if (cloudWorkspaceId && (await isDroppedByCloud(workspace, cloudWorkspaceId)) && isWanted())
+  if (cloudWorkspaceId && (await isWorkspaceDeletedOnWeb(workspace, cloudWorkspaceId)) && isWanted())
     await share(workspace, isWanted);
 }
 
@@ -43,8 +43,8 @@ async function share(workspace: Workspace, isWanted: () => boolean): Promise<voi
  * True if the user had deleted the workspace on the web. The host learns of this when it registers the workspace again,
  * and then ends the new sharing. So the caller has to share the workspace once more.
  */
-async function isDroppedByCloud({ id }: Workspace, conversationWorkspaceId: string): Promise<boolean> {
-  for (let waited = 0; waited < DROPPING_LIMIT_MS; waited += POLL_MS) {
+async function isWorkspaceDeletedOnWeb({ id }: Workspace, conversationWorkspaceId: string): Promise<boolean> {
+  for (let waited = 0; waited < DELETION_CHECK_LIMIT_MS; waited += POLL_MS) {
     const copies = await listCopies(conversationWorkspaceId).catch(() => null);
     if (copies) return false;
     const current = await readWorkspace(id);
@@ -64,7 +64,7 @@ async function currentStateOf(workspace: Workspace): Promise<Workspace> {
 }
 
 export async function stopSharing(workspace: Workspace): Promise<void> {
-  const isWanted = chooseSharing(workspace.id, false);
+  const isWanted = recordSharingChoice(workspace.id, false);
   await applySharing(workspace, false);
   // Cancel turns that are still waiting. Otherwise they could be sent when the workspace is shared again.
   await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId: workspace.id });
@@ -89,7 +89,7 @@ async function excludeEarlierTurns(conversations: Conversations): Promise<void> 
 
 /** True if a copy stays on the web when the file is deleted here. Also true while the file is being uploaded. */
 export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
-  if (isBeingSent(file)) return true;
+  if (isBeingUploaded(file)) return true;
   const workspace = findSharedWorkspace(file.workspace_id);
   if (!workspace || isDeletedOnWeb(file)) return false;
   const { mappings } = await askWorkspace('workspaceFileMirrorList', { localWorkspaceId: workspace.id });
@@ -101,7 +101,7 @@ export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
 
 /** Separates a workspace from the cloud before it is removed from the list. Its copies in the cloud stay. */
 export async function unlinkFromCloud(workspace: Workspace): Promise<void> {
-  chooseSharing(workspace.id, false);
+  recordSharingChoice(workspace.id, false);
   const current = await currentStateOf(workspace);
   const { id: localWorkspaceId, shared, conversation_workspace_id: conversationWorkspaceId } = current;
   // Stop the sharing first, so that nothing is sent after the workspace has been separated from the cloud.
@@ -109,7 +109,7 @@ export async function unlinkFromCloud(workspace: Workspace): Promise<void> {
   const unlinked = conversationWorkspaceId ? unlink(conversationWorkspaceId) : Promise.resolve(true);
   // Wait for the cloud only if the workspace was shared. Other workspaces can be removed without a network.
   if (shared && !(await unlinked)) {
-    chooseSharing(workspace.id, true);
+    recordSharingChoice(workspace.id, true);
     await applySharing(workspace, true);
     throw new Error('连不上云端，还没有移除；请联网后再试');
   }

@@ -16,34 +16,37 @@ export const DELAY_MESSAGES = {
   working: '电脑还在处理，完成后回答会出现在这里。',
 };
 /** Begins the `requestId` of messages that are copies of local turns. The turn's id follows the prefix. */
-const OWN_TURN_PREFIX = 'dsh-mirror-';
+const LOCAL_TURN_PREFIX = 'dsh-mirror-';
 
 /** The messages in each conversation's copy, by the local conversation's id. Copies of local turns are included. */
 const messagesByConversation = signal<Readonly<Record<string, readonly InboxEvent[]>>>({});
 
-/** If the host reports no messages for this long, ask for the rest: the host may have stopped too early. */
+/**
+ * If the host has announced more messages but reports none for this long, it may have stopped too early. The page then
+ * asks for them.
+ */
 const QUIET_AFTER_MS = 1000;
-const unfinishedConversations = new Set<string>();
+const incompleteDownloads = new Set<string>();
 let quietTimer = 0;
 
 hollarvineDesktop.onMirrorInboxUpdated(({ dshcConversationId: id, absorbed, hasMore }) => {
-  if (hasMore && absorbed > 0) unfinishedConversations.add(id);
-  else unfinishedConversations.delete(id);
+  if (hasMore && absorbed > 0) incompleteDownloads.add(id);
+  else incompleteDownloads.delete(id);
   clearTimeout(quietTimer);
-  if (unfinishedConversations.size > 0)
-    quietTimer = setTimeout(() => pullRest().catch(notifyFailure), QUIET_AFTER_MS);
+  if (incompleteDownloads.size > 0)
+    quietTimer = setTimeout(() => pullRemainingMessages().catch(notifyFailure), QUIET_AFTER_MS);
   // Reading loads all messages of the conversation, not only the new ones. So wait until the download is complete.
-  if (!hasMore) readMessagesIfOpen(id).catch(notifyFailure);
+  if (!hasMore) loadMessagesIfOpen(id).catch(notifyFailure);
 });
 
-async function pullRest(): Promise<void> {
-  for (const id of unfinishedConversations) await readMessagesIfOpen(id);
+async function pullRemainingMessages(): Promise<void> {
+  for (const id of incompleteDownloads) await loadMessagesIfOpen(id);
   await askWorkspace('mirrorInboxPull', {});
 }
 
-async function readMessagesIfOpen(id: string): Promise<void> {
+async function loadMessagesIfOpen(id: string): Promise<void> {
   const { conversation } = desk.value;
-  if (id === conversation.id) await readMessages(conversation);
+  if (id === conversation.id) await loadMessages(conversation);
 }
 
 /** Tells the host to download new messages of the conversation's copy, as long as the workspace is shared. */
@@ -65,12 +68,12 @@ export async function pullMessages(conversation: Conversation): Promise<void> {
   const { id, conversations } = conversation;
   if (!id) return;
   await trackCopy(conversations, id);
-  await readMessages(conversation);
+  await loadMessages(conversation);
   const serverConversationId = conversations.find(id)?.cloudId;
   if (serverConversationId) await askWorkspace('mirrorInboxPull', { serverConversationId });
 }
 
-async function readMessages({ id, conversations }: Conversation): Promise<void> {
+async function loadMessages({ id, conversations }: Conversation): Promise<void> {
   const serverConversationId = conversations.find(id)?.cloudId;
   if (!id || !serverConversationId) return;
   const request = { serverConversationId };
@@ -105,10 +108,10 @@ const messagesByTurn = computed(() => {
   const answers = tasks.map(({ view }) => view?.answerText.trim() ?? '');
   let currentTurnId = turns[0]?.turnId ?? null;
   for (const message of all) {
-    const ownTurn = message.requestId.startsWith(OWN_TURN_PREFIX)
-      ? message.requestId.slice(OWN_TURN_PREFIX.length)
+    const localTurnId = message.requestId.startsWith(LOCAL_TURN_PREFIX)
+      ? message.requestId.slice(LOCAL_TURN_PREFIX.length)
       : null;
-    if (ownTurn !== null && known.has(ownTurn)) currentTurnId = ownTurn;
+    if (localTurnId !== null && known.has(localTurnId)) currentTurnId = localTurnId;
     else if (repeatedTexts[message.role]?.has(message.content.trim())) continue;
     else if (message.role === 'assistant' && isSentAnswer(answers, message.content.trim())) continue;
     else if (byTurn.has(currentTurnId)) byTurn.get(currentTurnId)!.push(message);

@@ -5,12 +5,12 @@ import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, TaskReceipt, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import { provideModelAccess, user } from '../account/account.ts';
 import { isWaitingForUser } from '../cards/openCards.ts';
-import { toAttachedFile } from '../conversation/attaching.ts';
+import { pickStoredFields } from '../conversation/attaching.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
 import { unlistConversation } from '../conversation/draft.ts';
-import { endingOf } from '../conversation/ending.ts';
-import { answerWithFindings } from '../conversation/findings.ts';
+import { explainIncompleteAnswer } from '../conversation/ending.ts';
+import { answerWithWarnings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk, openInBackground } from '../desk.ts';
 import { adoptCurrentVersion } from '../files/ownVersions.ts';
@@ -18,7 +18,7 @@ import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import type { EndedTurn } from '../occasions.ts';
 import { pause } from '../pause.ts';
-import { copiesOf, enqueueTurn, turnNumberOf } from './copiedTurns.ts';
+import { enqueueTurn, readTurnCopies, turnNumberOf } from './copiedTurns.ts';
 import { findSharedWorkspace } from './sharedWorkspaces.ts';
 import { DELAY_MESSAGES, trackCopy } from './webMessages.ts';
 
@@ -33,8 +33,8 @@ interface RunningTask {
   conversationId?: string;
 }
 
-/** Tasks from the host, by id, even finished ones. A task is removed when the web has been told about its delay. */
-const runningTasks = new Map<string, RunningTask>();
+/** Tasks from the host, by id, until the web has been told about their delay. Finished tasks stay in the map. */
+const tasksWithoutDelay = new Map<string, RunningTask>();
 /** Conversations that are being opened or created for a task, by their ids in the cloud. */
 const startingConversations = new Map<string, Promise<Conversation>>();
 
@@ -43,11 +43,12 @@ hollarvineDesktop.onTaskClaimedExecute((task) => void runTask(task).catch(notify
 
 async function runTask(task: ClaimedTask): Promise<void> {
   const { task_id } = task;
-  runningTasks.set(task_id, { timer: setTimeout(() => reportDelay(task_id), DELAY_REPORT_MS) });
+  tasksWithoutDelay.set(task_id, { timer: setTimeout(() => reportDelay(task_id), DELAY_REPORT_MS) });
   await waitForWorkspace();
   // If the question can't be asked here, tell the host. It then does the task itself.
   const isAsked = await askHere(task).catch(() => false);
-  if (isAsked || (await reportResult(task_id, { status: 'not-here' })) || runningTasks.has(task_id)) return;
+  if (isAsked || (await reportResult(task_id, { status: 'not-here' })) || tasksWithoutDelay.has(task_id))
+    return;
   // The delay was already reported, so the web still expects an answer.
   await askWorkspace('mirrorOutboxEnqueue', {
     turnId: task_id,
@@ -63,9 +64,10 @@ async function runTask(task: ClaimedTask): Promise<void> {
 
 /** Tells the web that the answer takes longer. The answer itself follows later, as the copy of its turn. */
 async function reportDelay(taskId: string): Promise<void> {
-  const isWaiting = isWaitingForUser(runningTasks.get(taskId)?.conversationId ?? '');
+  const isWaiting = isWaitingForUser(tasksWithoutDelay.get(taskId)?.conversationId ?? '');
   const assistant_message = isWaiting ? DELAY_MESSAGES.waiting : DELAY_MESSAGES.working;
-  if (await reportResult(taskId, { status: 'local-done', assistant_message })) runningTasks.delete(taskId);
+  if (await reportResult(taskId, { status: 'local-done', assistant_message }))
+    tasksWithoutDelay.delete(taskId);
 }
 
 /** Asks the task's question here. Returns false if the task's workspace isn't open, or if a file is missing. */
@@ -76,7 +78,7 @@ async function askHere(task: ClaimedTask): Promise<boolean> {
   await files.refresh();
   const taskFiles = task.required_file_refs.flatMap(({ local_file_id, file_name }) => {
     const file = files.listed.value.find(({ id }) => id === local_file_id);
-    return file ? { ...toAttachedFile(file), isNumbered: file_name !== undefined } : [];
+    return file ? { ...pickStoredFields(file), isNumbered: file_name !== undefined } : [];
   });
   if (taskFiles.length < task.required_file_refs.length) return false;
 
@@ -88,7 +90,7 @@ async function askHere(task: ClaimedTask): Promise<boolean> {
   startingConversations.set(cloudId, opening);
   const conversation = await opening.finally(() => startingConversations.delete(cloudId));
   const id = conversation.id!;
-  const runningTask = runningTasks.get(task.task_id);
+  const runningTask = tasksWithoutDelay.get(task.task_id);
   if (runningTask) runningTask.conversationId = id;
   await askWorkspace('mirrorOutboxWatchConversation', {
     dshcConversationId: id,
@@ -127,9 +129,9 @@ export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<v
   if (!taskId || !view || !id) return;
   const isCopied = findSharedWorkspace(conversations.workspaceId) !== undefined;
   if (view.status !== 'completed') {
-    const words = endingOf(turn);
+    const words = explainIncompleteAnswer(turn);
     const isReported = await reportResult(taskId, { status: 'local-failed', error_message: words });
-    if (isReported || runningTasks.has(taskId) || !isCopied) return;
+    if (isReported || tasksWithoutDelay.has(taskId) || !isCopied) return;
     // The host no longer waits for this task, but the web does. So send the reason as if it were the answer.
     const failedTurn: ShownTurn = { ...turn, view: { ...view, status: 'completed', answerText: words } };
     await enqueueTurn(conversations, id, failedTurn, turnNumberOf(conversation, turn));
@@ -143,7 +145,7 @@ export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<v
   }));
   const answer = messageId
     ? { assistant_message_id: messageId }
-    : { assistant_message: answerWithFindings(turn) };
+    : { assistant_message: answerWithWarnings(turn) };
   const isAccepted = await reportResult(taskId, { status: 'local-done', ...answer, artifacts });
   // The host no longer waits for this answer, so copy the turn to the cloud after all. Its copying was cancelled, so it
   // needs a higher version.
@@ -154,7 +156,7 @@ export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<v
 /** Waits until the turn has been copied. After the timeout, cancels the copy: the web must not get the answer twice. */
 async function waitForCopy(news: EndedTurn, withinMs: number): Promise<TurnDigest | undefined> {
   const readCopy = async () =>
-    (await copiesOf(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
+    (await readTurnCopies(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
   let copy: TurnDigest | undefined;
   for (let waited = 0; isPending(copy) && waited < withinMs; waited += POLL_MS) {
     await pause(POLL_MS);
@@ -178,7 +180,7 @@ export async function copyMissedTurns(): Promise<void> {
     if (desk.value.conversations !== conversations) return;
     // If a turn was unfinished, follow the conversation. When the turn ends, it is copied as usual.
     if (turns.some(isUnfinished)) openInBackground(id).catch(notifyFailure);
-    const copied = new Set((await copiesOf(id)).map(({ turnId }) => turnId));
+    const copied = new Set((await readTurnCopies(id)).map(({ turnId }) => turnId));
     for (const [index, turn] of turns.entries())
       if (index >= (entry.keptTurns ?? 0) && !copied.has(turn.turnId ?? ''))
         await enqueueTurn(conversations, id, turn, index + 1);
@@ -189,7 +191,7 @@ const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === '
 
 /** Returns false if the host no longer waits for this result. */
 async function reportResult(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {
-  clearTimeout(runningTasks.get(task_id)?.timer);
+  clearTimeout(tasksWithoutDelay.get(task_id)?.timer);
   const answer = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
   return answer.then(
     ({ accepted }) => accepted,
@@ -197,7 +199,7 @@ async function reportResult(task_id: string, receipt: Omit<TaskReceipt, 'task_id
   );
 }
 
-/** Resolves when a user is signed in and his workspace is open. */
+/** Resolves when the user's workspace is open: `user` isn't set before that. */
 function waitForWorkspace(): Promise<void> {
   return new Promise((resolve) => {
     const stop = effect(() => {

@@ -20,7 +20,7 @@ export function announce(conversation: Conversation, words: string): void {
   announcements.value = [...announcements.value, { text }].slice(-MAX_ANNOUNCEMENTS);
 }
 
-export function AnswerNews() {
+export function Announcements() {
   return (
     <div class="unseen" role="status" aria-atomic="false">
       {announcements.value.map((announcement) => (

@@ -1,7 +1,7 @@
-import { findingsOf } from './findings.ts';
+import { warningsOf } from './findings.ts';
 import type { TurnProps } from './turn.tsx';
 
 export function AnswerNotices({ turn }: TurnProps) {
-  const findings = findingsOf(turn);
+  const findings = warningsOf(turn);
   return findings.length > 0 ? <p class="remark">{findings.join('\n')}</p> : null;
 }

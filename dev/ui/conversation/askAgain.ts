@@ -2,7 +2,7 @@
 // cloud work a second time, or if an attached file has changed.
 import { workIdOfTurn } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { ATTACH_AGAIN_ADVICE } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { followedConversation, openInBackground, textForWorkspace } from '../desk.ts';
+import { followedConversation, openInBackground, textIfWorkspaceOpen } from '../desk.ts';
 import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { adoptCurrentVersion } from '../files/ownVersions.ts';
@@ -15,7 +15,7 @@ import type { TurnProps } from './turn.tsx';
 const POLL_MS = 100;
 
 export async function askAgain({ turn, conversation }: TurnProps): Promise<void> {
-  if (hasCloudResult({ turn, conversation }))
+  if (hasFileFromCloud({ turn, conversation }))
     askToConfirm(
       '云端已为这个问题生成文件，就在回答下面。重新生成会再做一次，并再次扣除积分。',
       '仍要重新生成',
@@ -38,7 +38,7 @@ async function askWithFiles(
     if (!error.message.endsWith(ATTACH_AGAIN_ADVICE)) throw error;
     const change = error.message.slice(0, -ATTACH_AGAIN_ADVICE.length);
     const explanation = '重新生成会使用现在的内容。';
-    const warning = textForWorkspace(
+    const warning = textIfWorkspaceOpen(
       conversation.conversations.workspaceId,
       `${change}。${explanation}`,
       `另一个工作空间里，要重新生成的问题附有已变化的文件。${explanation}`,
@@ -89,7 +89,7 @@ async function refuseIfUnderWay({ turn: { turnId }, conversation }: TurnProps): 
  * True if the cloud has made a file for the question. A saved file doesn't show where it was made, so any file counts
  * if the question had a cloud task.
  */
-function hasCloudResult({ turn, conversation }: TurnProps): boolean {
+function hasFileFromCloud({ turn, conversation }: TurnProps): boolean {
   const { agentFiles = [], cloudTasks = [] } = turn;
   const hasFiles = agentFiles.length + waitingFilesOf({ turn, conversation }).length > 0;
   return agentFiles.some(isInCloud) || (cloudTasks.length > 0 && hasFiles);

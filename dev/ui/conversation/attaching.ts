@@ -2,7 +2,7 @@
 // slow. If the user sends the question meanwhile, it waits for the files.
 import { signal } from '@preact/signals';
 import type { CaseFile } from '../files/caseFiles.ts';
-import { idOf, rememberOwnVersion } from '../files/ownVersions.ts';
+import { idOf, rememberUserVersion } from '../files/ownVersions.ts';
 import { pause } from '../pause.ts';
 import type { Conversation } from './conversation.ts';
 import { attachToDraft, haveSameBox, isBeingSent } from './draft.ts';
@@ -20,8 +20,8 @@ interface Arrival {
   /** Resolves when all the files are attached. Rejects if a file is refused. */
   finished: Promise<unknown>;
   /**
-   * The user's question, if he has sent it before the files were attached. If the question comes back to the question
-   * box, the remaining files are attached in the box.
+   * Set if the user has already sent the question. The files are then added to this question, unless it has come back
+   * to the question box: then they are attached there.
    */
   question?: Draft;
 }
@@ -67,7 +67,7 @@ const waitUntilRefusalRead = () =>
 async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string): Promise<void> {
   const { conversation, question } = arrival;
   const attached = sendableFile(file);
-  rememberOwnVersion(attached);
+  rememberUserVersion(attached);
   if (question && isSent(arrival))
     Object.assign(question, {
       files: withFile(question.files, attached),
@@ -78,7 +78,9 @@ async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string
 
 /** Returns the files that are still being attached to the unsent question of this conversation. */
 export const arrivalsFor = (conversation: Conversation): readonly Arrival[] =>
-  arrivals.value.filter((arrival) => !isSent(arrival) && isForBoxOf(conversation, arrival.conversation));
+  arrivals.value.filter(
+    (arrival) => !isSent(arrival) && receivesFilesFor(conversation, arrival.conversation),
+  );
 
 /** Waits for the files that are still being attached, and adds them to the question. Rejects if a file is refused. */
 export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
@@ -91,7 +93,7 @@ export async function waitForFiles(question: Draft, conversation: Conversation):
  * True if files for `attachedTo` belong in the question box of `conversation`. In a workspace, all conversations
  * without questions share one box.
  */
-const isForBoxOf = (conversation: Conversation, attachedTo: Conversation): boolean =>
+const receivesFilesFor = (conversation: Conversation, attachedTo: Conversation): boolean =>
   attachedTo === conversation || (attachedTo.turns.length === 0 && haveSameBox(attachedTo, conversation));
 
 /** Adds a file. Replaces the same file if it was attached before, because it may have changed since. */
@@ -104,11 +106,11 @@ const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly 
 function sendableFile(file: AttachableFile): AttachedFile {
   if (file.capability.preview_kind === 'image')
     throw new Error('图片不能附在问题上。在问题里写上文件名，助手就会去读');
-  return toAttachedFile(file);
+  return pickStoredFields(file);
 }
 
 /** Returns only the fields that are stored with a question. */
-export function toAttachedFile(file: AttachedFile): AttachedFile {
+export function pickStoredFields(file: AttachedFile): AttachedFile {
   const { id, workspace_id, name, area, relative_path, content_hash, truncationLimit } = file;
   return { id, workspace_id, name, area, relative_path, content_hash, truncationLimit };
 }

@@ -8,7 +8,7 @@ import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
 import { attachWhenReady } from './attaching.ts';
 import { Composer } from './composer.tsx';
-import { Paper } from './paper.tsx';
+import { TurnList } from './paper.tsx';
 
 export function Chat() {
   const { conversation, files } = desk.value;
@@ -33,7 +33,7 @@ export function Chat() {
       onKeyDown={stopOnEscape}
       {...(files && createDropHandlers(attach))}
     >
-      <Paper key={conversation} conversation={conversation} />
+      <TurnList key={conversation} conversation={conversation} />
       <div class="cards" ref={cards}>
         {agentCards.map((Card) => (
           <Card key={Card} conversation={conversation} />

@@ -13,10 +13,10 @@ import { eventsOfType, isTurnEnd } from '../../../src/services/dsh/protocol/even
 import { artifactKeyOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
-import { textForWorkspace } from '../desk.ts';
+import { textIfWorkspaceOpen } from '../desk.ts';
 import { wordsForUnsentFile } from '../failures.ts';
 import type { WaitingFile } from '../files/agentFiles.ts';
-import { withOwnVersions } from '../files/ownVersions.ts';
+import { withUserVersions } from '../files/ownVersions.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { pageEvents } from '../occasions.ts';
@@ -25,7 +25,7 @@ import { hasLeftWorkspace } from '../workspace/workspaces.ts';
 import { announce } from './answerNews.tsx';
 import type { Conversations } from './conversations.ts';
 import { draftOf, saveDrafts, unlistConversation } from './draft.ts';
-import { endingOf } from './ending.ts';
+import { explainIncompleteAnswer } from './ending.ts';
 import { type Draft, hasQuestion } from './joinedDrafts.ts';
 import { promptOf } from './prompt.ts';
 import type { Question, ShownTurn, SubAgentSession } from './question.ts';
@@ -130,8 +130,8 @@ export class Conversation {
   }
 
   async #readKeptTurns(id: string): Promise<void> {
-    const [kept, inBox] = await Promise.all([this.conversations.readTurns(id), draftOf(this)]);
-    const turns = kept.filter((turn) => turn.turnId !== null || !hasQuestion(inBox, turn));
+    const [kept, boxDraft] = await Promise.all([this.conversations.readTurns(id), draftOf(this)]);
+    const turns = kept.filter((turn) => turn.turnId !== null || !hasQuestion(boxDraft, turn));
     this.#questions = turns.map(({ view, ...question }) => ({
       ...question,
       isWaiting: view ? view.status === 'streaming' : !question.isLost,
@@ -178,9 +178,9 @@ export class Conversation {
    * by itself after every crash. Tries this only once for each turn, in case the turn causes the crash.
    */
   async #restartCrashedEngine(): Promise<void> {
-    const answer = this.newestTurnId;
-    if (answer === this.#engineStartedFor || (await agentStatus()) !== 'crashed') return;
-    this.#engineStartedFor = answer;
+    const turnId = this.newestTurnId;
+    if (turnId === this.#engineStartedFor || (await agentStatus()) !== 'crashed') return;
+    this.#engineStartedFor = turnId;
     await provideModelAccess();
   }
 
@@ -201,7 +201,7 @@ export class Conversation {
     const sent = this.#send(question, draft, untilAllowed).catch(async (error) => {
       // The engine has begun to answer in spite of the error, so the question was sent.
       if (question.turnId !== null) return;
-      // A question that wasn't sent to the host isn't among the stored turns, so nothing has to be saved.
+      // A question in `#questions` may already be stored with the conversation, so remove it there, too.
       if (this.#questions.includes(question)) await this.#removeQuestion(question);
       else this.#markChanged();
       throw error;
@@ -224,7 +224,7 @@ export class Conversation {
     });
     // If the connection was lost while the question was being sent, check whether the engine has the question.
     if (this.#session !== session)
-      this.#questionsChecked = Promise.all([this.#questionsChecked, this.#checkQuestions([question])]);
+      this.#questionsChecked = Promise.all([this.#questionsChecked, this.#giveUpLostQuestions([question])]);
     if (!answer) return;
     const unsent = answer.droppedFiles.map(
       ({ displayName, message }) => [displayName, wordsForUnsentFile(message)] as const,
@@ -264,7 +264,7 @@ export class Conversation {
       listenersDone,
     ]);
     // Since the user sent the question, more files may have been attached, and he may have saved changes in them.
-    Object.assign(question, { files: await withOwnVersions(draft.files) });
+    Object.assign(question, { files: await withUserVersions(draft.files) });
     this.#markChanged();
     return sessionId;
   }
@@ -317,9 +317,9 @@ export class Conversation {
     }
     const { events } = event;
     this.#projection.applyAll(events);
-    for (const { turnId } of eventsOfType(events, 'turn.started')) this.#beginTurn(turnId);
+    for (const { turnId } of eventsOfType(events, 'turn.started')) this.#assignTurn(turnId);
     this.#changeCount.value += 1;
-    for (const event of events) if (isTurnEnd(event)) this.#reportEnd(event.turnId);
+    for (const event of events) if (isTurnEnd(event)) this.#announceEnd(event.turnId);
     this.#markChanged();
     if (events.some(({ type }) => SAVED_EVENT_TYPES.test(type))) this.#save();
   }
@@ -328,7 +328,7 @@ export class Conversation {
    * Assigns a new turn to the oldest waiting question. If no question is waiting, the turn belongs to a question that
    * was given up too early.
    */
-  #beginTurn(turnId: string): void {
+  #assignTurn(turnId: string): void {
     const unansweredQuestions = this.#questions.filter(
       (question) => question.turnId === null && !question.isLost,
     );
@@ -340,13 +340,13 @@ export class Conversation {
     if (question) Object.assign(question, { turnId, isWaiting: false });
   }
 
-  #reportEnd(turnId: unknown): void {
+  #announceEnd(turnId: unknown): void {
     const turn = this.#endedTurnIds.has(turnId)
       ? undefined
       : this.turns.find((known) => known.turnId === turnId);
     this.#endedTurnIds.add(turnId);
     if (!turn) return;
-    const words = endingOf(turn) || '回答已写好';
+    const words = explainIncompleteAnswer(turn) || '回答已写好';
     if (this.#failuresByTurn.get(turnId) === words) return;
     announce(this, words);
     pageEvents.turnEnded.emit({ conversation: this, turn }).catch(notifyFailure);
@@ -359,7 +359,9 @@ export class Conversation {
     this.#cancelSending();
     if (isOnlyHere) return;
     if (turnId) this.#projection.noteCancelRequested(turnId);
-    const stopped = turnId ? this.#questionOf(turnId) : this.#questions.find(({ isWaiting }) => isWaiting);
+    const stopped = turnId
+      ? this.#findOrAddQuestion(turnId)
+      : this.#questions.find(({ isWaiting }) => isWaiting);
     if (stopped) this.#updateQuestion(stopped, { isStopped: true });
     if (this.id !== null) await askAgent('cancel', { sessionId: this.id });
   }
@@ -411,15 +413,15 @@ export class Conversation {
     const newest = this.turns.findLast(({ view }) => view);
     if (newest?.view?.status !== 'failed') return;
     this.#endedTurnIds.delete(newest.turnId);
-    this.#failuresByTurn.set(newest.turnId, endingOf(newest));
+    this.#failuresByTurn.set(newest.turnId, explainIncompleteAnswer(newest));
   }
 
   async #checkKeptQuestions(): Promise<void> {
     const waiting = this.#questions.filter(({ isWaiting }) => isWaiting);
-    if (waiting.length > 0) await this.#checkQuestions(waiting);
+    if (waiting.length > 0) await this.#giveUpLostQuestions(waiting);
   }
 
-  async #checkQuestions(questions: readonly Question[]): Promise<void> {
+  async #giveUpLostQuestions(questions: readonly Question[]): Promise<void> {
     const losses = this.#streamLosses;
     await provideModelAccess()
       .then(() => this.ensureSession())
@@ -458,7 +460,7 @@ export class Conversation {
     for (const question of questions) {
       const wasWaiting = question.isWaiting;
       question.isWaiting = false;
-      if (wasWaiting) announce(this, endingOf({ ...question, view: null }));
+      if (wasWaiting) announce(this, explainIncompleteAnswer({ ...question, view: null }));
     }
     this.#markChanged();
   }
@@ -471,7 +473,7 @@ export class Conversation {
     const isKnown = this.#questions.some(({ agentFiles }) =>
       agentFiles?.some((other) => artifactKeyOf(other) === artifactKeyOf(file)),
     );
-    const question = isKnown ? null : this.#questionOf(turnId);
+    const question = isKnown ? null : this.#findOrAddQuestion(turnId);
     if (question) this.#updateQuestion(question, { agentFiles: [...(question.agentFiles ?? []), file] });
   }
 
@@ -492,7 +494,7 @@ export class Conversation {
 
   /** Assigns a cloud task to a turn. A task that already belongs to a turn stays there. */
   addCloudTask(taskId: string, turnId?: string): void {
-    const question = this.turnOfTask(taskId) === undefined ? this.#questionOf(turnId) : null;
+    const question = this.turnOfTask(taskId) === undefined ? this.#findOrAddQuestion(turnId) : null;
     if (question) this.#updateQuestion(question, { cloudTasks: [...(question.cloudTasks ?? []), taskId] });
   }
 
@@ -513,7 +515,7 @@ export class Conversation {
     const added = runs
       .filter(({ subSessionId }) => !known.has(subSessionId))
       .map(({ callId, subSessionId }) => ({ callId, subSessionId }));
-    const question = added.length > 0 ? this.#questionOf() : null;
+    const question = added.length > 0 ? this.#findOrAddQuestion() : null;
     if (question) this.#updateQuestion(question, { subAgents: [...(question.subAgents ?? []), ...added] });
   }
 
@@ -524,7 +526,7 @@ export class Conversation {
   }
 
   /** Returns the question of a turn, by default of the newest. If the turn has no question, adds one without text. */
-  #questionOf(turnId = this.newestTurnId) {
+  #findOrAddQuestion(turnId = this.newestTurnId) {
     if (!turnId) return null;
     const known = this.#questions.find((question) => question.turnId === turnId);
     if (known) return known;
@@ -568,6 +570,6 @@ export class Conversation {
     if (files.length === 0) return;
     const fileList = files.map(([name, reason]) => `《${name}》：${reason}`).join('；');
     const elsewhere = '刚才的问题有些文件没有附上，请回到那个工作空间查看';
-    notify(textForWorkspace(this.conversations.workspaceId, `没有附上${fileList}`, elsewhere));
+    notify(textIfWorkspaceOpen(this.conversations.workspaceId, `没有附上${fileList}`, elsewhere));
   }
 }

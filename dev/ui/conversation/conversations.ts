@@ -28,7 +28,7 @@ const TITLE_LENGTH = 24;
 
 export const titleOf = (question: string): string => cutCodePoints(toOneLine(question), TITLE_LENGTH);
 
-export type Conversations = ReturnType<typeof conversationsOf>;
+export type Conversations = ReturnType<typeof createConversations>;
 
 const conversationsByWorkspace = new Map<string, Promise<Conversations>>();
 
@@ -43,7 +43,7 @@ export function flushAllSaves(): void {
  * when the page closes.
  */
 export async function openConversations(workspace: Workspace | null): Promise<Conversations> {
-  if (!workspace) return conversationsOf();
+  if (!workspace) return createConversations();
   const { id } = workspace;
   const known = conversationsByWorkspace.get(id) ?? loadConversations(id);
   conversationsByWorkspace.set(id, known);
@@ -52,19 +52,19 @@ export async function openConversations(workspace: Workspace | null): Promise<Co
 }
 
 async function loadConversations(workspaceId: string): Promise<Conversations> {
-  const conversations = conversationsOf(workspaceId);
+  const conversations = createConversations(workspaceId);
   await conversations.load();
   return conversations;
 }
 
 /** Deletes everything that is stored for the conversations of a workspace that leaves the list. */
-export async function forgetConversations(workspace: Workspace): Promise<void> {
+export async function deleteAllConversations(workspace: Workspace): Promise<void> {
   const conversations = await openConversations(workspace);
   conversationsByWorkspace.delete(workspace.id);
   await conversations.deleteAll();
 }
 
-export function conversationsOf(workspaceId = '') {
+export function createConversations(workspaceId = '') {
   /** The conversation that was used last comes first. */
   const entries = signal<readonly ConversationEntry[]>([]);
   /** Where the conversations are stored in the cache. If null, nothing is stored. */
@@ -74,8 +74,8 @@ export function conversationsOf(workspaceId = '') {
       | Value[]
       | null) ?? [];
   /**
-   * `payloadOf` returns the value to store, or null to delete the entry. It is a function, because preparing a value
-   * takes time: if a newer value replaces this one before the writing begins, the work is saved.
+   * `payloadOf` returns the value to store, or null to delete the entry. It is called only when the writing begins: a
+   * value that a newer one has replaced by then needn't be prepared.
    */
   const { keep, unwritten, flushSaves } = createWriteQueue(
     async (kind, key, payloadOf: () => readonly unknown[] | null) => {
@@ -100,7 +100,7 @@ export function conversationsOf(workspaceId = '') {
     entries,
     find,
     /** Drafts of conversations that aren't open, by the conversation's id. The key null is for new conversations. */
-    leftDrafts: new Map<string | null, Draft>(),
+    inactiveDrafts: new Map<string | null, Draft>(),
     async load(): Promise<void> {
       entries.value = await readCached('history', 'conversations');
     },
@@ -118,7 +118,7 @@ export function conversationsOf(workspaceId = '') {
     removeEntry,
     async remove(id: string): Promise<void> {
       await keep('messages', id, () => null);
-      this.leftDrafts.delete(id);
+      this.inactiveDrafts.delete(id);
       await keep('files', draftKey(id), () => null);
       await removeEntry(id);
     },

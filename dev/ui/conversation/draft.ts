@@ -6,7 +6,7 @@ import {
   ATTACH_AGAIN_ADVICE,
   DISPLAY_NAME_MAX_LENGTH,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { desk, textForWorkspace } from '../desk.ts';
+import { desk, textIfWorkspaceOpen } from '../desk.ts';
 import { idOf } from '../files/ownVersions.ts';
 import { clearUndoHistory } from '../frame/undo.ts';
 import { runAfterComposition } from '../frame/word.ts';
@@ -29,7 +29,7 @@ export const isDraftLoaded = signal(true);
 /** The conversation to which the draft belongs. */
 let owner: Conversation | null = null;
 /** Changes to the draft that wait until the user has finished composing a word in the question box. */
-let pendingInsertions: ((inBox: Draft) => Draft)[] = [];
+let pendingInsertions: ((boxDraft: Draft) => Draft)[] = [];
 let saveTimer = 0;
 /**
  * Texts that the agent doesn't have yet: questions that are being sent, and answers that the user is writing on cards.
@@ -112,10 +112,12 @@ async function saveBox(box: Box): Promise<void> {
     const isGone = conversation.isDeleted || conversation.isAtHost(written);
     return !isGone && areSameBoxes(boxOf(conversation), box) ? written : [];
   });
-  const inBox = isBoxOpen(box) ? draftWithInsertions() : (conversations.leftDrafts.get(id) ?? EMPTY_DRAFT);
+  const boxDraft = isBoxOpen(box)
+    ? draftWithInsertions()
+    : (conversations.inactiveDrafts.get(id) ?? EMPTY_DRAFT);
   // The stored draft also contains texts that may still return. Remember the box without them, to avoid duplicates.
-  if (!isBoxOpen(box)) conversations.leftDrafts.set(id, inBox);
-  const all = [...comingBack, inBox].reduce(joinDrafts);
+  if (!isBoxOpen(box)) conversations.inactiveDrafts.set(id, boxDraft);
+  const all = [...comingBack, boxDraft].reduce(joinDrafts);
   await conversations.keepDraft(id, all === EMPTY_DRAFT ? null : all).catch(notifyFailure);
 }
 
@@ -137,7 +139,7 @@ export function saveCardText(card: object, conversation: Conversation, text: str
 }
 
 /** Called when a card disappears. If the card wasn't answered, its text moves to the question box. */
-export function releaseCardText(card: object, isAnswered: boolean): void {
+export function discardOrReturnCardText(card: object, isAnswered: boolean): void {
   const cardText = unsentTexts.get(card);
   if (!cardText) return;
   unsentTexts.delete(card);
@@ -156,7 +158,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
   draft.value = EMPTY_DRAFT;
   clearUndoHistory(questionBox.current);
   if (previousOwner && isDraftLoaded.value)
-    previousOwner.conversations.leftDrafts.set(boxOf(previousOwner).id, previousDraft);
+    previousOwner.conversations.inactiveDrafts.set(boxOf(previousOwner).id, previousDraft);
   else if (previousOwner && previousDraft !== EMPTY_DRAFT) void returnToBox(previousOwner, previousDraft);
   isDraftLoaded.value = false;
   try {
@@ -165,7 +167,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
     const keptDraft = await draftIn(box);
     if (owner !== conversation) return;
     const { conversations } = conversation;
-    conversations.leftDrafts.delete(box.id);
+    conversations.inactiveDrafts.delete(box.id);
     if (keptDraft.sessionId && !conversations.find(keptDraft.sessionId))
       conversation.adoptSession(keptDraft.sessionId);
     // Meanwhile, a file may have been attached, or a question may have come back.
@@ -180,7 +182,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
  * questions that were being sent.
  */
 const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
-  conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY_DRAFT;
+  conversations.inactiveDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY_DRAFT;
 
 /** Returns the draft that a conversation had when it was last left. Use this while the conversation is being opened. */
 export const draftOf = (conversation: Conversation): Promise<Draft> => draftIn(boxOf(conversation));
@@ -270,7 +272,7 @@ export async function sendQuestion(
     // If the user has left the question box or is leaving it, he doesn't see the reason there, so he gets a notice.
     const { workspaceId } = conversation.conversations;
     if (!isBoxOpen(boxOf(conversation)) || hasLeftWorkspace(workspaceId))
-      throw Object.assign(error as Error, { told: textForWorkspace(workspaceId, refusal, NOT_SENT) });
+      throw Object.assign(error as Error, { told: textIfWorkspaceOpen(workspaceId, refusal, NOT_SENT) });
   } finally {
     // Wait until all returning questions are back in their boxes. Before that, some would be missing in what is saved.
     await returningToBoxes;
@@ -289,11 +291,11 @@ export async function unlistConversation(conversation: Conversation): Promise<vo
   // No `await` until the text has moved: the user may go on writing in the question box, or leave the conversation.
   const unlisted = conversations.removeEntry(id);
   const isOpenHere = owner === conversation;
-  const boxDraft = conversations.leftDrafts.get(isOpenHere ? null : id) ?? EMPTY_DRAFT;
+  const boxDraft = conversations.inactiveDrafts.get(isOpenHere ? null : id) ?? EMPTY_DRAFT;
   for (const [asked, other] of unsentTexts)
     if (other.conversation === conversation)
       unsentTexts.set(asked, { ...other, sentFrom: boxOf(conversation) });
-  if (isOpenHere) conversations.leftDrafts.delete(null);
+  if (isOpenHere) conversations.inactiveDrafts.delete(null);
   if (boxDraft !== EMPTY_DRAFT) void returnToBox(conversation, boxDraft, AFTER_ALL_QUESTIONS);
   await unlisted;
   await conversations.remove(id);
@@ -304,7 +306,7 @@ let questionsSent = 0;
 
 /** Puts a text back into its question box. Returning questions keep the order in which they were sent. */
 function returnToBox(conversation: Conversation, asked: Draft, sendOrder = 0): Promise<void> {
-  const add = (inBox: Draft) => insertInOrder(asked, sendOrder, inBox);
+  const add = (boxDraft: Draft) => insertInOrder(asked, sendOrder, boxDraft);
   if (isBoxOpen(boxOf(conversation))) insertIntoOpenBox(add);
   else
     returningToBoxes = returningToBoxes.then(() => returnToClosedBox(conversation, add)).catch(notifyFailure);
@@ -312,16 +314,16 @@ function returnToBox(conversation: Conversation, asked: Draft, sendOrder = 0): P
 }
 
 /** Puts a text back into a question box that was closed. The user may have opened the box since. */
-async function returnToClosedBox(conversation: Conversation, add: (inBox: Draft) => Draft): Promise<void> {
+async function returnToClosedBox(conversation: Conversation, add: (boxDraft: Draft) => Draft): Promise<void> {
   const box = boxOf(conversation);
   if (isBoxOpen(box)) return insertIntoOpenBox(add);
-  box.conversations.leftDrafts.set(box.id, add(await draftIn(box)));
+  box.conversations.inactiveDrafts.set(box.id, add(await draftIn(box)));
   // Save only when all returning texts are in their boxes. Until then, the others would be missing in what is saved.
   void returningToBoxes.then(() => saveBox(box));
 }
 
 /** Changes the draft in the open question box. If the user is composing a word there, waits for its end. */
-function insertIntoOpenBox(add: (inBox: Draft) => Draft): void {
+function insertIntoOpenBox(add: (boxDraft: Draft) => Draft): void {
   pendingInsertions.push(add);
   runAfterComposition(questionBox.current, applyInsertions);
 }
@@ -333,4 +335,5 @@ function applyInsertions(): void {
 }
 
 /** Returns the draft as it will be after the waiting changes. */
-const draftWithInsertions = (): Draft => pendingInsertions.reduce((inBox, add) => add(inBox), draft.value);
+const draftWithInsertions = (): Draft =>
+  pendingInsertions.reduce((boxDraft, add) => add(boxDraft), draft.value);

@@ -6,7 +6,13 @@ import type { ShownTurn } from './question.ts';
 const { userCopy: INTERRUPTED } = DSH_RUNTIME_FAILURE_COPY['turn-interrupted'];
 
 /** Returns why an answer is missing or incomplete. Empty if the answer is complete or still being written. */
-export function endingOf({ view, isWaiting, isStopped, files, unsentFiles = [] }: ShownTurn): string {
+export function explainIncompleteAnswer({
+  view,
+  isWaiting,
+  isStopped,
+  files,
+  unsentFiles = [],
+}: ShownTurn): string {
   if (!view) return isWaiting ? '' : INTERRUPTED;
   // The engine also reports turns as cancelled that were interrupted by a power cut or a restart.
   if (view.status === 'cancelled') return isStopped ? view.phaseSummary : INTERRUPTED;

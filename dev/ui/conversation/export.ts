@@ -1,11 +1,11 @@
 // Exports a conversation as a Word or PDF document, which is saved like a download.
 import type { ExportedConversation } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { desk, openInBackground, textForWorkspace, turnsOf } from '../desk.ts';
+import { desk, openInBackground, textIfWorkspaceOpen, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
 import { notify } from '../notices.ts';
 import { pause } from '../pause.ts';
 import type { ConversationEntry, Conversations } from './conversations.ts';
-import { documentsOf } from './exportedMessages.ts';
+import { splitIntoDocuments } from './exportedMessages.ts';
 import type { ShownTurn } from './question.ts';
 
 /** The workspace from which each document was exported, by the name of the document. */
@@ -16,7 +16,7 @@ hollarvineDesktop.onDownloadSaved(({ filename, path, state }) => {
   const name = path.split(/[/\\]/).at(-1) || filename;
   const outcome = state ? '没有存好，请再试一次' : '已存好';
   notify(
-    textForWorkspace(workspaceByFilename.get(filename) ?? '', `《${name}》${outcome}`, `文件${outcome}`),
+    textIfWorkspaceOpen(workspaceByFilename.get(filename) ?? '', `《${name}》${outcome}`, `文件${outcome}`),
   );
 });
 
@@ -30,7 +30,7 @@ export async function exportConversation(
   notify('正在生成文档…');
   const { conversations } = desk.value;
   const turns = await loadCompleteTurns(id, conversations);
-  const documents = documentsOf(turns);
+  const documents = splitIntoDocuments(turns);
   if (documents.length === 0) throw new Error('这个对话还没有内容');
   for (const [index, messages] of documents.entries()) {
     const name = documents.length > 1 ? `${title}（${index + 1}）` : title;

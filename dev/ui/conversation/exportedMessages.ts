@@ -4,7 +4,7 @@ import type { ConversationToExport } from '../../../src/services/dsh/protocol/ag
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
 import { sourceName } from '../sources/sourceName.ts';
-import { answerWithFindings, type CheckedTurn } from './findings.ts';
+import { answerWithWarnings, type CheckedTurn } from './findings.ts';
 
 interface AnsweredQuestion extends CheckedTurn {
   readonly text: string;
@@ -17,11 +17,14 @@ const { maxExportConversationBytes, maxExportMessages, maxExportMessageContentLe
 const MAX_DOCUMENT_BYTES = maxExportConversationBytes - 10_000;
 
 /** Returns the messages for one or several documents, depending on their size. An answer stays with its question. */
-export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Message[][] {
+export function splitIntoDocuments(turns: readonly AnsweredQuestion[]): readonly Message[][] {
   const documents: Message[][] = [];
   let bytesLeft = 0;
   for (const turn of turns) {
-    const messages = [...messagesOf('user', turn.text), ...messagesOf('assistant', answerOf(turn))];
+    const messages = [
+      ...splitIntoMessages('user', turn.text),
+      ...splitIntoMessages('assistant', answerOf(turn)),
+    ];
     if (messages.length === 0) continue;
     const size = new TextEncoder().encode(JSON.stringify(messages)).length;
     if (size > bytesLeft || documents.at(-1)!.length + messages.length > maxExportMessages) {
@@ -40,13 +43,13 @@ function answerOf(turn: AnsweredQuestion): string {
   if (!view || isBlank(view.answerText)) return '';
   const sources = view.citations.map((source, index) => `[${index + 1}] ${sourceName(source)}`);
   return [
-    answerWithFindings(turn),
+    answerWithWarnings(turn),
     ...(view.status === 'completed' ? [] : ['（这个回答不完整）']),
     ...(sources.length > 0 ? ['来源：', ...sources] : []),
   ].join('\n\n');
 }
 
-function messagesOf(role: Message['role'], text: string): readonly Message[] {
+function splitIntoMessages(role: Message['role'], text: string): readonly Message[] {
   const messages: Message[] = [];
   for (let start = 0; start < text.length; start += messages.at(-1)!.content.length)
     messages.push({ role, content: cutText(text.slice(start), maxExportMessageContentLength) });

@@ -9,12 +9,12 @@ export interface CheckedTurn {
   readonly unsentFiles?: readonly unknown[];
 }
 
-export function findingsOf({ view, files, unsentFiles = [] }: CheckedTurn): readonly string[] {
+export function warningsOf({ view, files, unsentFiles = [] }: CheckedTurn): readonly string[] {
   // If files were sent with the question, the agent knows their text without opening them.
   const hasSentFiles = files.length > unsentFiles.length;
   return [view?.citationGateNotice, hasSentFiles ? null : view?.noEvidenceNotice].filter(isFilled);
 }
 
 /** Returns the answer together with its notices, for readers outside this page. */
-export const answerWithFindings = (turn: CheckedTurn): string =>
-  [turn.view?.answerText ?? '', ...findingsOf(turn).map((words) => `（${words}）`)].join('\n\n');
+export const answerWithWarnings = (turn: CheckedTurn): string =>
+  [turn.view?.answerText ?? '', ...warningsOf(turn).map((words) => `（${words}）`)].join('\n\n');

@@ -32,14 +32,14 @@ const returnedTextBySendOrder = new Map<number, string>();
 export const AFTER_ALL_QUESTIONS = Number.POSITIVE_INFINITY;
 
 /** Inserts a returned question: after returned questions that were sent earlier, and before everything else. */
-export function insertInOrder(asked: Draft, sendOrder: number, inBox: Draft): Draft {
-  const { text } = inBox;
+export function insertInOrder(asked: Draft, sendOrder: number, boxDraft: Draft): Draft {
+  const { text } = boxDraft;
   const earlier = [...returnedTextBySendOrder].filter(([other]) => other < sendOrder);
   const end = Math.max(0, ...earlier.map(([, written]) => endOfQuestionIn(text, written)));
   if (asked.text) returnedTextBySendOrder.set(sendOrder, asked.text);
-  if (end === 0) return joinDrafts(asked, inBox);
+  if (end === 0) return joinDrafts(asked, boxDraft);
   const first = { ...EMPTY_DRAFT, text: text.slice(0, end) };
-  return joinDrafts(joinDrafts(first, asked), { ...inBox, text: text.slice(end).trimStart() });
+  return joinDrafts(joinDrafts(first, asked), { ...boxDraft, text: text.slice(end).trimStart() });
 }
 
 /** Returns where the question ends in the text, or 0 if it isn't a separate paragraph there. */
@@ -63,5 +63,5 @@ export function joinDrafts(first: Draft, second: Draft): Draft {
 }
 
 /** True if the question is in the question box again because it wasn't sent before the page or the host ended. */
-export const hasQuestion = (inBox: Draft, { text, sentAs }: Draft): boolean =>
-  inBox.sentAs === sentAs && endOfQuestionIn(inBox.text, text) > 0;
+export const hasQuestion = (boxDraft: Draft, { text, sentAs }: Draft): boolean =>
+  boxDraft.sentAs === sentAs && endOfQuestionIn(boxDraft.text, text) > 0;

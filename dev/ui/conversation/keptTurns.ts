@@ -11,14 +11,14 @@ interface AnsweredTurn {
 /** The cache takes 5 MB, and a character has up to 3 bytes. */
 const MAX_KEPT_LENGTH = 1_700_000;
 /** How many characters are reserved for the texts of sources and the agent's thoughts, however long the answers are. */
-const MAX_PASSAGES_LENGTH = 400_000;
+const RESERVED_PASSAGES_LENGTH = 400_000;
 
 export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): readonly Turn[] {
   const whole = turns.map(withoutSteps);
   if (lengthOf(whole) <= MAX_KEPT_LENGTH) return whole;
   const answered = whole.map(withoutPassages);
   const kept = answered.map(withoutAnswer);
-  let lengthLeft = MAX_KEPT_LENGTH - MAX_PASSAGES_LENGTH - lengthOf(kept);
+  let lengthLeft = MAX_KEPT_LENGTH - RESERVED_PASSAGES_LENGTH - lengthOf(kept);
   for (const richer of [answered, whole]) {
     for (let index = turns.length - 1; index >= 0; index -= 1) {
       const added = lengthOf(richer[index]) - lengthOf(kept[index]);
@@ -26,7 +26,7 @@ export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): 
       lengthLeft -= added;
       kept[index] = richer[index];
     }
-    lengthLeft += MAX_PASSAGES_LENGTH;
+    lengthLeft += RESERVED_PASSAGES_LENGTH;
   }
   return kept;
 }

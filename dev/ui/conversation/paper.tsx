@@ -10,7 +10,7 @@ const EXAMPLE_QUESTIONS = ['民法典对违约金过高怎么规定？', '查一
 /** If the text is scrolled this close to its end, it scrolls along with the answer. */
 const NEAR_END_PX = 80;
 
-export function Paper({ conversation }: { readonly conversation: Conversation }) {
+export function TurnList({ conversation }: { readonly conversation: Conversation }) {
   const paper = useRef<HTMLDivElement>(null);
   const drawnTurnCount = useRef(0);
   const isFollowing = useRef(true);

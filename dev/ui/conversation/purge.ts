@@ -11,7 +11,7 @@ export async function purgeSession(sessionId: string): Promise<void> {
  * Deletes the files that were dropped into the conversation, turns that wait to be copied to the cloud, and messages
  * from the web. The copy on the web stays, but nothing more is sent there.
  */
-export async function purgeCopies({ id }: { readonly id: string }): Promise<void> {
+export async function purgeHostData({ id }: { readonly id: string }): Promise<void> {
   await askWorkspace('mirrorOutboxCancelPending', { dshcConversationId: id });
   const mark = { dshcConversationId: id, localDeletedAtMs: Date.now() };
   await askWorkspace('mirrorOutboxDeletionMarksWrite', { marks: [mark] });

@@ -2,12 +2,12 @@
 import { createRef } from 'preact';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { clearUndoHistory } from '../frame/undo.ts';
-import { showConversation } from '../tabs.ts';
+import { uncoverConversation } from '../tabs.ts';
 
 export const questionBox = createRef<HTMLTextAreaElement>();
 
 export function focusQuestionBox(): void {
-  showConversation();
+  uncoverConversation();
   focusWhenDrawn(questionBox);
 }
 

@@ -12,12 +12,12 @@ export interface StepProps extends TurnProps {
 
 const MOODS = { running: 'busy', done: 'good', failed: 'bad' } as const;
 
-export function Steps({ steps, ...turn }: TurnProps & { readonly steps: readonly Step[] }) {
+export function Steps({ steps, ...turnProps }: TurnProps & { readonly steps: readonly Step[] }) {
   return (
     <ol>
       {steps.map((step) => (
         <li key={step.key} data-mood={MOODS[step.status]}>
-          <StepRow step={step} {...turn} />
+          <StepRow step={step} {...turnProps} />
         </li>
       ))}
     </ol>

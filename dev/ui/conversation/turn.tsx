@@ -9,7 +9,7 @@ import { answerExtras } from '../places.ts';
 import { Answer } from './answer.tsx';
 import { askAgain } from './askAgain.ts';
 import type { Conversation } from './conversation.ts';
-import { endingOf } from './ending.ts';
+import { explainIncompleteAnswer } from './ending.ts';
 import type { ShownTurn } from './question.ts';
 import { Steps } from './steps.tsx';
 
@@ -25,7 +25,7 @@ export function TurnArticle({ turn, conversation }: TurnProps) {
 
 function Article({ turn, conversation }: TurnProps) {
   const { text, files, view } = turn;
-  const ending = endingOf(turn);
+  const ending = explainIncompleteAnswer(turn);
   return (
     <article>
       {text && <h2 class={isLong(text) ? 'long' : undefined}>{text}</h2>}

@@ -5,13 +5,16 @@ import { changeDraft, draft } from '../conversation/draft.ts';
 import { followFor } from '../desk.ts';
 import type { EndedTurn } from '../occasions.ts';
 
-/** Masking of personal data in files. It has its own settings. */
+/**
+ * The capability for masking personal data. If the user chooses it, the draft contains `masking` instead of a
+ * `capabilityId`.
+ */
 const MASKING_CAPABILITY = 'legal.file.desensitization';
 /**
  * How long the page follows a conversation after its answer. If the model hasn't started the chosen cloud work, the
  * host does, and waits up to 6.5 minutes for the result.
  */
-const FALLBACK_LIMIT_MS = 7 * 60_000;
+const CLOUD_WORK_LIMIT_MS = 7 * 60_000;
 
 export function chosenCapability() {
   const { capabilityId, masking } = draft.value.choices ?? {};
@@ -31,5 +34,5 @@ export function chooseCapability(chosen: string | undefined): void {
  * only to a page that follows the conversation.
  */
 export function followCloudWork({ conversation, turn }: EndedTurn): void {
-  if (turn.choices?.capabilityId) followFor(conversation, FALLBACK_LIMIT_MS);
+  if (turn.choices?.capabilityId) followFor(conversation, CLOUD_WORK_LIMIT_MS);
 }

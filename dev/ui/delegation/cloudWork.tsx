@@ -29,7 +29,7 @@ function handleStage(conversation: Conversation, event: DshProjectedEventDto<'cl
     stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX) ||
     stage.startsWith(CLOUD_TASK_FILE_STAGE_PREFIX) ||
     stage === CLOUD_TASK_WITHOUT_RESULT_STAGE;
-  conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, event) : undefined);
+  conversation.addCloudTask(taskId, isAfterAnswer ? findTurnOfCloudWork(conversation, event) : undefined);
   if (stage === CLOUD_TASK_WITHOUT_RESULT_STAGE)
     conversation.addTaskWithoutResult(taskId, `云端的${capabilityNameOf(capabilityId)}没有完成：${title}`);
   const others = conversation.runningCloudTasks.value.filter((other) => other !== taskId);
@@ -44,7 +44,7 @@ function handleStage(conversation: Conversation, event: DshProjectedEventDto<'cl
  * newest finished turn that should have this work and doesn't have it yet. The running turn may already be that of the
  * next question.
  */
-function turnThatChose(
+function findTurnOfCloudWork(
   conversation: Conversation,
   { taskId, stage, capabilityId }: DshProjectedEventDto<'cloud.progress'>,
 ): string | undefined {

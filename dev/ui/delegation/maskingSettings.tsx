@@ -18,7 +18,7 @@ export function MaskingSettings() {
   const masking = draft.value.choices?.masking;
   if (!masking) return null;
   return (
-    <fieldset onKeyDown={finishOnEnter}>
+    <fieldset onKeyDown={blurOnEnter}>
       <legend>脱敏设置</legend>
       <label>
         遮盖字符
@@ -93,7 +93,7 @@ function changeMasking(changes: Partial<Masking>): void {
 }
 
 /** Enter finishes the input in a field. Without this, it would send the question. */
-function finishOnEnter(event: KeyboardEvent): void {
+function blurOnEnter(event: KeyboardEvent): void {
   if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return;
   event.preventDefault();
   if (!event.isComposing) event.target.blur();

@@ -33,7 +33,7 @@ export interface WaitingFile {
 }
 
 /** What the user can do if another file already has the name. */
-export interface TakenName {
+export interface NameConflict {
   readonly suggestedName: string;
   /** The decision that replaces the other file. Missing if that isn't possible. */
   readonly replacing?: FileDecision;
@@ -55,7 +55,7 @@ const SAVED_URI = /^artifact:\/\/local\/[^/]+\/([^/]+)$/;
 /** How long to wait for more events before asking for waiting files. The host often saves several files in a row. */
 const READ_DELAY_MS = 300;
 
-const readTimers = new Map<string, number>();
+const timerByConversation = new Map<string, number>();
 /** The turns of files that were fetched from the cloud, by file id. Needed until the host reports the file. */
 const turnByFetchedFile = new Map<string, string | undefined>();
 
@@ -74,7 +74,7 @@ export function handleFileEvents({ conversation, news }: AgentNews): void {
     addAgentFile(conversation, artifact);
   const mayHaveMadeFiles = (event: DshProjectedEventDto) =>
     event.type === 'tool.completed' || event.type === 'artifact.created' || isTurnEnd(event);
-  if (news.events.some(mayHaveMadeFiles)) readWaitingFilesSoon(conversation);
+  if (news.events.some(mayHaveMadeFiles)) loadWaitingFilesSoon(conversation);
 }
 
 /** Adds a file to its turn. The host's event doesn't say which turn that is. */
@@ -91,31 +91,31 @@ function addAgentFile(conversation: Conversation, file: ArtifactRefDto): void {
 }
 
 /** Asks for the waiting files after a short pause. Does nothing if no workspace is open: files couldn't be saved. */
-export function readWaitingFilesSoon(conversation: Conversation): void {
+export function loadWaitingFilesSoon(conversation: Conversation): void {
   const { id } = conversation;
   if (id === null || !desk.value.files) return;
-  clearTimeout(readTimers.get(id));
-  readTimers.set(
+  clearTimeout(timerByConversation.get(id));
+  timerByConversation.set(
     id,
-    setTimeout(() => readWaitingFiles(conversation).catch(notifyFailure), READ_DELAY_MS),
+    setTimeout(() => loadWaitingFiles(conversation).catch(notifyFailure), READ_DELAY_MS),
   );
 }
 
-async function readWaitingFiles(conversation: Conversation, decidedId?: string): Promise<void> {
+async function loadWaitingFiles(conversation: Conversation, decidedId?: string): Promise<void> {
   const { id, waitingFiles } = conversation;
-  readTimers.delete(id!);
+  timerByConversation.delete(id!);
   const { candidates } = await askAgent('artifacts', { op: 'list-candidates', sessionId: id! });
   // Files from the cloud are left out. Until they are saved, the page shows them as files in the cloud.
   const localCandidates = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TASK_TURN_PREFIX));
   /** Files that the host no longer offers stay in the list. If the user tries to save them, he learns why he can't. */
-  const isGivenUp = ({ candidateId, displayName, turnId }: WaitingFile) =>
+  const isNoLongerOffered = ({ candidateId, displayName, turnId }: WaitingFile) =>
     candidateId !== decidedId &&
     !localCandidates.some(
       (file) =>
         file.candidateId === candidateId || (file.displayName === displayName && file.turnId === turnId),
     );
   waitingFiles.value = [
-    ...waitingFiles.value.filter(isGivenUp),
+    ...waitingFiles.value.filter(isNoLongerOffered),
     ...localCandidates.map((file) => ({ ...file, conversation })),
   ];
   await desk.value.files?.refresh();
@@ -125,24 +125,24 @@ async function readWaitingFiles(conversation: Conversation, decidedId?: string):
 export async function saveFile(
   file: WaitingFile,
   choice: FileDecision = { decision: 'create' },
-): Promise<TakenName | null> {
+): Promise<NameConflict | null> {
   const displayName = choice.displayName ?? file.displayName;
   // Read this now: the user may open another case meanwhile, and that case may also have a file with this name.
   const { files } = desk.value;
   // The user may have renamed the other file to keep it. The host would replace it all the same, so check first.
   if (
     choice.overwriteFileId &&
-    (await findFileToReplace(files, displayName))?.overwriteFileId !== choice.overwriteFileId
+    (await buildReplaceDecision(files, displayName))?.overwriteFileId !== choice.overwriteFileId
   )
     throw new Error(wordsForUnsavedFile('version-mismatch'));
   const result = await sendDecision(file, choice);
   if (result.outcome !== 'name-conflict') return null;
-  const replacing = await findFileToReplace(files, displayName).catch(() => undefined);
+  const replacing = await buildReplaceDecision(files, displayName).catch(() => undefined);
   return { suggestedName: result.suggestedName, replacing };
 }
 
 /** Returns the decision that replaces the file with this name. The list may be out of date, so the file is read. */
-async function findFileToReplace(
+async function buildReplaceDecision(
   files: CaseFiles | null,
   displayName: string,
 ): Promise<FileDecision | undefined> {
@@ -161,7 +161,7 @@ async function sendDecision(
 ): Promise<ArtifactDecisionOutcome> {
   const { result } = await askAgent('artifacts', { op: 'decide', candidateId, ...choice });
   if (result.outcome === 'name-conflict') return result;
-  await readWaitingFiles(conversation, candidateId);
+  await loadWaitingFiles(conversation, candidateId);
   // If the user refuses a file that no longer exists, that isn't an error.
   const isGone = choice.decision === 'reject' && ['expired', 'not-found'].includes(result.outcome);
   if (result.outcome !== 'created' && result.outcome !== 'rejected' && !isGone)
@@ -197,7 +197,7 @@ async function fetchFile(
   if (result.outcome !== 'created')
     throw new Error(CLOUD_FILE_REFUSALS[result.outcome] ?? '没能取回这份文件，请稍后再试');
   moveToTurn(conversation, ownTurnId, result.fileId);
-  readWaitingFilesSoon(conversation);
+  loadWaitingFilesSoon(conversation);
   await conversation.removeFile(file);
 }
 

@@ -5,10 +5,10 @@ import { Action } from '../frame/action.tsx';
 import {
   fetchFromCloud,
   isInCloud,
+  type NameConflict,
   openSavedFile,
   refuseFile,
   saveFile,
-  type TakenName,
   type WaitingFile,
   waitingFilesOf,
 } from './agentFiles.ts';
@@ -41,7 +41,7 @@ export function AnswerFiles({ turn, conversation }: TurnProps) {
 }
 
 function WaitingRow({ file }: { readonly file: WaitingFile }) {
-  const [takenName, setTakenName] = useState<TakenName | null>(null);
+  const [nameConflict, setTakenName] = useState<NameConflict | null>(null);
   const save = (choice?: Parameters<typeof saveFile>[1]) =>
     saveFile(file, choice).then(setTakenName, (error) => {
       // The file that should be replaced may have changed, so let the user start again.
@@ -51,7 +51,7 @@ function WaitingRow({ file }: { readonly file: WaitingFile }) {
   return (
     <li>
       <b>{file.displayName}</b>
-      {takenName === null ? (
+      {nameConflict === null ? (
         <>
           <span>还没有保存</span>
           <Action run={() => save()}>保存</Action>
@@ -59,10 +59,10 @@ function WaitingRow({ file }: { readonly file: WaitingFile }) {
       ) : (
         <>
           <span>已有同名文件</span>
-          <Action run={() => save({ decision: 'create', displayName: takenName.suggestedName })}>
-            存为《{takenName.suggestedName}》
+          <Action run={() => save({ decision: 'create', displayName: nameConflict.suggestedName })}>
+            存为《{nameConflict.suggestedName}》
           </Action>
-          {takenName.replacing && <Action run={() => save(takenName.replacing!)}>替换原文件</Action>}
+          {nameConflict.replacing && <Action run={() => save(nameConflict.replacing!)}>替换原文件</Action>}
         </>
       )}
       <Action run={() => refuseFile(file)}>不要</Action>

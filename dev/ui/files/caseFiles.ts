@@ -15,7 +15,7 @@ import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
 import { hashOf } from './contentHash.ts';
 import { type DroppedItem, processDroppedFiles } from './droppedFiles.ts';
-import { rememberOwnVersion } from './ownVersions.ts';
+import { rememberUserVersion } from './ownVersions.ts';
 import { type Group, OwnWords } from './ownWords.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
@@ -28,8 +28,8 @@ const FIRST_REFRESH_MS = 1000;
 
 export type CaseFiles = ReturnType<typeof createCaseFiles>;
 
-/** `leftCase` is aborted when the user leaves the case. After that, no more scans of the folder are started. */
-export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
+/** `abortSignal` is aborted when the user leaves the case. After that, no more scans of the folder are started. */
+export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) {
   const listVersions = (fileId?: string) =>
     askWorkspace('listDocumentBackups', { workspaceId, fileId, limit: MAX_VERSIONS });
   /** Lists the entries of one folder, with subfolders first. */
@@ -61,7 +61,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
 
   async function scanUntilCurrent(): Promise<void> {
     try {
-      while (isOutdated && !leftCase?.aborted) {
+      while (isOutdated && !abortSignal?.aborted) {
         isOutdated = false;
         await scan();
       }
@@ -78,14 +78,14 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
       () => 0,
     );
     for (let ms = FIRST_REFRESH_MS; (await Promise.race([scannedCount, pause(ms)])) === undefined; ms *= 2) {
-      if (leftCase?.aborted) return;
+      if (abortSignal?.aborted) return;
       isCounting.value = !wasScanned;
       await refresh();
       // Stop waiting if something has changed meanwhile. If the host is only waiting for a download of a file, a new
       // request makes it look at the other files first.
       if (isOutdated) return;
     }
-    if (leftCase?.aborted) return;
+    if (abortSignal?.aborted) return;
     wasScanned = true;
     count.value = await scannedCount;
     await refresh();
@@ -111,7 +111,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
     options: { expectedVersion?: string; conflict?: string },
   ) {
     const restoring = askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, ...options });
-    rememberOwnVersion(restoring);
+    rememberUserVersion(restoring);
     return restoring.finally(refresh);
   }
   /** Restores a version as a new file. It gets the name that the file had then, or a similar one if that is taken. */
@@ -191,7 +191,7 @@ export function createCaseFiles(workspaceId: string, leftCase?: AbortSignal) {
     async write(fileId: string, content: string, expectedVersion: string): Promise<string> {
       const writing = askWorkspace('updateDocumentById', { workspaceId, fileId, content, expectedVersion });
       const hashing = writing.then(() => hashOf(new TextEncoder().encode(content)));
-      rememberOwnVersion(
+      rememberUserVersion(
         hashing.then((content_hash) => ({ id: fileId, workspace_id: workspaceId, content_hash })),
       );
       const { version } = await writing;
@@ -279,7 +279,7 @@ export function splitName(name: string): [string, string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
 
-/** Reads a file. Throws if the file is too large for the host, before it takes up memory. */
+/** Reads a file into memory. If it is too large for the host, throws before reading it. */
 async function bytesOf(file: File) {
   if (file.size > MAX_CASE_FILE_BYTES) throw new Error(wordsForWorkspaceFailure('FILE_TOO_LARGE'));
   return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()), mimeType: file.type };

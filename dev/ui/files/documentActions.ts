@@ -4,14 +4,14 @@ import { attachWhenReady } from '../conversation/attaching.ts';
 import { formatTime } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { askToConfirm, notify } from '../notices.ts';
-import { startRequest } from '../wishes.ts';
+import { markLatestRequest } from '../wishes.ts';
 import { type FileVersion, splitName } from './caseFiles.ts';
 import { shownHash } from './documentContent.ts';
 import { contentBox, type OpenDocument, saveAndClose } from './openDocument.ts';
 import { adoptCurrentVersion } from './ownVersions.ts';
 
 export async function save(document: OpenDocument): Promise<void> {
-  const isLatest = startRequest('save');
+  const isLatest = markLatestRequest('save');
   await document.saveAndCompare();
   // If the user has saved again meanwhile, only the later save is confirmed.
   if (isLatest() && document.text()?.canChange)

@@ -2,7 +2,7 @@
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { hashOf } from './contentHash.ts';
 import { type OpenText, openText, type UnsavedText } from './openText.ts';
-import { rememberOwnVersion } from './ownVersions.ts';
+import { rememberUserVersion } from './ownVersions.ts';
 
 export type Content =
   | { readonly kind: 'text'; readonly text: OpenText }
@@ -32,7 +32,7 @@ export async function readContent(
     // If the file already contains the unsaved text, it was saved just before the page closed. So this is the user's
     // own version.
     if (unsaved && !text.isChanged())
-      rememberOwnVersion(
+      rememberUserVersion(
         hash.then((content_hash) => ({ id, workspace_id: files.workspaceId, content_hash })),
       );
     return { kind: 'text', text };

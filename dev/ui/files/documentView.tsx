@@ -10,7 +10,7 @@ import { Menu, type MenuItem } from '../frame/menu.tsx';
 import { NameField } from '../frame/nameField.tsx';
 import { isCommand, shortcutLabel } from '../keys.ts';
 import { attempt } from '../notices.ts';
-import { Unshown } from '../preview/unshown.tsx';
+import { PreviewFailure } from '../preview/unshown.tsx';
 import { splitName } from './caseFiles.ts';
 import {
   attach,
@@ -84,7 +84,7 @@ export function DocumentView({ document }: DocumentProps) {
           {value.kind === 'image' && <Picture name={file.name} image={value.image} />}
           {value.kind === 'pdf' && <PdfPreview document={document} content={value} />}
           {value.kind === 'docx' && <WordPreview document={document} content={value} />}
-          {value.kind === 'other' && <Unshown reason="这种文件在这里看不了。" document={document} />}
+          {value.kind === 'other' && <PreviewFailure reason="这种文件在这里看不了。" document={document} />}
         </div>
       )}
       <Versions document={document} />

@@ -1,4 +1,4 @@
-import { textForWorkspace } from '../desk.ts';
+import { textIfWorkspaceOpen } from '../desk.ts';
 
 export interface DroppedItem {
   readonly file: File;
@@ -27,7 +27,11 @@ export async function processDroppedFiles(
     ([reason, group]) => `${group.map(({ name }) => `《${name}》`).join('')}：${reason}`,
   );
   const message = lines.join('；');
-  const told = textForWorkspace(workspaceId, message, '刚才拖入的文件有些没有附上，请回到那个工作空间查看');
+  const told = textIfWorkspaceOpen(
+    workspaceId,
+    message,
+    '刚才拖入的文件有些没有附上，请回到那个工作空间查看',
+  );
   throw Object.assign(new Error(message), { told });
 }
 

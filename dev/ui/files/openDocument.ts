@@ -8,7 +8,7 @@ import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { askToConfirm, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
-import { startRequest } from '../wishes.ts';
+import { markLatestRequest } from '../wishes.ts';
 import type { CaseFile } from './caseFiles.ts';
 import { readContent } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
@@ -39,9 +39,9 @@ effect(() => void openDocument.value?.handleListChange());
  * Call this when the user wants to open a file. Opening may take long. The returned function returns false if the user
  * has requested something else since, or has left the case.
  */
-function startFileRequest(): () => boolean {
+function markLatestFileRequest(): () => boolean {
   const { files } = desk.value;
-  const isLatest = startRequest('file');
+  const isLatest = markLatestRequest('file');
   return () => isLatest() && desk.value.files === files;
 }
 
@@ -49,7 +49,7 @@ function startFileRequest(): () => boolean {
 export async function openFile(file: CaseFile): Promise<void> {
   const { activeElement } = document;
   const { files, conversations } = desk.value;
-  const isWanted = startFileRequest();
+  const isWanted = markLatestFileRequest();
   if (!files || !(await settleUnsavedText()) || !isWanted() || !(await closeAndCheck())) return;
   // If the same file was closed a moment ago, its text may still have to be saved.
   await finalCheckByFile.get(file.id);
@@ -63,14 +63,14 @@ export async function openFile(file: CaseFile): Promise<void> {
 }
 
 export async function createFile(): Promise<void> {
-  const isWanted = startFileRequest();
+  const isWanted = markLatestFileRequest();
   const file = await desk.value.files?.create(NEW_FILE, '');
   if (file && isWanted()) await openFile(file);
 }
 
 /** Closes the open file. Returns false if its text couldn't be saved: the user is then asked whether to discard it. */
 export function closeDocument(): Promise<boolean> {
-  startFileRequest();
+  markLatestFileRequest();
   return closeAndCheck();
 }
 
@@ -147,10 +147,10 @@ export async function reopenUnsaved(): Promise<void> {
 function settleUnsavedText(): Promise<boolean> {
   if (unsavedTextSettled) return unsavedTextSettled;
   const tried = openUnsavedText();
-  const end = (isDone: boolean) => {
+  const resetIfFailed = (isDone: boolean) => {
     if (!isDone && unsavedTextSettled === tried) unsavedTextSettled = null;
   };
-  tried.then(end, () => end(false));
+  tried.then(resetIfFailed, () => resetIfFailed(false));
   unsavedTextSettled = tried;
   return tried;
 }

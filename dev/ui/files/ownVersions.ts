@@ -20,7 +20,7 @@ let versionsRemembered: Promise<unknown> = Promise.resolve();
  * Remembers the user's version of a file, even after a restart. Questions with files wait until the promise `file`
  * settles.
  */
-export function rememberOwnVersion(file: KnownFile | Promise<KnownFile>): void {
+export function rememberUserVersion(file: KnownFile | Promise<KnownFile>): void {
   const remember = async () => {
     const own = await file;
     await askCache('write', { ...cacheEntryOf(own), payload: own.content_hash });
@@ -36,25 +36,26 @@ export function idOf(file: AttachedFile): string {
 
 /** Makes the content on the disk the user's version. Reads the file, because the host's list may be out of date. */
 export function adoptCurrentVersion<File extends AttachedFile>(file: File): Promise<File> {
-  const take = async () => {
+  const readCurrentVersion = async () => {
     const id = idOf(file);
     const { bytes } = await askWorkspace('readFileBytesById', { workspaceId: file.workspace_id, fileId: id });
     return { ...file, id, content_hash: await hashOf(bytes) };
   };
-  const taken = take();
-  rememberOwnVersion(taken);
-  return taken;
+  const currentVersion = readCurrentVersion();
+  rememberUserVersion(currentVersion);
+  return currentVersion;
 }
 
 /** Returns the files with the user's versions of them. If a file has changed since, the host refuses the question. */
-export async function withOwnVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
+export async function withUserVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
   if (files.length > 0) await versionsRemembered;
-  const readOwnHash = (file: AttachedFile) => askCache('read', cacheEntryOf(file)) as Promise<string | null>;
+  const readUserVersionHash = (file: AttachedFile) =>
+    askCache('read', cacheEntryOf(file)) as Promise<string | null>;
   return Promise.all(
     files.map(async (file) => {
       const present = { ...file, id: idOf(file) };
       // The file may have a new id. Look for a version that was saved under the new id first.
-      const own = (await readOwnHash(present)) ?? (await readOwnHash(file));
+      const own = (await readUserVersionHash(present)) ?? (await readUserVersionHash(file));
       return { ...present, content_hash: own ?? file.content_hash };
     }),
   );

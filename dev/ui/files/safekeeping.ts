@@ -11,14 +11,17 @@ import { notify } from '../notices.ts';
 import { areCopies, type CaseFile, type CaseFiles, type FileVersion } from './caseFiles.ts';
 import { type Content, readContent, shownHash } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
-import { rememberOwnVersion } from './ownVersions.ts';
+import { rememberUserVersion } from './ownVersions.ts';
 import { OwnWords } from './ownWords.ts';
 
 /** The files and conversations of an open workspace. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };
 
 const STORE_DELAY_MS = 1000;
-/** A click this soon after the text was saved in a copy was meant for the original file. */
+/**
+ * How long the user needs to notice that his text was saved in a copy. An earlier click was meant for the original
+ * file.
+ */
 const NOTICE_READ_MS = 500;
 
 /** A copy that was created beside the file, because the text couldn't be saved in the file itself. */
@@ -173,7 +176,7 @@ export function createSafekeeping(
     copy.value = { file: copyFile, reason: `《${original.name}》${reason}`, madeAt: performance.now() };
     // The user's version isn't in the original file any more. So the host refuses questions with this file, until the
     // user attaches it again.
-    rememberOwnVersion({ ...original, content_hash: copyFile.content_hash });
+    rememberUserVersion({ ...original, content_hash: copyFile.content_hash });
     // The copy contains the user's words, so they no longer need protection in the original.
     currentOwnWords = new OwnWords();
     files.keepOwnWords(original.id, currentOwnWords);

@@ -2,14 +2,14 @@
 import { useEffect } from 'preact/hooks';
 import { user } from '../account/account.ts';
 import { Welcome } from '../account/welcome.tsx';
-import { AnswerNews } from '../conversation/answerNews.tsx';
+import { Announcements } from '../conversation/answerNews.tsx';
 import { Chat } from '../conversation/chat.tsx';
 import { openConversation } from '../desk.ts';
 import { openFileSearch } from '../files/lists.ts';
 import { listenForCommands } from '../keys.ts';
 import { areSettingsOpen, Settings } from '../settings/settings.tsx';
 import { NoticeBoard } from './noticeBoard.tsx';
-import { Side } from './side.tsx';
+import { TabPanel } from './side.tsx';
 import { Sidebar } from './sidebar.tsx';
 import { TitleBar } from './titleBar.tsx';
 
@@ -23,7 +23,7 @@ export function Page() {
         ) : (
           <div class="desk">
             {user.value ? <SignedInPage /> : <Welcome />}
-            <Side />
+            <TabPanel />
           </div>
         )}
       </main>
@@ -40,7 +40,7 @@ function SignedInPage() {
     <>
       <Sidebar />
       <Chat />
-      <AnswerNews />
+      <Announcements />
     </>
   );
 }

@@ -2,16 +2,23 @@
 // for the conversation and the sidebar.
 import { user } from '../account/account.ts';
 import { tabs } from '../places.ts';
-import { isSidebarOpen, openTab, showConversation, startedTabs, toggleSidebar, toggleTab } from '../tabs.ts';
+import {
+  isSidebarOpen,
+  loadedTabs,
+  openTab,
+  toggleSidebar,
+  toggleTab,
+  uncoverConversation,
+} from '../tabs.ts';
 
-export function Side() {
+export function TabPanel() {
   const availableTabs = tabs.filter(({ isForSignedOut }) => isForSignedOut || user.value);
   const shownTab = availableTabs.find(({ id }) => id === openTab.value);
   return (
     <>
       <div class={`side ${shownTab ? 'open' : ''} ${shownTab?.isWide?.() ? 'wide' : ''}`}>
         {availableTabs
-          .filter(({ id }) => startedTabs.value.includes(id))
+          .filter(({ id }) => loadedTabs.value.includes(id))
           .map(({ id, component: Tab }) => (
             <div class="tab" key={id} inert={id !== shownTab?.id}>
               <Tab />
@@ -25,7 +32,7 @@ export function Side() {
               type="button"
               class="to-conversation"
               aria-expanded={openTab.value === null}
-              onClick={showConversation}
+              onClick={uncoverConversation}
             >
               对话
             </button>

@@ -10,7 +10,7 @@ export interface KnowledgeBase {
 
 export const knowledgeBases = signal<readonly KnowledgeBase[]>([]);
 
-export async function readKnowledgeBases(): Promise<void> {
+export async function loadKnowledgeBases(): Promise<void> {
   knowledgeBases.value = await askBackend<readonly KnowledgeBase[]>('knowledge-bases');
 }
 

@@ -16,7 +16,7 @@ interface MarkdownProps {
 }
 
 const drawPlain: DrawWords = (words) => words;
-const BLOCKS_PER_STRETCH = 40;
+const BLOCKS_PER_GROUP = 40;
 /** The page and the question have headings of level 1 and 2, so the headings of an answer begin at level 3. */
 const OUTER_HEADINGS = 2;
 
@@ -24,21 +24,21 @@ export function Markdown({ text, drawWords = drawPlain }: MarkdownProps) {
   const read = useRef(NOTHING_READ);
   read.current = readMarkdown(text, read.current);
   const { blocks } = read.current;
-  return Array.from({ length: Math.ceil(blocks.length / BLOCKS_PER_STRETCH) }, (_, index) => {
-    const start = index * BLOCKS_PER_STRETCH;
+  return Array.from({ length: Math.ceil(blocks.length / BLOCKS_PER_GROUP) }, (_, index) => {
+    const start = index * BLOCKS_PER_GROUP;
     return (
-      <Stretch key={index} blocks={blocks.slice(start, start + BLOCKS_PER_STRETCH)} drawWords={drawWords} />
+      <BlockGroup key={index} blocks={blocks.slice(start, start + BLOCKS_PER_GROUP)} drawWords={drawWords} />
     );
   });
 }
 
-interface StretchProps {
+interface BlockGroupProps {
   readonly blocks: readonly MarkedToken[];
   readonly drawWords: DrawWords;
 }
 
 /** Draws a part of a long text. Parts that haven't changed aren't drawn again. */
-function Stretch({ blocks, drawWords }: StretchProps) {
+function BlockGroup({ blocks, drawWords }: BlockGroupProps) {
   const draw = () => (
     <div>
       {blocks.map((token, index) => (
@@ -116,7 +116,7 @@ function Table({
   readonly table: Tokens.Table;
   readonly drawChildren: DrawTokens;
 }) {
-  const cells = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') => (
+  const drawRow = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') => (
     <tr>
       {row.map(({ tokens, align }, index) => (
         <Cell key={index} style={align ? { textAlign: align } : undefined}>
@@ -128,8 +128,8 @@ function Table({
   return (
     <div class="table">
       <table>
-        <thead>{cells(header, 'th')}</thead>
-        <tbody>{rows.map((row) => cells(row, 'td'))}</tbody>
+        <thead>{drawRow(header, 'th')}</thead>
+        <tbody>{rows.map((row) => drawRow(row, 'td'))}</tbody>
       </table>
     </div>
   );

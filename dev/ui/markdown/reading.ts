@@ -2,12 +2,12 @@
 import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked';
 import { TextTokenizer, textReading } from '../../markdownMarks.ts';
 
-export interface ReadText {
+export interface ParsedText {
   readonly text: string;
   readonly blocks: readonly MarkedToken[];
 }
 
-export const NOTHING_READ: ReadText = { text: '', blocks: [] };
+export const NOTHING_READ: ParsedText = { text: '', blocks: [] };
 
 /**
  * How many tokens at the end are read again when the text gets longer. An unfinished last line may become part of the
@@ -26,7 +26,7 @@ const MAX_DEPTH = 20;
 const MAX_MARK_SEARCH = 1_000_000;
 const MARKS = /[*_~`)\]@]/g;
 
-export function readMarkdown(text: string, earlier: ReadText = NOTHING_READ): ReadText {
+export function readMarkdown(text: string, earlier: ParsedText = NOTHING_READ): ParsedText {
   const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text;
   if (source === earlier.text) return earlier;
   const isLonger = source.startsWith(earlier.text);

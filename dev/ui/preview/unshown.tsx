@@ -3,7 +3,13 @@ import { openInSystem } from '../files/documentActions.ts';
 import type { OpenDocument } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 
-export function Unshown({ reason, document }: { readonly reason: string; readonly document: OpenDocument }) {
+export function PreviewFailure({
+  reason,
+  document,
+}: {
+  readonly reason: string;
+  readonly document: OpenDocument;
+}) {
   return (
     <>
       <p class="hint">{reason}</p>

@@ -1,4 +1,4 @@
-// Links from an answer to its sources.
+// Turns numbers such as [1] in an answer into links to its sources.
 import type { ComponentChildren } from 'preact';
 import type { ShownTurn } from '../conversation/question.ts';
 import type { TurnProps } from '../conversation/turn.tsx';

@@ -8,8 +8,8 @@ import { desk, switchWorkspace } from '../desk.ts';
 import { closeForWorkspaceChange } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { askToConfirm, notify } from '../notices.ts';
-import { startRequest } from '../wishes.ts';
-import { removeFromList } from './removal.ts';
+import { markLatestRequest } from '../wishes.ts';
+import { removeWithConversations } from './removal.ts';
 import {
   assignFolder,
   detailsOf,
@@ -58,11 +58,11 @@ export function LostFolders() {
  */
 async function offerToContinue(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;
-  const isWanted = startRequest('workspace');
+  const isWanted = markLatestRequest('workspace');
   if (!(await isFolderLost(workspace))) return openLostWorkspace(id, isWanted);
   const text = `在 ${rootPath} 继续？对话都还在。那里没有文件夹时，会新建一个空的。`;
   askToConfirm(text, '继续', async () => {
-    const isWanted = startRequest('workspace');
+    const isWanted = markLatestRequest('workspace');
     await assignFolder(id);
     await openLostWorkspace(id, isWanted);
   });
@@ -87,13 +87,13 @@ export async function offerFormerWorkspace(added: Workspace): Promise<void> {
   if (!former || desk.value.workspaces.active?.id !== added.id) return;
   const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
   askToConfirm(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
-    const isWanted = startRequest('workspace');
+    const isWanted = markLatestRequest('workspace');
     await assignFolder(former.id, rootPath);
     await openLostWorkspace(former.id, isWanted);
     const conversations = await openConversations(added);
     const isUsed = conversations.entries.value.length > 0 || (await hasText(conversations));
     if (desk.value.workspaces.active?.id === added.id) return;
     if (isUsed) notify(`您刚才写的问题留在另一个工作空间“${added.name}”里`);
-    else await removeFromList(added);
+    else await removeWithConversations(added);
   });
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { askWorkspace } from '../host.ts';
 
 /** Warns the user if the host can't open its store. He can still ask questions, but the answers won't be saved. */
-export function NothingKept() {
+export function StoreWarning() {
   const [reason, setReason] = useState<string | null>(null);
   useEffect(() => {
     askWorkspace('getBootstrapState').then(

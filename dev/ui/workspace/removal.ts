@@ -1,6 +1,6 @@
 // Removes a workspace from the list. The user's own files stay in their folder.
 import { unlinkFromCloud } from '../cloud/sharing.ts';
-import { forgetConversations, openConversations } from '../conversation/conversations.ts';
+import { deleteAllConversations, openConversations } from '../conversation/conversations.ts';
 import { deleteConversation, desk, openActiveWorkspace, refreshWorkspaces } from '../desk.ts';
 import { closeAndFinishChecks } from '../files/openDocument.ts';
 import { removeOnce } from '../goingAway.ts';
@@ -23,7 +23,7 @@ async function closeAndRemove(workspace: Workspace): Promise<void> {
   await activateInsteadOf(workspace, next);
   // Leave the workspace first: this saves the question that the user was writing, so that it can be deleted, too.
   await openActiveWorkspace();
-  await removeFromList(workspace);
+  await removeWithConversations(workspace);
 }
 
 /** Returns another workspace whose folder exists, if possible the default one. */
@@ -35,10 +35,10 @@ async function findOtherWorkspace({ id }: Workspace): Promise<Workspace> {
 }
 
 /** Deletes the workspace and its conversations. Another workspace must be open. */
-export async function removeFromList(workspace: Workspace): Promise<void> {
+export async function removeWithConversations(workspace: Workspace): Promise<void> {
   // Delete the conversations first: without the workspace, they can't be found any more.
   const conversations = await openConversations(workspace);
   for (const { id } of conversations.entries.value) await deleteConversation(id, conversations);
-  await forgetConversations(workspace);
+  await deleteAllConversations(workspace);
   await removeWorkspace(workspace.id).finally(refreshWorkspaces);
 }

@@ -7,7 +7,7 @@ import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
-import { startRequest } from '../wishes.ts';
+import { markLatestRequest } from '../wishes.ts';
 import { offerFormerWorkspace } from './lostFolders.tsx';
 import { addWorkspace, detailsOf, pickFolder } from './workspaces.ts';
 
@@ -19,7 +19,7 @@ export function WorkspaceChoice() {
         aria-label="工作空间"
         title={active?.name}
         value={active?.id ?? ''}
-        onChange={({ currentTarget }) => attempt(() => choose(currentTarget))}
+        onChange={({ currentTarget }) => attempt(() => switchToSelected(currentTarget))}
       >
         {all.map(({ id, name }) => (
           <option key={id} value={id}>
@@ -60,14 +60,14 @@ async function openWaitingConversation({ id, conversations }: Conversation): Pro
   if (desk.value.conversations === conversations) await openConversation(id);
 }
 
-async function choose(choice: HTMLSelectElement): Promise<void> {
-  await openWorkspace(choice.value);
+async function switchToSelected(select: HTMLSelectElement): Promise<void> {
+  await openWorkspace(select.value);
   // If the switch didn't happen, select the open workspace again.
-  choice.value = desk.value.workspaces.active?.id ?? '';
+  select.value = desk.value.workspaces.active?.id ?? '';
 }
 
 async function openWorkspace(workspaceId: string): Promise<void> {
-  const isWanted = startRequest('workspace');
+  const isWanted = markLatestRequest('workspace');
   if (!(await closeForWorkspaceChange())) return;
   try {
     await switchWorkspace(workspaceId, isWanted);
@@ -81,7 +81,7 @@ async function openWorkspace(workspaceId: string): Promise<void> {
 async function addFolder(): Promise<void> {
   const folder = (await closeForWorkspaceChange()) && (await pickFolder());
   if (!folder) return;
-  const isWanted = startRequest('workspace');
+  const isWanted = markLatestRequest('workspace');
   const { workspace, restored } = await addWorkspace(folder);
   await switchWorkspace(workspace.id, isWanted);
   if (!restored) await offerFormerWorkspace(workspace);

@@ -77,7 +77,7 @@ export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWork
 let activations: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 
 /** False as long as the active workspace is still the one that the host chose at the start. */
-export const hasUserChosen = () => activations.length > 0;
+export const hasChosenWorkspace = () => activations.length > 0;
 
 /** True if another workspace may be active in the host by now. False for an empty id, which means no workspace. */
 export const hasLeftWorkspace = (workspaceId: string) =>

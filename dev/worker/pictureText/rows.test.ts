@@ -39,7 +39,7 @@ test('slanted watermarks don’t mix up the rows of a list with short words', ()
   assert.match(text, /^李小静 1,000\n张小伟 2,000\n王小芳 3,000\n/);
 });
 
-test('digits that were recognised as one column are put into their rows', () => {
+test('if a column of digits was recognised as one line, each digit goes to its own row', () => {
   const places = [0, 45, 90];
   const column = {
     text: '3１2',

@@ -29,7 +29,7 @@ import { realArtifactSafeIo, sandboxPathOf } from './safeRead.ts';
 export class ArtifactCandidateRegistry {
   readonly #state: RegistryState;
   readonly #inFlight = new Map<string, Promise<ArtifactDecisionOutcome>>();
-  readonly #recoveredScopes = new Set<string>();
+  readonly #cleanedUpScopes = new Set<string>();
 
   constructor(deps: ArtifactCandidateRegistryDeps) {
     const {
@@ -47,7 +47,7 @@ export class ArtifactCandidateRegistry {
    * files.
    */
   notePresented(presented: PresentedArtifacts): string[] {
-    this.#ensureRecovered(presented.ownerScope);
+    this.#cleanUpOnce(presented.ownerScope);
     return registerPresented(this.#state, presented);
   }
 
@@ -56,7 +56,7 @@ export class ArtifactCandidateRegistry {
    * expire first.
    */
   listCandidates(ownerScope: string, sessionId: string): ArtifactCandidateView[] {
-    this.#ensureRecovered(ownerScope);
+    this.#cleanUpOnce(ownerScope);
     const { deps, pending } = this.#state;
     pending.expireOverdue(ownerScope);
     const instanceId = deps.currentInstanceId();
@@ -78,7 +78,7 @@ export class ArtifactCandidateRegistry {
 
   /** Returns the session's files that were saved in a workspace. */
   listCreatedArtifacts(ownerScope: string, sessionId: string): CreatedArtifactView[] {
-    this.#ensureRecovered(ownerScope);
+    this.#cleanUpOnce(ownerScope);
     return this.#state.deps.ledger
       .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['created'] })
       .flatMap((row) => {
@@ -103,7 +103,7 @@ export class ArtifactCandidateRegistry {
   ): Promise<ArtifactDecisionOutcome> {
     const { candidateId } = request;
     if (this.#inFlight.has(candidateId)) return { outcome: 'busy' };
-    this.#ensureRecovered(context.ownerScope);
+    this.#cleanUpOnce(context.ownerScope);
     const decision = decideCandidate(this.#state, request, context);
     this.#inFlight.set(candidateId, decision);
     try {
@@ -122,9 +122,9 @@ export class ArtifactCandidateRegistry {
    * Cleans up after the last run of the application, once for each user: finishes or gives up interrupted saves,
    * expires undecided candidates, and deletes files from the sandbox that are no longer needed.
    */
-  #ensureRecovered(ownerScope: string): void {
-    if (this.#recoveredScopes.has(ownerScope)) return;
-    this.#recoveredScopes.add(ownerScope);
+  #cleanUpOnce(ownerScope: string): void {
+    if (this.#cleanedUpScopes.has(ownerScope)) return;
+    this.#cleanedUpScopes.add(ownerScope);
     const { ledger, logger, sandboxRoot: getSandboxRoot } = this.#state.deps;
     const tryStep = (run: () => void, describeFailure: (error: unknown) => string) => {
       try {

@@ -147,7 +147,7 @@ export interface ArtifactDecisionContext {
  * Returns the files that count towards the limits of a turn. For a cloud task, the list is empty: the user has paid for
  * all files of the task, so no limit applies.
  */
-export function countedFilesOf(
+export function filesForTurnLimit(
   ledger: Pick<ArtifactLedger, 'listArtifactCandidateRecords'>,
   {
     turnId,

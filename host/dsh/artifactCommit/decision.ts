@@ -11,7 +11,7 @@ import {
   type ArtifactDecisionContext,
   type ArtifactDecisionRequest,
   type ArtifactLedger,
-  countedFilesOf,
+  filesForTurnLimit,
   maxArtifactBytes,
   type PendingArtifactCandidate,
 } from './candidates.ts';
@@ -106,7 +106,7 @@ function buildCommitRequest(
   request: ArtifactDecisionRequest,
   { ownerScope, activeWorkspaceId }: ArtifactDecisionContext,
 ): CommitRequest | DecisionResult {
-  const savedFiles = countedFilesOf(deps.ledger, { ownerScope, sessionId, turnId });
+  const savedFiles = filesForTurnLimit(deps.ledger, { ownerScope, sessionId, turnId });
   const sizeOfTurn = savedFiles.reduce((sum, row) => sum + (row.size_bytes ?? 0), size);
   if (sizeOfTurn > ARTIFACT_MAX_TURN_TOTAL_BYTES) return { outcome: { outcome: 'turn-limit-exceeded' } };
   const workspaceIds = [questionWorkspaceId, activeWorkspaceId].filter(isFilled);

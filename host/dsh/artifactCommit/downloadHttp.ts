@@ -4,7 +4,7 @@ import {
   type BackendHttp,
   type BackendHttpResponse,
   fetchBackendBytes,
-  platformHttp,
+  fetchWithoutRedirects,
 } from '../../common/backendClient.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 
@@ -35,7 +35,7 @@ export function createDownloadHttp(clock: Clock = realClock): CloudArtifactDownl
       url,
       ...request,
       signal: silence.signal,
-      http: silence.watchHttp(platformHttp),
+      http: silence.watchHttp(fetchWithoutRedirects),
     }).finally(silence.stopTimer);
     if (reply.status === 0) throw new Error('no answer');
     return {

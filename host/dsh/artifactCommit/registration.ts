@@ -5,8 +5,8 @@ import { errorText } from '../../common/errorText.ts';
 import { toValidFileName } from '../../localWorkspace/store/file-names.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
-  countedFilesOf,
   createArtifactCandidateId,
+  filesForTurnLimit,
   maxArtifactBytes,
   type PendingArtifactCandidate,
   type PresentedArtifactFile,
@@ -38,7 +38,7 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
     return [];
   }
   const { folder = sandboxRoot } = presented;
-  const context: PresentationContext = {
+  const context: RegistrationContext = {
     presented,
     instanceId,
     sandboxRoot,
@@ -47,7 +47,7 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
   };
   const sandboxPaths = files.map(({ file }) => sandboxPathOf(state.io, folder, file.path));
   pending.expireCorrected(presented, sandboxPaths);
-  let candidateCount = countedFilesOf(deps.ledger, presented, ['proposed', 'created']).length;
+  let candidateCount = filesForTurnLimit(deps.ledger, presented, ['proposed', 'created']).length;
   const waitingIds: string[] = [];
   for (const { file, index } of files) {
     const candidateId = registerInLedger(state, context, file, index);
@@ -68,7 +68,7 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
   return waitingIds;
 }
 
-interface PresentationContext {
+interface RegistrationContext {
   readonly presented: PresentedArtifacts;
   readonly instanceId: string;
   readonly sandboxRoot: string;
@@ -79,7 +79,7 @@ interface PresentationContext {
 /** Returns the id of the new candidate, or null if the ledger couldn't record it. */
 function registerInLedger(
   { deps, io }: RegistryState,
-  { presented, instanceId, folder, presentedAt }: PresentationContext,
+  { presented, instanceId, folder, presentedAt }: RegistrationContext,
   file: PresentedArtifactFile,
   index: number,
 ): string | null {
@@ -94,7 +94,7 @@ function registerInLedger(
       presentedEventSeq,
       presentedFileIndex: index,
       sourceInstanceId: instanceId,
-      ...originalPathIn(folder, sandboxPathOf(io, folder, file.path)),
+      ...sandboxPathIfInside(folder, sandboxPathOf(io, folder, file.path)),
       displayName: path.basename(file.displayName ?? '') || path.basename(file.path),
       presentedAt: new Date(presentedAt).toISOString(),
     });
@@ -109,7 +109,7 @@ function registerInLedger(
  * Returns the file's path for the ledger. Leaves out a path that leads out of the folder: the host later deletes the
  * recorded files, and a file outside the folder may belong to another session.
  */
-function originalPathIn(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
+function sandboxPathIfInside(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
   try {
     return isInFolder(folder, sandboxPath) ? { sandboxPath } : {};
   } catch {
@@ -120,7 +120,7 @@ function originalPathIn(folder: string, sandboxPath: string): { readonly sandbox
 /** Returns the candidate, or an error code if the file is refused. */
 function checkFile(
   { deps, io, ttlMs, pending }: RegistryState,
-  { presented, sandboxRoot, folder, presentedAt }: PresentationContext,
+  { presented, sandboxRoot, folder, presentedAt }: RegistrationContext,
   file: PresentedArtifactFile,
   { candidateId, index }: { readonly candidateId: string; readonly index: number },
 ): PendingArtifactCandidate | string {

@@ -30,8 +30,8 @@ import {
 import { isListOf, isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
 
 const MAX_SELECTION_SNAPSHOT_LENGTH = 8192;
-const LINE_CHARACTERS = /[\0\r\n]/;
-const PATH_CHARACTERS = /[/\\\0\r\n]/;
+const FORBIDDEN_IN_TERM = /[\0\r\n]/;
+const FORBIDDEN_IN_FILE_NAME = /[/\\\0\r\n]/;
 
 const isTermText = nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength);
 const isStemText = nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationOutputStemLength);
@@ -39,11 +39,11 @@ const isPolicyText = textUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationPolicyJsonLeng
 const isFileName = filledTextUpTo(DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength);
 
 function isExtraTerm(value: unknown): value is string {
-  return isTermText(value) && !LINE_CHARACTERS.test(value);
+  return isTermText(value) && !FORBIDDEN_IN_TERM.test(value);
 }
 
 export function isDesensitizationOutputStemLike(value: unknown): value is string {
-  return isStemText(value) && !PATH_CHARACTERS.test(value) && !/^\.+$/.test(value.trim());
+  return isStemText(value) && !FORBIDDEN_IN_FILE_NAME.test(value) && !/^\.+$/.test(value.trim());
 }
 
 function isPolicyJson(value: unknown): boolean {
@@ -82,7 +82,7 @@ export const isDelegationSourceUriLike = isOpaqueUri;
 
 /** True for a file name, but not for a path. Spaces alone count as a name. */
 export function isDelegationDisplayNameLike(value: unknown): value is string {
-  return isFileName(value) && !PATH_CHARACTERS.test(value);
+  return isFileName(value) && !FORBIDDEN_IN_FILE_NAME.test(value);
 }
 
 const ATTACHMENT_REF: ShapeOf<DshDelegationAttachmentRef> = {

@@ -6,9 +6,9 @@ import { idKey } from '../tools/idKey.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 
-export type CallNames = ReturnType<typeof createCallNames>;
+export type CallIds = ReturnType<typeof createCallIds>;
 
-export function createCallNames(now: () => number) {
+export function createCallIds(now: () => number) {
   /** The calls that were sent to the cloud in the running turn of each session. `callId` is the id that was sent. */
   const sentCalls = createTurnNotes<{ readonly fingerprint: string; readonly callId: string }>(now);
   /** All ids sent since the host started. The cloud remembers them after the turn has ended. */

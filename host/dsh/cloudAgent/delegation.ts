@@ -32,7 +32,7 @@ export interface Delegation {
   /** True once the cloud's response to the request is late or lost. The cloud may already be working on the task. */
   mayBeAccepted: boolean;
   /** True while the host waits before it repeats a request whose response was lost. */
-  isAnswerLost: boolean;
+  isRetryPending: boolean;
   isCancelled: boolean;
   /** True if the user has deleted the conversation. */
   isDeleted: boolean;
@@ -58,7 +58,7 @@ export function createDelegation(
     isResumed: false,
     taskId: null,
     mayBeAccepted: false,
-    isAnswerLost: false,
+    isRetryPending: false,
     isCancelled: false,
     isDeleted: false,
     turnEndedAt: options.isFallback ? options.askedAt : null,
@@ -77,7 +77,7 @@ export function createResumedDelegation(task: OpenTask, access: TaskAccess, aske
 }
 
 /** Whether the result may be shown. False if the conversation was deleted or its user is no longer signed in. */
-export function isWanted({ isDeleted, access }: Delegation): boolean {
+export function canShowResult({ isDeleted, access }: Delegation): boolean {
   return !isDeleted && access.isSignedIn();
 }
 
@@ -104,6 +104,6 @@ export function isDeliveredDirectly({ turnEndedAt, isCancelled }: Delegation): b
 }
 
 /** True if the task belongs to the answer that the user stopped at `stoppedAt`. Tasks of earlier answers go on. */
-export function isStoppedWithAnswer({ isFallback, turnEndedAt }: Delegation, stoppedAt: number): boolean {
+export function belongsToStoppedAnswer({ isFallback, turnEndedAt }: Delegation, stoppedAt: number): boolean {
   return !isFallback && (turnEndedAt === null || turnEndedAt >= stoppedAt);
 }

@@ -67,7 +67,7 @@ export function buildDelegateInput(
     requestId: toDelegateRequestId(sessionId, callId),
     capabilityId,
     question: isChosen
-      ? appendQuestion(task, choices.questionOf(askingSessionId), promptRefs.length > 0)
+      ? appendMissingQuestion(task, choices.questionOf(askingSessionId), promptRefs.length > 0)
       : task,
     agentId: selection.agentId ?? null,
     capabilityVersion: selection.capabilityVersion ?? null,
@@ -162,7 +162,7 @@ export function buildCloudDelegateQuestion(input: string, attachments: string): 
  * Adds the user's question to the task if it may contain material that the task lacks. Spaces and line breaks are
  * ignored in the comparison.
  */
-function appendQuestion(task: string, question: string, hasFiles: boolean): string {
+function appendMissingQuestion(task: string, question: string, hasFiles: boolean): string {
   const wordsOf = (text: string) => text.replace(/\s/g, '');
   const isTaskOnly =
     question.length <= (hasFiles ? MAX_BARE_QUESTION_LENGTH_WITH_FILES : MAX_BARE_QUESTION_LENGTH);

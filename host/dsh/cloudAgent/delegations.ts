@@ -1,16 +1,16 @@
 // Manages the tasks of the cloud agent: refuses duplicates, waits for results, and cancels what the user stops. A task
 // goes on after its turn has ended: the user has paid for the result.
 import type { BoundedLogger } from '../boundedLog.ts';
-import { joinCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import { refuseCall, runOrJoinCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import type { CallNames } from './callNames.ts';
+import type { CallIds } from './callNames.ts';
 import {
+  belongsToStoppedAnswer,
   createDelegation,
   createResumedDelegation,
   type Delegation,
   gateSessionOf,
   isPendingFor,
-  isStoppedWithAnswer,
 } from './delegation.ts';
 import type { createTaskHandover } from './handover.ts';
 import type { OpenTask, OpenTasks } from './openTasks.ts';
@@ -24,7 +24,7 @@ interface DelegationsDeps
   readonly relayResult: ReturnType<typeof createResultRelay>;
   /** The signed-in user's access to his tasks. Null if nobody is signed in. */
   readonly accessNow: () => TaskAccess | null;
-  readonly callNames: CallNames;
+  readonly callIds: CallIds;
   readonly tasks: CloudDelegateTaskRegistry;
   readonly openTasks?: OpenTasks;
   readonly notices: TaskNotices;
@@ -50,11 +50,11 @@ export class Delegations {
     capabilityId: string,
     options: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'workId'>,
   ): Promise<ToolEndpointOutcome> {
-    const call = this.#deps.callNames.withUniqueId(engineCall);
+    const call = this.#deps.callIds.withUniqueId(engineCall);
     // If the engine repeats a call, the call id stays the same but the request id changes. So the call id replaces the
     // request id here.
     const sharedCall = { ...call, requestId: call.callId || call.requestId };
-    return joinCall(sharedCall, options.isAbandoned, async (isAbandonedByAll) => {
+    return runOrJoinCall(sharedCall, options.isAbandoned, async (isAbandonedByAll) => {
       const { accessNow, now } = this.#deps;
       if (this.#isAskedTwice(call, capabilityId, options.isChosen))
         return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
@@ -158,10 +158,10 @@ export class Delegations {
 
   /** Tasks whose results aren't in the turn's answer are still followed, because the user has paid for them. */
   endTurn(sessionId: string, endedAt: number): void {
-    const { callNames, tasks, openTasks, now } = this.#deps;
+    const { callIds, tasks, openTasks, now } = this.#deps;
     openTasks?.endTurn(sessionId, endedAt, false);
     tasks.clearTurnTerminal(sessionId, endedAt);
-    callNames.clearTurnTerminal(sessionId, endedAt);
+    callIds.clearTurnTerminal(sessionId, endedAt);
     for (const delegation of this.#running) {
       if (delegation.askedAt > endedAt) continue;
       if (delegation.call.sessionId === sessionId) delegation.turnEndedAt ??= Math.min(endedAt, now());
@@ -172,7 +172,7 @@ export class Delegations {
 
   /** Cancels the tasks of the answer that the user stopped at `stoppedAt`. Returns how many cancellations succeeded. */
   cancelTasksOfAnswer(sessionId: string, stoppedAt: number): Promise<number> {
-    return this.#cancel(sessionId, (delegation) => isStoppedWithAnswer(delegation, stoppedAt));
+    return this.#cancel(sessionId, (delegation) => belongsToStoppedAnswer(delegation, stoppedAt));
   }
 
   async #cancel(sessionId: string, matches: (delegation: Delegation) => boolean): Promise<number> {

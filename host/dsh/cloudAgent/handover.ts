@@ -5,14 +5,14 @@ import { type Clock, pause } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { refuseCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { type CallNames, withNewId } from './callNames.ts';
+import { type CallIds, withNewId } from './callNames.ts';
 import {
   type CloudAgentDelegateInput,
   CloudAgentError,
   type CloudAgentErrorKind,
   type CloudAgentHttpClient,
 } from './client.ts';
-import { type Delegation, isWanted } from './delegation.ts';
+import { canShowResult, type Delegation } from './delegation.ts';
 import { toDelegateRequestId } from './delegationRequest.ts';
 import type { OpenTasks } from './openTasks.ts';
 import type { TaskAccess } from './taskAccess.ts';
@@ -42,7 +42,7 @@ type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
 
 interface HandoverDeps {
   readonly buildRequest: (delegation: Delegation) => CloudAgentDelegateInput;
-  readonly callNames: CallNames;
+  readonly callIds: CallIds;
   readonly tasks: CloudDelegateTaskRegistry;
   readonly openTasks?: OpenTasks;
   readonly notices: TaskNotices;
@@ -53,7 +53,7 @@ interface HandoverDeps {
 }
 
 export function createTaskHandover(deps: HandoverDeps) {
-  const { callNames, tasks, openTasks, notices, clock, now, logger } = deps;
+  const { callIds, tasks, openTasks, notices, clock, now, logger } = deps;
   /** Tasks for which the cloud hasn't yet answered a request to start or cancel them. */
   const pending = new Set<Delegation>();
 
@@ -75,8 +75,8 @@ export function createTaskHandover(deps: HandoverDeps) {
           ? `cloud delegate version conflict: capability=${delegation.capabilityId}`
           : 'cloud delegate request failed',
       );
-      if (delegation.isFallback && isWanted(delegation))
-        notices.reportUndone(delegation, reasonForRefusal(kind));
+      if (delegation.isFallback && canShowResult(delegation))
+        notices.reportNoResult(delegation, reasonForRefusal(kind));
       return refuseCall(
         ...(kind ? REFUSAL_BY_ERROR_KIND[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)),
       );
@@ -110,7 +110,7 @@ export function createTaskHandover(deps: HandoverDeps) {
     request: CloudAgentDelegateInput,
   ): Promise<AcceptedTask> {
     const { call } = delegation;
-    const isRepeated = callNames.wasSent(call);
+    const isRepeated = callIds.wasSent(call);
     const accepted = await sendRequest(delegation, request);
     if (!accepted.idempotentReplay || isRepeated) return accepted;
     if (!(await isOfEarlierTurn(delegation, accepted))) return accepted;
@@ -124,23 +124,23 @@ export function createTaskHandover(deps: HandoverDeps) {
   }
 
   function sendRequest(delegation: Delegation, request: CloudAgentDelegateInput) {
-    callNames.markSent(delegation.call);
+    callIds.markSent(delegation.call);
     const onLate = () => {
       delegation.mayBeAccepted = true;
       if (!delegation.isCancelled) notices.reportWork(delegation, true);
     };
-    return askUntilAnswered(delegation, request, { clock, intervalMs: deps.pollIntervalMs, onLate });
+    return delegateWithRetry(delegation, request, { clock, intervalMs: deps.pollIntervalMs, onLate });
   }
 
   /** True if the cloud has returned a task of an earlier turn instead of starting a new one. */
   async function isOfEarlierTurn(
     { access, capabilityId }: Delegation,
-    { taskId, wasAskedAgain }: Awaited<ReturnType<typeof sendRequest>>,
+    { taskId, wasRetried }: Awaited<ReturnType<typeof sendRequest>>,
   ): Promise<boolean> {
     const isKnown =
       tasks.findByTaskId(taskId) !== null ||
       openTasks?.undeliveredTasksOf(access.user).some((task) => task.taskId === taskId);
-    return isKnown || (!wasAskedAgain && (await isOtherTask(access, taskId, capabilityId)));
+    return isKnown || (!wasRetried && (await isOtherTask(access, taskId, capabilityId)));
   }
 
   function handleAcceptance(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
@@ -188,7 +188,7 @@ export function createTaskHandover(deps: HandoverDeps) {
      * be repeated, unless its task was cancelled: the cancellation needs the task's id.
      */
     async waitForCloudAnswers(): Promise<void> {
-      const isAwaited = ({ isCancelled, isAnswerLost }: Delegation) => isCancelled || !isAnswerLost;
+      const isAwaited = ({ isCancelled, isRetryPending }: Delegation) => isCancelled || !isRetryPending;
       while ([...pending].some(isAwaited)) await pause(POLL_MS, clock);
     },
   };
@@ -198,7 +198,7 @@ export function createTaskHandover(deps: HandoverDeps) {
  * Repeats the request if the response is lost. The user doesn't pay twice, because the cloud recognises the request id.
  * Throws at once if the cloud refuses the first request or can't have received it.
  */
-async function askUntilAnswered(
+async function delegateWithRetry(
   delegation: Delegation,
   request: CloudAgentDelegateInput,
   {
@@ -206,7 +206,7 @@ async function askUntilAnswered(
     intervalMs,
     onLate,
   }: { readonly clock: Clock; readonly intervalMs: number; readonly onLate: () => void },
-): Promise<AcceptedTask & { readonly wasAskedAgain: boolean }> {
+): Promise<AcceptedTask & { readonly wasRetried: boolean }> {
   const clock = createAwakeClock(originalClock);
   let isTimeUp = false;
   const timers = [
@@ -216,22 +216,22 @@ async function askUntilAnswered(
     }, RETRY_LIMIT_MS),
   ];
   try {
-    for (let wasAskedAgain = false; ; wasAskedAgain = true) {
+    for (let wasRetried = false; ; wasRetried = true) {
       try {
         const { access, isCancelled } = delegation;
         // While the user is signed out, only requests for cancelled tasks are repeated, because the cancellation needs
         // the task's id. Other requests fail: the user may ask the same question again, and would pay twice.
         const { delegate } = isCancelled ? access.withLastToken : access;
-        return { ...(await delegate(request)), wasAskedAgain };
+        return { ...(await delegate(request)), wasRetried };
       } catch (error) {
         if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
         // After a lost response, only a version conflict proves that the cloud refused the task. Other errors may come
         // from a gateway, or from a sign-in that is being renewed.
-        if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
+        if (!error.mayBeDone && (!wasRetried || error.kind === 'version-conflict')) throw error;
       }
-      delegation.isAnswerLost = true;
+      delegation.isRetryPending = true;
       await pause(intervalMs, clock);
-      delegation.isAnswerLost = false;
+      delegation.isRetryPending = false;
     }
   } finally {
     for (const timer of timers) clock.clearTimeout(timer);

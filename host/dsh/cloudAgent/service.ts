@@ -13,7 +13,7 @@ import {
   type ToolEndpointRequest,
   type TurnDelegationIntent,
 } from '../tools/toolServices.ts';
-import { createCallNames } from './callNames.ts';
+import { createCallIds } from './callNames.ts';
 import { CloudAgentHttpClient } from './client.ts';
 import { CLOUD_DELEGATE_TOOL_ID } from './delegation.ts';
 import { buildDelegateInput } from './delegationRequest.ts';
@@ -72,8 +72,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const choices = createTurnChoices(now);
   const notices = createTaskNotices(deps);
   const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now, logger });
-  const callNames = createCallNames(now);
-  const sharedDeps = { tasks, openTasks, callNames, notices, clock, now, pollIntervalMs, logger };
+  const callIds = createCallIds(now);
+  const sharedDeps = { tasks, openTasks, callIds, notices, clock, now, pollIntervalMs, logger };
   const { waitForCloudAnswers, ...handover } = createTaskHandover({
     ...sharedDeps,
     buildRequest: (delegation) => buildDelegateInput(delegation, choices, deps.resolveAttachmentInjection),
@@ -88,7 +88,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const delegations = new Delegations({ ...sharedDeps, ...handover, relayResult, accessNow });
 
   return {
-    ...createDelegateCalls(deps, { store, choices, delegations, notices }),
+    ...createDelegateHandlers(deps, { store, choices, delegations, notices }),
     activeTaskCount: (sessionId: string, taskId?: string) => delegations.activeCount(sessionId, taskId),
     listRunningWork: () => delegations.listRunningWork(),
     findTaskOutcome(sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
@@ -138,7 +138,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
  * Handles the engine's calls of the tool. If the user chose work that the model didn't request, the host makes the call
  * itself after the turn.
  */
-function createDelegateCalls(
+function createDelegateHandlers(
   { runningTurnOf, areFilesForModelOnly, openTasks, logger }: CloudAgentToolServiceDeps,
   {
     store,
@@ -206,7 +206,7 @@ function createDelegateCalls(
         if (status !== 200) logger?.warn(`cloud delegate auto fallback rejected: status=${status}`);
         const call = { callId: workIdOfTurn(turnKey) };
         const work = { askingSessionId: sessionId, taskId: null, call, capabilityId };
-        if (wasDoneLocally) notices.reportUndone(work, REASON_FOR_LOCAL_WORK);
+        if (wasDoneLocally) notices.reportNoResult(work, REASON_FOR_LOCAL_WORK);
       },
       () => {},
     );

@@ -24,7 +24,7 @@ import type { TaskAccess } from './taskAccess.ts';
  */
 const SILENCE_LIMIT_MS = 60_000;
 /** How long to wait for the rest of the text, if the task ended while the stream was interrupted. */
-const REST_TIMEOUT_MS = 10_000;
+const REMAINING_TEXT_TIMEOUT_MS = 10_000;
 const MAX_STAGE_TITLE_LENGTH = 40;
 const UNTITLED_STAGE = '正在处理…';
 
@@ -50,8 +50,7 @@ export const textOf = ({ answerText, answerPreview, errorMessage }: TaskEnd): st
   answerText || (answerPreview ?? errorMessage ?? '');
 
 export interface TaskHandlers {
-  /** `written` is the whole answer so far. */
-  onText(sequence: number, text: string, written: string): void;
+  onText(sequence: number, text: string, textSoFar: string): void;
   onStage(stage: string, title: string): void;
   onArtifact(artifact: CloudAgentArtifactSummary): void;
   /** Called at most once. */
@@ -65,7 +64,7 @@ export interface FollowOptions {
    * If true, the host gives up when the cloud doesn't know the task. Leave it out for a new task, which may not be
    * known on all servers yet.
    */
-  readonly mayBeForgotten?: boolean;
+  readonly shouldStopIfNotFound?: boolean;
   readonly handlers: TaskHandlers;
   readonly clock: Clock;
   readonly deadlineMs: number;
@@ -219,14 +218,14 @@ class TaskFollower {
   }
 
   async #poll(): Promise<void> {
-    const { access, taskId, mayBeForgotten, pollIntervalMs } = this.#options;
-    let isForgotten = false;
+    const { access, taskId, shouldStopIfNotFound, pollIntervalMs } = this.#options;
+    let isNotFound = false;
     const task = await access.getTask(taskId).catch((error) => {
-      isForgotten = mayBeForgotten === true && isGone(error);
+      isNotFound = shouldStopIfNotFound === true && isGone(error);
       return null;
     });
     if (this.#isSettled) return;
-    if (isForgotten) {
+    if (isNotFound) {
       this.#settle('failed', 'not-found');
       return;
     }
@@ -245,7 +244,7 @@ class TaskFollower {
       if (wasCutOff && preview.length > this.#answerText.length) this.#answerText = preview;
       this.#settle(wasCutOff && status === 'completed' ? 'partial' : status, 'status');
     };
-    this.#schedule(REST_TIMEOUT_MS, endWithStatus);
+    this.#schedule(REMAINING_TEXT_TIMEOUT_MS, endWithStatus);
     this.#openStream(endWithStatus);
   }
 

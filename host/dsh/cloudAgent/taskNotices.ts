@@ -8,7 +8,7 @@ import {
   CLOUD_TASK_WITHOUT_RESULT_STAGE,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
-import { type Delegation, isWanted } from './delegation.ts';
+import { canShowResult, type Delegation } from './delegation.ts';
 import type { TaskHandlers } from './taskFollower.ts';
 
 type OfTask<Fields> = { readonly sessionId: string; readonly taskId: string } & Readonly<Fields>;
@@ -23,7 +23,7 @@ interface CloudArtifactNotice {
 
 export interface TaskListeners {
   /** New text of the result. Called only while the turn that requested the task is running, like `onCitations`. */
-  readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
+  readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; textSoFar: string }>) => void;
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
   /**
    * Called when a task is running, has ended or has brought no result. `sessionId` is the user's own conversation.
@@ -51,9 +51,9 @@ export function createTaskNotices(listeners: TaskListeners) {
     const { call, capabilityId } = delegation;
     const { sessionId } = call;
     return {
-      onText(sequence, text, written) {
+      onText(sequence, text, textSoFar) {
         if (delegation.turnEndedAt === null)
-          notifyListener(() => listeners.onLiveDelta?.({ sessionId, taskId, sequence, text, written }));
+          notifyListener(() => listeners.onLiveDelta?.({ sessionId, taskId, sequence, text, textSoFar }));
       },
       onStage: (stage, title) =>
         notifyListener(() => listeners.onProgress?.({ sessionId, taskId, capabilityId, stage, title })),
@@ -90,7 +90,7 @@ export function createTaskNotices(listeners: TaskListeners) {
    * Tells the user why a task has brought no result, even if it never reached the cloud. Returns false if no page could
    * show the reason.
    */
-  function reportUndone(delegation: ReportedWork, reason: string): boolean {
+  function reportNoResult(delegation: ReportedWork, reason: string): boolean {
     return reportStage(delegation, { stage: CLOUD_TASK_WITHOUT_RESULT_STAGE, title: reason });
   }
 
@@ -106,7 +106,7 @@ export function createTaskNotices(listeners: TaskListeners) {
     };
     const { askingSessionId: sessionId } = delegation;
     const isReported =
-      isWanted(delegation) &&
+      canShowResult(delegation) &&
       notifyListener(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }, delegation));
     if (!isReported) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
@@ -129,7 +129,14 @@ export function createTaskNotices(listeners: TaskListeners) {
       notifyListener(() => listeners.onCitations?.({ sessionId, taskId, citations }));
   }
 
-  return { createTaskHandlers, reportWork, reportUndone, reportArtifact, reportUnseenFiles, reportCitations };
+  return {
+    createTaskHandlers,
+    reportWork,
+    reportNoResult,
+    reportArtifact,
+    reportUnseenFiles,
+    reportCitations,
+  };
 }
 
 /** Calls a listener and ignores its errors. Returns false if the listener failed or no page could show the message. */

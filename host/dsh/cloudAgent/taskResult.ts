@@ -14,7 +14,7 @@ import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools
 import { refuseCall, registerAnswer, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
-import { type Delegation, isDeliveredDirectly, isWanted } from './delegation.ts';
+import { canShowResult, type Delegation, isDeliveredDirectly } from './delegation.ts';
 import type { OpenTasks } from './openTasks.ts';
 import {
   type DelegationResult,
@@ -25,7 +25,7 @@ import { type FollowOptions, followTask, type TaskEnd, textOf } from './taskFoll
 import type { TaskNotices } from './taskNotices.ts';
 import type { TaskOutcomes } from './taskOutcomes.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
-import { reasonForNoEnd, undoneReasonOf } from './undoneReasons.ts';
+import { noResultReasonOf, reasonForNoEnd } from './undoneReasons.ts';
 
 const PREVIEW_NOTICE = '提示：以下内容可能只是云端结果的开头。请向用户说明这一点，不得当作完整结果转述。';
 
@@ -56,7 +56,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const end = await followTask({
       access,
       taskId,
-      mayBeForgotten: delegation.isResumed,
+      shouldStopIfNotFound: delegation.isResumed,
       handlers: notices.createTaskHandlers(delegation, taskId),
       clock,
       deadlineMs,
@@ -70,14 +70,14 @@ export function createResultRelay(deps: ResultRelayDeps) {
       tasks.markTerminal(taskId, 'cancelled');
       const isReported =
         isDeliveredDirectly(delegation) &&
-        isWanted(delegation) &&
-        notices.reportUndone(delegation, reasonForNoEnd(knownFrom));
+        canShowResult(delegation) &&
+        notices.reportNoResult(delegation, reasonForNoEnd(knownFrom));
       if (isReported) openTasks?.markReported(taskId);
       return refuseCall(504, 'CLOUD_DELEGATE_TIMEOUT');
     }
     const answerText = textOf(end);
-    const { status, remarks } = judgeEnd(delegation, taskId, end, answerText);
-    if (!isWanted(delegation)) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    const { status, remarks } = checkAndMarkEnded(delegation, taskId, end, answerText);
+    if (!canShowResult(delegation)) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
     const artifacts = deliverAnswerAsFile(delegation, taskId, end, answerText, status);
     const { citations, conversationId } = end;
     outcomes.remember({
@@ -94,8 +94,8 @@ export function createResultRelay(deps: ResultRelayDeps) {
     });
     notices.reportCitations(delegation, taskId, citations);
     const isRelayed = !isDeliveredDirectly(delegation);
-    const undoneReason = isRelayed ? null : undoneReasonOf(status, end, artifacts);
-    const isReasonReported = undoneReason === null || notices.reportUndone(delegation, undoneReason);
+    const noResultReason = isRelayed ? null : noResultReasonOf(status, end, artifacts);
+    const isReasonReported = noResultReason === null || notices.reportNoResult(delegation, noResultReason);
     const isReported = notices.reportUnseenFiles(delegation, taskId) && isReasonReported;
     const hasArrived = isReported && knownFrom === 'events';
     if (isReported && !isRelayed) openTasks?.markReported(taskId);
@@ -139,7 +139,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
    * Checks the result and marks the task as ended. The returned status may be worse than the cloud's: a completed task
    * without any result becomes `partial`.
    */
-  function judgeEnd(
+  function checkAndMarkEnded(
     { call, isChosen, gateSessionId, capabilityId }: Delegation,
     taskId: string,
     end: TaskEnd,

@@ -14,7 +14,7 @@ const REASON_BY_STATUS: Readonly<Record<CloudDelegateTerminalStatus, string>> = 
 };
 
 /** Returns null if the task has a result, or may have one that the host hasn't received completely. */
-export function undoneReasonOf(
+export function noResultReasonOf(
   status: CloudDelegateTerminalStatus,
   end: TaskEnd,
   artifacts: readonly unknown[],

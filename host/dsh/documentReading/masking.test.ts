@@ -50,7 +50,7 @@ test('the worker gets the words to mask as the user typed them, followed by thei
   assert.deepEqual(inText, [...words, ...found]);
 });
 
-test('if the host can’t search a whole file, the worker also gets usual spellings, and the model learns if some had to be left out', async (t) => {
+test('for a file that the host can’t search completely, the worker gets the usual spellings of each name, and the model learns if there were too many', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const names = Array.from('甲乙丙丁戊己庚辛壬癸子丑寅', (letter) => `王${letter}`);
   const files = { '坏.docx': 'PK', '长.txt': 'a'.repeat(4 * 1024 * 1024 + 1), '短.txt': '王 甲' };

@@ -14,7 +14,7 @@ import {
 } from '../../../src/services/dsh/text.ts';
 import { wordsOf } from '../../../src/services/dsh/wordLists.ts';
 import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { errorText, removePath } from '../../common/errorText.ts';
+import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import {
@@ -61,11 +61,11 @@ const SPELLINGS_LEFT_OUT =
   '要遮盖的词写法太多，没有逐一查找（如中间有空格的姓名、大小写不同的外文名），请核对副本';
 
 /** How the files of one call are masked: the user's settings, combined with what the model asks for. */
-interface Wishes {
+interface MaskingOptions {
   readonly maskChar: string;
   readonly extraTerms: readonly string[];
   /** A note for the model if there are too many words to mask all of them. Otherwise empty. */
-  readonly unmasked: readonly string[];
+  readonly unmaskedNotes: readonly string[];
   readonly supplementary: string;
   readonly settings: DesensitizeTurnSettings | null;
 }
@@ -78,13 +78,13 @@ interface MaskedCopy {
 }
 
 export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedLogger) {
-  return async (call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> => {
+  return async (call: MaterialCall, isAbandonedByAll: () => boolean): Promise<ToolEndpointOutcome> => {
     const { sessionId, requestId } = call;
-    const place = callScopeOf(deps, sessionId);
-    if (place === null) return refuse('UNAVAILABLE');
-    const refusalNow = () => refusalAfterWait(deps, place, allGone);
-    const wishes = wishesOf(call, settingsOf(sessionId));
-    const found = await findFiles(call, place);
+    const scope = callScopeOf(deps, sessionId);
+    if (scope === null) return refuse('UNAVAILABLE');
+    const refusalNow = () => refusalAfterWait(deps, scope, isAbandonedByAll);
+    const options = combineOptions(call, settingsOf(sessionId));
+    const found = await findFiles(call, scope);
     if ('status' in found) return found;
     const { files, skipped } = found;
     if (files.length === 0) {
@@ -99,8 +99,8 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     };
     const fileIds = files.map(({ fileId }) => fileId);
     const card = { reason: readingToolOf(call.toolId).reason, target: targetOfFiles(files) };
-    const leave = await authorizeFileCall(deps, request, card, { fileIds, isForModel: false });
-    if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
+    const authorization = await authorizeFileCall(deps, request, card, { fileIds, isForModel: false });
+    if (!authorization.ok) return refuse(authorization.refusal === 'denied' ? 'DENIED' : 'REJECTED');
     let refusal = refusalNow();
     if (refusal) return refusal;
 
@@ -108,39 +108,39 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const worker = await manager?.ensure().catch(() => null);
     if (!worker) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
     try {
-      await configureWorker(worker, place);
+      await configureWorker(worker, scope);
     } catch {
       return refuse('WORKER_FAILED');
     }
     const desensitized: object[] = [];
     for (const file of files) {
-      const spellings = await spellingsFor(file, wishes.extraTerms);
+      const spellings = await spellingsFor(file, options.extraTerms);
       refusal = refusalNow();
       if (refusal) return refusal;
       try {
-        const stem = files.length === 1 ? wishes.settings?.outputStem : null;
-        const { name, bytes, report } = await maskFile(worker, file, wishes, { stem, spellings });
+        const stem = files.length === 1 ? options.settings?.outputStem : null;
+        const { name, bytes, report } = await maskFile(worker, file, options, { stem, spellings });
         refusal = refusalNow();
         if (refusal) return refusal;
-        const saved = await saveAndReportDocument(deps, { scope: place, sessionId, name, bytes });
-        if (saved) deps.noteMaskedCopy?.(sessionId);
+        const saved = await saveAndReportDocument(deps, { scope, sessionId, name, bytes });
+        if (saved) deps.onMaskedCopySaved?.(sessionId);
         const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
         desensitized.push({ file: listNameOf(file), output: redactSensitiveContent(output).text, ...report });
       } catch (error) {
         const text = errorText(error);
         logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
-        const detail = cutText(maskText(removePath(text), wishes.extraTerms), 120);
+        const detail = cutText(maskText(cutBeforePath(text), options.extraTerms), 120);
         skipped.push({ name: listNameOf(file), reason: `脱敏处理失败${detail && `（${detail}）`}` });
       }
     }
     const counts = `files=${desensitized.length} skipped=${skipped.length}`;
-    logger.info(`desensitize done: ${counts} via=${leave.via}`);
-    return { status: 200, body: JSON.stringify(answerOf(call, wishes, desensitized, skipped)) };
+    logger.info(`desensitize done: ${counts} via=${authorization.via}`);
+    return { status: 200, body: JSON.stringify(answerOf(call, options, desensitized, skipped)) };
   };
 
   async function findFiles(
     { sessionId, input }: MaterialCall,
-    place: CallScope,
+    scope: CallScope,
   ): Promise<{ readonly files: WorkerFile[]; readonly skipped: SkippedMaterial[] } | ToolEndpointOutcome> {
     const adapter = await createDefaultWorkspaceResourceStoreAdapter();
     if (adapter === null) return refuse('UNAVAILABLE');
@@ -150,8 +150,8 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     for (const resource of resources) {
       const skip = (reason: string, file?: WorkspaceFileEntry) =>
         skipped.push({ name: file ? listNameOf(file) : resource, reason });
-      const ref = fileRefOf(deps, sessionId, place.workspaceId, resource);
-      if (ref?.workspaceId !== place.workspaceId) {
+      const ref = fileRefOf(deps, sessionId, scope.workspaceId, resource);
+      if (ref?.workspaceId !== scope.workspaceId) {
         skip('文件不可访问');
         continue;
       }
@@ -185,20 +185,20 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
 async function maskFile(
   worker: DocumentWorkerCall,
   file: WorkerFile,
-  wishes: Wishes,
+  options: MaskingOptions,
   { stem, spellings }: { readonly stem: string | null | undefined; readonly spellings: readonly string[] },
 ): Promise<MaskedCopy> {
   await registerWorkerFile(worker, file);
-  const result = await worker('desensitize', workerRequest(file, wishes, spellings));
+  const result = await worker('desensitize', workerRequest(file, options, spellings));
   const bytes = Buffer.from(textOrEmpty(result.artifact_b64), 'base64');
   if (bytes.length === 0) throw new Error('没有产出文件');
   const suffix = textOrEmpty(result.output_suffix) || '.docx';
-  const { extraTerms, settings } = wishes;
+  const { extraTerms, settings } = options;
   const maskedNote = (note: string) => maskNote(note, extraTerms, settings);
   const lists = {
     notes: desensitizeStringList(result.condition_notes, maskedNote),
     unresolvedConditions: [
-      ...wishes.unmasked,
+      ...options.unmaskedNotes,
       ...(spellings.length > MAX_EXTRA_TERMS ? [SPELLINGS_LEFT_OUT] : []),
       ...desensitizeStringList(result.unresolved_conditions, maskedNote),
     ].slice(0, MAX_NOTES),
@@ -211,14 +211,14 @@ async function maskFile(
   };
 }
 
-function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): Wishes {
+function combineOptions({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): MaskingOptions {
   const terms = allTerms(settings?.extraTerms ?? [], input.extraTerms);
   const extraTerms = terms.slice(0, MAX_EXTRA_TERMS);
   const rest = terms.length - extraTerms.length;
   return {
     maskChar: settings?.maskChar || textOrEmpty(input.maskChar) || '*',
     extraTerms,
-    unmasked: rest > 0 ? [`另有 ${rest} 个词没有遮盖：一次最多 ${MAX_EXTRA_TERMS} 个`] : [],
+    unmaskedNotes: rest > 0 ? [`另有 ${rest} 个词没有遮盖：一次最多 ${MAX_EXTRA_TERMS} 个`] : [],
     supplementary: settings?.supplementary || textOrEmpty(input.focus).trim(),
     settings,
   };
@@ -230,7 +230,7 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
 
 /** Lists the user's own words first, because the callers leave out the last words if there are too many. */
 function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
-  const terms = [...panelTerms, ...wordsOf(listOf(modelTerms))]
+  const terms = [...panelTerms, ...wordsOf(readModelTerms(modelTerms))]
     .map((term) => term.trim())
     .filter((term) => term !== '' && term.length <= MAX_TERM_LENGTH);
   return [...new Set(terms)];
@@ -239,7 +239,7 @@ function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] 
 /**
  * Reads the model's list of words. Some models send a string (plain or JSON) or nested lists instead of a simple list.
  */
-function listOf(terms: unknown): string | readonly string[] {
+function readModelTerms(terms: unknown): string | readonly string[] {
   const list = Array.isArray(terms) ? terms : parseJson(textOrEmpty(terms));
   return Array.isArray(list) ? list.flat().filter(isFilled) : textOrEmpty(terms);
 }
@@ -280,7 +280,7 @@ async function documentText(bytes: Uint8Array, extension: string): Promise<strin
 
 function workerRequest(
   { name, bytes }: WorkerFile,
-  { maskChar, supplementary, settings }: Wishes,
+  { maskChar, supplementary, settings }: MaskingOptions,
   spellings: readonly string[],
 ): object {
   return {
@@ -299,7 +299,7 @@ function workerRequest(
  */
 function answerOf(
   { input }: MaterialCall,
-  { maskChar, extraTerms, supplementary, settings }: Wishes,
+  { maskChar, extraTerms, supplementary, settings }: MaskingOptions,
   desensitized: readonly object[],
   outOfScope: readonly SkippedMaterial[],
 ): object {

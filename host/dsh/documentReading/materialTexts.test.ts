@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../common/testSpeed.ts';
-import { REVIEWED_NOTICE } from '../resourceContext/fileText/extractedText.ts';
+import { assertLinearForRepeats } from '../../common/testSpeed.ts';
+import { TRACKED_CHANGES_NOTICE } from '../resourceContext/fileText/extractedText.ts';
 import { fitReadingTextSemantically } from './fittedText.ts';
 import { formatCaseRetrospectiveInjection, PLAIN_TEXT_PARSER } from './materialTexts.ts';
 
@@ -34,7 +34,7 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
   const { injection, parser, truncated } = formatCaseRetrospectiveInjection({
     materials: [
       createMaterial('起诉状"[一]', '一\n二\n\n三'),
-      createMaterial('b', `${REVIEWED_NOTICE}\n四\n\n五`, 'worker'),
+      createMaterial('b', `${TRACKED_CHANGES_NOTICE}\n四\n\n五`, 'worker'),
     ],
     outOfScope: [{ name: '录音.mp3', reason: '读取失败' }],
   });
@@ -51,7 +51,7 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
     '[段2] 三',
     '',
     '【材料2：b】',
-    REVIEWED_NOTICE,
+    TRACKED_CHANGES_NOTICE,
     '[段1] 四',
     '[段2] 五',
     '【超出本次处理范围的材料】',
@@ -88,7 +88,7 @@ test('a line of a file that looks like the header of another file isn’t taken 
 });
 
 test('the time for formatting a file grows only linearly with its white space', () =>
-  assertLinearInRuns([' ', '\t\n', '\n'], 400_000, (run) => {
+  assertLinearForRepeats([' ', '\t\n', '\n'], 400_000, (run) => {
     fitReadingTextSemantically(`甲${run}乙`);
     formatCaseRetrospectiveInjection({ materials: [{ name: 'a', parser: PLAIN_TEXT_PARSER, text: run }] });
   }));

@@ -1,7 +1,7 @@
 // Formats the text of the user's files (the materials) for the model. Several files get headers, numbered paragraphs
 // that the model can cite, and notes on files that are cut or missing.
 import { cutUtf8 } from '../../../src/services/dsh/text.ts';
-import { REVIEWED_NOTICE } from '../resourceContext/fileText/extractedText.ts';
+import { TRACKED_CHANGES_NOTICE } from '../resourceContext/fileText/extractedText.ts';
 import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
 import { formatNameForList } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
@@ -128,7 +128,7 @@ function numberParagraphs(paragraphs: readonly string[]): string {
   let number = 0;
   return paragraphs
     .map((paragraph) => {
-      if (paragraph === REVIEWED_NOTICE) return paragraph;
+      if (paragraph === TRACKED_CHANGES_NOTICE) return paragraph;
       number += 1;
       return `[段${number}] ${paragraph}`;
     })

@@ -4,19 +4,19 @@ import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResour
 import type { Clock } from '../../common/clock.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { CallScope, DocumentToolDeps } from '../documentWorker/documentTool.ts';
-import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
+import { type SavedDocument, saveAsNewFile } from '../documentWorker/saveDocument.ts';
 import { resolveTurnResource, TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { refuse } from './request.ts';
 
 export interface MaterialToolDeps extends DocumentToolDeps {
-  /** After this call, the running turn can't give tasks to the cloud agent. */
+  /** Called for each call of these tools. From then on, the running turn can't give tasks to the cloud agent. */
   noteLocalTool(sessionId: string): void;
   /** Returns the user's settings for masking files in the running turn, or null if there are none. */
   settingsOf(sessionId: string): DesensitizeTurnSettings | null;
   /** Called when a masked copy has been saved in the workspace. */
-  noteMaskedCopy?(sessionId: string): void;
+  onMaskedCopySaved?(sessionId: string): void;
   /** The folder for drafts of court forms. Empty if drafts can't be saved. */
   draftFolder(): string;
   readonly clock?: Clock;
@@ -63,7 +63,7 @@ export async function saveAndReportDocument(
   { scope, sessionId, name, bytes }: CreatedDocument,
 ): Promise<SavedDocument | null> {
   if (scope === null || getLocalWorkspaceAccess() === null) return null;
-  const saved = await saveDocument({ ...scope, name: name.replace(/[/\\]/g, ' '), bytes });
+  const saved = await saveAsNewFile({ ...scope, name: name.replace(/[/\\]/g, ' '), bytes });
   const { fileId, fileName } = saved;
   const { workspaceId } = scope;
   try {

@@ -30,7 +30,7 @@ const TEXT_EXTENSIONS: readonly string[] = ['txt', 'md', 'markdown', 'csv'];
 const TEXT_PAGE_CHARS = 256 * 1024;
 const READ_FAILED_REASON = '读取失败';
 const NO_TEXT_REASON = '未提取到可识别文字';
-const CALLERS_CHECK_MS = 1000;
+const ABANDONED_CHECK_MS = 1000;
 
 export type StoreAdapter = NonNullable<
   Awaited<ReturnType<typeof createDefaultWorkspaceResourceStoreAdapter>>
@@ -76,7 +76,7 @@ export async function readMaterials(
   context: ReadingContext,
   files: readonly WorkspaceFileEntry[],
 ): Promise<ReadMaterials | ToolEndpointOutcome> {
-  const { isTolerant = false } = readingToolOf(context.call.toolId);
+  const { shouldSkipUnreadable = false } = readingToolOf(context.call.toolId);
   const materials: ReadingMaterial[] = [];
   const skipped: SkippedMaterial[] = [];
   const readWithWorker = createWorkerReader(context);
@@ -85,7 +85,7 @@ export async function readMaterials(
       if (context.hasUserChanged()) return refuse('UNAVAILABLE');
       const result = await readMaterial(context, readWithWorker, file);
       if (!('refusal' in result)) materials.push(result);
-      else if (isTolerant) skipped.push({ name: file.name, reason: result.reason });
+      else if (shouldSkipUnreadable) skipped.push({ name: file.name, reason: result.reason });
       else return result.refusal;
     }
     return { materials, skipped };
@@ -175,9 +175,9 @@ function createWorkerReader(context: ReadingContext): WorkerReader {
     let timer: TimerHandle;
     const check = () => {
       if (isAbandonedByAll()) readyWorker?.cancel();
-      else timer = clock.setTimeout(check, CALLERS_CHECK_MS);
+      else timer = clock.setTimeout(check, ABANDONED_CHECK_MS);
     };
-    timer = clock.setTimeout(check, CALLERS_CHECK_MS);
+    timer = clock.setTimeout(check, ABANDONED_CHECK_MS);
     return work.finally(() => clock.clearTimeout(timer));
   }
 

@@ -20,9 +20,9 @@ import {
   saveAndReportDocument,
 } from './materialTools.ts';
 import {
+  arePartiesUnclear,
   createElementDrafts,
   type ElementDraft,
-  isOwnerUnclear,
   markNewsInDrafts,
 } from './pleadingDrafts.ts';
 import { describeParties, findDraft, findDraftForMaterials } from './pleadingParties.ts';
@@ -101,12 +101,12 @@ export function createElementActions(deps: MaterialToolDeps) {
     if (isAbandonedByAll()) return refuse('CANCELLED');
     const { fields } = loaded.template;
 
-    const { draft: namedOwner, ...givenValues } = sentValues;
-    const ownerAnswer = normalizePartyName(textOrEmpty(namedOwner));
+    const { draft: givenDraftName, ...givenValues } = sentValues;
+    const draftName = normalizePartyName(textOrEmpty(givenDraftName));
     const cleanedValues = unquotePartyNames(fields, removeUnmeantBlanks(fields, givenValues));
     const conversation = askingSessionOf(sessionId);
     const draftState = readElementDrafts(conversation, templateId);
-    const markOwnerUnclear = () =>
+    const markPartiesUnclear = () =>
       writeElementDrafts(conversation, templateId, { ...draftState, answer: null });
     const isSubAgent = sessionId !== conversation;
     const savedBy = draftState.drafts[0]?.subAgents ?? [];
@@ -117,22 +117,22 @@ export function createElementActions(deps: MaterialToolDeps) {
       fields,
       isSavedByOthers ? { ...draftState, answer: null } : draftState,
       cleanedValues,
-      ownerAnswer,
+      draftName,
     );
     if ('question' in draftOrQuestion) {
-      markOwnerUnclear();
+      markPartiesUnclear();
       return refuse('BAD_REQUEST', { message: draftOrQuestion.question });
     }
     const { draft } = draftOrQuestion;
     const change = changeDraft(fields, draftState, draft, {
       ...input,
       values: cleanedValues,
-      isNamed: ownerAnswer !== '',
+      hasDraftName: draftName !== '',
     });
     if (change.invalidChoices.length > 0) {
       // The model will save corrected choices, perhaps without naming the parties. The latest draft is about other
       // parties, so such a save must not change it.
-      if (draft !== (draftState.drafts[0] ?? null)) markOwnerUnclear();
+      if (draft !== (draftState.drafts[0] ?? null)) markPartiesUnclear();
       return buildAnswer({
         status: 'invalid-choice',
         invalidChoices: change.invalidChoices.slice(0, MAX_INVALID_CHOICES),
@@ -146,7 +146,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     const isWritten = writeElementDrafts(conversation, templateId, {
       drafts,
       hasNews: false,
-      answer: ownerAnswer,
+      answer: draftName,
     });
     if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFT_FOLDER });
     const message = buildSaveMessage(fields, givenValues, change);
@@ -168,7 +168,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     const checkSavesRead = () => saves.areAnswersRead(formKeyOf(call), call);
     const areSavesRead = await checkSavesRead();
     const draftState = draftsOf(sessionId, templateId);
-    if (draftState.drafts.length === 0 || isOwnerUnclear(draftState))
+    if (draftState.drafts.length === 0 || arePartiesUnclear(draftState))
       return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
     const savedMeanwhile = refuse('BAD_REQUEST', { message: SAVED_MEANWHILE });
     if (!areSavesRead) return savedMeanwhile;
@@ -245,7 +245,7 @@ export function createElementActions(deps: MaterialToolDeps) {
   }
 
   return {
-    noteModelCall: saves.noteModelCall,
+    noteModelCall: saves.markAnswersRead,
 
     async handle(call: MaterialCall, isAbandonedByAll: () => boolean): Promise<ToolEndpointOutcome> {
       const action = textOrEmpty(call.input.action);

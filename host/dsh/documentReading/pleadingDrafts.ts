@@ -35,7 +35,7 @@ export interface ElementDrafts {
 }
 
 /** True if the next values or the next document may be for other parties than the latest draft. */
-export const isOwnerUnclear = ({ hasNews, answer }: ElementDrafts): boolean => hasNews || answer === null;
+export const arePartiesUnclear = ({ hasNews, answer }: ElementDrafts): boolean => hasNews || answer === null;
 
 /** Ids with these characters could lead to a file outside the folder, so no draft is saved for them. */
 const PATH_CHARACTERS = /[/\\\0]/;
@@ -86,7 +86,7 @@ export function deleteElementDrafts(folder: string, sessionId: string): void {
 }
 
 function draftFilesOf(folder: string, sessionId: string): string[] {
-  const isOwn = (file: string) => {
+  const isOfSession = (file: string) => {
     const stored = readJsonDocument(file);
     return isRecord(stored) && stored.sessionId === sessionId;
   };
@@ -94,7 +94,7 @@ function draftFilesOf(folder: string, sessionId: string): string[] {
     return readdirSync(folder)
       .filter((name) => name.startsWith(`${sessionId}-`))
       .map((name) => path.join(folder, name))
-      .filter((file) => isTemporary(file) || isOwn(file));
+      .filter((file) => isTemporary(file) || isOfSession(file));
   } catch {
     return [];
   }

@@ -10,7 +10,7 @@ import {
 } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
-import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadingDrafts.ts';
+import { arePartiesUnclear, type ElementDraft, type ElementDrafts } from './pleadingDrafts.ts';
 
 /** The model gives this answer if the values belong to a new case, which has no draft yet. */
 const ANOTHER_CASE = '另起';
@@ -38,7 +38,7 @@ export function findDraft(
     // 另起 has already started a new draft. If the model repeats this answer, it names no draft.
     const isNamed = answer !== '' && answer !== ANOTHER_CASE;
     const isUnclear =
-      isOwnerUnclear(draftState) || !isCompatible(last) || (!isNamed && others.some(isCompatible));
+      arePartiesUnclear(draftState) || !isCompatible(last) || (!isNamed && others.some(isCompatible));
     if (!isUnclear) return { draft: last };
   } else {
     const namedDraft = drafts.find(
@@ -46,7 +46,7 @@ export function findDraft(
     );
     if (namedDraft || answer === ANOTHER_CASE) return { draft: namedDraft ?? null };
   }
-  return { question: buildOwnerQuestion(fields, draftState) };
+  return { question: buildDraftQuestion(fields, draftState) };
 }
 
 /** Returns the draft whose parties are all named in the files. Null if there is no such draft, or more than one. */
@@ -69,7 +69,7 @@ export function describeParties(fields: readonly ElementFieldView[], values: Ele
   return redactSensitiveContent(names).text || '当事人未填写';
 }
 
-function buildOwnerQuestion(fields: readonly ElementFieldView[], { drafts, hasNews }: ElementDrafts): string {
+function buildDraftQuestion(fields: readonly ElementFieldView[], { drafts, hasNews }: ElementDrafts): string {
   const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
   const reason = hasNews ? '读取了新的材料' : otherReason;
   const titles = new Set(drafts.map(({ values }) => describeParties(fields, values)));

@@ -42,7 +42,7 @@ export function createPleadingSaves() {
      * Marks the answers in this request as read by the model. The request doesn't name its session, but contains the
      * ids of the tool calls that it answers.
      */
-    noteModelCall(body: Buffer): void {
+    markAnswersRead(body: Buffer): void {
       for (const [saveKey, callId] of unreadCallIds) if (body.includes(callId)) unreadCallIds.delete(saveKey);
     },
   };

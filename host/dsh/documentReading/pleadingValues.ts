@@ -9,13 +9,13 @@ import {
   evaluateElementCompletion,
   hasValue,
 } from '../elementIndictment/completion.ts';
-import { partiesIn, removeLeavingParties } from '../elementIndictment/parties.ts';
+import { omitRemovedParties, partiesIn } from '../elementIndictment/parties.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
   hasPlaceholder,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
-import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadingDrafts.ts';
+import { arePartiesUnclear, type ElementDraft, type ElementDrafts } from './pleadingDrafts.ts';
 import { maskAndShorten } from './pleadingTemplate.ts';
 
 interface SaveInput {
@@ -23,7 +23,7 @@ interface SaveInput {
   readonly confirmed?: unknown;
   readonly repeatGroups?: unknown;
   /** True if the save names the draft that it is for. */
-  readonly isNamed: boolean;
+  readonly hasDraftName: boolean;
 }
 
 interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missingLabels'> {
@@ -45,7 +45,7 @@ export function changeDraft(
   const stored = draft?.values ?? {};
   const { values, unclear } = readNewValues(given.values, stored, drafts);
   const { invalidChoices } = evaluateElementCompletion(fields, values);
-  const allValues = { ...removeLeavingParties(fields, stored, { ...given.values, ...values }), ...values };
+  const allValues = { ...omitRemovedParties(fields, stored, { ...given.values, ...values }), ...values };
   const merged = Object.fromEntries(Object.entries(allValues).filter(([, text]) => text !== ''));
   const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
   const newlyConfirmed = Array.isArray(given.confirmed) ? given.confirmed : [];
@@ -59,9 +59,10 @@ export function changeDraft(
   const isChanged = Object.entries(values).some(
     ([id, text]) => !partyNames.has(id) && text !== ownValue(stored, id),
   );
-  const isOnlyAboutOwner = !isChanged && (isOwnerUnclear(draftState) || given.isNamed || drafts.length > 1);
+  const isOnlyAboutParties =
+    !isChanged && (arePartiesUnclear(draftState) || given.hasDraftName || drafts.length > 1);
   const storedGroups = draft?.repeatGroups ?? [];
-  const givenGroups = given.repeatGroups ?? (isOnlyAboutOwner ? storedGroups : []);
+  const givenGroups = given.repeatGroups ?? (isOnlyAboutParties ? storedGroups : []);
   const { repeatGroups, isPart } = readNewRepeatGroups(givenGroups, storedGroups);
 
   // Files that were read since the last save may contain newer numbers. The model can't see them, so tell it which
@@ -114,11 +115,13 @@ export function readNewValues(
   const isPart = ([id, text]: readonly [string, string]) =>
     hasPlaceholder(text) ||
     isFromBeginningOnly(text, ownValue(stored, id)) ||
-    drafts.some(({ values }) => isAsShown(text, ownValue(values, id)));
+    drafts.some(({ values }) => isMaskedOrShortened(text, ownValue(values, id)));
   const partialTexts = givenTexts.filter(isPart);
   return {
     values: Object.fromEntries(givenTexts.filter((text) => !partialTexts.includes(text))),
-    unclear: partialTexts.filter(([id, text]) => !isAsShown(text, ownValue(stored, id))).map(([id]) => id),
+    unclear: partialTexts
+      .filter(([id, text]) => !isMaskedOrShortened(text, ownValue(stored, id)))
+      .map(([id]) => id),
   };
 }
 
@@ -198,7 +201,7 @@ const holdsText = (value: unknown): boolean =>
  * True if the text is just what the model was shown: the stored value shortened or masked. If no value is stored, true
  * for a placeholder.
  */
-function isAsShown(text: string, stored?: string): boolean {
+function isMaskedOrShortened(text: string, stored?: string): boolean {
   if (stored === undefined) return Object.values(DSH_REDACTION_PLACEHOLDERS).some((mask) => mask === text);
   const shown = maskAndShorten(stored).trim();
   return shown !== stored && text === shown;
@@ -216,8 +219,8 @@ const BOILERPLATE = /[贵法]院|诉讼|权益/;
 function isFromBeginningOnly(text: string, stored = ''): boolean {
   const beginningTrigrams = new Set(trigramsOf(maskAndShorten(stored)));
   const clauses = redactSensitiveContent(stored).text.split(/(?<=[，。；\n])/);
-  const facts = clauses.filter((clause) => !BOILERPLATE.test(clause)).join('');
-  const restTrigrams = trigramsOf(facts).filter((piece) => !beginningTrigrams.has(piece));
+  const textWithoutBoilerplate = clauses.filter((clause) => !BOILERPLATE.test(clause)).join('');
+  const restTrigrams = trigramsOf(textWithoutBoilerplate).filter((piece) => !beginningTrigrams.has(piece));
   const given = new Set(trigramsOf(text));
   const isGiven = (piece: string) => given.has(piece);
   return (

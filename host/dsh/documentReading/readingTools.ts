@@ -6,17 +6,17 @@ interface ReadingTool {
   readonly reason: string;
   readonly outputStyles: readonly string[];
   /** Numbers the paragraphs even if there is only one file. With several files, the paragraphs always get numbers. */
-  readonly isForCases?: true;
+  readonly shouldNumberParagraphs?: true;
   /** Skips files that can't be read, instead of refusing the call. */
-  readonly isTolerant?: true;
+  readonly shouldSkipUnreadable?: true;
 }
 
-const BRIEF_TO_DETAILED = ['standard', 'brief', 'detailed'];
+const COMMON_OUTPUT_STYLES = ['standard', 'brief', 'detailed'];
 
 export const READING_TOOLS: Readonly<Record<ReadingToolId, ReadingTool>> = {
   document_reading: {
     reason: '助手请求在本机读取一个本地文档用于阅读分析',
-    outputStyles: BRIEF_TO_DETAILED,
+    outputStyles: COMMON_OUTPUT_STYLES,
   },
   document_writing: {
     reason: '助手请求在本机读取一个本地文档用于文书起草',
@@ -24,31 +24,31 @@ export const READING_TOOLS: Readonly<Record<ReadingToolId, ReadingTool>> = {
   },
   contract_review: {
     reason: '助手请求在本机读取一个本地合同用于审核分析',
-    outputStyles: BRIEF_TO_DETAILED,
+    outputStyles: COMMON_OUTPUT_STYLES,
   },
   case_retrospective: {
     reason: '助手请求在本机读取本地案件材料用于案件复盘',
-    outputStyles: BRIEF_TO_DETAILED,
-    isForCases: true,
+    outputStyles: COMMON_OUTPUT_STYLES,
+    shouldNumberParagraphs: true,
   },
   case_prediction: {
     reason: '助手请求在本机读取本地案件材料用于案件预测',
-    outputStyles: BRIEF_TO_DETAILED,
-    isForCases: true,
+    outputStyles: COMMON_OUTPUT_STYLES,
+    shouldNumberParagraphs: true,
   },
   evidence_organization: {
     reason: '助手请求在本机读取本地卷宗材料用于证据梳理',
-    outputStyles: BRIEF_TO_DETAILED,
-    isForCases: true,
-    isTolerant: true,
+    outputStyles: COMMON_OUTPUT_STYLES,
+    shouldNumberParagraphs: true,
+    shouldSkipUnreadable: true,
   },
   element_indictment: {
     reason: '助手请求在本机读取本地材料用于要素式文书起草',
-    outputStyles: BRIEF_TO_DETAILED,
+    outputStyles: COMMON_OUTPUT_STYLES,
   },
   file_desensitization: {
     reason: '助手请求在本机对文件执行脱敏处理（原始文件不变）',
-    outputStyles: BRIEF_TO_DETAILED,
+    outputStyles: COMMON_OUTPUT_STYLES,
   },
 };
 

@@ -701,7 +701,7 @@ test('after a save with only empty values, the model learns that nothing was del
   assert.deepEqual(asked.at(-1)!.params.repeat_groups, [{ name: '王五', id: '' }]);
 });
 
-test('after a save, the model learns which values don’t fit the form, and that the repeated parts were deleted', async (t) => {
+test('after a save, the model learns which values weren’t saved, and that repeated parts are deleted if it doesn’t send them', async (t) => {
   const { act, renderedValues } = openForm(t);
   const save = async (values: object, more: object = {}) =>
     String((await act('save', { values, ...more })).message ?? '');

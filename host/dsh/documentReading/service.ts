@@ -13,7 +13,7 @@ import {
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { joinCall, NO_ROOM_FOR_TEXT, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import { NO_ROOM_FOR_TEXT, registerAnswer, runOrJoinCall, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { createDesensitizeAction } from './masking.ts';
 import { type ReadMaterials, readMaterials, type StoreAdapter } from './materials.ts';
@@ -172,7 +172,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       return { ...formatted, injection, parser: 'element-template', displayName: `${length} 份材料+模板` };
     }
     const hasText = materials.some(({ text }) => !isBlank(text));
-    if (readingToolOf(toolId).isForCases || length > 1) {
+    if (readingToolOf(toolId).shouldNumberParagraphs || length > 1) {
       const skippedNote = skipped.length > 0 ? `（${skipped.length} 份材料超出本次处理范围）` : '';
       if (!hasText) return refuse('UNSUPPORTED', { message: `没有可在本地读取的材料${skippedNote}` });
       const formatted = formatCaseRetrospectiveInjection({ materials, outOfScope: skipped });
@@ -199,16 +199,16 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
         deps.noteLocalTool(sessionId);
       } catch {}
       if (toolId === 'file_desensitization')
-        return joinCall(call, isAbandoned, (isAbandonedByAll) => desensitize(call, isAbandonedByAll));
+        return runOrJoinCall(call, isAbandoned, (isAbandonedByAll) => desensitize(call, isAbandonedByAll));
       if (toolId === 'element_indictment' && input.action !== 'prepare')
-        return joinCall(call, isAbandoned, (isAbandonedByAll) =>
+        return runOrJoinCall(call, isAbandoned, (isAbandonedByAll) =>
           elementActions.handle(call, isAbandonedByAll),
         );
       const request = readReadingRequest(call);
       if ('status' in request) return request;
       return (
         storedAnswer(store, call) ??
-        joinCall(call, isAbandoned, (isAbandonedByAll) => handleReading(request, isAbandonedByAll))
+        runOrJoinCall(call, isAbandoned, (isAbandonedByAll) => handleReading(request, isAbandonedByAll))
       );
     },
   };

@@ -7,7 +7,7 @@ import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import { type CallScope, callScopeOf, type DocumentToolDeps } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
-import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
+import { type SavedDocument, saveAsNewFile } from '../documentWorker/saveDocument.ts';
 import {
   createDocumentWorkerSource,
   type DocumentWorkerSource,
@@ -37,7 +37,13 @@ import {
 import { targetOfRef } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { joinCall, NO_ROOM_FOR_TEXT, readToolCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import {
+  NO_ROOM_FOR_TEXT,
+  readToolCall,
+  registerAnswer,
+  runOrJoinCall,
+  storedAnswer,
+} from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { convertTargetName, desiredGenerateName, readConverted, readGenerated } from './outputs.ts';
 import { type DocumentRequest, readDocumentRequest, refuse } from './request.ts';
@@ -197,7 +203,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       : convertTargetName(source.name);
     let saved: SavedDocument;
     try {
-      saved = await saveDocument({ ...scope, name, bytes, mayReuse: true });
+      saved = await saveAsNewFile({ ...scope, name, bytes, mayReuse: true });
     } catch {
       return refuse('WRITE_FAILED');
     }
@@ -228,7 +234,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       if ('status' in request) return request;
       return (
         storedAnswer(store, call) ??
-        joinCall(call, isAbandoned, (isAbandonedByAll) => handleRequest(request, isAbandonedByAll))
+        runOrJoinCall(call, isAbandoned, (isAbandonedByAll) => handleRequest(request, isAbandonedByAll))
       );
     },
     pendingApprovals: () => deps.channel.pendingCount(),

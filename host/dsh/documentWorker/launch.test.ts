@@ -24,7 +24,7 @@ test('environment variables replace the worker’s default paths', () => {
   assert.throws(() => defaultWorkerLaunch('/code', { env: {} }), { code: 'DOCUMENT_TOOL_WORKER_ROOT_UNSET' });
 });
 
-test('the worker’s environment contains the paths of its sources and its folder', () => {
+test('the worker’s environment says where its source code and its data folder are', () => {
   const launch = { pythonBin: '', pythonPath: '/src', rootDir: '/data', dshRoot: null };
   const env = { PYTHONPATH: '/other', MORVELIN_DSH_REPO_ROOT: '/kept' };
   assert.deepEqual(workerEnvironment(launch, env, 'linux'), {

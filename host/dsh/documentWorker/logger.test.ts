@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../common/testSpeed.ts';
 import { createBoundedLogger } from '../boundedLog.ts';
 import { documentToolsLogger, sanitizeLogText } from './logger.ts';
 
@@ -31,7 +31,11 @@ test('credentials, document text and paths are removed from a message, and a lon
 });
 
 test('the time for masking a log message grows only linearly with its length', () =>
-  assertLinearInRuns(['甲a', 'a', 'token ', 'bearer ', 'a:', '甲，a', ' ', '/'], 300_000, sanitizeLogText));
+  assertLinearForRepeats(
+    ['甲a', 'a', 'token ', 'bearer ', 'a:', '甲，a', ' ', '/'],
+    300_000,
+    sanitizeLogText,
+  ));
 
 test('each log line begins with the name of the part that wrote it', () => {
   const delegate = createBoundedLogger();

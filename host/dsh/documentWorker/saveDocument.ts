@@ -25,7 +25,7 @@ export interface SavedDocument {
 }
 
 /** Throws if the document can't be saved. */
-export async function saveDocument(document: DocumentToSave): Promise<SavedDocument> {
+export async function saveAsNewFile(document: DocumentToSave): Promise<SavedDocument> {
   const { ownerScope, workspaceId, bytes, mayReuse = false } = document;
   const name = toValidFileName(document.name);
   const store = getLocalWorkspaceAccess()?.store;

@@ -11,12 +11,12 @@ import type { DocumentWorkerCall } from './workerProcess.ts';
 
 export const MATERIAL_SESSION = 'dshs_12345678';
 
-type Answers = (method: string, params: Readonly<Record<string, unknown>>) => object;
+type AnswerCall = (method: string, params: Readonly<Record<string, unknown>>) => object;
 
 export function openTestMaterials(
   t: TestContext,
   files: Readonly<Record<string, string | Uint8Array>> = {},
-  answer: Answers = () => ({}),
+  answer: AnswerCall = () => ({}),
 ) {
   const { store, scope, addFile, root, folder } = openTestWorkspace(t);
   for (const [name, content] of Object.entries(files)) addFile(name, content);

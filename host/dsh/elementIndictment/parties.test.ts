@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { partiesIn, removeLeavingParties } from './parties.ts';
+import { omitRemovedParties, partiesIn } from './parties.ts';
 
 const field = (label: string, group = '', section = '当事人信息') => ({
   field_id: label,
@@ -56,7 +56,7 @@ test('removing a party also removes his data, but nobody else’s', () => {
     const [name, phone, other, ...rest] = labels;
     const fields = [name, other, phone, ...rest].map((label) => field(label));
     const known = Object.fromEntries(labels.map((label) => [label, '甲']));
-    const left = removeLeavingParties(fields, known, { [name]: '' });
+    const left = omitRemovedParties(fields, known, { [name]: '' });
     assert.deepEqual(Object.keys(left), [other, ...rest]);
   }
 });

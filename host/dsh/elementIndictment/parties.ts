@@ -57,7 +57,7 @@ function mapFieldsToParties(fields: readonly ElementFieldView[]): ReadonlyMap<st
     if (isPartyNameField(field)) nameFields.push(field);
     const inSamePart = nameFields.filter((name) => name === field || areInSamePart(name, field));
     // 被告一电话 may come after 被告二姓名, so choose the name field whose label begins most like this field's label.
-    const shared = inSamePart.map((name) => sharedStart(name.label, field.label));
+    const shared = inSamePart.map((name) => measureSharedStart(name.label, field.label));
     return inSamePart[shared.lastIndexOf(Math.max(...shared))];
   };
   return new Map(fields.map((field) => [field.field_id, partyFieldOf(field)?.field_id]));
@@ -67,7 +67,7 @@ function mapFieldsToParties(fields: readonly ElementFieldView[]): ReadonlyMap<st
  * Returns how many characters the labels share at the beginning. One character counts as 0: 出借人 and 出生日期 aren't
  * related.
  */
-function sharedStart(one: string, other: string): number {
+function measureSharedStart(one: string, other: string): number {
   let length = 0;
   while (length < one.length && one[length] === other[length]) length += 1;
   return length > 1 ? length : 0;
@@ -127,26 +127,26 @@ export function areSameParties(one: Parties, other: Parties): boolean {
  * Returns the ids of the name fields whose parties are to be removed, because their names are now empty. Returns an
  * empty list if no party would be left.
  */
-function findLeavingParties(known: Parties, given: Parties): string[] {
-  const leaving = [...known.keys()].filter((id) => given.get(id) === '');
-  return leaving.length < known.size ? leaving : [];
+function findRemovedParties(known: Parties, given: Parties): string[] {
+  const removedIds = [...known.keys()].filter((id) => given.get(id) === '');
+  return removedIds.length < known.size ? removedIds : [];
 }
 
 /** Returns the known values without those of removed parties. */
-export function removeLeavingParties(
+export function omitRemovedParties(
   fields: readonly ElementFieldView[],
   known: ElementValues,
   given: Readonly<Record<string, unknown>>,
 ): ElementValues {
-  const leaving = findLeavingParties(partiesIn(fields, known), partiesIn(fields, given));
+  const removedIds = findRemovedParties(partiesIn(fields, known), partiesIn(fields, given));
   const partyFieldByField = mapFieldsToParties(fields);
-  const isStaying = ([id]: readonly [string, string]) => !leaving.includes(partyFieldByField.get(id) ?? '');
-  return Object.fromEntries(Object.entries(known).filter(isStaying));
+  const isKept = ([id]: readonly [string, string]) => !removedIds.includes(partyFieldByField.get(id) ?? '');
+  return Object.fromEntries(Object.entries(known).filter(isKept));
 }
 
 /** True if a known party is removed or gets another name. Adding a party doesn't count. */
 export function arePartiesChanged(known: Parties, given: Parties): boolean {
   const isRenamed = ([id, name]: readonly [string, string]) =>
     known.has(id) && name !== '' && !isSameName(known.get(id), name);
-  return findLeavingParties(known, given).length > 0 || [...given].some(isRenamed);
+  return findRemovedParties(known, given).length > 0 || [...given].some(isRenamed);
 }

@@ -75,7 +75,7 @@ export interface EngineProfileDeps {
  * A tool face with a copy of its state. The copy stays the same during a start, even if the account's configuration
  * changes.
  */
-export interface AttemptFace extends ToolFaceState {
+export interface FaceSnapshot extends ToolFaceState {
   readonly face: ToolFace;
 }
 
@@ -83,7 +83,7 @@ export async function prepareEngineProfile(
   deps: EngineProfileDeps,
   dshRoot: string,
   signal: AbortSignal,
-): Promise<readonly AttemptFace[]> {
+): Promise<readonly FaceSnapshot[]> {
   const { config, logger } = deps;
   const { dshHome } = config.resolver;
   logger.info(
@@ -92,7 +92,7 @@ export async function prepareEngineProfile(
   const directory = profileDir(dshHome, config.profileName);
   await initialiseProfile(deps, dshRoot, directory, signal);
   signal.throwIfAborted();
-  const faces = copyFaces(deps);
+  const faces = takeFaceSnapshots(deps);
   for (const face of faces) installOrRemoveLayer(deps, directory, face);
   const engineVersion = readDshEngineVersion(deps.fs, dshRoot);
   const personaRows = preparePersona(deps, dshRoot, engineVersion);
@@ -175,7 +175,7 @@ export function withTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock
   );
 }
 
-function copyFaces({ config, preExecuteGuard }: EngineProfileDeps): AttemptFace[] {
+function takeFaceSnapshots({ config, preExecuteGuard }: EngineProfileDeps): FaceSnapshot[] {
   const stateOf = (key: ToolFaceKey) => (key === 'preExecuteGuard' ? preExecuteGuard : config[key]);
   return TOOL_FACES.map((row) => {
     const face: ToolFace = row;
@@ -187,7 +187,7 @@ function copyFaces({ config, preExecuteGuard }: EngineProfileDeps): AttemptFace[
 function installOrRemoveLayer(
   deps: EngineProfileDeps,
   directory: string,
-  { face, enabled, sourceDir }: AttemptFace,
+  { face, enabled, sourceDir }: FaceSnapshot,
 ): void {
   const { logger } = deps;
   const layer = { fs: fsForLayer(deps, face), profileDir: directory, logger };

@@ -84,8 +84,8 @@ function readLines(document: string): string[] {
   if (lines.some((line) => /^ *\t/.test(line) && line.trim() !== ''))
     throw new UnmergeableDocument('settings document uses tab indentation');
   const first = lines.find((line) => isSignificant(line) && !/^(?:---\s*$|%)/.test(line));
-  const isBlockKey = /^(?:"[^"]*"\s*|'[^']*'\s*|(?:[^\s"'[\]{}&*!|>%@`,#?:-]|-\S)(?:[^:]|:(?=\S))*):(?:\s|$)/;
-  if (first !== undefined && !isBlockKey.test(first))
+  const blockKey = /^(?:"[^"]*"\s*|'[^']*'\s*|(?:[^\s"'[\]{}&*!|>%@`,#?:-]|-\S)(?:[^:]|:(?=\S))*):(?:\s|$)/;
+  if (first !== undefined && !blockKey.test(first))
     throw new UnmergeableDocument('settings document is not a block map');
   return lines;
 }

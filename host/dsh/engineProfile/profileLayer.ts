@@ -115,8 +115,8 @@ export function profileLayerPatchRow({ tools, rowId, packageName }: ToolFace): P
 }
 
 /**
- * Returns functions for installing and removing one package, and the names that belong to it. Each package has a module
- * that exports them.
+ * Returns the functions that install and remove one tool package, and the package's names. The modules called
+ * profileAssembly.ts export them for programs outside this project.
  */
 export function profileLayer(key: ToolFaceKey) {
   const face = toolFace(key);

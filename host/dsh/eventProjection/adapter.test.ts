@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../common/testSpeed.ts';
 import {
   extractAssistantFinalText,
   extractAttemptFailure,
@@ -135,7 +135,7 @@ test('the summary of a search shows its query without paths, addresses, tokens a
 });
 
 test('the time for a summary grows only linearly with the query', () =>
-  assertLinearInRuns(['a', 'eyJabcd-', '1380013800'], 300_000, (query) =>
+  assertLinearForRepeats(['a', 'eyJabcd-', '1380013800'], 300_000, (query) =>
     assert.ok(safeToolCallSummary('web_search', { query }).length <= 81),
   ));
 

@@ -50,7 +50,7 @@ export interface DelegationDelta {
   readonly sequence: number;
   readonly text: string;
   /** The task's whole text so far, including `text`. Needed if an earlier part was missed. */
-  readonly written?: string;
+  readonly textSoFar?: string;
 }
 
 /**
@@ -59,7 +59,7 @@ export interface DelegationDelta {
  */
 export function applyDelegationDelta(
   fold: SessionFold,
-  { taskId, sequence, text, written }: DelegationDelta,
+  { taskId, sequence, text, textSoFar }: DelegationDelta,
 ): ProjectionBatch {
   const turn = fold.runningTurn();
   if (!isFilled(text)) return skipDelta(fold, 'empty-live-delta');
@@ -68,11 +68,11 @@ export function applyDelegationDelta(
     const { delegatedAnswer } = fold;
     const isShown = delegatedAnswer?.turnId === turn.turnId && delegatedAnswer.taskId === taskId;
     const isNothingMissing =
-      written === undefined || turn.liveDeltaText.length + text.length === written.length;
+      textSoFar === undefined || turn.liveDeltaText.length + text.length === textSoFar.length;
     if (isShown && isNothingMissing) {
       turn.liveDeltaText += text;
       fold.emitLiveAnswer('delta', turn.turnId, text);
-    } else beginStep(fold, turn, written ?? text);
+    } else beginStep(fold, turn, textSoFar ?? text);
     fold.delegatedAnswer = { turnId: turn.turnId, taskId };
     turn.liveDeltaCount += 1;
   });

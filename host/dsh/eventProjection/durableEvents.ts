@@ -11,8 +11,8 @@ import {
   extractTurnNumber,
   extractUserPrompt,
   isFileWriting,
-  parseStreamField,
   parseWireDurableEvent,
+  withParsedStream,
 } from './adapter.ts';
 import { handleAssistantMessage, handleAttemptReasoning, restoreOpinion } from './answerAndThinking.ts';
 import { toProductFailure, UPSTREAM_UNKNOWN_ERROR_CODE } from './errorCodes.ts';
@@ -141,7 +141,7 @@ function buildThinkingTime(turn: TurnRecord, endedAtMs: number | null): { thinki
 
 /** The error of a failed attempt is shown only if the whole turn fails, because a later attempt may still succeed. */
 function handleAttempt(fold: SessionFold, event: DshWireDurableEvent): void {
-  const data = parseStreamField(event.data);
+  const data = withParsedStream(event.data);
   handleAttemptReasoning(fold, data);
   const failure = extractAttemptFailure(data);
   if (failure === null) return;

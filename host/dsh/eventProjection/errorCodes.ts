@@ -2,7 +2,7 @@
 import type { ErrorCode } from '../../../src/services/dsh/protocol/index.ts';
 import { dshRuntimeFailureCopy } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 import { isFilled, ownValue } from '../../../src/services/dsh/text.ts';
-import { sanitizeUserText } from '../logSanitizer.ts';
+import { sanitizeDisplayText } from '../logSanitizer.ts';
 
 export const UPSTREAM_ERROR_CODE_PREFIX = 'UPSTREAM:';
 export const UPSTREAM_UNKNOWN_ERROR_CODE = `${UPSTREAM_ERROR_CODE_PREFIX}UNKNOWN`;
@@ -59,7 +59,7 @@ export const MODEL_UNREACHABLE_CODE = 'MORVELIN_PROXY_UPSTREAM_UNAVAILABLE';
 
 export function toProductFailure(code: unknown, message = ''): { code: string; message: string } {
   if (!`${code} ${message}`.includes(MODEL_UNREACHABLE_CODE))
-    return { code: mapDshErrorCodeToProduct(code), message: sanitizeUserText(message) };
+    return { code: mapDshErrorCodeToProduct(code), message: sanitizeDisplayText(message) };
   const { turnFailureCode, userCopy } = dshRuntimeFailureCopy('network');
   return { code: turnFailureCode, message: userCopy };
 }

@@ -1,7 +1,7 @@
 // Notices when the engine calls the model a second time within one step (a second attempt). Live text is then hidden
 // until the next step, because it would be appended to the text of the first attempt.
 
-export function createLiveAttempt() {
+export function createLiveAttemptTracker() {
   let attemptId: string | null = null;
   let isSuppressed = false;
   return {
@@ -9,8 +9,8 @@ export function createLiveAttempt() {
       return isSuppressed;
     },
     /**
-     * Call this for each live frame that names its attempt. Returns true if this frame starts the hiding of live text.
-     * `isSuppressed` says whether live text is hidden now.
+     * Call this for each live frame that names its attempt. If the attempt has changed, live text is hidden from now
+     * on. Returns true only for the frame that causes this.
      */
     switchTo(nextAttemptId: string): boolean {
       const startsSuppression = !isSuppressed && attemptId !== null && attemptId !== nextAttemptId;

@@ -77,7 +77,7 @@ const KEY_RULES_BY_TYPE: {
   };
 } = {
   'session.created': {},
-  'turn.started': { turnId: 'same', startedAtMs: (event) => countOrUndefined(event.startedAtMs) },
+  'turn.started': { turnId: 'same', startedAtMs: (event) => wholeNumberOrUndefined(event.startedAtMs) },
   'answer.delta': { turnId: 'same', text: cutEventText },
   'answer.replace': { turnId: 'same', text: cutEventText },
   'thinking.delta': { turnId: 'same', text: cutEventText },
@@ -146,7 +146,7 @@ export function toProjectedEventDto(
   return dto as unknown as DshProjectedEventDto;
 }
 
-/** Replaces the end of a turn if the page would refuse the turn's id. */
+/** Returns a `turn.failed` event to send in place of a turn's end, if the page would refuse the turn's id. */
 export function terminalFallbackDto({
   seq,
   sessionId,
@@ -184,12 +184,12 @@ function classifyFailureCodeShape(code: string): DtoRejectionRecord['codeShape']
   return code.length > 64 ? 'over-length' : 'invalid-charset';
 }
 
-function countOrUndefined(value: unknown): number | undefined {
+function wholeNumberOrUndefined(value: unknown): number | undefined {
   return isWholeNumber(value, 0) ? value : undefined;
 }
 
 function validThinkingTime(event: { readonly thinkingElapsedMs?: number }): number | undefined {
-  return countOrUndefined(event.thinkingElapsedMs);
+  return wholeNumberOrUndefined(event.thinkingElapsedMs);
 }
 
 function cutEventText(event: { readonly text: string }, { maxTextLength }: ConversionContext): string {

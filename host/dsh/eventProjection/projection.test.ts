@@ -120,7 +120,7 @@ test('the text of a delegated task replaces the answer until the model writes ag
   assert.deepEqual(final('审查完'), ['answer.delta 完']);
   write(3, '二审');
   assert.deepEqual(final('转述'), ['answer.replace 转述']);
-  const missed = projector.applyDelegationDelta({ taskId: 't', sequence: 9, text: '尾', written: '头尾' });
+  const missed = projector.applyDelegationDelta({ taskId: 't', sequence: 9, text: '尾', textSoFar: '头尾' });
   assert.deepEqual(describeBatch(missed), ['answer.replace 头尾']);
   const followedAnew = projector.reconcileLiveBaseline([{ type: 'text-chunks', texts: ['据'] }]);
   assert.deepEqual([describeBatch(followedAnew), answer('此')], [['answer.replace 据'], ['answer.delta 此']]);

@@ -8,8 +8,8 @@ import { cutText, isRecord, isWholeNumber } from '../../../src/services/dsh/text
 import {
   type DshWireDurableEvent,
   extractAttemptReasoningText,
-  parseStreamField,
   parseWireDurableEvent,
+  withParsedStream,
 } from './adapter.ts';
 import { mapDshErrorCodeToProduct } from './errorCodes.ts';
 import { isFailureCode } from './projectedEventDto.ts';
@@ -67,7 +67,7 @@ export function replayRestoredThinkingTurns({
       apply(event);
       continue;
     }
-    const data = parseStreamField(event.data);
+    const data = withParsedStream(event.data);
     apply({ ...event, data });
     if (extractAttemptReasoningText(data) === null) continue;
     const stepKey = stepKeyOf(data);

@@ -18,7 +18,7 @@ import {
 import type { DelegationDelta } from './answerAndThinking.ts';
 import { createGatewayRetryWatchdog } from './gatewayRetryWatchdog.ts';
 import type * as hostInputs from './hostInputs.ts';
-import { createLiveAttempt } from './liveAttempt.ts';
+import { createLiveAttemptTracker } from './liveAttempt.ts';
 import {
   DEFERRED_EVENT_TYPES,
   type DtoRejectionRecord,
@@ -112,7 +112,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
   } = options;
   const projectionLog = adaptLogger(logger);
   const projector = createEventProjector({ sessionId, logger: projectionLog });
-  const liveAttempt = createLiveAttempt();
+  const liveAttempt = createLiveAttemptTracker();
   const watchdog = createGatewayRetryWatchdog({
     logger,
     graceMs: gatewayRetryGraceMs,

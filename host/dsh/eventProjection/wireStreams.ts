@@ -78,7 +78,7 @@ export function parseLiveReasoningFrameTime(frame: unknown): number | null {
 }
 
 /** Returns the data with `stream` parsed from JSON, for callers that read the stream several times. */
-export function parseStreamField(data: unknown): unknown {
+export function withParsedStream(data: unknown): unknown {
   return isRecord(data) && typeof data.stream === 'string'
     ? { ...data, stream: parseMaybeJson(data.stream) }
     : data;

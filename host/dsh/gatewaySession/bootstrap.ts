@@ -31,7 +31,7 @@ const DELIVERY_FAILED: GatewayBootstrapOutcome = {
 
 export interface GatewayBootstrap {
   bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome>;
-  forgetAnswers(): void;
+  clearRecentResults(): void;
 }
 
 export interface GatewayBootstrapDeps {
@@ -175,7 +175,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     keeper.scheduleNextCheck();
   }
 
-  return { bootstrap, forgetAnswers: () => summaryByRequestId.clear() };
+  return { bootstrap, clearRecentResults: () => summaryByRequestId.clear() };
 }
 
 function findProblem(input: GatewayBootstrapInput): string | null {

@@ -4,7 +4,7 @@ import { isListOf } from '../../../src/services/dsh/text.ts';
 import {
   type BackendHttp,
   callBackend,
-  platformHttp,
+  fetchWithoutRedirects,
   readEnvelope,
   tokenHeader,
 } from '../../common/backendClient.ts';
@@ -90,7 +90,7 @@ export interface GatewayCredentialClientDeps {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-export const defaultGatewayHttp: BackendHttp = platformHttp;
+export const defaultGatewayHttp: BackendHttp = fetchWithoutRedirects;
 
 export class GatewayCredentialClient {
   private readonly http: BackendHttp;
@@ -194,9 +194,9 @@ export function unwrapApiData<T>(
   return data;
 }
 
-type DataOf<T> = T & Record<string, unknown>;
+type RecordWith<T> = T & Record<string, unknown>;
 
-export function validateIssueData(data: Record<string, unknown>): data is DataOf<IssueData> {
+export function validateIssueData(data: Record<string, unknown>): data is RecordWith<IssueData> {
   return (
     typeof data.token === 'string' &&
     data.token.startsWith(GATEWAY_TOKEN_STEM) &&
@@ -208,13 +208,13 @@ export function validateIssueData(data: Record<string, unknown>): data is DataOf
 
 export function validateRenewData(
   data: Record<string, unknown>,
-): data is DataOf<{ readonly expires_at: GatewayTime }> {
+): data is RecordWith<{ readonly expires_at: GatewayTime }> {
   return isGatewayTimeShape(data.expires_at);
 }
 
 export function validateRevokeData(
   data: Record<string, unknown>,
-): data is DataOf<{ readonly revoked: true }> {
+): data is RecordWith<{ readonly revoked: true }> {
   return data.revoked === true;
 }
 

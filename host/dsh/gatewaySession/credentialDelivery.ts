@@ -157,7 +157,7 @@ export function createCredentialDelivery(
 
   function markDeliveryFailed(): DeliveryResult {
     session.deliveryBlocked = true;
-    session.setRestingState();
+    session.setActiveOrDegraded();
     logger.error('gateway credential delivery restart failed (fail-closed; new turns blocked)');
     scheduleNextCheck();
     return { ok: false };

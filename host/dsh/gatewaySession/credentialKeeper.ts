@@ -176,7 +176,7 @@ export function createCredentialKeeper(
     session.record = { ...session.record, credential, pendingAliases };
     lastRefreshed = credential;
     session.consecutiveFailures = 0;
-    session.setRestingState(null);
+    session.setActiveOrDegraded(null);
   }
 
   function recordRefreshFailure(error: unknown, credential: GatewayCredential): void {
@@ -189,7 +189,8 @@ export function createCredentialKeeper(
       logger.error('gateway refresh failures exhausted; re-login required');
     } else if (lastFailure === 'auth-required' && session.remainingMsOf(credential) <= 0)
       session.setState('expired', 'credential-expired');
-    else if (session.state !== 'reissue-pending' && session.state !== 'expired') session.setRestingState();
+    else if (session.state !== 'reissue-pending' && session.state !== 'expired')
+      session.setActiveOrDegraded();
   }
 
   async function reissue(

@@ -6,12 +6,12 @@ import { GATEWAY_TOKEN_STEM } from './contract.ts';
 
 export type GatewayRedactor = Redactor;
 
-const KEY_CHARACTER = '[\\w.~+/=-]';
+const TOKEN_CHARACTER = '[\\w.~+/=-]';
 
 /** `X{4}X*` is used instead of `X{4,}`, which overflows the stack if the text contains millions of letters in a row. */
 const TOKEN_PATTERNS: readonly RegExp[] = [
-  new RegExp(`\\b${GATEWAY_TOKEN_STEM}${KEY_CHARACTER}{4}${KEY_CHARACTER}*`, 'g'),
-  new RegExp(`\\bsk-${KEY_CHARACTER}{8}${KEY_CHARACTER}*`, 'g'),
+  new RegExp(`\\b${GATEWAY_TOKEN_STEM}${TOKEN_CHARACTER}{4}${TOKEN_CHARACTER}*`, 'g'),
+  new RegExp(`\\bsk-${TOKEN_CHARACTER}{8}${TOKEN_CHARACTER}*`, 'g'),
 ];
 
 /** The first group matches the name, which isn't masked. */

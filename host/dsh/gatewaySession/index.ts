@@ -199,7 +199,7 @@ export class GatewaySessionManager {
     this.session.record = remainingRecord ?? { ...this.session.record, credential: null };
     this.session.deliveryBlocked = false;
     this.session.setState('revoked', null);
-    this.bootstrapper.forgetAnswers();
+    this.bootstrapper.clearRecentResults();
     this.delivery.forgetFirstStart();
     this.deps.deferredSidecarReset?.();
     if (credential === null || signIn === null) return;

@@ -70,7 +70,7 @@ export class SharedSessionState {
   }
 
   /** Sets the state to `active`, or to `degraded` if the engine lacks the credential. */
-  setRestingState(detail: GatewaySessionDetail | null = this.currentDetail): void {
+  setActiveOrDegraded(detail: GatewaySessionDetail | null = this.currentDetail): void {
     if (this.deliveryBlocked) this.setState('degraded', 'sidecar-delivery-failed');
     else this.setState('active', detail);
   }

@@ -18,7 +18,7 @@ import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge, type BridgeParts } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
-import { endSubscription } from './following/subscriptions.ts';
+import { handleSubscriptionEnd } from './following/subscriptions.ts';
 import { waitUntilTurnsKnown } from './following/turnNews.ts';
 import { createPromptFiles } from './prompts/promptFiles.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
@@ -40,7 +40,7 @@ export function createBridge(deps: DshIpcBridgeDeps): Bridge {
     logger,
     registry: createSubscriptionRegistry({
       eventChannel: DSH_BRIDGE_EVENT_CHANNEL,
-      onDispose: (subscriptionId) => endSubscription(bridge, subscriptionId),
+      onDispose: (subscriptionId) => handleSubscriptionEnd(bridge, subscriptionId),
     }),
     subscriptions: new Map(),
     queueListeners: new Map(),

@@ -26,7 +26,10 @@ import type { HangWatch } from './turns/hangWatchdog.ts';
 import { SessionTurns } from './turns/sessionTurns.ts';
 import type { ShownCitations } from './turns/shownCitations.ts';
 
-/** Read these parts from the bridge each time you use them: tests replace them after `createBridge`. */
+/**
+ * The parts of the bridge that tests can replace. Read them from the bridge each time you use them, because tests
+ * replace them after `createBridge`.
+ */
 export interface BridgeParts {
   readonly promptFiles: PromptFiles;
   readonly decisions: UserDecisions;
@@ -39,7 +42,7 @@ export interface Bridge extends BridgeParts {
   readonly env: NodeJS.ProcessEnv;
   /** Masks tokens and other secrets in each line before it is written. */
   readonly logger: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
-  /** Sends events to the pages that follow sessions. Calls `endSubscription` when a subscription ends. */
+  /** Sends events to the pages that follow sessions. Calls `handleSubscriptionEnd` when a subscription ends. */
   readonly registry: SubscriptionRegistry;
   readonly subscriptions: Map<string, Subscription>;
   /** By session id: the stream that the host opens if a prompt is queued and no page follows the session. */

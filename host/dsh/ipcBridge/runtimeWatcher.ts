@@ -5,7 +5,7 @@ import type { Bridge } from './bridge.ts';
 import type { EngineManager } from './deps.ts';
 import { failRunningTurns } from './following/subscription.ts';
 import { purgeLogsAgain } from './services/durableLogs.ts';
-import { endSentPrompts } from './turns/clearing.ts';
+import { dropSentPrompts } from './turns/clearing.ts';
 import { synthesizedTurnFailureFor } from './turns/turnFailures.ts';
 
 export interface EngineWatch {
@@ -45,7 +45,7 @@ function handleEngineState(bridge: Bridge, state: SidecarState): void {
   decisions.teardownEventsStream();
   const failure = synthesizedTurnFailureFor('runtime-unavailable');
   for (const subscription of bridge.subscriptions.values()) failRunningTurns(subscription, failure);
-  for (const sessionId of bridge.turnsBySession.keys()) endSentPrompts(bridge, sessionId);
+  for (const sessionId of bridge.turnsBySession.keys()) dropSentPrompts(bridge, sessionId);
   bridge.registry.disposeAll({
     kind: 'stream-error',
     code: 'runtime-unavailable',

@@ -40,7 +40,7 @@ test('only the knowledge bases that the user chose are searched', async () => {
   assert.equal(await ask('kb-1'), '403 KB_SEARCH_NOT_MOUNTED');
 });
 
-test('choices are stored only for the latest 64 sessions, with at most 10 knowledge bases each', () => {
+test('the chosen knowledge bases are stored for the latest 64 sessions, and at most 10 for each', () => {
   assert.equal(registerMountedKnowledgeBases('', ['a']).ok, false);
   registerMountedKnowledgeBases(
     's0',

@@ -1,7 +1,7 @@
 // Handles the agent's `kb_search`: searches one of the knowledge bases that the user chose for the session.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { cloudIdOf, createRetrieval, queryOf, type SearchDeps } from '../tools/retrieval.ts';
+import { createRetrieval, type SearchDeps, toValidCloudId, toValidQuery } from '../tools/retrieval.ts';
 import { citationsOf, topKOf } from '../tools/retrievedCitations.ts';
 import { mountedKnowledgeBasesFor } from './mountedRegistry.ts';
 
@@ -25,9 +25,9 @@ export function createKbSearchService(deps: SearchDeps<FamilyEntry<'kbSearch'>>)
         dsh_kb_tool_failed: 'TOOL_FAILED',
       },
       readRequestFields(input) {
-        const knowledgeBaseId = cloudIdOf(input.knowledgeBaseId);
+        const knowledgeBaseId = toValidCloudId(input.knowledgeBaseId);
         if (knowledgeBaseId === null) return 'BAD_KB_ID';
-        const query = queryOf(input.query);
+        const query = toValidQuery(input.query);
         return query === null ? 'BAD_QUERY' : { knowledge_base_id: knowledgeBaseId, query };
       },
       findObjection(sessionId, { knowledge_base_id: knowledgeBaseId }) {

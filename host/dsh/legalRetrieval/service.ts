@@ -3,7 +3,7 @@
 import { LEGAL_CITATION_ID_PREFIX } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { createRetrieval, queryOf, type SearchDeps } from '../tools/retrieval.ts';
+import { createRetrieval, type SearchDeps, toValidQuery } from '../tools/retrieval.ts';
 import { citationsOf, topKOf } from '../tools/retrievedCitations.ts';
 import { createSupplement } from './supplement.ts';
 
@@ -34,7 +34,7 @@ export function createLegalRetrievalService(deps: LegalRetrievalDeps) {
         dsh_cancelled: 'CANCELLED',
       },
       readRequestFields(input) {
-        const query = queryOf(input.query);
+        const query = toValidQuery(input.query);
         return query === null ? 'BAD_QUERY' : { query };
       },
       readAnswer(answer) {

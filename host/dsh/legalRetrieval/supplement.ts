@@ -8,10 +8,10 @@ import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import type { BackendText } from '../../common/backendClient.ts';
 import { realClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
-import { queryOf } from '../tools/retrieval.ts';
+import { toValidQuery } from '../tools/retrieval.ts';
 import type { RetrievalCitation, RetrievalCitationsNotice } from '../tools/retrievedCitations.ts';
 import { runtimeForSession, SERVED_RUNTIME } from '../tools/runtimeSessionRegistry.ts';
-import { createTurnCounts } from '../tools/turnCounts.ts';
+import { createPerTurnCounts } from '../tools/turnCounts.ts';
 import type { LegalRetrievalDeps } from './service.ts';
 
 /** At most this many sessions are kept in `turnKeysBySession`. */
@@ -38,7 +38,7 @@ export function createSupplement(
   },
 ) {
   const { logger, clock = realClock } = deps;
-  const queryCounts = createTurnCounts(clock.now);
+  const queryCounts = createPerTurnCounts(clock.now);
   /** The turns whose queries were counted, by session. If there are too many sessions, the first one is removed. */
   const turnKeysBySession = new Map<string, Set<string>>();
 
@@ -47,7 +47,7 @@ export function createSupplement(
     if (deps.backendBaseUrl === '') return refusal('BACKEND_UNAVAILABLE');
     if (sessionId === '' || turnRequestId === '' || turnRequestId.length > MAX_TURN_KEY_LENGTH)
       return refusal('BAD_REQUEST');
-    const queries = request.queries.map(queryOf).filter((query) => query !== null);
+    const queries = request.queries.map(toValidQuery).filter((query) => query !== null);
     if (queries.length === 0) return refusal('BAD_REQUEST');
     const objection = findObjection(sessionId);
     if (objection !== null) {

@@ -64,7 +64,7 @@ const BETWEEN_VALUES = new RegExp(`${SPACE}(?:([\\]}])|(?:([[{])|,|${MEMBER_NAME
 const OPENING_QUOTE = /(\\*)(["'])/y;
 const CLOSING_QUOTE = new RegExp(QUOTE, 'y');
 const BARE_VALUE = /[^\s"',;&<)]+/y;
-const BARE_VALUE_INSIDE = /[^\s"',;&)\]}]+/y;
+const BARE_VALUE_IN_BRACKETS = /[^\s"',;&)\]}]+/y;
 
 export function maskCredentialPairs(text: string): string {
   let output = '';
@@ -98,7 +98,7 @@ function maskValue(text: string, start: number): MaskedValue {
     if (between?.[2]) depth += 1;
     const part = between
       ? { masked: between[0], end: end + between[0].length }
-      : maskSingleValue(text, end, BARE_VALUE_INSIDE);
+      : maskSingleValue(text, end, BARE_VALUE_IN_BRACKETS);
     // The text ends here, or isn't a valid list or object.
     if (part.end === end) break;
     masked += part.masked;

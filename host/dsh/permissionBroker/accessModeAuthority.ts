@@ -35,7 +35,7 @@ export type DshAccessModeAuthority = ReturnType<typeof createDshAccessModeAuthor
 const DEFAULT_STATE: AccessModeState = Object.freeze({ mode: 'view-only', aiRead: true });
 const SCOPE_UNREADY_STATE: AccessModeState = Object.freeze({ mode: 'view-only', aiRead: false });
 const MAX_PERSIST_ENTRIES = 8;
-const isStoredKey = filledTextUpTo(256);
+const isScopeKey = filledTextUpTo(256);
 
 /** Returns the key for an account's settings on a device. Null while the account or the device is unknown. */
 export function accessModeScopeKey(scope: AccessModeScope | undefined): string | null {
@@ -64,9 +64,10 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     return scopeKey === null ? SCOPE_UNREADY_STATE : stateOf(scopeKey);
   }
 
+  /** Reads the stored settings into `stateByScope`. Returns the settings for accounts that have none stored. */
   function loadStates(): AccessModeState {
     for (const entry of readEntries().slice(0, MAX_PERSIST_ENTRIES)) {
-      if (!isRecord(entry) || !isStoredKey(entry.key)) continue;
+      if (!isRecord(entry) || !isScopeKey(entry.key)) continue;
       const { tier, needsReselect } = isDshAccessMode(entry.mode)
         ? { tier: entry.mode, needsReselect: false }
         : tierOfLegacyMode(entry.mode);

@@ -133,12 +133,12 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     // Another request may already have the usual id.
     const id = this.#idByContent.get(contentId) ?? (this.isKnown(usualId) ? contentId : usualId);
     this.#idByContent.set(contentId, id);
-    const earlierRequest = this.#findEvent(eventId);
+    const earlierRequest = this.#findByEvent(eventId);
     if (earlierRequest && earlierRequest.request.id !== id) this.#withdraw(earlierRequest);
     return id;
   }
 
-  #findEvent(eventId: string): PendingRequest<Request> | undefined {
+  #findByEvent(eventId: string): PendingRequest<Request> | undefined {
     return this.#pending.values().find(({ request }) => request.eventId === eventId);
   }
 
@@ -240,7 +240,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   /** Call this when the engine no longer waits for an answer. */
   noteCancel(eventId: string): void {
     const { name, logger } = this.#deps;
-    const pending = this.#findEvent(eventId);
+    const pending = this.#findByEvent(eventId);
     if (!pending) return;
     this.#withdraw(pending);
     logger?.info(`${name} ${pending.request.id} cancelled by host`);

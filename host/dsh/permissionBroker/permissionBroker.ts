@@ -52,7 +52,7 @@ function writingActionOf({ toolId, arguments: toolArguments }: ClientToolRequest
  * True for calls of the host's tools that can write into the workspace. If the access tier allows writing, the user
  * isn't asked.
  */
-function isWorkspaceWriting(toolId: string, action: string | undefined): boolean {
+function canWriteToWorkspace(toolId: string, action: string | undefined): boolean {
   return (
     toolId === DOCUMENT_CAPABILITY_TOOL_ID ||
     (toolId === ELEMENT_INDICTMENT_TOOL_ID && action === WRITING_ACTIONS[toolId])
@@ -64,7 +64,7 @@ function isWorkspaceWriting(toolId: string, action: string | undefined): boolean
  * to allow later calls.
  */
 export function isLocalWriteCapability(toolId: string, action?: string): boolean {
-  return DSH_FS_WRITE_TOOL_IDS.includes(toolId) || isWorkspaceWriting(toolId, action);
+  return DSH_FS_WRITE_TOOL_IDS.includes(toolId) || canWriteToWorkspace(toolId, action);
 }
 
 export function createPermissionBroker({ grants, accessMode }: PermissionBrokerDeps) {
@@ -80,8 +80,8 @@ export function createPermissionBroker({ grants, accessMode }: PermissionBrokerD
     if (!capabilityKey) return { kind: 'deny', reason: 'invalid-capability' };
     if (grantTier) return { kind: 'allow', via: `${grantTier}-grant`, capabilityKey };
     const via =
-      (isEgress ? null : harmlessKindOf(toolId)) ??
-      (isWorkspaceWriting(toolId, action) ? findAllowingTier(sessionId) : null);
+      (isEgress ? null : findAllowingRule(toolId)) ??
+      (canWriteToWorkspace(toolId, action) ? findAllowingTier(sessionId) : null);
     return via === null ? { kind: 'ask', capabilityKey } : { kind: 'allow', via, capabilityKey };
   }
 
@@ -94,7 +94,7 @@ export function createPermissionBroker({ grants, accessMode }: PermissionBrokerD
   return { grants, decide };
 }
 
-function harmlessKindOf(toolId: string): AllowedVia | null {
+function findAllowingRule(toolId: string): AllowedVia | null {
   if (isLocalWorkspaceAutoAllowTool(toolId)) return 'read-only-workspace';
   return BASIC_CAPABILITY_DIRECT_TOOL_IDS.includes(toolId) ? 'basic-capability' : null;
 }

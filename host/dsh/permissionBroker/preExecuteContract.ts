@@ -4,7 +4,10 @@ import { isRecord, isTextUpTo } from '../../../src/services/dsh/text.ts';
 import { toolFace } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 
-/** Environment variables that give the plug-in the endpoint's address and token. */
+/**
+ * The plug-in's entry in the table of tool packages. It names the environment variables that give the plug-in the
+ * endpoint's address and token.
+ */
 const guard = toolFace('preExecuteGuard');
 export const PRE_EXECUTE_GUARD_URL_ENV = guard.urlEnv as string;
 export const PRE_EXECUTE_GUARD_TOKEN_ENV = guard.tokenEnv as string;

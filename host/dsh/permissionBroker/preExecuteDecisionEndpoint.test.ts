@@ -50,7 +50,7 @@ test("the response doesn't say which rule allowed the call", async (t) => {
   for (const [, answer] of decisions) assert.equal(await ask('{"toolName":"bash"}'), answer);
 });
 
-test('the engine gets a decision about a tool call only if its request is valid, and otherwise the error code for the fault', async (t) => {
+test('a valid request about a tool call gets a decision, and an invalid one gets the error code for its fault', async (t) => {
   const ask = await startEndpoint(t, { decide: () => ASK });
   const createPaddedBody = (size: number) =>
     JSON.stringify({ toolName: 'bash', x: 'x'.repeat(size - 26) }).padEnd(size);

@@ -13,7 +13,7 @@ import {
   readBody,
   sendJson,
 } from '../../common/loopbackServer.ts';
-import { waitForTurnNews } from '../../common/turnNews.ts';
+import { waitUntilHostKnowsTurns } from '../../common/turnNews.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import {
   brokerDecisionToPreExecuteWireResponse,
@@ -67,7 +67,7 @@ export function createPreExecuteDecisionHandler(deps: PreExecuteDecisionDeps): R
 
     const source = deps.source === undefined ? getSharedPreExecuteDecisionSource() : deps.source;
     if (!source) return refuse(503, 'UNAVAILABLE');
-    await waitForTurnNews(() => [wireRequest.agentId ?? '']);
+    await waitUntilHostKnowsTurns(() => [wireRequest.agentId ?? '']);
     const decision = source.decide(preExecuteWireRequestToClientToolRequest(wireRequest, 'pre_execute'));
     logger.info(`pre-execute decision -> ${decision.kind}`);
     sendJson(response, 200, JSON.stringify(brokerDecisionToPreExecuteWireResponse(decision)));

@@ -90,7 +90,7 @@ test("the preset gets the product's persona and keeps only the safe entries", ()
   }
 });
 
-test('the entry of the file tools is removed if it contains another tool', () => {
+test('the entry of the file tools is removed from the preset if another tool is hidden in it', () => {
   const withShell = `${ENTRIES}- id: tool-fs
   name: '@deepseek-ai/dsh-tool-fs'
   config:

@@ -18,7 +18,12 @@ import {
   readFingerprintFile,
   readText,
 } from '../engineProfile/profileLayer.ts';
-import { entryEnd, hasPresetEntries, pluginNames, pruneUnsafeBuiltInPresetEntries } from './presetEntries.ts';
+import {
+  entryEnd,
+  hasPrunableEntries,
+  pluginNames,
+  pruneUnsafeBuiltInPresetEntries,
+} from './presetEntries.ts';
 
 export const DSH_USER_PRESET_DIR = '.agent-presets';
 export const HOLLARVINE_PRESET_ID = 'hollarvine';
@@ -147,7 +152,7 @@ export function personaPresetComposition(
   const lines = personaText === null ? shipped : replacePersona(shipped, personaText);
   if (lines === null) return null;
   const kept = pruneUnsafeBuiltInPresetEntries(lines, fsToolsEnabled);
-  return hasPresetEntries(kept) ? [...GENERATED_HEADER, '', ...kept].join('\n') : null;
+  return hasPrunableEntries(kept) ? [...GENERATED_HEADER, '', ...kept].join('\n') : null;
 }
 
 function replacePersona(lines: readonly string[], personaText: string): string[] | null {

@@ -37,8 +37,8 @@ const UNSAFE_TOOLS: readonly string[] = [
   ...DSH_BUILTIN_PRESET_PLUGIN_DENYLIST,
 ];
 const FS_TOOLS: readonly string[] = [DSH_FS_TOOLS_PRESET_ENTRY_ID, DSH_FS_TOOLS_PLUGIN_NAME];
-/** Ids and plug-ins of safe entries. `hasPresetEntries` returns false if the preset has none of these entries. */
-const KEPT_ENTRIES: readonly string[] = [
+/** Ids and plug-ins of safe entries. A preset that contains none of them doesn't have the expected form. */
+const KNOWN_SAFE_ENTRIES: readonly string[] = [
   'persona',
   DSH_PERSONA_PLUGIN_NAME,
   ...DSH_BUILTIN_PRESET_ENTRY_ALLOWLIST,
@@ -162,11 +162,11 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
  * Checks that the preset has its entries in a list, where `pruneEntries` can remove unsafe tools. Returns false if
  * known entries or unsafe tools are outside a list, or if no known entry is found.
  */
-export function hasPresetEntries(lines: readonly string[]): boolean {
+export function hasPrunableEntries(lines: readonly string[]): boolean {
   const outside = ownLines(['', ...lines]);
-  const hasKeptEntry = (part: readonly string[]) =>
-    namesWithin(part).some((name) => KEPT_ENTRIES.includes(name));
-  return hasKeptEntry(lines) && !hasKeptEntry(outside) && !isDeniedPresetEntry(null, outside, false);
+  const hasKnownEntry = (part: readonly string[]) =>
+    namesWithin(part).some((name) => KNOWN_SAFE_ENTRIES.includes(name));
+  return hasKnownEntry(lines) && !hasKnownEntry(outside) && !isDeniedPresetEntry(null, outside, false);
 }
 
 const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];

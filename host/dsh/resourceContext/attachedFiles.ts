@@ -1,6 +1,6 @@
 // Prepares the files that are attached to a prompt: marker lines for the engine, the files' text for the model and for
 // cloud agents, and metadata for the log.
-import type { DroppedFile } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import type { OmittedFile } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeErrorCode } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
@@ -30,7 +30,7 @@ export type PromptFileResolution =
   | {
       readonly ok: true;
       readonly files: readonly AttachedFile[];
-      readonly droppedFiles: readonly DroppedFile[];
+      readonly droppedFiles: readonly OmittedFile[];
     }
   | {
       readonly ok: false;

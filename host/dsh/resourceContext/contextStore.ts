@@ -31,7 +31,10 @@ export interface ResourceContextStore {
    * the most marker lines, then the newest.
    */
   findActiveByMarkerLines(lastUserContent: string | undefined): ResourceContext | null;
-  /** Removes expired entries and then returns the session's newest entry. Ignores waiting prompts. */
+  /**
+   * Removes expired entries, then returns the session's newest entry. Ignores entries of prompts whose turn hasn't
+   * started.
+   */
   findLatestBySession(sessionId: string): ResourceContext | null;
   /** Like `findLatestBySession`, but may return an expired entry. */
   findActiveBySession(sessionId: string | null | undefined): ResourceContext | null;

@@ -41,9 +41,9 @@ test('only files with the same name are shown with the folders in which their pa
   ];
   for (const [paths, names] of cases) {
     const files = paths.map(createFileAt);
-    const namesOf = createNameDistinguisher(files);
+    const nameForModelOf = createNameDistinguisher(files);
     assert.deepEqual(
-      files.map((file) => formatNameForList(namesOf(file).nameForModel ?? file.name)),
+      files.map((file) => formatNameForList(nameForModelOf(file).nameForModel ?? file.name)),
       names,
     );
   }
@@ -60,7 +60,7 @@ test('in a case with too many files to compare, the older files are shown with a
     createFileAt,
   );
   const store = { listFiles: ({ area }: { area?: string }) => (area === 'my_file' ? newest : []) };
-  const { namesOf } = listFilesWithNames(store as never, { ownerScope: '', workspaceId: '' });
+  const { nameForModelOf } = listFilesWithNames(store as never, { ownerScope: '', workspaceId: '' });
   const long = `${'长'.repeat(40)}.docx`;
   for (const [path, expectedName] of [
     ['李四案/借条.docx', undefined],
@@ -76,7 +76,7 @@ test('in a case with too many files to compare, the older files are shown with a
     // An older file in the case may have the same name.
     ['~hidden/来函.docx', '对话附件 来函.docx'],
   ] as const)
-    assert.equal(namesOf(createFileAt(path)).nameForModel, expectedName);
+    assert.equal(nameForModelOf(createFileAt(path)).nameForModel, expectedName);
 });
 
 test('a file is found by different spellings of its name, with or without its folders', () => {

@@ -47,26 +47,26 @@ export const listNameOf = ({ name, nameForModel = name }: NamedFile): string =>
   formatNameForList(nameForModel);
 
 /**
- * Lists the workspace's files. The returned function `namesOf` finds the name under which the model sees a file or an
- * attachment. Throws if the owner has no workspace with this ID.
+ * Lists the workspace's files. The returned function `nameForModelOf` finds the name under which the model sees a file
+ * or an attachment. Throws if the owner has no workspace with this ID.
  */
 export function listFilesWithNames(
   store: Pick<LinkedWorkspaceStore, 'listFiles'>,
   workspace: WorkspaceRequest,
 ) {
-  const areas = USER_FILE_AREAS.map((area) =>
+  const filesByArea = USER_FILE_AREAS.map((area) =>
     store.listFiles({ ...workspace, area, limit: MAX_LISTED_FILES }),
   );
-  const files = areas.flat();
+  const files = filesByArea.flat();
   /** If a list has reached the limit, there may be more files. */
-  const hasMoreFiles = areas.some(({ length }) => length >= MAX_LISTED_FILES);
+  const hasMoreFiles = filesByArea.some(({ length }) => length >= MAX_LISTED_FILES);
   const comparedIds = new Set(hasMoreFiles ? files.map(({ id }) => id) : []);
   const distinctNameOf = createNameDistinguisher(files);
-  const namesOf: typeof distinctNameOf = (file) =>
+  const nameForModelOf: typeof distinctNameOf = (file) =>
     hasMoreFiles && !comparedIds.has(file.id)
       ? { nameForModel: nameWithFolders(file) }
       : distinctNameOf(file);
-  return { files, hasMoreFiles, namesOf };
+  return { files, hasMoreFiles, nameForModelOf };
 }
 
 /**
@@ -191,7 +191,7 @@ const foldersOf = ({ area, relative_path }: ListedFile): readonly string[] =>
  */
 export function createNameSearch(
   query: string,
-  namesOf: (file: ListedFile) => Pick<NamedFile, 'nameForModel'>,
+  nameForModelOf: (file: ListedFile) => Pick<NamedFile, 'nameForModel'>,
 ): (file: ListedFile) => boolean {
   const searchedName = normalizeForSearch(query);
   const isQueryMasked = searchedName.includes('已脱敏');
@@ -199,7 +199,7 @@ export function createNameSearch(
     normalizeForSearch(isQueryMasked ? redactSensitiveContent(name).text : name);
   if (searchedName === '') return () => false;
   return (file) => {
-    const { nameForModel = file.name } = namesOf(file);
+    const { nameForModel = file.name } = nameForModelOf(file);
     const name = toSearchForm(file.name);
     // The model may have seen the folders in a shortened form, so this form is searched as well.
     const shortFolders = nameForModel.slice(0, -file.name.length);

@@ -27,8 +27,8 @@ export interface DeferredSidecarStartController {
 }
 
 /**
- * What has happened since the last `reset`. If `runGate` is still running for an older epoch, it no longer starts the
- * engine.
+ * What has happened since the last `reset`. If `runConfigGate` is still running for an older epoch, it no longer starts
+ * the engine.
  */
 interface Epoch {
   startedOnce: boolean;
@@ -68,7 +68,7 @@ export function createDeferredSidecarStartController(
     return true;
   };
 
-  const runGate = async (ownEpoch: Epoch): Promise<void> => {
+  const runConfigGate = async (ownEpoch: Epoch): Promise<void> => {
     const isObsolete = () => ownEpoch !== epoch || ownEpoch.startedOnce;
     for (let attempt = 1; attempt <= maxAttempts && !isObsolete(); attempt += 1) {
       const isApplied = await deps.applyPcEffectiveConfigGate().catch(() => false);
@@ -90,17 +90,17 @@ export function createDeferredSidecarStartController(
     attemptStart('pc effective config gate exhausted');
   };
 
-  const startGate = (): boolean => {
+  const startConfigGate = (): boolean => {
     if (epoch.configApplied || epoch.gateRunning) return false;
     epoch.gateRunning = true;
-    void runGate(epoch);
+    void runConfigGate(epoch);
     return true;
   };
 
   return {
     notifyCredentialAvailable() {
       epoch.credentialReady = true;
-      const hasGateStarted = startGate();
+      const hasGateStarted = startConfigGate();
       return attemptStart('credential available') || (hasGateStarted && !isEngineActive());
     },
     notifyPcEffectiveConfigApplied() {

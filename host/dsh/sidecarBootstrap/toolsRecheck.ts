@@ -20,7 +20,7 @@ export function createToolsRecheck({ refresh, enabledTools, restartWhenIdle, clo
   let timer: TimerHandle = null;
   let isStopped = false;
   let toolsOfEngine = '';
-  const hasOtherTools = () => enabledTools() !== toolsOfEngine;
+  const haveToolsChanged = () => enabledTools() !== toolsOfEngine;
 
   async function refreshTools(logger: Logger): Promise<PcConfigRefreshOutcome> {
     const outcome = await refresh(logger);
@@ -31,9 +31,9 @@ export function createToolsRecheck({ refresh, enabledTools, restartWhenIdle, clo
   }
 
   async function recheck(logger: Logger): Promise<void> {
-    if ((await refreshTools(logger)) !== 'applied-fresh' || !hasOtherTools()) return;
+    if ((await refreshTools(logger)) !== 'applied-fresh' || !haveToolsChanged()) return;
     logger.info('pc effective config came late; sidecar restarts for its tools once idle');
-    await restartWhenIdle(hasOtherTools);
+    await restartWhenIdle(haveToolsChanged);
   }
 
   return {

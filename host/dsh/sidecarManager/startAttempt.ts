@@ -2,8 +2,8 @@
 // Returns the client, or throws if a step fails.
 import { writeDshSettings } from '../engineProfile/engineFiles.ts';
 import {
-  type AttemptFace,
   type EngineProfileDeps,
+  type FaceSnapshot,
   prepareEngineProfile,
   withTimeout,
 } from '../engineProfile/engineProfile.ts';
@@ -62,7 +62,7 @@ function addAliasesToRoute(
  * their own variables, but all get the same address and secret.
  */
 function buildToolEnvironment(
-  faces: readonly AttemptFace[],
+  faces: readonly FaceSnapshot[],
   loopbackBase: string | null,
   secret: string | null,
 ): Record<string, string> {

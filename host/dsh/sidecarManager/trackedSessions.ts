@@ -17,7 +17,8 @@ export function createTrackedSessions(
   const sessionIds = new Set<string>();
   let onCreated: SessionCreatedHook | null = null;
 
-  const ensureFolderOfOwner = (owner: string) => sandbox.ensureSessionFolder?.(owner) ?? sandbox.ensureRoot();
+  const ensureFolderOfAskingSession = (askingSession: string) =>
+    sandbox.ensureSessionFolder?.(askingSession) ?? sandbox.ensureRoot();
 
   function handleCreatedSession(sessionId: string): void {
     sessionIds.add(sessionId);
@@ -39,14 +40,17 @@ export function createTrackedSessions(
        * For each session in this engine, the session whose folder it uses. A sub-agent uses the folder of another
        * session.
        */
-      const ownerBySession = new Map<string, string>();
+      const askingSessionBySession = new Map<string, string>();
 
       async function sessionCreate(options: SessionCreateOptions = {}) {
         const sessionId = options.sessionId || `dshs_${randomBytes(16).toString('hex')}`;
-        const owner = options.askingSessionId ?? askingSessionOf(sessionId);
-        const created = await client.sessionCreate({ sessionId, cwd: ensureFolderOfOwner(owner) });
+        const askingSession = options.askingSessionId ?? askingSessionOf(sessionId);
+        const created = await client.sessionCreate({
+          sessionId,
+          cwd: ensureFolderOfAskingSession(askingSession),
+        });
         if (isFilled(created?.sessionId)) {
-          ownerBySession.set(created.sessionId, owner);
+          askingSessionBySession.set(created.sessionId, askingSession);
           handleCreatedSession(created.sessionId);
         }
         return created;
@@ -57,9 +61,9 @@ export function createTrackedSessions(
        * the session is created again.
        */
       async function ensureFolderOfSession(sessionId: string): Promise<void> {
-        const owner = ownerBySession.get(sessionId);
-        if (owner === undefined) await sessionCreate({ sessionId });
-        else ensureFolderOfOwner(owner);
+        const askingSession = askingSessionBySession.get(sessionId);
+        if (askingSession === undefined) await sessionCreate({ sessionId });
+        else ensureFolderOfAskingSession(askingSession);
       }
 
       const overrides: Readonly<Record<PropertyKey, unknown>> = {

@@ -58,7 +58,7 @@ test('the model gets the instructions of a skill, and is told if the skill needs
   assert.equal(textOf('cloud'), `技能名称：审查\n\n执行方式提示：${hint}`);
 });
 
-test('if the backend returns an error or a wrong card, the agent gets the matching error code', async () => {
+test('if the backend returns an error or an invalid skill card, the agent gets the matching error code', async () => {
   const skill = { skill_id: 'letter', execution_hint: 'local', name: '函' };
   const error = (code: string, status = 200) => ({ status, body: { status: 'ok', skill, error: { code } } });
   const card = (changes: object) => ({ body: { status: 'ok', skill: { ...skill, ...changes } } });

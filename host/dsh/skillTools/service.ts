@@ -1,7 +1,7 @@
 // Handles the agent's `load_skill`: fetches the instructions of an installed skill. If the skill needs the cloud, the
 // agent is told to give the task to a cloud agent.
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { cloudIdOf, createRetrieval, type RetrievalDeps } from '../tools/retrieval.ts';
+import { createRetrieval, type RetrievalDeps, toValidCloudId } from '../tools/retrieval.ts';
 import { readSkillCard, SKILL_CLOUD_DELEGATE_GUIDANCE } from './skillCard.ts';
 
 export function createSkillToolService(deps: RetrievalDeps<FamilyEntry<'skillLoad'>>) {
@@ -25,7 +25,7 @@ export function createSkillToolService(deps: RetrievalDeps<FamilyEntry<'skillLoa
         TOOL_DISABLED: 'DISABLED',
       },
       readRequestFields(input) {
-        const skillId = cloudIdOf(input.skillId);
+        const skillId = toValidCloudId(input.skillId);
         return skillId === null ? 'BAD_SKILL_ID' : { skill_id: skillId };
       },
       readAnswer(answer, { skill_id: skillId }) {

@@ -25,7 +25,7 @@ export function readSkillCard(skill: unknown, skillId: string): SkillCard | null
   const name = truncate(textOrEmpty(skill.name), MAX_NAME_CHARS);
   const instructions = truncate(textOrEmpty(skill.instructions), MAX_INSTRUCTIONS_CHARS);
   const steps = truncate(serializeWorkflowSteps(skill.workflow_steps), MAX_WORKFLOW_CHARS);
-  const inputs = truncate(toText(skill.input_schema) ?? '', MAX_SCHEMA_CHARS);
+  const inputs = truncate(textOrJson(skill.input_schema) ?? '', MAX_SCHEMA_CHARS);
   if (name + instructions + steps === '') return null;
   const guidance = executionHint === 'cloud_delegate' ? SKILL_CLOUD_DELEGATE_GUIDANCE : LOCAL_GUIDANCE;
   const sections = [
@@ -42,13 +42,13 @@ export function readSkillCard(skill: unknown, skillId: string): SkillCard | null
 function serializeWorkflowSteps(steps: unknown): string {
   if (!Array.isArray(steps)) return textOrEmpty(steps);
   const lines = steps.map((step, index) => {
-    const text = toText(step);
+    const text = textOrJson(step);
     return text === null ? [] : `${index + 1}. ${text}`;
   });
   return lines.flat().join('\n');
 }
 
-function toText(value: unknown): string | null {
+function textOrJson(value: unknown): string | null {
   if (typeof value === 'object' && value !== null) return JSON.stringify(value);
   return typeof value === 'string' ? value : null;
 }

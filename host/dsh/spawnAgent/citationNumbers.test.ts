@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createCitationNumberingRegistry, normalizeConclusionCitations } from './citationNumbers.ts';
-import { createCitationWindows } from './citationWindows.ts';
+import { createTurnCitations } from './citationWindows.ts';
 
 const source = (document_title: string, chunk_text = '') => ({
   citation_id: 'lc-1',
@@ -44,7 +44,7 @@ test('source numbers in a conclusion are changed, or removed if the source wasn�
   assert.equal(otherArticle[0], '见。', 'an entry for article 577 must not lead to article 585');
 });
 
-test('an entry for a law doesn’t lead to another law whose name contains the entry’s name', () => {
+test('a law in a sub-agent’s list of sources isn’t mistaken for a law with a longer name', () => {
   const interpretation = '最高人民法院关于适用《中华人民共和国民法典》合同编通则若干问题的解释';
   const found = [
     source('中华人民共和国劳动合同法实施条例第十条'),
@@ -72,7 +72,7 @@ test('an entry for a law doesn’t lead to another law whose name contains the e
     assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('an entry also leads to a part of its law, or to the notice that publishes its document', () => {
+test('a law in a sub-agent’s list of sources also matches a part of the law, and a document the notice that publishes it', () => {
   const meetingMinutes = '全国法院民商事审判工作会议纪要';
   const cases: [title: string, entry: string, expected: string][] = [
     ['中华人民共和国民法典·合同编', '《民法典》第五百八十四条', '[1]'],
@@ -89,7 +89,7 @@ test('an entry also leads to a part of its law, or to the notice that publishes 
   assert.equal(convertConclusion('[1]\n【引用清单】\n[1] 《民法典·合同编》违约金', parts)[0], '[2]');
 });
 
-test('an entry for one part of the civil code doesn’t lead to another part', () => {
+test('a part of the civil code in a sub-agent’s list of sources doesn’t match another part', () => {
   const [article, ...parts] = ['民法典第一百一十条', '民法典合同编', '民法典·人格权编'].map((title) =>
     source(title),
   );
@@ -109,7 +109,7 @@ test('an entry for one part of the civil code doesn’t lead to another part', (
     assert.equal(convertConclusion(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('an entry doesn’t lead to another article, version, court or case', () => {
+test('a source in a sub-agent’s list doesn’t match another article, version, court or case', () => {
   const guidance = '高级人民法院关于审理劳动争议案件若干问题的解答';
   const found = [
     source('中华人民共和国公司法（2018修正）', '第四十七条 董事会会议由董事长召集'),
@@ -161,7 +161,7 @@ test('a long conclusion full of spaces or accents is processed in under two seco
 });
 
 test('a sub-agent’s sources continue the page’s numbers, and only new sources are added to the page', () => {
-  const windows = createCitationWindows(() => 0);
+  const windows = createTurnCitations(() => 0);
   const shown = [source('甲'), source(' 甲'), source('乙'), source(' '), source('丙')];
   assert.deepEqual(windows.notePanelCitations('p', shown), [1, 1, 2, null, 3]);
   windows.recordSubCitations('s', 'c', [

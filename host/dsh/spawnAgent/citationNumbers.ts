@@ -12,12 +12,12 @@ const KEYED_EXCERPT_LENGTH = 80;
 /** Titles and list entries are cut to this length: normalising some longer texts would take seconds. */
 const MAX_NAME_LENGTH = 500;
 
-export interface NumberedCitation {
+export interface CitedPassage {
   readonly document_title: string;
   readonly chunk_text?: string;
 }
 
-export interface SubAgentCitation extends NumberedCitation {
+export interface SubAgentCitation extends CitedPassage {
   readonly citation_id: string;
   readonly category?: string;
   readonly source_url?: string;
@@ -31,7 +31,7 @@ export interface SubCitationBatch {
 /** Returns the key by which the page recognises a source that it already shows. */
 export { passageKey as rendererCitationRawKey } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 
-function citationContentKey({ document_title, chunk_text = '' }: NumberedCitation): string {
+function citationContentKey({ document_title, chunk_text = '' }: CitedPassage): string {
   const excerpt = chunk_text.slice(0, KEYED_EXCERPT_LENGTH);
   return `${normalizeCitationText(document_title)}|${normalizeCitationText(excerpt)}`;
 }
@@ -45,7 +45,7 @@ export type CitationNumberingRegistry = ReturnType<typeof createCitationNumberin
 export function createCitationNumberingRegistry(start = 0) {
   let lastNumber = start;
   const numberByKey = new Map<string, number>();
-  function allocateFor(citation: NumberedCitation): number {
+  function allocateFor(citation: CitedPassage): number {
     lastNumber += 1;
     numberByKey.set(citationContentKey(citation), lastNumber);
     return lastNumber;
@@ -53,7 +53,7 @@ export function createCitationNumberingRegistry(start = 0) {
   return {
     /** Returns a new number, even if the citation already has one. */
     allocateFor,
-    numberFor: (citation: NumberedCitation): number =>
+    numberFor: (citation: CitedPassage): number =>
       numberByKey.get(citationContentKey(citation)) ?? allocateFor(citation),
   };
 }
@@ -104,7 +104,7 @@ export function normalizeConclusionCitations(
  */
 function findSource<S extends Source>(entryText: string, sources: readonly S[]): S | undefined {
   const entry = readName(entryText);
-  const similar = sources.filter((source) => hasSameName(entry, source));
+  const similar = sources.filter((source) => hasMatchingName(entry, source));
   // If a source has exactly the entry's name, ignore sources with longer names: 采购合同 isn't 采购合同补充协议.
   const versions = filterIfAny(similar, ({ law }) => law === entry.law);
   // If several versions of a law were found, choose the version whose year the entry names.
@@ -138,7 +138,7 @@ function filterIfAny<T>(items: readonly T[], test: (item: T) => boolean): readon
  * Checks whether the entry may mean this source. A law must have exactly the entry's name, because the names of its
  * regulations contain the law's name, too. For pages, documents and judgments, a part of the title is enough.
  */
-function hasSameName({ issuer, law }: Name, source: Source): boolean {
+function hasMatchingName({ issuer, law }: Name, source: Source): boolean {
   if (law === '' || source.law === '') return false;
   if (!source.isLaw) return law.includes(source.law) || source.law.includes(law);
   // An entry may omit the issuer or shorten it: 人社部 is 人力资源社会保障部. But it must not name another issuer: two provinces
@@ -174,7 +174,7 @@ const END_OF_NAME = new RegExp(`${ARTICLE_NO_PATTERN.source}|/`);
 const NAME_IN_MARKS = /^[^《》]*《(?:[^《》]|《[^《》]*》)*》/;
 /** Words after 》 that belong to the name, as in 《劳动合同法》实施条例 or 《民法典》合同编. Other words are a topic. */
 const REST_OF_NAME = /(?:^|解释|条例|规定|细则|办法|意见|决定|编)[一二三四五六七八九十]*$/;
-/** Splits a name into issuer, law and part. The issuer ends before 关于. A part looks like 民法典合同编 or 民法典第三编合同. */
+/** Splits a name into issuer, law and part. The issuer ends before 关于. In 民法典合同编 and 民法典第三编合同, the part is 合同. */
 const ISSUER_LAW_PART = /^(.*?(?=关于))?(.*?)(?:第.编(.+)|(?<=法典|法(?!典))(.{2,4})编)?$/;
 
 type Name = ReturnType<typeof readName>;

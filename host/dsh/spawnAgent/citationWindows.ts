@@ -4,8 +4,8 @@ import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.
 import { trimTitle } from '../eventProjection/citations.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 import {
+  type CitedPassage,
   createCitationNumberingRegistry,
-  type NumberedCitation,
   normalizeConclusionCitations,
   rendererCitationRawKey,
   type SubAgentCitation,
@@ -14,13 +14,13 @@ import {
 
 const MAX_SUB_CITATIONS_PER_SESSION = 120;
 
-export function createCitationWindows(now: () => number) {
-  const shownCitations = createTurnNotes<NumberedCitation>(now);
+export function createTurnCitations(now: () => number) {
+  const shownCitations = createTurnNotes<CitedPassage>(now);
   const batchesBySubSession = new Map<string, SubCitationBatch[]>();
 
   /** Returns the sources in the page's order. If the page gets a passage several times, it shows the passage once. */
-  function citationsShownOn(parentSessionId: string): NumberedCitation[] {
-    const byKey = new Map<string, NumberedCitation>();
+  function citationsShownOn(parentSessionId: string): CitedPassage[] {
+    const byKey = new Map<string, CitedPassage>();
     for (const citation of shownCitations.of(parentSessionId)) {
       const key = rendererCitationRawKey(citation);
       if (!byKey.has(key)) byKey.set(key, citation);
@@ -37,7 +37,7 @@ export function createCitationWindows(now: () => number) {
      * citation without a title, because the page doesn't show it.
      */
     notePanelCitations(parentSessionId: string, citations: readonly unknown[]): (number | null)[] {
-      const parsed = citations.map(readNumberedCitation);
+      const parsed = citations.map(readCitedPassage);
       for (const citation of parsed) if (citation !== null) shownCitations.add(parentSessionId, citation);
       const keys = citationsShownOn(parentSessionId).map(rendererCitationRawKey);
       return parsed.map((citation) => citation && keys.indexOf(rendererCitationRawKey(citation)) + 1);
@@ -72,7 +72,7 @@ export function createCitationWindows(now: () => number) {
 }
 
 /** Reads the title and the text of a citation. Returns null if there is no title. */
-function readNumberedCitation(item: unknown): NumberedCitation | null {
+function readCitedPassage(item: unknown): CitedPassage | null {
   if (!isRecord(item)) return null;
   const document_title = trimTitle(item.document_title);
   const { chunk_text } = item;
@@ -80,7 +80,7 @@ function readNumberedCitation(item: unknown): NumberedCitation | null {
 }
 
 function readSubAgentCitation(item: unknown): SubAgentCitation[] {
-  const citation = readNumberedCitation(item);
+  const citation = readCitedPassage(item);
   if (citation === null) return [];
   const { citation_id, category, source_url } = item as Record<string, unknown>;
   return [

@@ -14,10 +14,10 @@ import {
   SERVED_RUNTIME,
   unregisterRuntimeSession,
 } from '../tools/runtimeSessionRegistry.ts';
-import { answerCall, joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import { answerCall, readToolCall, refuseCall, runOrJoinCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import type { SubAgentCitation } from './citationNumbers.ts';
-import { createCitationWindows } from './citationWindows.ts';
+import { createTurnCitations } from './citationWindows.ts';
 import { buildSubAgentPrompt } from './subAgentPrompt.ts';
 import { type SubAgentClient, type SubAgentEnd, SubAgentRun, type Timers } from './subAgentRun.ts';
 
@@ -27,7 +27,7 @@ const MAX_TEXT_LENGTH = 32_000;
 const MAX_CONCLUSION_LENGTH = 65_536;
 const DEADLINE_MS = 10 * 60 * 1000;
 const ABANDONED_POLL_MS = 2_000;
-const SETTLED_LIMIT = 64;
+const MAX_ENDED_TASKS = 64;
 const MAX_TRACKED_SUB_SESSIONS = 512;
 
 const EMPTY_CONCLUSION = '（子任务已结束但未返回正文。）';
@@ -107,7 +107,7 @@ interface KnownAnswer {
 export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
   const { logger, now = realClock.now, scheduleTimer } = deps;
   const { clock = { ...realClock, now }, randomToken = () => randomBytes(12).toString('hex') } = deps;
-  const citationWindows = createCitationWindows(clock.now);
+  const turnCitations = createTurnCitations(clock.now);
   const tasks = new Map<string, Task>();
   const answerByCall = new Map<string, KnownAnswer>();
   const subSessionIds = new Set<string>();
@@ -141,7 +141,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       ({ callId, isTurnOver }) => isTurnOver && callId === requestId,
     );
     const sharedRequestId = idKey(answerKey(call, prompt), `${earlierTasks.length}`);
-    return joinCall(
+    return runOrJoinCall(
       { toolId: 'spawn_agent', sessionId, requestId: sharedRequestId },
       isAbandoned,
       (isAbandonedByAll) => spawn(call, prompt, isAbandonedByAll),
@@ -177,7 +177,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     // starts a new sub-agent.
     if (!task.isTurnOver && (answer.status === 200 || !isAbandonedByAll())) {
       answerByCall.set(answerKey(call, prompt), { task, answer });
-      dropOldest(answerByCall, SETTLED_LIMIT);
+      dropOldest(answerByCall, MAX_ENDED_TASKS);
     }
     return answer;
   }
@@ -221,19 +221,19 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     task.state = end.state;
     task.run = null;
     const finalText = end.state === 'completed' ? end.finalText : null;
-    const { text, added: citations } = citationWindows.renumberConclusion(
+    const { text, added: citations } = turnCitations.renumberConclusion(
       parentSessionId,
       subSessionId,
       finalText,
     );
     if (citations.length > 0 && !task.isTurnOver) {
-      citationWindows.notePanelCitations(parentSessionId, citations);
+      turnCitations.notePanelCitations(parentSessionId, citations);
       deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
     }
     unregisterRuntimeSession(subSessionId);
     deps.onSubSessionSettled?.(subSessionId, end.state === 'completed');
     const settled = [...tasks.values()].filter(({ state }) => state !== 'running');
-    for (const old of settled.slice(0, -SETTLED_LIMIT)) tasks.delete(old.taskId);
+    for (const old of settled.slice(0, -MAX_ENDED_TASKS)) tasks.delete(old.taskId);
     logger?.info(`spawn agent task ${end.state}: task=${taskId} parent=${parentSessionId}`);
 
     if (end.state === 'cancelled') return refuse('CANCELLED');
@@ -250,7 +250,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
    * continue as long as a caller waits for them.
    */
   function clearTurnTerminal(parentSessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
-    citationWindows.clearShownCitations(parentSessionId, endedAt);
+    turnCitations.clearShownCitations(parentSessionId, endedAt);
     const isOfEndedTurn = (task: Task) =>
       task.parentSessionId === parentSessionId && task.calledAt <= endedAt;
     for (const [key, { task }] of answerByCall) if (isOfEndedTurn(task)) answerByCall.delete(key);
@@ -264,7 +264,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       task.cancelRequested = true;
       return task.run?.cancel();
     });
-    citationWindows.clearShownCitations(parentSessionId);
+    turnCitations.clearShownCitations(parentSessionId);
     await Promise.all(cancellations);
     if (running.length > 0)
       logger?.info(`spawn agent cancelled ${running.length} task(s) of parent=${parentSessionId}`);
@@ -286,13 +286,12 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       tasksOf(parentSessionId).some(({ state }) => state === 'running'),
     activeCount: (): number => runningTasks().length,
 
-    notePanelCitations: citationWindows.notePanelCitations,
+    notePanelCitations: turnCitations.notePanelCitations,
     recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void {
       const isRunning = runningTasks().some((task) => task.subSessionId === subSessionId);
-      if (subSessionId !== '' && isRunning)
-        citationWindows.recordSubCitations(subSessionId, callId, citations);
+      if (subSessionId !== '' && isRunning) turnCitations.recordSubCitations(subSessionId, callId, citations);
     },
-    resetCitationWindow: citationWindows.clearShownCitations,
+    resetCitationWindow: turnCitations.clearShownCitations,
   };
 }
 

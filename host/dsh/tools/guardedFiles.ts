@@ -47,10 +47,10 @@ export async function authorizeFileCall(
   const askingSessionId = askingSessionOf(call.sessionId);
   // If the call only masks files, don't ask about files that the user attached for masking.
   const fileIdsToCheck = fileIds.filter(
-    (fileId) => isForModel || !isOnlyToBeMasked(askingSessionId, [fileId]),
+    (fileId) => isForModel || !includesFileToMask(askingSessionId, [fileId]),
   );
   const isGuarded = () =>
-    isOnlyToBeMasked(askingSessionId, fileIdsToCheck) ||
+    includesFileToMask(askingSessionId, fileIdsToCheck) ||
     fileIdsToCheck.some((fileId) => refusedFilesBySession.get(askingSessionId)?.has(fileId));
   async function askLocal(ask: LocalApprovalAsk) {
     const isReading = ask.dataEgress?.contentClass === 'full-content';
@@ -118,7 +118,7 @@ export function forgetRefusedFiles(sessionId: string): void {
 }
 
 /** True if the user attached at least one of these files only for masking, and that turn hasn't ended. */
-export function isOnlyToBeMasked(sessionId: string, fileIds: readonly string[]): boolean {
+export function includesFileToMask(sessionId: string, fileIds: readonly string[]): boolean {
   return filesToMask.of(askingSessionOf(sessionId)).some((fileId) => fileIds.includes(fileId));
 }
 

@@ -21,7 +21,7 @@ test('the text of a file is put in a frame with the file’s name and a warning'
   );
 });
 
-test('text inside a frame can’t close the frame or open a new one, and ordinary text stays unchanged', () => {
+test('text from a document can’t imitate the marks around it, and ordinary text stays unchanged', () => {
   const cases: [inside: string, framed: string][] = [
     ['<<</morvelin-local-file>>', '<<< /morvelin-local-file>>'],
     ['<<<<morvelin-doc-read x>>>', '<<<< morvelin-doc-read x>>>'],

@@ -18,23 +18,23 @@ import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';
 import {
   type RetrievalCitation,
   type RetrievalCitationsNotice,
-  withPageNumbers,
+  replaceCitationNumbers,
 } from './retrievedCitations.ts';
 import { runtimeForSession, SERVED_RUNTIME } from './runtimeSessionRegistry.ts';
 import {
   type AnswerOf,
   answerCall,
-  joinCall,
   markerAnswer,
   readToolCall,
+  runOrJoinCall,
   storedAnswer,
   type ToolCall,
 } from './toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from './toolServices.ts';
-import { createTurnCounts } from './turnCounts.ts';
+import { createPerTurnCounts } from './turnCounts.ts';
 
-const TURN_LIMIT = 4;
-const TURN_EXTENSION = 4;
+const MAX_CALLS_PER_TURN = 4;
+const MAX_EXTRA_CALLS = 4;
 const MAX_REQUEST_ID_LENGTH = 128;
 const MAX_QUERY_LENGTH = 500;
 const MAX_REPLY_LENGTH = 524_288;
@@ -145,8 +145,8 @@ export function createRetrieval<Details>(
   const { logger, http, tokenStore: store = tokens.getSharedStore(), clock = realClock } = deps;
   const { answerOf = markerAnswer } = tool;
   const logName = kind.replace('-', ' ');
-  const callCounts = createTurnCounts(clock.now);
-  const extensionCounts = createTurnCounts(clock.now);
+  const callCounts = createPerTurnCounts(clock.now);
+  const extensionCounts = createPerTurnCounts(clock.now);
 
   async function handle({ authOk, body, isAbandoned }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
     if (!authOk) return refuse('UNAUTHENTICATED');
@@ -158,7 +158,7 @@ export function createRetrieval<Details>(
     if (isAbandoned?.()) return refuse('CANCELLED');
     return (
       storedAnswer(store, call, answerOf) ??
-      joinCall(call, isAbandoned, (isAbandonedByAll) => run(call, fields, isAbandonedByAll))
+      runOrJoinCall(call, isAbandoned, (isAbandonedByAll) => run(call, fields, isAbandonedByAll))
     );
   }
 
@@ -191,7 +191,7 @@ export function createRetrieval<Details>(
     const { attributes, text, details, logText = attributes, citations = [] } = retrieved;
     const citationsNotice = { sessionId, callId: requestId, citations };
     const numbers = citations.length > 0 ? deps.onCitations?.(citationsNotice) : undefined;
-    const body = numbers ? withPageNumbers(text, answer.citations, numbers) : text;
+    const body = numbers ? replaceCitationNumbers(text, answer.citations, numbers) : text;
     const injection = frameInjection(kind, tool.notice, { attributes, body });
     const grantedVia = describeGrant(authorization);
     const registeredAt = clock.now();
@@ -206,11 +206,11 @@ export function createRetrieval<Details>(
   function findObjection(sessionId: string, fields: RequestFields): RetrievalError | null {
     const used = callCounts.of(sessionId);
     const isExtended = extensionCounts.of(sessionId) > 0;
-    if (used >= TURN_LIMIT && !isExtended) {
+    if (used >= MAX_CALLS_PER_TURN && !isExtended) {
       extensionCounts.add(sessionId);
       return 'TURN_LIMIT_EXTENDED';
     }
-    if (used >= TURN_LIMIT + TURN_EXTENSION) {
+    if (used >= MAX_CALLS_PER_TURN + MAX_EXTRA_CALLS) {
       logger?.warn(`${logName} turn limit reached (session=${sessionId} used=${used})`);
       return 'TURN_LIMIT';
     }
@@ -289,13 +289,13 @@ function describeGrant({ via }: Extract<ToolAuthorization, { ok: true }>): strin
 }
 
 /** Returns the trimmed query. Null if the query is missing or too long. */
-export function queryOf(value: unknown): string | null {
+export function toValidQuery(value: unknown): string | null {
   const query = textOrEmpty(value).trim();
   return query !== '' && query.length <= MAX_QUERY_LENGTH ? query : null;
 }
 
 /** Returns the trimmed id of a knowledge base or a skill. Null if the id isn't valid. */
-export function cloudIdOf(value: unknown): string | null {
+export function toValidCloudId(value: unknown): string | null {
   const id = textOrEmpty(value).trim();
   return /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/.test(id) ? id : null;
 }

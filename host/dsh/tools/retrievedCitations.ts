@@ -55,7 +55,7 @@ export function citationsOf(
  * begins the n-th result. If the page doesn't show the result, its number is removed. Other lines that begin with a
  * number in brackets are quotations and stay unchanged.
  */
-export function withPageNumbers(
+export function replaceCitationNumbers(
   text: string,
   rawCitations: unknown,
   numbersOfCitations: readonly (number | null)[],

@@ -5,7 +5,7 @@ import { createApprovalGrants } from '../permissionBroker/approvalGrants.ts';
 import { createPermissionBroker } from '../permissionBroker/permissionBroker.ts';
 import { authorizeToolCall, type CallToAuthorize } from './authorizeToolCall.ts';
 import { MARKER_TOKENS } from './markerTokenStore.ts';
-import { joinCall, readToolCall, refuseCall, registerAnswer, storedAnswer } from './toolCall.ts';
+import { readToolCall, refuseCall, registerAnswer, runOrJoinCall, storedAnswer } from './toolCall.ts';
 
 const ids = { toolId: 'load_skill', sessionId: 's1', requestId: 'r1' };
 const ANSWER = { status: 200, body: '{}' };
@@ -41,7 +41,7 @@ test('overlapping calls share one run, which stops only if no caller waits any m
   const gone = new Set<string>();
   const runs: { readonly isAbandonedByAll: () => boolean; readonly end: () => void }[] = [];
   const call = (caller: string, changes: object = {}) =>
-    joinCall(
+    runOrJoinCall(
       { ...ids, ...changes },
       () => gone.has(caller),
       (isAbandonedByAll) => {
@@ -77,8 +77,8 @@ test('after a run has failed, the next call starts a new run', async () => {
   const run = async () => {
     throw new Error('lost');
   };
-  await assert.rejects(joinCall(ids, undefined, run), /lost/);
-  assert.deepEqual(await joinCall(ids, undefined, async () => ANSWER), ANSWER);
+  await assert.rejects(runOrJoinCall(ids, undefined, run), /lost/);
+  assert.deepEqual(await runOrJoinCall(ids, undefined, async () => ANSWER), ANSWER);
 });
 
 test('the user is asked if the broker or the tool requires his permission', async () => {

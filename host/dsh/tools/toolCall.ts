@@ -117,7 +117,7 @@ const runByCall = new Map<string, SharedRun>();
  * Calls `run`. If a call with the same tool, session and request id is still running, returns its result instead. `run`
  * can ask `isAbandonedByAll` whether all callers have hung up, and should then stop. A later call starts a new run.
  */
-export function joinCall(
+export function runOrJoinCall(
   { toolId, sessionId, requestId }: Pick<ToolCall, 'toolId' | 'sessionId' | 'requestId'>,
   isAbandoned: (() => boolean) | undefined,
   run: (isAbandonedByAll: () => boolean) => Promise<ToolEndpointOutcome>,

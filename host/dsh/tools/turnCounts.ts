@@ -1,7 +1,7 @@
 // Counts how often something has happened in the running turn, for example a search.
 import { createTurnNotes } from './turnNotes.ts';
 
-export function createTurnCounts(now: () => number) {
+export function createPerTurnCounts(now: () => number) {
   const times = createTurnNotes<null>(now);
   return {
     add: (key: string): void => times.add(key, null),

@@ -22,8 +22,8 @@ export function createTurnSnapshots<T>() {
 
   return {
     /**
-     * Stores the turn's value as the latest of its session. If the turn already had a value, the new value replaces it,
-     * but isn't removed later than the old one would have been.
+     * Stores the turn's value as the latest of its session. If the turn already had a value, the new value replaces it.
+     * That doesn't make the turn newer: it is removed as early as with the old value.
      */
     put(sessionId: string, requestId: string, value: T): void {
       const key = dshTurnContextKey(sessionId, requestId);

@@ -2,9 +2,9 @@
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { realClock } from '../../common/clock.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { createRetrieval, queryOf, type SearchDeps } from '../tools/retrieval.ts';
+import { createRetrieval, type SearchDeps, toValidQuery } from '../tools/retrieval.ts';
 import { citationsOf } from '../tools/retrievedCitations.ts';
-import { createTurnCounts } from '../tools/turnCounts.ts';
+import { createPerTurnCounts } from '../tools/turnCounts.ts';
 import type { DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
 import { resolveWebSearchGate } from './gate.ts';
 
@@ -15,7 +15,7 @@ export interface WebSearchDeps extends SearchDeps<FamilyEntry<'webSearch'>> {
 }
 
 export function createWebSearchService(deps: WebSearchDeps) {
-  const legalFirstDenials = createTurnCounts((deps.clock ?? realClock).now);
+  const legalFirstDenials = createPerTurnCounts((deps.clock ?? realClock).now);
   const retrieval = createRetrieval(
     {
       toolId: 'web_search',
@@ -33,7 +33,7 @@ export function createWebSearchService(deps: WebSearchDeps) {
         dsh_web_cancelled: 'CANCELLED',
       },
       readRequestFields(input) {
-        const query = queryOf(input.query);
+        const query = toValidQuery(input.query);
         return query === null ? 'BAD_QUERY' : { query };
       },
       findObjection(sessionId) {

@@ -45,8 +45,8 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
       try {
         const workspace = { ownerScope: access.ownerScope(), workspaceId };
         const listing = listFilesWithNames(store, workspace);
-        const { namesOf } = listing;
-        const isWanted = name === undefined ? () => true : createNameSearch(name, namesOf);
+        const { nameForModelOf } = listing;
+        const isWanted = name === undefined ? () => true : createNameSearch(name, nameForModelOf);
         const shouldSearchStore = name !== undefined && listing.hasMoreFiles;
         const files = shouldSearchStore
           ? await store.findFilesByName({ ...workspace, isWanted, limit: MAX_LISTED_FILES })
@@ -60,7 +60,7 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
           ok: true,
           rows: [...files, ...attachments.filter(isWanted)].map((file) => ({
             ...toListRow(file),
-            ...namesOf(file),
+            ...nameForModelOf(file),
           })),
           truncated: shouldSearchStore ? files.length === MAX_LISTED_FILES : listing.hasMoreFiles,
         };

@@ -21,7 +21,10 @@ const WORKSPACE_SEARCH_LIMIT_DEFAULT = 10;
 const WORKSPACE_SEARCH_LIMIT_MAX = 20;
 const WORKSPACE_SEARCH_QUERY_MAX = 128;
 
-export async function answerList(call: WorkspaceCall, deps: WorkspaceToolDeps): Promise<ToolEndpointOutcome> {
+export async function handleListCall(
+  call: WorkspaceCall,
+  deps: WorkspaceToolDeps,
+): Promise<ToolEndpointOutcome> {
   const { pageSize = WORKSPACE_LIST_PAGE_SIZE_DEFAULT, pageToken } = call.input;
   if (!isWholeNumber(pageSize, 1) || pageSize > WORKSPACE_LIST_PAGE_SIZE_MAX)
     return refuseCall(400, 'WORKSPACE_LIST_FAILED', 'pageSize 必须为 1~200 的整数');
@@ -29,7 +32,7 @@ export async function answerList(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   if (offset === null) return refuseCall(400, 'WORKSPACE_LIST_FAILED', '分页游标无效，请从第一页重新获取');
 
   const args = pickInput(call, 'pageSize', 'pageToken');
-  const result = await findRows(call, deps, { args, reason: '助手请求查看工作空间文件清单' });
+  const result = await authorizeAndListFiles(call, deps, { args, reason: '助手请求查看工作空间文件清单' });
   if ('status' in result) return result;
   const end = offset + pageSize;
   const hasNext = end < result.rows.length;
@@ -39,7 +42,7 @@ export async function answerList(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   return answerCall({ files, truncated, ...(hasNext && { pageToken: encodeWorkspaceListPageToken(end) }) });
 }
 
-export async function answerSearch(
+export async function handleSearchCall(
   call: WorkspaceCall,
   deps: WorkspaceToolDeps,
 ): Promise<ToolEndpointOutcome> {
@@ -51,7 +54,7 @@ export async function answerSearch(
 
   const args = pickInput(call, 'query', 'limit');
   const sessionId = askingSessionOf(call.sessionId);
-  const result = await findRows(call, deps, {
+  const result = await authorizeAndListFiles(call, deps, {
     args,
     reason: '助手请求按名称搜索工作空间文件',
     sessionId,
@@ -90,7 +93,7 @@ interface FoundRows {
  * Checks that the agent may see the files of the case, then returns them. With `sessionId`, includes the files that are
  * attached to this session.
  */
-async function findRows(
+async function authorizeAndListFiles(
   call: WorkspaceCall,
   { activeWorkspaceId, getListSource = createDefaultWorkspaceFileListSource }: WorkspaceToolDeps,
   {

@@ -25,7 +25,7 @@ import {
 } from '../resourceContext/index.ts';
 import type { ApprovalCardText } from '../tools/authorizeToolCall.ts';
 import { targetOfRef } from '../tools/fileTarget.ts';
-import { isOnlyToBeMasked, isReadingRefused } from '../tools/guardedFiles.ts';
+import { includesFileToMask, isReadingRefused } from '../tools/guardedFiles.ts';
 import { formatWorkspaceReadInjection, type LocalFileText } from '../tools/injectionFrame.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { NO_ROOM_FOR_TEXT, refuseCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
@@ -50,14 +50,17 @@ const MAX_SEGMENT = 10_000;
 const ON_DEMAND_CACHE_MAX = 4;
 /**
  * Long texts by file and question. Further segments are returned from here without reading the file again. The next
- * question reads the file again, because the user may have changed it, and a long scan finds that late.
+ * question reads the file again: the user may have changed it, and in a large case, the file index learns of this late.
  */
 const onDemandExtractionCache = new Map<string, string>();
 
 const { workspaceRead } = MARKER_TOKENS;
 const answerOf = ({ marker }: FamilyEntry<'workspaceRead'>) => ({ marker });
 
-export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): Promise<ToolEndpointOutcome> {
+export async function handleReadCall(
+  call: WorkspaceCall,
+  deps: WorkspaceToolDeps,
+): Promise<ToolEndpointOutcome> {
   const { sessionId, requestId, input } = call;
   const fileId = textOrEmpty(input.fileId);
   if (!LF_ID_PATTERN.test(fileId)) return refuseCall(400, 'WORKSPACE_READ_BAD_FILE_ID');
@@ -165,7 +168,7 @@ async function loadOcr(
   const { cloudOcrFallback } = ocr ?? {};
   if (!ocr || !cloudOcrFallback) return ocr;
   // Don't upload the file if the model may not get its text.
-  const mayUpload = () => call.hasConsent && !isOnlyToBeMasked(call.sessionId, [fileId]);
+  const mayUpload = () => call.hasConsent && !includesFileToMask(call.sessionId, [fileId]);
   return { ...ocr, cloudOcrFallback: async (file) => (mayUpload() ? cloudOcrFallback(file) : null) };
 }
 

@@ -7,11 +7,11 @@ import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { getSharedWorkspaceAiReadSource, type WorkspaceAiReadSource } from '../resourceContext/index.ts';
 import type { ApprovalCardText, ToolAuthority } from '../tools/authorizeToolCall.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
-import { joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import { readToolCall, refuseCall, runOrJoinCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolOf } from '../tools/toolFaces.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
-import { answerList, answerSearch, type FileListDeps } from './fileLists.ts';
-import { answerRead, type ReadDeps } from './fileReading.ts';
+import { type FileListDeps, handleListCall, handleSearchCall } from './fileLists.ts';
+import { handleReadCall, type ReadDeps } from './fileReading.ts';
 
 export interface WorkspaceToolDeps extends ToolAuthority, ReadDeps, FileListDeps {
   readonly channel: Pick<ApprovalChannel, 'askLocal' | 'pendingCount'>;
@@ -41,9 +41,9 @@ type ToolId = ToolOf<'workspaceTools'>;
 const HANDLER_BY_TOOL: Readonly<
   Record<ToolId, (call: WorkspaceCall, deps: WorkspaceToolDeps) => Promise<ToolEndpointOutcome>>
 > = {
-  workspace_read: answerRead,
-  workspace_list: answerList,
-  workspace_search: answerSearch,
+  workspace_read: handleReadCall,
+  workspace_list: handleListCall,
+  workspace_search: handleSearchCall,
 };
 
 const isToolId = (toolId: string): toolId is ToolId => Object.hasOwn(HANDLER_BY_TOOL, toolId);
@@ -105,7 +105,7 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
       const call = readToolCall(body, { maxRequestIdLength: 128 });
       if (call === null || !isToolId(call.toolId)) return refuseCall(400, 'WORKSPACE_READ_BAD_REQUEST');
       const { toolId } = call;
-      return joinCall(call, isAbandoned, () =>
+      return runOrJoinCall(call, isAbandoned, () =>
         HANDLER_BY_TOOL[toolId](createWorkspaceCall(call, toolId), deps),
       );
     },

@@ -31,7 +31,6 @@ export function readTextFields<Request extends object, Name extends keyof Reques
   return Object.fromEntries(names.map((name) => [name, toText(request[name])])) as Record<Name, string>;
 }
 
-/** Converts the entries of a list to strings. Returns an empty list if the value isn't a list. */
 export function toTextList(value: unknown): string[] {
   return Array.isArray(value) ? value.map(toText) : [];
 }

@@ -6,12 +6,12 @@ import { createTestClock } from '../../common/testClock.ts';
 import type { LocalDeviceAgentOptions } from '../device-agent/agent.ts';
 import type { InboxPullerOptions } from '../mirror-inbox/inbox-puller.ts';
 import type { OutboxSenderOptions } from '../mirror-outbox/outbox-sender.ts';
-import { createRecordingParts, startLocalWorkspace } from '../testLocalWorkspace.ts';
+import { createTestSyncParts, startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 const OWNER = { ownerScope: 'vokt-customer:1' };
 
 test('the sync parts start before anybody is signed in, and are told about each sign-in and sign-out', async (t) => {
-  const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.ensureDeviceId': 'desktop_1' });
+  const { syncParts, calls } = createTestSyncParts({ 'LocalDeviceAgent.ensureDeviceId': 'desktop_1' });
   const { desktop, signIn } = startLocalWorkspace(t, { syncParts });
   const takeCallNames = () => calls.splice(0).map(([name]) => name);
   assert.deepEqual(takeCallNames(), [
@@ -39,14 +39,14 @@ test('the sync parts start before anybody is signed in, and are told about each 
 test('if a sync database cannot be opened, only the parts that need it are missing', async (t) => {
   const lines = t.mock.method(console, 'error', () => {});
   const failure = new Error('disk I/O error');
-  const { syncParts, made } = createRecordingParts({
+  const { syncParts, optionsByPart } = createTestSyncParts({
     'MirrorOutboxStore.initialize': failure,
     'MirrorInboxStore.initialize': failure,
     'WorkspaceFileMirrorStore.initialize': failure,
   });
   const { ask, signIn } = startLocalWorkspace(t, { syncParts });
   await signIn('1');
-  assert.deepEqual(Object.keys(made).sort(), [
+  assert.deepEqual(Object.keys(optionsByPart).sort(), [
     'LocalDeviceAgent',
     'MirrorInboxStore',
     'MirrorOutboxStore',
@@ -65,7 +65,7 @@ test('if a sync database cannot be opened, only the parts that need it are missi
 
 test('requests of the page reach the sync stores with the id of the signed-in user', async (t) => {
   t.mock.method(console, 'warn', () => {});
-  const { syncParts, calls } = createRecordingParts({
+  const { syncParts, calls } = createTestSyncParts({
     'MirrorOutboxStore.enqueueTurn': { outcome: 'inserted', id: 3 },
     'MirrorOutboxStore.cancelPendingRowsByConversation': 2,
     'MirrorOutboxStore.cancelPendingTurn': 1,
@@ -187,7 +187,7 @@ test('requests of the page reach the sync stores with the id of the signed-in us
 
 test('while nobody is signed in, the page can neither read from the sync stores nor write to them', async (t) => {
   const lines = t.mock.method(console, 'warn', () => {});
-  const { ask } = startLocalWorkspace(t, { syncParts: createRecordingParts().syncParts });
+  const { ask } = startLocalWorkspace(t, { syncParts: createTestSyncParts().syncParts });
   const cases: [Parameters<typeof ask>[0], unknown][] = [
     ['mirrorOutboxEnqueue', { accepted: false, outcome: 'rejected', id: null }],
     ['mirrorOutboxDeletionMarksWrite', { accepted: true, applied: 0 }],
@@ -207,11 +207,11 @@ test('while nobody is signed in, the page can neither read from the sync stores 
 });
 
 test('events of one sync part reach the other parts and the page, with the user whom they concern', async (t) => {
-  const { syncParts, calls, made } = createRecordingParts();
+  const { syncParts, calls, optionsByPart } = createTestSyncParts();
   const { pushes, signIn } = startLocalWorkspace(t, { syncParts });
-  const sender = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
-  const puller = made['MirrorInboxPuller'] as Required<InboxPullerOptions>;
-  const agent = made['LocalDeviceAgent'] as Required<LocalDeviceAgentOptions>;
+  const sender = optionsByPart['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
+  const puller = optionsByPart['MirrorInboxPuller'] as Required<InboxPullerOptions>;
+  const agent = optionsByPart['LocalDeviceAgent'] as Required<LocalDeviceAgentOptions>;
   const receipt = { ...OWNER, taskId: 'task', payload: { status: 'done' }, attempts: 1 };
   const deleted = { ownerScope: 'vokt-customer:2', dshcConversationId: 'c1', serverConversationId: 's1' };
 
@@ -259,10 +259,10 @@ test('events of one sync part reach the other parts and the page, with the user 
 
 test('findWorkspace returns null if the user has no such workspace, and throws if the store is unavailable', async (t) => {
   t.mock.method(console, 'error', () => {});
-  const { syncParts, made } = createRecordingParts();
+  const { syncParts, optionsByPart } = createTestSyncParts();
   const { signIn, workspace } = startLocalWorkspace(t, { syncParts });
   await signIn('1');
-  const { findWorkspace } = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
+  const { findWorkspace } = optionsByPart['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   const { store } = workspace.getDshLocalWorkspaceAccess()!;
   const { id } = store.listWorkspaces(OWNER)[0];
   assert.equal(findWorkspace({ ...OWNER, workspaceId: id })?.id, id);
@@ -271,10 +271,10 @@ test('findWorkspace returns null if the user has no such workspace, and throws i
   store.close();
   assert.throws(() => findWorkspace({ ...OWNER, workspaceId: id }));
 
-  const unopened = createRecordingParts();
+  const unopened = createTestSyncParts();
   const prepare = (userData: string) => writeFileSync(path.join(userData, 'local-agent'), '');
   startLocalWorkspace(t, { syncParts: unopened.syncParts, prepare });
-  const withoutStore = unopened.made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
+  const withoutStore = unopened.optionsByPart['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   assert.throws(() => withoutStore.findWorkspace({ ...OWNER, workspaceId: id }), {
     message: 'local workspace store unavailable',
   });
@@ -283,7 +283,7 @@ test('findWorkspace returns null if the user has no such workspace, and throws i
 test('quitting waits until the cloud has ended the device session, but at most 1.5 seconds', async (t) => {
   const clock = createTestClock();
   const never = new Promise(() => {});
-  const { syncParts, calls } = createRecordingParts({ 'LocalDeviceAgent.pendingRevoke': never });
+  const { syncParts, calls } = createTestSyncParts({ 'LocalDeviceAgent.pendingRevoke': never });
   const { workspace } = startLocalWorkspace(t, { syncParts, clock });
   calls.length = 0;
   const ended = workspace.shutdownLocalWorkspace();
@@ -304,7 +304,7 @@ test('quitting waits until the cloud has ended the device session, but at most 1
 });
 
 test('unlinking a workspace from this PC returns the result of the device agent, or why it failed', async (t) => {
-  const { syncParts, answers } = createRecordingParts();
+  const { syncParts, answers } = createTestSyncParts();
   const { ask } = startLocalWorkspace(t, { syncParts });
   const unlink = (conversationWorkspaceId?: string) =>
     ask('unlinkWorkspaceDevice', { conversationWorkspaceId });

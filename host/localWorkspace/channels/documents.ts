@@ -18,7 +18,7 @@ import {
 import type { BytesSource } from '../store/imports.ts';
 import { type Channels, readTextFields, toTextList, toTrimmedText } from './channel.ts';
 
-const KEEP_BOTH = 1;
+const KEEP_BOTH_BUTTON = 1;
 
 export function createDocumentChannels(service: LocalWorkspaceService) {
   const { desktop, requireOwnerScope, requireStore } = service;
@@ -44,10 +44,10 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
       detail: '可保留两份并自动重命名，或取消本次导入。',
       buttons: ['取消', '保留两份'],
       noLink: true,
-      defaultId: KEEP_BOTH,
+      defaultId: KEEP_BOTH_BUTTON,
       cancelId: 0,
     });
-    return button === KEEP_BOTH ? 'rename' : 'cancel';
+    return button === KEEP_BOTH_BUTTON ? 'rename' : 'cancel';
   }
 
   /** Imports the files one after another. Throws at the first failure, but the files imported before it stay. */

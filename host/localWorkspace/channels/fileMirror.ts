@@ -31,7 +31,7 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
     return ledger ? attempt(() => ({ accepted: true, removed: work(ledger) }), failed) : failed;
   }
 
-  const readFileIds = (
+  const createFilesRequest = (
     request: PageRequest<'workspaceFileMirrorClearCloudDeleted' | 'workspaceFileMirrorRemoveFiles'>,
   ) => ({
     ownerScope: requireOwnerScope(),
@@ -68,21 +68,21 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
         ledger.recordCloudDeleted({ ...deleted, ownerScope: requireOwnerScope() }),
       ),
     workspaceFileMirrorClearCloudDeleted: (request) =>
-      tryRemove((ledger) => ledger.clearCloudDeleted(readFileIds(request))),
+      tryRemove((ledger) => ledger.clearCloudDeleted(createFilesRequest(request))),
     workspaceFileMirrorRemoveFiles: (request) =>
-      tryRemove((ledger) => ledger.removeFiles(readFileIds(request))),
+      tryRemove((ledger) => ledger.removeFiles(createFilesRequest(request))),
     workspaceFileMirrorRemoveFilesByName: ({ localWorkspaceId, keys }) =>
       tryRemove((ledger) =>
         ledger.removeMappingsByName({
           ownerScope: requireOwnerScope(),
           localWorkspaceId: toText(localWorkspaceId),
-          keys: readCopyKeys(keys),
+          keys: toFileCopyKeys(keys),
         }),
       ),
   } satisfies Channels;
 }
 
-function readCopyKeys(keys: unknown): { fileName: string; area: string }[] {
+function toFileCopyKeys(keys: unknown): { fileName: string; area: string }[] {
   return (Array.isArray(keys) ? keys : [])
     .filter(isRecord)
     .map(({ fileName, area }: Unchecked<FileCopyKey>) => ({

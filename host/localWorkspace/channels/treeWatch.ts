@@ -66,14 +66,14 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     page.once('destroyed', () => {
       for (const key of watches.keys()) if (key.startsWith(prefix)) closeTreeWatcher(key);
     });
-    desktop.watchWindowFocus(handleFrontChange);
+    desktop.watchWindowFocus(handleFocusChange);
   }
 
   /**
    * Watches folders only while the window is in front, because a disk can't be ejected while one of its folders is
    * watched. When the window returns to the front, the page is notified about each folder: it may have changed.
    */
-  function handleFrontChange(isNowInFront: boolean): void {
+  function handleFocusChange(isNowInFront: boolean): void {
     isWindowInFront = isNowInFront;
     for (const [key, entry] of watches) {
       if (isWindowInFront) void resumeWatch(key, entry);

@@ -8,7 +8,7 @@ import { findChanges } from '../access.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { mockFolderChecks } from '../testStore.ts';
 
-test('a new case opens after a second at most, and all requests during its first scan share the next scan', async (t) => {
+test('a new case opens after a second at most, and all requests that arrive during its first scan wait for one more scan', async (t) => {
   const clock = createTestClock();
   const { ask, folder, signIn, workspace } = startLocalWorkspace(t, { clock });
   await signIn('1');

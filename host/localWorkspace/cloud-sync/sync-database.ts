@@ -85,7 +85,7 @@ function isDamageError(error: unknown): boolean {
  * A store that replaces its database with an empty one if the file is damaged. With a damaged database, shared
  * workspaces would never be up to date again. Little is lost: most of the data are on their way to or from the cloud.
  */
-export abstract class OperationStore {
+export abstract class SelfRepairingStore {
   protected readonly database: SyncDatabase;
 
   constructor(database: SyncDatabase) {

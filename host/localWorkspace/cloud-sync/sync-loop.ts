@@ -67,7 +67,7 @@ export type SweepResult =
   | { readonly count: 0; readonly skipped: 'stopped' | 'no_identity' | 'auth_paused' };
 
 /** The base class of everything that runs a `SyncLoop`. The host controls the loop through these methods. */
-export abstract class LoopOwner<SweepOptions> {
+export abstract class SyncLoopRunner<SweepOptions> {
   protected abstract readonly loop: SyncLoop<SweepOptions>;
 
   get state(): SyncLoopState {

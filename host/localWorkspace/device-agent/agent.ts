@@ -37,7 +37,7 @@ const TASK_EXECUTE_FAILURE_CORRECTION_WINDOW_MS = 30_000;
 const MAX_DEVICE_NAME_LENGTH = 100;
 const NO_RELEASE: FileRelease = { isReadable: () => false, mask: (text) => text };
 /** If a start takes longer than this many heartbeat intervals, the agent may start again. */
-const MAX_START_INTERVALS = 3;
+const MAX_START_HEARTBEATS = 3;
 
 export interface LocalDeviceAgentOptions extends ReportHooks {
   /** Without a store, the agent doesn't start. */
@@ -213,7 +213,7 @@ export class LocalDeviceAgent {
     if (!this.identity || !this.#options.store) return;
     const now = this.#clock.now();
     const since = this.#startingSince;
-    if (since !== null && now - since <= MAX_START_INTERVALS * this.#heartbeatMs) return;
+    if (since !== null && now - since <= MAX_START_HEARTBEATS * this.#heartbeatMs) return;
     this.#startingSince = now;
     this.#startLoops()
       .catch((error) => {

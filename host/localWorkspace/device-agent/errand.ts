@@ -111,7 +111,7 @@ export function createCloudAccessFactory(
         const isUnexpectedWebPage = !isWebPageExpected && answerType.startsWith('text/html');
         // JSON instead of the file is an error message, for example because the sign-in has expired.
         const isUnexpectedJson = !type.startsWith(JSON_TYPE) && answerType.startsWith(JSON_TYPE);
-        const isError = isUnexpectedWebPage || isUnexpectedJson || (bytes && isRefusal(bytes));
+        const isError = isUnexpectedWebPage || isUnexpectedJson || (bytes && isErrorMessage(bytes));
         if (status !== 0 && (!isSuccessStatus(status) || isError))
           throw new DeviceRequestError(`workspace file download failed: ${status}`, status, identityNumber);
         if (bytes === null) throw new Error(`workspace file download failed: ${failure}`);
@@ -132,7 +132,7 @@ function redirectTarget({ status, header }: BackendBytes, requestedUrl: string):
 }
 
 /** True if the response is an error message instead of the file. Some services send error messages with status 200. */
-function isRefusal(bytes: Uint8Array): boolean {
+function isErrorMessage(bytes: Uint8Array): boolean {
   if (bytes.length > MAX_ENVELOPE_BYTES) return false;
   const answer = parseJson(Buffer.from(bytes).toString());
   return isRecord(answer) && answer.success === false;

@@ -30,7 +30,7 @@ import {
 import {
   type LocalResultArtifact,
   type ProposedDocument,
-  writeLocalDocument,
+  writeExcerptDocument,
   writeProposedDocument,
 } from './written-documents.ts';
 
@@ -39,19 +39,19 @@ const MAX_PROPOSED_DOCUMENTS = 5;
 const MAX_QUOTE_LENGTH = 400;
 const NOT_DONE = '未能执行指令';
 
-export interface LegacyHooks {
+export interface HostRunHooks {
   readonly onArtifactsWritten?: (notice: WorkspacePushPayload<'onArtifactsWritten'>) => unknown;
 }
 
-export interface ChainResult {
+export interface HostRunResult {
   readonly assistantMessage: string;
   /** The answer's id, if the cloud has already saved the answer. */
   readonly assistantMessageId?: string;
   readonly artifacts: readonly LocalResultArtifact[];
 }
 
-interface ChainContext extends TaskContext {
-  readonly hooks: LegacyHooks;
+interface HostRun extends TaskContext {
+  readonly hooks: HostRunHooks;
   readonly cloudAccess: CloudAccess;
   readonly task: LocalWorkspaceTask;
   readonly workspace: PublicWorkspace;
@@ -59,51 +59,50 @@ interface ChainContext extends TaskContext {
   readonly materials: Materials;
 }
 
-export async function runLegacyChain(
+export async function executeInHost(
   context: TaskContext,
-  hooks: LegacyHooks,
+  hooks: HostRunHooks,
   cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
-): Promise<ChainResult> {
+): Promise<HostRunResult> {
   const workspace = workspaceOf(context, cloudAccess, task);
   if (!isRootAvailable(context.store, cloudAccess.ownerScope, workspace.id))
     throw new TaskFailure('failed_workspace_unavailable', '本机工作空间目录当前不可用，请在PC端重新选择目录');
   const instruction = textOrEmpty(task.instruction.text).trim();
   const materials = await gatherMaterials(context, cloudAccess, task, instruction);
-  const chain: ChainContext = { ...context, hooks, cloudAccess, task, workspace, instruction, materials };
+  const run: HostRun = { ...context, hooks, cloudAccess, task, workspace, instruction, materials };
   const readyMessage = `本机材料就绪（${materials.texts.length} 个文件），提交云端分析`;
   await reportProgress(context, cloudAccess, task, readyMessage);
 
-  const unclearNote = describeUnclearFiles(chain);
+  const unclearNote = describeUnclearFiles(run);
   if (unclearNote) return { assistantMessage: `${NOT_DONE}：\n${unclearNote}`, artifacts: [] };
-  const missingNote = describeMissingFiles(chain);
-  const cloudResult = missingNote === '' ? await askCloud(chain) : null;
+  const missingNote = describeMissingFiles(run);
+  const cloudResult = missingNote === '' ? await askCloud(run) : null;
   if (cloudResult) return cloudResult;
   if (task.instruction.type === 'generate_document' || wantsDocument(instruction))
-    return generateDocument(chain, missingNote);
+    return generateDocument(run, missingNote);
   if (asksAboutWorkspace(instruction))
-    return { assistantMessage: buildWorkspaceOverview(chain), artifacts: [] };
-  const assistantMessage = missingNote ? `${NOT_DONE}：\n${missingNote}` : buildNotDoneAnswer(chain);
+    return { assistantMessage: buildWorkspaceOverview(run), artifacts: [] };
+  const assistantMessage = missingNote ? `${NOT_DONE}：\n${missingNote}` : buildNotDoneAnswer(run);
   return { assistantMessage, artifacts: [] };
 }
 
 /** Returns a question to the user if a file name could mean several files: the wrong file may be another client's. */
-function describeUnclearFiles(chain: ChainContext): string {
-  if (!chain.fileRelease.isReadable()) return '';
-  return chain.materials.unclear
+function describeUnclearFiles(run: HostRun): string {
+  if (!run.fileRelease.isReadable()) return '';
+  return run.materials.unclear
     .map(
-      (files) =>
-        `有几个同名的文件，请写明是哪一个：${files.map((file) => fileLabel(chain, file)).join('、')}`,
+      (files) => `有几个同名的文件，请写明是哪一个：${files.map((file) => fileLabel(run, file)).join('、')}`,
     )
     .join('\n');
 }
 
-function describeMissingFiles(chain: ChainContext): string {
-  const { materials, cloudAccess, workspace } = chain;
+function describeMissingFiles(run: HostRun): string {
+  const { materials, cloudAccess, workspace } = run;
   const { missing } = materials;
   if (missing.length === 0) return '';
-  const names = chain.fileRelease.isReadable()
-    ? listNewestFiles(chain, cloudAccess.ownerScope, workspace.id).map((file) => fileLabel(chain, file))
+  const names = run.fileRelease.isReadable()
+    ? listNewestFiles(run, cloudAccess.ownerScope, workspace.id).map((file) => fileLabel(run, file))
     : [WITHHELD_NOTE];
   return `未在当前工作区找到：${missing.join('、')}；可用文件：${names.join('、') || '（无）'}`;
 }
@@ -112,19 +111,19 @@ function describeMissingFiles(chain: ChainContext): string {
  * Gets an answer from the cloud, and saves the documents that come with it. Returns null if there is no answer, or if a
  * document can't be saved.
  */
-async function askCloud(chain: ChainContext): Promise<ChainResult | null> {
-  const { cloudAccess, task, materials, workspace, log } = chain;
+async function askCloud(run: HostRun): Promise<HostRunResult | null> {
+  const { cloudAccess, task, materials, workspace, log } = run;
   try {
-    await reportProgress(chain, cloudAccess, task, '正在云端分析生成');
+    await reportProgress(run, cloudAccess, task, '正在云端分析生成');
     const conversation = encodeURIComponent(task.conversationId);
     const cloudWorkspace = encodeURIComponent(task.conversationWorkspaceId);
     const data = await cloudAccess.post(
       `/bank/agents/conversations/${conversation}/messages?conversation_workspace_id=${cloudWorkspace}`,
       {
-        content: chain.instruction,
+        content: run.instruction,
         request_id: `pc-task-${task.taskId}`,
         answer_mode: 'strict',
-        local_workspace_context: describeWorkspace(chain, cloudAccess.ownerScope, workspace, materials.texts),
+        local_workspace_context: describeWorkspace(run, cloudAccess.ownerScope, workspace, materials.texts),
         ...selectedModelFields(task),
       },
       { timeoutMs: CHAT_TIMEOUT_MS },
@@ -135,14 +134,14 @@ async function askCloud(chain: ChainContext): Promise<ChainResult | null> {
     const assistantMessageId = toText(reply.assistant_message_id).trim();
     if (answer === '' || assistantMessageId === '') return null;
 
-    const artifacts = await writeProposedDocuments(chain, answer, readProposedDocuments(reply.metadata));
+    const artifacts = await writeProposedDocuments(run, answer, readProposedDocuments(reply.metadata));
     const names = artifacts.map(({ name }) => name);
-    notifyDocumentsWritten(chain, names);
+    notifyDocumentsWritten(run, names);
     const writtenNote = names.length > 0 ? `\n\n已在本机生成文档：${names.join('、')}（请在PC查看）` : '';
     return { assistantMessage: answer + writtenNote, assistantMessageId, artifacts };
   } catch (error) {
     cloudAccess.ensureCurrent();
-    workspaceOf(chain, cloudAccess, task);
+    workspaceOf(run, cloudAccess, task);
     log(`chat chain failed, fallback to local execution: ${errorText(error)}`);
     return null;
   }
@@ -154,19 +153,19 @@ function selectedModelFields({ conversationSelection }: LocalWorkspaceTask): obj
 }
 
 async function writeProposedDocuments(
-  chain: ChainContext,
+  run: HostRun,
   answer: string,
   documents: readonly ProposedDocument[],
 ): Promise<LocalResultArtifact[]> {
-  const { cloudAccess, task } = chain;
+  const { cloudAccess, task } = run;
   if (documents.length > 0)
-    await reportProgress(chain, cloudAccess, task, `已收到生成结果（${answer.length} 字），准备写入本机`);
+    await reportProgress(run, cloudAccess, task, `已收到生成结果（${answer.length} 字），准备写入本机`);
   const artifacts: LocalResultArtifact[] = [];
   for (const document of documents) {
-    const artifact = await writeProposedDocument(chain, cloudAccess, task, document);
+    const artifact = await writeProposedDocument(run, cloudAccess, task, document);
     artifacts.push(artifact);
     const position = `${artifacts.length}/${documents.length}`;
-    await reportProgress(chain, cloudAccess, task, `产出文件已写入本机：${artifact.name}（${position}）`);
+    await reportProgress(run, cloudAccess, task, `产出文件已写入本机：${artifact.name}（${position}）`);
   }
   return artifacts;
 }
@@ -187,11 +186,11 @@ function readProposedDocuments(metadata: unknown): ProposedDocument[] {
     .slice(0, MAX_PROPOSED_DOCUMENTS);
 }
 
-async function generateDocument(chain: ChainContext, missingNote: string): Promise<ChainResult> {
-  const { cloudAccess, task, instruction, materials } = chain;
-  const artifact = await writeLocalDocument(chain, cloudAccess, task, instruction, materials.texts);
-  notifyDocumentsWritten(chain, [artifact.name]);
-  await reportProgress(chain, cloudAccess, task, `产出文件已写入本机：${artifact.name}（1/1）`);
+async function generateDocument(run: HostRun, missingNote: string): Promise<HostRunResult> {
+  const { cloudAccess, task, instruction, materials } = run;
+  const artifact = await writeExcerptDocument(run, cloudAccess, task, instruction, materials.texts);
+  notifyDocumentsWritten(run, [artifact.name]);
+  await reportProgress(run, cloudAccess, task, `产出文件已写入本机：${artifact.name}（1/1）`);
   const sources = materials.texts.map(({ name }) => name).join('、');
   const lines = [
     '已在本机生成文档并保存到当前工作空间。',
@@ -205,7 +204,7 @@ async function generateDocument(chain: ChainContext, missingNote: string): Promi
 
 /** Tells the page about new documents. The page copies them to the cloud, so that the user can open them on the web. */
 function notifyDocumentsWritten(
-  { hooks, cloudAccess, task, workspace, log }: ChainContext,
+  { hooks, cloudAccess, task, workspace, log }: HostRun,
   names: readonly string[],
 ): void {
   const logFailure = (error: unknown) => log(`artifacts-written notify failed: ${errorText(error)}`);
@@ -225,20 +224,20 @@ function notifyDocumentsWritten(
   }
 }
 
-function buildWorkspaceOverview(chain: ChainContext): string {
-  if (!chain.fileRelease.isReadable()) return WITHHELD_NOTE;
-  const { workspace, store } = chain;
-  const { ownerScope } = chain.cloudAccess;
-  const userFiles = listFilesOf(chain, ownerScope, workspace.id, 'my_file');
-  const outputFiles = listFilesOf(chain, ownerScope, workspace.id, 'output_file');
+function buildWorkspaceOverview(run: HostRun): string {
+  if (!run.fileRelease.isReadable()) return WITHHELD_NOTE;
+  const { workspace, store } = run;
+  const { ownerScope } = run.cloudAccess;
+  const userFiles = listFilesOf(run, ownerScope, workspace.id, 'my_file');
+  const outputFiles = listFilesOf(run, ownerScope, workspace.id, 'output_file');
   const formatSection = (title: string, lines: readonly string[]) =>
     lines.length > 0 ? ['', title, ...lines.map((line, index) => `${index + 1}. ${line}`)] : [];
-  const formatFileLine = (file: PublicFile) => fileLabel(chain, file) + formatFileSize(file.size);
+  const formatFileLine = (file: PublicFile) => fileLabel(run, file) + formatFileSize(file.size);
   const workspaces = listSharedWorkspaces(store, ownerScope).map(
-    (one) => workspaceLabel(chain, one) + (one.id === workspace.id ? '（当前）' : ''),
+    (one) => workspaceLabel(run, one) + (one.id === workspace.id ? '（当前）' : ''),
   );
   return [
-    `当前工作空间为：${workspaceLabel(chain, workspace)}（本地）。`,
+    `当前工作空间为：${workspaceLabel(run, workspace)}（本地）。`,
     '',
     `工作区文件共 ${userFiles.length + outputFiles.length} 个。`,
     ...formatSection('我的文件：', userFiles.map(formatFileLine)),
@@ -256,7 +255,7 @@ function formatFileSize(size: unknown): string {
   return `（${value.toFixed(1)} ${unit}）`;
 }
 
-function buildNotDoneAnswer({ instruction, materials: { texts } }: ChainContext): string {
+function buildNotDoneAnswer({ instruction, materials: { texts } }: HostRun): string {
   const names = texts
     .map(({ name, unreadable }) => name + (unreadable ? '（暂无法读取正文）' : ''))
     .join('、');

@@ -77,10 +77,10 @@ export async function gatherMaterials(
   const attachedFiles = task.serverFileRefs.map(({ fileName }) => ({
     relative_path: path.basename(fileName),
   }));
-  const isListed = (file: object): file is PublicFile => 'id' in file;
+  const isWorkspaceFile = (file: object): file is PublicFile => 'id' in file;
   const unlistedFiles = isAllListed ? [] : await findUnlistedFiles(context, cloudAccess, task, instruction);
   const mentionedFiles = findNamedFiles(instruction, [...listedFiles, ...unlistedFiles, ...attachedFiles]);
-  for (const { id, relative_path } of mentionedFiles.found.filter(isListed)) {
+  for (const { id, relative_path } of mentionedFiles.found.filter(isWorkspaceFile)) {
     if (!texts.some(({ fileId }) => fileId === id))
       texts.push(readText(context, cloudAccess, task, id, cloudFileNameOf(relative_path)));
   }
@@ -89,7 +89,7 @@ export async function gatherMaterials(
     missing: listedFiles.length > 0 && isAllListed ? mentionedFiles.missing : [],
     // If one file of a group came with the task, the instruction means that file, and nothing is unclear.
     unclear: mentionedFiles.unclear
-      .map((files) => files.filter(isListed))
+      .map((files) => files.filter(isWorkspaceFile))
       .filter((files) => !files.some(({ id }) => texts.some(({ fileId }) => fileId === id))),
   };
 }
@@ -210,9 +210,9 @@ function describeFiles(
 
 /** Selects the files that were read for the task, and then the newest ones until the limit is reached. */
 function selectDescribedFiles(texts: readonly ContextFileText[], files: readonly PublicFile[]): PublicFile[] {
-  const textFileIds = new Set(texts.map(({ fileId }) => fileId));
-  let freeCount = MAX_DESCRIBED_FILES - files.filter(({ id }) => textFileIds.has(id)).length;
-  return files.filter(({ id }) => textFileIds.has(id) || freeCount-- > 0).slice(0, MAX_DESCRIBED_FILES);
+  const taskFileIds = new Set(texts.map(({ fileId }) => fileId));
+  let freeCount = MAX_DESCRIBED_FILES - files.filter(({ id }) => taskFileIds.has(id)).length;
+  return files.filter(({ id }) => taskFileIds.has(id) || freeCount-- > 0).slice(0, MAX_DESCRIBED_FILES);
 }
 
 export function workspaceLabel({ fileRelease }: TaskContext, { name, id }: PublicWorkspace): string {

@@ -5,7 +5,7 @@ import type { ClaimedTask, ReceiptFile } from '../../../src/services/dsh/workspa
 import type { Unchecked } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { CloudAccess } from './errand.ts';
-import { type LegacyHooks, runLegacyChain } from './legacy-chain.ts';
+import { executeInHost, type HostRunHooks } from './legacy-chain.ts';
 import { copyServerFiles } from './server-files.ts';
 import {
   buildTaskPath,
@@ -28,7 +28,7 @@ export interface TaskExecutionContext extends TaskContext {
   readonly receiptTimeoutMs: number;
   /** How long to wait after the page has reported a failure. The page may still report that the task succeeded. */
   readonly correctionWindowMs: number;
-  readonly hooks: LegacyHooks & { readonly onTaskClaimedExecute?: (task: ClaimedTask) => unknown };
+  readonly hooks: HostRunHooks & { readonly onTaskClaimedExecute?: (task: ClaimedTask) => unknown };
 }
 
 export async function executeTask(
@@ -49,7 +49,7 @@ export async function executeTask(
     const task = { ...claimedTask, requiredFileRefs };
     if (await executeInPage(execution, cloudAccess, task)) return;
     cloudAccess.ensureCurrent();
-    const { assistantMessage, assistantMessageId, artifacts } = await runLegacyChain(
+    const { assistantMessage, assistantMessageId, artifacts } = await executeInHost(
       execution,
       execution.hooks,
       cloudAccess,
@@ -139,11 +139,11 @@ async function reportDone(
     await sendFailure(execution, cloudAccess, task, DEFAULT_FAILURE_CODE, '本地会话执行完成但未产出回答');
     return;
   }
-  const isNamed = ({ artifact_id, name }: Unchecked<ReceiptFile>) =>
+  const hasIdAndName = ({ artifact_id, name }: Unchecked<ReceiptFile>) =>
     toText(artifact_id).trim() !== '' && toText(name).trim() !== '';
   await submitResult(execution, cloudAccess, task, {
     ...(messageId ? { assistant_message_id: messageId } : { assistant_message: answer }),
-    result_artifacts: recordsIn(receipt.artifacts).filter(isNamed),
+    result_artifacts: recordsIn(receipt.artifacts).filter(hasIdAndName),
   });
 }
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { CreatedDocument } from '../../../src/services/dsh/workspaceRecords.ts';
-import { errorText, removePath } from '../../common/errorText.ts';
+import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import type { CloudAccess } from './errand.ts';
 import { type ContextFileText, MAX_EXCERPT_LENGTH } from './materials.ts';
@@ -64,7 +64,7 @@ export async function writeProposedDocument(
 }
 
 /** Saves a document that the host writes without the cloud: the instruction, and excerpts from the files. */
-export function writeLocalDocument(
+export function writeExcerptDocument(
   context: TaskContext,
   cloudAccess: CloudAccess,
   task: LocalWorkspaceTask,
@@ -160,7 +160,7 @@ async function writeUnderFreeName(
         open_behavior: 'pc_only',
       };
     } catch (error) {
-      failureText = removePath(errorText(error));
+      failureText = cutBeforePath(errorText(error));
       if (!isStoreError(error, 'VERSION_CONFLICT')) break;
     }
   }

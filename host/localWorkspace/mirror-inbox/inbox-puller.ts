@@ -16,9 +16,9 @@ import {
   type ClockOptions,
   createClock,
   type FindWorkspace,
-  LoopOwner,
   type SweepContext,
   SyncLoop,
+  SyncLoopRunner,
 } from '../cloud-sync/sync-loop.ts';
 import type { MirrorInboxStore } from './inbox-store.ts';
 import { normalizeIncrementEvent, sequenceOf } from './increment-event.ts';
@@ -65,7 +65,7 @@ interface IncrementPage {
   readonly mustRebuild: boolean;
 }
 
-export class MirrorInboxPuller extends LoopOwner<PullSweepOptions> {
+export class MirrorInboxPuller extends SyncLoopRunner<PullSweepOptions> {
   readonly #options: InboxPullerOptions;
   readonly #store: MirrorInboxStore;
   readonly #clock: Clock;

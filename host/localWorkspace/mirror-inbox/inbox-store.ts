@@ -1,5 +1,5 @@
 // The encrypted cache of cloud conversations. The class offers the functions of the neighbouring files as methods.
-import { OperationStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
+import { SelfRepairingStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
 import { absorbBatch, clearAllConversations, listEvents, resetConversation } from './messages.ts';
 import { createSchema } from './schema.ts';
 import {
@@ -13,7 +13,7 @@ import {
   untrackConversations,
 } from './targets.ts';
 
-export class MirrorInboxStore extends OperationStore {
+export class MirrorInboxStore extends SelfRepairingStore {
   /** Doesn't open the database: call `initialize` for that. */
   constructor(options: SyncDatabaseOptions) {
     super(new SyncDatabase(options, 'mirror-inbox.sqlite', 'mirror inbox store unavailable'));

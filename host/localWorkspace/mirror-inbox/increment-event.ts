@@ -56,7 +56,10 @@ export function sequenceOf(raw: unknown): number | null {
   return isWholeNumber(sequence, 0) ? sequence : null;
 }
 
-/** Converts the value to a number. Returns null if it isn't one, or is too large to be read back from the database. */
+/**
+ * Converts the value like `Number`, so null becomes 0. Returns null if the value is missing or not numeric, or if the
+ * number is too large to be read back from the database.
+ */
 export function toSafeNumber(value: unknown): number | null {
   const number = value === undefined ? Number.NaN : Number(value);
   return Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : null;

@@ -1,4 +1,4 @@
-// What the delivery of turns and of task reports share: their context, and how they handle failures.
+// Helpers for sending turns and task reports to the cloud: the context that both need, and how failures are handled.
 import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { CloudReply } from '../cloud-sync/cloud-call.ts';
 import type { FindWorkspace, SweepContext, SyncLoop } from '../cloud-sync/sync-loop.ts';
@@ -9,7 +9,7 @@ import { LONGEST_RETRY_DELAY_MS, type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } 
  * At most this much of the time between two tries counts as failing. In a longer gap, the computer probably slept or
  * the application was closed.
  */
-const MAX_COUNTED_PAUSE_MS = 2 * LONGEST_RETRY_DELAY_MS;
+const MAX_FAILING_MS_PER_TRY = 2 * LONGEST_RETRY_DELAY_MS;
 
 export interface DeliveryContext {
   readonly store: MirrorOutboxStore;
@@ -79,7 +79,7 @@ function failedForMs(
   const lastAnswerAt = lastAnswerAtMs();
   // A time in the future means that the clock was set back: ignore that answer.
   const hasCloudAnswered = updatedAtMs <= lastAnswerAt && lastAnswerAt <= now;
-  return hasCloudAnswered ? Math.min(now - updatedAtMs, MAX_COUNTED_PAUSE_MS) : 0;
+  return hasCloudAnswered ? Math.min(now - updatedAtMs, MAX_FAILING_MS_PER_TRY) : 0;
 }
 
 export function retryLater(

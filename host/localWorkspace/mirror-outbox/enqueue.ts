@@ -21,7 +21,7 @@ const MAX_TRACE_ROWS_PER_STATUS = 200;
 
 const REJECTED_AS_FULL = { outcome: 'rejected_capacity', id: null } as const;
 
-type TurnOutcome =
+type EnqueueOutcome =
   | { readonly outcome: 'inserted' | 'ignored_stale' | 'ignored_conflicted'; readonly id: number }
   | { readonly outcome: 'updated'; readonly id: number; readonly revived: boolean }
   | typeof REJECTED_AS_FULL;
@@ -29,11 +29,11 @@ type TurnOutcome =
 export function enqueueTurn(
   store: SyncDatabase,
   { ownerScope, entry }: OwnerRequest & { readonly entry: unknown },
-): TurnOutcome {
+): EnqueueOutcome {
   const turn = normalizeTurnEntry(entry);
   const database = store.current;
   const owner = hashIdentity(ownerScope);
-  return database.transaction((): TurnOutcome => {
+  return database.transaction((): EnqueueOutcome => {
     if (!makeRoom(database, owner)) return REJECTED_AS_FULL;
     const stored = findOperation(database, owner, turn.kind, turn.operationId);
     if (!stored)

@@ -10,9 +10,9 @@ import {
   type ClockOptions,
   createClock,
   type FindWorkspace,
-  LoopOwner,
   type SweepContext,
   SyncLoop,
+  SyncLoopRunner,
 } from '../cloud-sync/sync-loop.ts';
 import type { DeliveryContext } from './delivery.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
@@ -37,7 +37,7 @@ export interface OutboxSenderOptions extends ClockOptions {
   readonly onConversationDeleted?: (notice: WorkspacePushPayload<'onMirrorConversationDeleted'>) => void;
 }
 
-export class MirrorOutboxSender extends LoopOwner<never> {
+export class MirrorOutboxSender extends SyncLoopRunner<never> {
   readonly #store: MirrorOutboxStore;
   readonly #clock: Clock;
   protected readonly loop: SyncLoop;
@@ -143,7 +143,7 @@ export class MirrorOutboxSender extends LoopOwner<never> {
         await waitForEventLoop();
         if (sweep.token() === null) return triedRowIds.size;
         // Read the row only now: an earlier row may have changed its conversation, or the user may have cancelled it.
-        const row = triedRowIds.has(id) ? null : this.#store.openNextRow(id);
+        const row = triedRowIds.has(id) ? null : this.#store.openRowIfSendable(id);
         if (row === null) continue;
         triedRowIds.add(id);
         this.loop.state = 'sending';

@@ -129,7 +129,7 @@ test('a database without the newer columns is upgraded and keeps its rows', (t) 
     store.listDueRows(OWNER).map(({ turnSeq }) => turnSeq),
     [null, 2],
   );
-  assert.equal(store.openNextRow(2), null, 'the earlier turn must be sent first');
+  assert.equal(store.openRowIfSendable(2), null, 'the earlier turn must be sent first');
 });
 
 test('a row that cannot be decrypted is marked as failed and does not block later rows', (t) => {
@@ -151,7 +151,7 @@ test('a row that cannot be decrypted is marked as failed and does not block late
   enqueue({ turnId: 't4' });
   changeDatabase("UPDATE outbox_entries SET question_enc = x'00' WHERE id = 3");
   assert.deepEqual(
-    [3, 4].map((id) => store.openNextRow(id)?.id),
+    [3, 4].map((id) => store.openRowIfSendable(id)?.id),
     [undefined, 4],
   );
   assert.equal(store.getRow(4)!.sendStatus, 'pending');

@@ -1,7 +1,7 @@
 // The queue of turns and task reports that wait to be sent to the cloud, in an encrypted database. The class offers the
 // functions of the neighbouring files as methods.
 import { errorText } from '../../common/errorText.ts';
-import { OperationStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
+import { SelfRepairingStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
 import {
   cancelPendingRowsByConversation,
   cancelPendingRowsByWorkspace,
@@ -19,7 +19,7 @@ import {
   markConflicted,
   markSynced,
   markTerminal,
-  openNextRow,
+  openRowIfSendable,
   pruneExpiredRows,
   readdressPendingRows,
   scheduleRetry,
@@ -35,7 +35,7 @@ import {
   watchConversation,
 } from './status.ts';
 
-export class MirrorOutboxStore extends OperationStore {
+export class MirrorOutboxStore extends SelfRepairingStore {
   /** Doesn't open the database: call `initialize` for that. */
   constructor(options: SyncDatabaseOptions) {
     super(new SyncDatabase(options, 'mirror-outbox.sqlite', 'mirror outbox store unavailable'));
@@ -56,7 +56,7 @@ export class MirrorOutboxStore extends OperationStore {
 
   readonly listDueRows = this.createMethod(listDueRows);
   readonly listDueRowIds = this.createMethod(listDueRowIds);
-  readonly openNextRow = this.createMethod(openNextRow);
+  readonly openRowIfSendable = this.createMethod(openRowIfSendable);
   readonly getRow = this.createMethod(getRow);
   readonly markSynced = this.createMethod(markSynced);
   readonly markTerminal = this.createMethod(markTerminal);

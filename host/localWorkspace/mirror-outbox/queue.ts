@@ -70,7 +70,7 @@ export function listDueRowIds(
  * Returns the row if it can be sent now. Returns null if it is no longer pending, can't be decrypted, or has to wait
  * for an earlier turn: the cloud shows the turns of a conversation in the order in which they arrive.
  */
-export function openNextRow(store: SyncDatabase, id: number): MirrorOutboxRow | null {
+export function openRowIfSendable(store: SyncDatabase, id: number): MirrorOutboxRow | null {
   const row = store.current.get<StoredRow>(
     `SELECT * FROM outbox_entries AS next WHERE id = ? AND send_status = 'pending' AND NOT EXISTS (
        SELECT 1 FROM outbox_entries AS earlier

@@ -5,7 +5,7 @@ import {
   type OutboxMetrics,
   SEND_STATUSES,
   type SendStatus,
-  type TerminalRowDigest,
+  type TerminalOutboxRow,
   type TurnDigest,
   type WatchedConversation,
 } from '../../../src/services/dsh/workspaceCopies.ts';
@@ -123,8 +123,8 @@ export function listTurnDigestsByConversation(
 export function listTerminalRowDigests(
   store: SyncDatabase,
   { ownerScope, limit }: OwnerRequest & { readonly limit?: number },
-): TerminalRowDigest[] {
-  const rows = store.current.all<TerminalRowDigest>(
+): TerminalOutboxRow[] {
+  const rows = store.current.all<TerminalOutboxRow>(
     `SELECT id, kind, turn_id, operation_id, task_id, result_version, send_status, attempts, last_error_code,
        last_ack, assistant_message_id, updated_at_ms
      FROM outbox_entries WHERE owner_scope_hash = ? AND send_status <> 'pending'

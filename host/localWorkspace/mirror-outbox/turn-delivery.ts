@@ -40,16 +40,16 @@ export async function deliverTurn(
 
   const targetConversationId = resolveConversationId(turn);
   // If the turn has moved to another cloud conversation, an earlier turn may have to be sent there first.
-  if (targetConversationId !== row.serverConversationId && delivery.store.openNextRow(row.id) === null)
+  if (targetConversationId !== row.serverConversationId && delivery.store.openRowIfSendable(row.id) === null)
     return;
   const conversationId = targetConversationId || (await makeConversation(turn, ''));
   if (conversationId === null || (await recordTurn(turn, conversationId)) !== 'conversation-gone') return;
 
   const isRebuilt = delivery.store.getRow(row.id)?.recreatedAtMs !== null;
-  if (isRebuilt) return endRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
+  if (isRebuilt) return giveUpRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
   const { operationId } = row;
   if (isCoveredByCloudDeletion(readDeletionMark(turn), row)) {
-    endRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
+    giveUpRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
     delivery.log(
       `mirror outbox row skipped (conversation deleted; rebuild denied): operation_id=${operationId}`,
     );
@@ -58,7 +58,7 @@ export async function deliverTurn(
   delivery.log(`mirror outbox conversation gone, rebuilding once: operation_id=${operationId}`);
   const rebuiltId = await makeConversation(turn, conversationId);
   if (rebuiltId !== null && (await recordTurn(turn, rebuiltId)) === 'conversation-gone')
-    endRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
+    giveUpRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
 }
 
 interface TurnDelivery {
@@ -236,7 +236,7 @@ async function recordTurn(
   }
   if (!isStillCurrent(delivery, row)) return 'noted';
   if (reply.status === 404) return 'conversation-gone';
-  if (reply.status === 410) endRow(turn, 'terminal_error', 'WORKSPACE_DELETED');
+  if (reply.status === 410) giveUpRow(turn, 'terminal_error', 'WORKSPACE_DELETED');
   else if (reply.ok || reply.status === 409) handleAcknowledgement(turn, reply);
   else handleFailure(turn, reply, 'RECORD_FAILED');
   return 'noted';
@@ -273,7 +273,7 @@ function handleCloudDeletion(turn: TurnDelivery, serverConversationId: string): 
     delivery.log(`mirror outbox deletion-mark write failed: ${errorText(error)}`);
   }
   const { serverWorkspaceId } = delivery.store.getRow(row.id) ?? row;
-  if (isStillCurrent(delivery, row)) endRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
+  if (isStillCurrent(delivery, row)) giveUpRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
   delivery.log(
     `mirror outbox row skipped (conversation deleted; delete intent respected): operation_id=${operationId}`,
   );
@@ -319,12 +319,12 @@ function handleFailure(turn: TurnDelivery, reply: ReplyWithToken, code: string):
   const { status } = reply;
   if (status === 401 || status === 403) handleRefusedToken(delivery, row, reply, 'mirror turn');
   else if (status === 400 || status === 422) {
-    endRow(turn, 'terminal_error', `HTTP_${status}`);
+    giveUpRow(turn, 'terminal_error', `HTTP_${status}`);
     delivery.log(`mirror outbox row terminal (http ${status}): operation_id=${row.operationId}`);
   } else retryAfterReply(delivery, row, reply, code);
 }
 
-function endRow(
+function giveUpRow(
   { delivery, row }: TurnDelivery,
   sendStatus: 'terminal_skipped' | 'terminal_error',
   errorCode: string,

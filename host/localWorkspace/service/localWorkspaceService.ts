@@ -32,13 +32,13 @@ const LAST_WRITES_WAIT_MS = 300;
 export interface LocalWorkspaceDeps {
   readonly shell: Pick<Shell, 'app' | 'dialog' | 'ipcMain' | 'safeStorage' | 'shell'>;
   readonly clock: Clock;
-  readonly runtimeHost: UserRuntime;
+  readonly runtimeHost: ResettableRuntime;
   readonly fileRelease: FileRelease;
   readonly syncParts?: SyncParts;
 }
 
 /** Makes the agent forget a user's data when the user changes. */
-export interface UserRuntime {
+export interface ResettableRuntime {
   invalidateGrayscalePolicyCache(): void;
   invalidateDshPcEffectiveConfigForIdentityChange(nextCustomerId?: string): void;
   /** Resolves when the previous user's session has ended. */
@@ -225,8 +225,8 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     /** Scans the workspace, and waits at most `maxWaitMs` for the end. Never fails. */
     async findChanges(workspaceId: string, maxWaitMs = MAX_SCAN_WAIT_MS): Promise<void> {
       const scanning = scan({ ownerScope: currentOwnerScope, workspaceId });
-      const timeout = () => new Error('scan goes on');
-      await withTimeLimit(scanning, maxWaitMs, timeout, clock).catch(() => {});
+      const createTimeoutError = () => new Error('scan goes on');
+      await withTimeLimit(scanning, maxWaitMs, createTimeoutError, clock).catch(() => {});
     },
 
     /** Tells the page which files the agent has written, if the workspace is shared. Never throws. */
@@ -252,8 +252,9 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       const revocation = sync.deviceAgent?.pendingRevoke;
       stopSync(sync);
       const lastWrites = pause(LAST_WRITES_WAIT_MS, clock);
-      const timeout = () => new Error('the device session is still being revoked');
-      if (revocation) await withTimeLimit(revocation, MAX_REVOCATION_WAIT_MS, timeout, clock).catch(() => {});
+      const createTimeoutError = () => new Error('the device session is still being revoked');
+      if (revocation)
+        await withTimeLimit(revocation, MAX_REVOCATION_WAIT_MS, createTimeoutError, clock).catch(() => {});
       await lastWrites;
     },
   };

@@ -23,11 +23,11 @@ import { isStoreError, storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
 import { findFileByPath, indexFile } from './file-index.ts';
 import { DERIVED_BINARY_CREATE_EXTENSIONS, extensionOf } from './file-kinds.ts';
-import { type FileLocation, type FileRequest, findRecordedFile, locatePath } from './file-location.ts';
+import { type FileLocation, type FileRequest, locatePath, readFileRecord } from './file-location.ts';
 import { isBareName } from './file-names.ts';
-import { indexNewFile } from './file-writes.ts';
+import { indexOrDeleteNewFile } from './file-writes.ts';
 import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isMatch } from './input.ts';
-import { availableImportName, resolve, safeRelativePath, withSlashes } from './paths.ts';
+import { availableImportName, resolve, safeRelativePath, toPosixPath } from './paths.ts';
 import { type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
 import { writeUnderLock } from './target-lock.ts';
 
@@ -73,7 +73,7 @@ export function getArtifactOverwriteTarget(
   context: StoreContext,
   request: FileRequest,
 ): ArtifactOverwriteTarget {
-  const { workspace, row, relativePath } = findRecordedFile(context, request);
+  const { workspace, row, relativePath } = readFileRecord(context, request);
   return {
     fileId: row.id,
     workspaceId: workspace.id,
@@ -156,7 +156,7 @@ export async function commitArtifactCandidate(
 /** Checks path, format, size and overwrite target before any change. Returns the path with "/" as separator. */
 function validateTargetPath(context: StoreContext, request: CommitRequest, size: number): string {
   requireWorkspace(context, request);
-  const relativePath = withSlashes(safeRelativePath(request.relativePath));
+  const relativePath = toPosixPath(safeRelativePath(request.relativePath));
   const extension = extensionOf(relativePath);
   if (!DERIVED_BINARY_CREATE_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
   assertSize(context, extension, size);
@@ -185,7 +185,7 @@ function writeArtifact(
     write(() => {
       if (existsSync(target)) throw storeError('FILE_EXISTS');
     });
-    return indexNewFile(context, workspace, target, { area: 'output_file' });
+    return indexOrDeleteNewFile(context, workspace, target, { area: 'output_file' });
   }
   if (!existsSync(target)) throw storeError('FILE_NOT_FOUND');
   const assertUnchanged = () => assertVersion(target, expectedVersion);

@@ -19,7 +19,7 @@ import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { filesAtPath, indexFile, type KnownFile, listKnownFiles } from './file-index.ts';
 import type { FileLocation, FileRequest } from './file-location.ts';
-import { indexNewFile } from './file-writes.ts';
+import { indexOrDeleteNewFile } from './file-writes.ts';
 import { assertId, FILE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
 import { findFileRow, publicFileFromIndexed, requireWorkspace } from './records.ts';
@@ -37,7 +37,7 @@ export interface RestoreRequest extends BackupRequest, FileRequest {
   readonly conflict?: 'auto_rename' | (string & {});
 }
 
-type BackupLocation = FileLocation & { readonly backup: BackupRow };
+type RestoreLocation = FileLocation & { readonly backup: BackupRow };
 
 /** Restores a document and then deletes the backup. If the document replaces a file, that file is backed up first. */
 export function restoreDocumentBackup(context: StoreContext, request: RestoreRequest): Promise<WrittenFile> {
@@ -48,13 +48,13 @@ export function restoreDocumentBackup(context: StoreContext, request: RestoreReq
     () =>
       writeUnderLock(
         context,
-        () => locateBackup(context, request),
+        () => findRestoreLocation(context, request),
         (location) => restoreBackup(context, request, location),
       ),
   );
 }
 
-function locateBackup(context: StoreContext, request: RestoreRequest): BackupLocation {
+function findRestoreLocation(context: StoreContext, request: RestoreRequest): RestoreLocation {
   const workspace = requireWorkspace(context, request);
   const fileId = assertId(request.fileId, FILE_ID_PATTERN, 'file id');
   const backup = requireBackup(context, workspace, request.backupId);
@@ -70,7 +70,7 @@ function locateBackup(context: StoreContext, request: RestoreRequest): BackupLoc
 function restoreBackup(
   context: StoreContext,
   { conflict, expectedVersion }: RestoreRequest,
-  { backup, ...recordedLocation }: BackupLocation,
+  { backup, ...recordedLocation }: RestoreLocation,
 ): WrittenFile {
   const knownFiles = listKnownFiles(context, recordedLocation.workspace.id);
   const isRenamed = conflict === 'auto_rename' && isLocationTaken(recordedLocation, knownFiles);
@@ -90,7 +90,7 @@ function restoreBackup(
   if (currentVersion === null) write();
   else withBackup(context, location, replacedFile, write, backup.id);
   const area = (occupant ?? backup).area;
-  const addToIndex = currentVersion === null ? indexNewFile : indexFile;
+  const addToIndex = currentVersion === null ? indexOrDeleteNewFile : indexFile;
   const file = addToIndex(context, workspace, target, {
     area,
     hasReplacedFile: currentVersion !== null,

@@ -51,8 +51,8 @@ export class StoreContext {
   readonly targetLocks = new Map<string, Promise<unknown>>();
   auditWriteCount = 0;
   /**
-   * Each running scan has a set here. To all these sets, `removeIndexedFile` adds the id of each file that it removes
-   * from the index, even if a new record follows.
+   * One set for each running scan. When `removeIndexedFile` removes a file's record, it adds the file's id to every
+   * set, even if a new record follows.
    */
   readonly changedFileIdSets = new Set<Set<string>>();
   readonly #baseDir: string;

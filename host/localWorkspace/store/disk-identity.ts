@@ -10,7 +10,9 @@ export interface Folder {
   readonly realPath: string;
   /** The disk's number and the folder's number on it. Another folder at the same path usually has other numbers. */
   readonly identity: string;
-  /** When the folder was created, in nanoseconds. Null if this time isn't needed or isn't reliable: see birthOf. */
+  /**
+   * When the folder was created, in nanoseconds. Null if this time isn't needed or isn't reliable: see readBirthTime.
+   */
   readonly birth: string | null;
 }
 
@@ -28,7 +30,7 @@ export function inspectFolder(folder: string): Folder {
   const realPath = realpathSync(folder);
   const stat = statSync(realPath, { bigint: true });
   if (!stat.isDirectory()) throw storeError('WORKSPACE_UNAVAILABLE');
-  return { realPath, identity: `${stat.dev}:${stat.ino}`, birth: birthOf(realPath, stat) };
+  return { realPath, identity: `${stat.dev}:${stat.ino}`, birth: readBirthTime(realPath, stat) };
 }
 
 /** The numbers that Linux uses for ext4, XFS, Btrfs and F2FS. */
@@ -39,7 +41,7 @@ const FILE_SYSTEMS_WITH_TRUE_BIRTH_TIMES = [0xef53, 0x58465342, 0x9123683e, 0xf2
  * the number of a deleted folder. It is used only on the file systems above, which store it reliably. Some Linux
  * systems report the time of the last change instead: then both times of "/" are equal.
  */
-function birthOf(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtimeNs'>): string | null {
+function readBirthTime(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtimeNs'>): string | null {
   if (process.platform !== 'linux' || birthtimeNs === 0n) return null;
   if (!FILE_SYSTEMS_WITH_TRUE_BIRTH_TIMES.includes(statfsSync(realPath).type)) return null;
   const rootStat = statSync('/', { bigint: true });
@@ -52,7 +54,7 @@ export function isCreatedAfter(
   file: Pick<BigIntStats, 'birthtimeNs'>,
   time: string,
 ): boolean {
-  const birth = birthOf(folder, file);
+  const birth = readBirthTime(folder, file);
   return birth !== null && BigInt(birth) / 1_000_000n > BigInt(Date.parse(time));
 }
 

@@ -15,10 +15,10 @@ import { extensionOf, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import {
   type FileLocation,
   type FileRequest,
-  findRecordedFile,
   locateFile,
   locatePath,
   type PathRequest,
+  readFileRecord,
 } from './file-location.ts';
 import { isBareName } from './file-names.ts';
 import { moveFile } from './file-writes.ts';
@@ -41,7 +41,7 @@ export function renameDocument(
     'document_rename',
     () => request,
     async () => {
-      findRecordedFile(context, request);
+      readFileRecord(context, request);
       const newName = toText(name).trim();
       const extension = extensionOf(newName);
       if (!isBareName(newName)) throw storeError('FILE_NAME_INVALID');

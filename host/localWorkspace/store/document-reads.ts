@@ -80,7 +80,7 @@ export function readFileBytesById(context: StoreContext, request: FileRequest): 
  * Returns whether the file on disk has this content hash. If its index record is up to date and has the hash, the file
  * isn't read.
  */
-export async function hasContent(
+export async function matchesContentHash(
   context: StoreContext,
   { contentHash, ...request }: FileRequest & { readonly contentHash: string },
 ): Promise<boolean> {
@@ -96,7 +96,7 @@ function auditedRead<T>(context: StoreContext, request: WorkspaceRequest, read: 
 }
 
 function readTextPage(context: StoreContext, location: FileLocation, range: TextRange): DocumentTextPage {
-  const { resultFields, capability, content } = readWithCapability(
+  const { resultFields, capability, content } = readSupportedFile(
     location,
     'can_read_text',
     context.limits.maxTextBytes,
@@ -115,7 +115,7 @@ function readTextPage(context: StoreContext, location: FileLocation, range: Text
 }
 
 function readForPreview(context: StoreContext, location: FileLocation): DocumentBinaryContent {
-  const { resultFields, capability, content } = readWithCapability(
+  const { resultFields, capability, content } = readSupportedFile(
     location,
     'can_read_binary',
     context.limits.maxFileBytes,
@@ -129,7 +129,7 @@ function readForPreview(context: StoreContext, location: FileLocation): Document
   };
 }
 
-function readWithCapability(
+function readSupportedFile(
   { workspace, target, relative }: FileLocation,
   requiredCapability: 'can_read_text' | 'can_read_binary',
   maxBytes: number,

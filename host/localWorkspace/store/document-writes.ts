@@ -18,14 +18,14 @@ import { DERIVED_BINARY_CREATE_EXTENSIONS, EDITABLE_TEXT_EXTENSIONS, extensionOf
 import {
   type FileLocation,
   type FileRequest,
-  findRecordedFile,
   locateFile,
   locatePath,
   type PathRequest,
+  readFileRecord,
 } from './file-location.ts';
 import { replaceContent, writeNewFile } from './file-writes.ts';
 import { binaryBuffer, textBuffer } from './input.ts';
-import { safeRelativePath, withSlashes } from './paths.ts';
+import { safeRelativePath, toPosixPath } from './paths.ts';
 import {
   assertUserFileArea,
   type FileRow,
@@ -114,7 +114,7 @@ export function updateDocument(
     context,
     'document_replace',
     () => {
-      const relativePath = withSlashes(safeRelativePath(request.relativePath));
+      const relativePath = toPosixPath(safeRelativePath(request.relativePath));
       const files = listSimilarlyNamedFiles(context, request.workspaceId, relativePath);
       return { ...request, fileId: files.find((file) => file.path === relativePath)?.id };
     },
@@ -135,7 +135,7 @@ export function updateDocumentById(
     'document_replace',
     () => request,
     async () => {
-      const { relativePath } = findRecordedFile(context, request);
+      const { relativePath } = readFileRecord(context, request);
       return replaceText(context, request, relativePath, () => locateFile(context, request));
     },
   );
@@ -191,7 +191,7 @@ export function overwriteDocumentBytesById(
         assertSize(context, extension, content.length);
         return content;
       };
-      contentFor(findRecordedFile(context, request).relativePath);
+      contentFor(readFileRecord(context, request).relativePath);
       const file = await writeUnderLock(
         context,
         () => locateFile(context, request),

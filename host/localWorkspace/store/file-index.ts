@@ -48,10 +48,10 @@ export function* iterateKnownFiles(
 ): Generator<KnownFile> {
   const sql = `SELECT ${KNOWN_FILE_COLUMNS} FROM linked_files AS file
 WHERE workspace_id = ? AND area = IFNULL(?, area) ORDER BY rowid`;
-  for (const row of database.all<FileRow>(sql, workspaceId, area)) yield addPath(database, row);
+  for (const row of database.all<FileRow>(sql, workspaceId, area)) yield toKnownFile(database, row);
 }
 
-const addPath = (database: SealedDatabase, row: FileRow): KnownFile =>
+const toKnownFile = (database: SealedDatabase, row: FileRow): KnownFile =>
   Object.assign(row, { path: database.unseal(row.relative_path_enc) });
 
 /**
@@ -84,7 +84,7 @@ export function listSimilarlyNamedFiles(
   const tokens = words.map((word) => hmacToken(keys.index, word));
   return database
     .all<FileRow>(SIMILAR_NAMES_SQL, workspaceId, JSON.stringify(tokens))
-    .map((row) => addPath(database, row));
+    .map((row) => toKnownFile(database, row));
 }
 
 export function findFileByPath(
@@ -147,7 +147,7 @@ export function indexFile(
     relativePath,
   );
   const preferredRow = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
-  const existing = preferredRow ? addPath(context.database, preferredRow) : atPath[0];
+  const existing = preferredRow ? toKnownFile(context.database, preferredRow) : atPath[0];
   const record = { workspaceId: workspace.id, relativePath, content, atPath, existing };
   const save = () => context.database.transaction(() => recordFile(context, record, options));
   if (!options.hasReplacedFile) return save();

@@ -29,12 +29,12 @@ export function locatePath(context: StoreContext, request: PathRequest, options?
 
 /** Finds an indexed file on the disk. Throws if the file no longer exists there. */
 export function locateFile(context: StoreContext, request: FileRequest): FileLocation & { row: FileRow } {
-  const { workspace, row, relativePath } = findRecordedFile(context, request);
+  const { workspace, row, relativePath } = readFileRecord(context, request);
   return { workspace, row, ...resolve(workspace, relativePath, { mustExist: true }) };
 }
 
 /** Returns the record of an indexed file, even if the file no longer exists on the disk. */
-export function findRecordedFile(context: StoreContext, request: FileRequest) {
+export function readFileRecord(context: StoreContext, request: FileRequest) {
   const workspace = requireWorkspace(context, request);
   const row = requireFile(context, workspace.id, request.fileId);
   return { workspace, row, relativePath: context.database.unseal(row.relative_path_enc) };

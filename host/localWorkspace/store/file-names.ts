@@ -27,10 +27,10 @@ export function* numberedNames(relativePath: string): Generator<string> {
 
 /** Whether the file has the wanted name, or this name with an added number: "name (2).ext". */
 export const hasWantedName = (found: string, wanted: string): boolean =>
-  wantedNamesOf(found).includes(wanted);
+  withAndWithoutNumber(found).includes(wanted);
 
 /** Returns the name itself and the name without an added number: "a (2).txt" may be a second "a.txt". */
-export function wantedNamesOf(found: string): readonly string[] {
+export function withAndWithoutNumber(found: string): readonly string[] {
   const { name, ext } = path.parse(found);
   return [found, name.replace(/ \(\d+\)$/, '') + ext];
 }

@@ -25,10 +25,10 @@ export function writeNewFile(
   };
   assertFree();
   writeFileAtomically(target, bytes, { lastCheck: assertFree });
-  return indexNewFile(context, workspace, target, options);
+  return indexOrDeleteNewFile(context, workspace, target, options);
 }
 
-export function indexNewFile(...file: Parameters<typeof indexFile>): IndexedFile {
+export function indexOrDeleteNewFile(...file: Parameters<typeof indexFile>): IndexedFile {
   const [, , target] = file;
   return indexOrUndo(
     () => indexFile(...file),

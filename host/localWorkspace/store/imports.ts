@@ -52,7 +52,7 @@ export function importFileFromBytes(
   context: StoreContext,
   { fileName, bytes, mimeType, ...request }: ImportRequest & BytesSource,
 ): Promise<WrittenFile> {
-  return importFile(context, request, () => prepareBytes(context, { fileName, bytes, mimeType }));
+  return importFile(context, request, () => toIncomingFile(context, { fileName, bytes, mimeType }));
 }
 
 function importFile(
@@ -97,7 +97,7 @@ export function readSourceFile(context: StoreContext, sourcePath: string | undef
   return { name: path.basename(realPath), bytes };
 }
 
-export function prepareBytes(
+export function toIncomingFile(
   context: StoreContext,
   { fileName, bytes, mimeType }: BytesSource,
 ): IncomingFile {

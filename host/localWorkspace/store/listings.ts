@@ -17,7 +17,7 @@ import { capabilityForName, isDocumentName } from './file-kinds.ts';
 import { type FileLocation, type FileRequest, locatePath } from './file-location.ts';
 import { type FolderEntry, fixEntryType } from './folder-entries.ts';
 import { clampLimit } from './input.ts';
-import { isCaseEntry } from './paths.ts';
+import { belongsToCaseFiles } from './paths.ts';
 import {
   assertUserFileArea,
   type FileRow,
@@ -80,7 +80,9 @@ export function listWorkspaceTreeLevel(
     () => {
       const folder = locateFolder(context, request, relativePath);
       const shownEntries = readEntries(folder.target)
-        .filter((entry) => isShownInTree(entry) && isCaseEntry(path.posix.join(folder.relative, entry.name)))
+        .filter(
+          (entry) => isShownInTree(entry) && belongsToCaseFiles(path.posix.join(folder.relative, entry.name)),
+        )
         .take(MAX_TREE_ENTRIES + 1)
         .toArray();
       const entries = shownEntries.slice(0, MAX_TREE_ENTRIES).map((entry) => ({

@@ -59,7 +59,7 @@ const SYSTEM_FOLDER_PATTERN =
  * Whether the file or folder belongs to the user's case files. False for the system folders above, and for names that
  * `resolve` can't handle.
  */
-export function isCaseEntry(relativePath: string): boolean {
+export function belongsToCaseFiles(relativePath: string): boolean {
   const [topFolder] = relativePath.split('/', 1);
   return isSafePath(relativePath) && !SYSTEM_FOLDER_PATTERN.test(topFolder);
 }
@@ -70,13 +70,13 @@ export function isInHiddenFolder(relativePath: string): boolean {
 }
 
 /**
- * Whether `resolve` finds the right file for this path. `resolve` refuses some names. It also treats a backslash in a
- * name as a separator, and would then find another file.
+ * False for paths that `resolve` below refuses, and for names with a backslash: `resolve` would take it for a separator
+ * and find another file.
  */
 function isSafePath(relativePath: string): boolean {
   try {
     const relative = safeRelativePath(relativePath);
-    return !leadsOutside(relative) && withSlashes(relative) === relativePath;
+    return !leadsOutside(relative) && toPosixPath(relative) === relativePath;
   } catch {
     return false;
   }
@@ -100,7 +100,7 @@ export function resolve(
   if (!exists && toValidFileName(name) !== name) throw storeError('FILE_NAME_INVALID');
   const realPath = realpathSync(exists ? target : path.dirname(target));
   if (leadsOutside(path.relative(root, realPath))) throw storeError('PATH_OUTSIDE_WORKSPACE');
-  return { target, relative: withSlashes(relative) };
+  return { target, relative: toPosixPath(relative) };
 }
 
 function existsWithoutLinks(root: string, relative: string): boolean {
@@ -132,7 +132,7 @@ function entryAt(target: string): Stats | undefined {
 export function toRelative({ root }: WorkspaceRoot, target: string): string {
   const relative = path.relative(root, target);
   if (relative === '' || leadsOutside(relative)) throw storeError('PATH_OUTSIDE_WORKSPACE');
-  return withSlashes(relative);
+  return toPosixPath(relative);
 }
 
 /**
@@ -152,7 +152,7 @@ export function isBelow(root: string, target: string): boolean {
 
 /** For a name that is taken, returns the first free name with a number: "name (2).ext". */
 export function availableImportName(workspace: WorkspaceRoot, relativeName: string): string {
-  for (const candidate of numberedNames(withSlashes(relativeName)))
+  for (const candidate of numberedNames(toPosixPath(relativeName)))
     if (!existsSync(resolve(workspace, candidate).target)) return candidate;
   throw storeError('FILE_NAME_CONFLICT');
 }
@@ -165,6 +165,6 @@ function leadsOutside(relative: string): boolean {
   return relative.startsWith('..') || path.isAbsolute(relative);
 }
 
-export function withSlashes(relative: string): string {
+export function toPosixPath(relative: string): string {
   return relative.replaceAll(path.sep, '/');
 }

@@ -9,7 +9,7 @@ import { storeError } from './errors.ts';
 import { findFileByPath, iterateKnownFiles, type KnownFile } from './file-index.ts';
 import type { PathRequest } from './file-location.ts';
 import { clampLimit } from './input.ts';
-import { safeRelativePath, withSlashes } from './paths.ts';
+import { safeRelativePath, toPosixPath } from './paths.ts';
 import {
   type FileRow,
   findFileRow,
@@ -112,7 +112,7 @@ export interface DocumentSummary {
 /** Returns the summary that is stored in the index. */
 export function summarizeDocument(context: StoreContext, request: PathRequest): DocumentSummary {
   const workspace = requireWorkspace(context, request);
-  const relativePath = withSlashes(safeRelativePath(request.relativePath));
+  const relativePath = toPosixPath(safeRelativePath(request.relativePath));
   const knownFile = findFileByPath(context, workspace, relativePath);
   if (!knownFile) throw storeError('FILE_NOT_INDEXED');
   const { summary, version, summary_provider } = publicFile(

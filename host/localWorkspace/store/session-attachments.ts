@@ -27,8 +27,8 @@ import {
   cleanImportName,
   findFreeName,
   type IncomingFile,
-  prepareBytes,
   readSourceFile,
+  toIncomingFile,
 } from './imports.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN, assertId, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
@@ -72,7 +72,7 @@ export function importSessionAttachment(
     async () => {
       requireWorkspace(context, request);
       const checkedSessionId = assertAttachmentSessionId(sessionId);
-      const { name, bytes } = receiveAttachment(context, source);
+      const { name, bytes } = readAttachmentSource(context, source);
       const findFolder = () => locatePath(context, { ...request, relativePath: SESSION_ATTACHMENT_DIR_NAME });
       const file = await writeUnderLock(context, findFolder, ({ workspace, target, relative }) => {
         assertRoomForAttachment(context, checkedSessionId, bytes.length);
@@ -99,8 +99,8 @@ export function importSessionAttachment(
   );
 }
 
-function receiveAttachment(context: StoreContext, { bytes, ...source }: AttachmentSource): IncomingFile {
-  if (bytes !== undefined && bytes !== null) return prepareBytes(context, { ...source, bytes });
+function readAttachmentSource(context: StoreContext, { bytes, ...source }: AttachmentSource): IncomingFile {
+  if (bytes !== undefined && bytes !== null) return toIncomingFile(context, { ...source, bytes });
   const name = cleanImportName(source.fileName);
   if (!SUPPORTED_EXTENSIONS.has(extensionOf(name))) throw storeError('FORMAT_UNSUPPORTED');
   const file = readSourceFile(context, source.sourcePath);

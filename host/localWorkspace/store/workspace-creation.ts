@@ -31,7 +31,7 @@ import {
 } from './records.ts';
 import { removeWorkspaceIndex } from './workspace-deletion.ts';
 import {
-  displayName,
+  cleanWorkspaceName,
   findDefaultWorkspace,
   readWorkspace,
   updateWorkspaceRow,
@@ -172,7 +172,7 @@ function insertWorkspace(
      VALUES (?, ?, ?, ?, ?, ?, 'available', ?, ?, ?, ?, ?, ?)`,
     id,
     hashIdentity(ownerScope),
-    database.seal(displayName(name) || DEFAULT_NAME),
+    database.seal(cleanWorkspaceName(name) || DEFAULT_NAME),
     database.seal(realPath),
     database.seal(path.basename(realPath)),
     identity,
@@ -202,7 +202,7 @@ export function restoreManagedWorkspaceRoot(
 ): PublicWorkspace {
   const row = requireWorkspaceRow(context, request);
   if (row.type !== 'managed-local') throw storeError('WORKSPACE_TYPE_INVALID');
-  recreateFolder(context, row, rootPath);
+  setWorkspaceFolder(context, row, rootPath);
   return readWorkspace(context, request);
 }
 
@@ -223,7 +223,7 @@ export function reinitializeWorkspaceDirectory(
     // Don't create this folder if it is missing: its disk may have been removed since the user chose it.
     if (hasNewPath && !(path.isAbsolute(rootPath) && existsSync(rootPath)))
       throw storeError('WORKSPACE_UNAVAILABLE');
-    const folder = recreateFolder(context, row, rootPath);
+    const folder = setWorkspaceFolder(context, row, rootPath);
     if (readdirSync(folder).length === 0) removeWorkspaceIndex(context, row.id);
     return readWorkspace(context, request);
   });
@@ -233,7 +233,7 @@ export function reinitializeWorkspaceDirectory(
  * Creates the folder if it is missing, and records it as the workspace's folder. Returns its path with all links
  * resolved.
  */
-function recreateFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): string {
+function setWorkspaceFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): string {
   const { database } = context;
   const rootPath = newPath ?? database.unseal(row.root_enc);
   createFolderIfMissing(rootPath);

@@ -150,7 +150,7 @@ export function markWorkspaceAvailable(context: StoreContext, request: Workspace
 /**
  * Returns the name as it is stored: without spaces around it, and cut if it is too long. May return an empty string.
  */
-export function displayName(name: unknown): string {
+export function cleanWorkspaceName(name: unknown): string {
   return cutText(toText(name).trim(), MAX_NAME_LENGTH);
 }
 
@@ -159,7 +159,7 @@ export function renameWorkspace(
   { name, ...request }: WorkspaceRequest & { readonly name: string },
 ): void {
   assertId(request.workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
-  const newName = displayName(name);
+  const newName = cleanWorkspaceName(name);
   if (newName === '') throw storeError('WORKSPACE_NAME_INVALID');
   updateWorkspaceRow(context, requireWorkspaceRow(context, request), {
     name_enc: context.database.seal(newName),

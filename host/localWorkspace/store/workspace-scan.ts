@@ -18,7 +18,7 @@ import { isDocumentName } from './file-kinds.ts';
 import { type FolderEntry, fixEntryType } from './folder-entries.ts';
 import { IndexFollower } from './index-follower.ts';
 import { clampLimit } from './input.ts';
-import { isCaseEntry, isConfined, isInHiddenFolder } from './paths.ts';
+import { belongsToCaseFiles, isConfined, isInHiddenFolder } from './paths.ts';
 import {
   type DecodedWorkspace,
   removeIndexedFile,
@@ -83,7 +83,7 @@ function* scanSteps(context: StoreContext, request: ScanRequest): Steps<Workspac
     return summary;
   } finally {
     follower.end();
-    gathered.emptyLog();
+    gathered.checkpoint();
   }
 }
 
@@ -107,39 +107,42 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
   }
   const failures: unknown[] = [];
   const fileLimit = clampLimit(limit, DEFAULT_SCAN_LIMIT);
-  const firstPaths = yield* findFiles(scan, known, fileLimit, failures);
+  const firstPaths = yield* findIndexablePaths(scan, known, fileLimit, failures);
   // Missing chat attachments stay in the index: they are removed together with their session.
   const isMissing = (file: KnownFile) => file.area !== SESSION_ATTACHMENT_AREA && !firstPaths.has(file.path);
   // A missing file may have been moved into a folder that this scan had already read. So all folders are read again.
-  const paths = known.some(isMissing) ? yield* findFiles(scan, known, fileLimit, failures) : firstPaths;
+  const paths = known.some(isMissing)
+    ? yield* findIndexablePaths(scan, known, fileLimit, failures)
+    : firstPaths;
   const hasSeenAll = () => paths.size < fileLimit && failures.length === 0;
 
   const findRowsAt = createRowFinder(workspace, known, paths);
   const keptRows = new Set<KnownFile>();
   const takeMovedRow = createMovedRowFinder(scan, known, keptRows);
   let parsed = 0;
-  for (const relativePath of orderUnfetchedLast(paths, scan.unfetchedSizes)) {
+  for (const relativePath of repeatUnfetchedPaths(paths, scan.unfetchedSizes)) {
     yield* follower.pause();
     const atPath = findRowsAt(relativePath);
     for (const file of atPath) keptRows.add(file);
-    if (!(yield* indexFile(scan, relativePath, atPath, takeMovedRow, failures))) continue;
+    if (!(yield* indexFileIfChanged(scan, relativePath, atPath, takeMovedRow, failures))) continue;
     parsed += 1;
     if (parsed % FILES_PER_COMMIT === 0) yield* saveChanges(context.database.gathered, follower);
   }
   yield* removeVanishedFiles(
     scan,
     known.filter((file) => isMissing(file) && !keptRows.has(file)),
-    (file) => hasSeenAll() || !isCaseEntry(file.path) || isGone(path.join(workspace.root, file.path)),
+    (file) => hasSeenAll() || !belongsToCaseFiles(file.path) || isGone(path.join(workspace.root, file.path)),
   );
   if (failures.length > 0) throw failures[0];
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
 }
 
 /**
- * Yields all paths. Then yields some paths again, the smallest files first: those of files that may have to be
- * downloaded. On some disks, small files only look as if they had to be downloaded, and can be read at once.
+ * Yields all paths, and then again those in `unfetchedSizes`, the smallest files first. The scan adds files to this map
+ * in the first round, instead of waiting for their download. On some disks, small files only look as if they had to be
+ * downloaded, and can be read at once.
  */
-function* orderUnfetchedLast(
+function* repeatUnfetchedPaths(
   paths: Iterable<string>,
   unfetchedSizes: ReadonlyMap<string, number>,
 ): Generator<string> {
@@ -151,14 +154,14 @@ function* orderUnfetchedLast(
 function* saveChanges(gathered: GatheredChanges, follower: IndexFollower): Steps<void> {
   gathered.save();
   yield* follower.pause();
-  gathered.emptyLog();
+  gathered.checkpoint();
 }
 
 /**
  * Returns the paths of the files that can be indexed. Deletes old temporary files that interrupted saves have left
  * behind.
  */
-function* findFiles(
+function* findIndexablePaths(
   { context, workspace, follower }: ScanContext,
   known: readonly KnownFile[],
   limit: number,
@@ -169,7 +172,7 @@ function* findFiles(
   // limit before it reaches them.
   const folders = new Set(known.map((file) => path.posix.dirname(file.path)));
   const paths = new Set<string>();
-  for (const relativePath of listEntriesBelow(workspace.root, '.', folders, failures)) {
+  for (const relativePath of iterateFilesBelow(workspace.root, '.', folders, failures)) {
     yield* follower.pause();
     if (relativePath === null) continue;
     // Skips unknown files in the attachment folder: an interrupted import may have left them behind.
@@ -189,7 +192,7 @@ function* findFiles(
  * Yields the files in this folder and its subfolders that can be indexed. Yields null before each entry, so that the
  * scan can pause in large folders. Doesn't follow links.
  */
-function* listEntriesBelow(
+function* iterateFilesBelow(
   root: string,
   folder: string,
   folders: Set<string>,
@@ -208,14 +211,14 @@ function* listEntriesBelow(
     yield null;
     const entry = fixEntryType(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
-    if (!isCaseEntry(relativePath)) continue;
+    if (!belongsToCaseFiles(relativePath)) continue;
     // On Linux, file names from old archives may not be valid UTF-8. As a string, such a name is different, and no file
     // has the changed name.
     if (entry.name.includes('\uFFFD') && isGone(path.join(target, entry.name))) continue;
     if (entry.isDirectory()) {
       // A subfolder may belong to another workspace. Skip the attachments of that workspace's chats.
       if (folder !== '.' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
-      yield* listEntriesBelow(root, relativePath, folders, failures);
+      yield* iterateFilesBelow(root, relativePath, folders, failures);
     } else if (entry.isFile() && isDocumentName(entry.name)) yield relativePath;
   }
 }
@@ -283,7 +286,7 @@ function removeLeftovers(context: StoreContext, root: string, folder: string): v
 }
 
 /** Updates the file's record. Returns true if the file is new, was moved or has new content. */
-function* indexFile(
+function* indexFileIfChanged(
   scan: ScanContext,
   relativePath: string,
   atPath: readonly KnownFile[],

@@ -39,7 +39,7 @@ export interface DelegationCapabilityQuality {
   readonly reviewRequired: boolean;
 }
 
-function createQuality(
+function createQualityRule(
   expectedMinArtifacts: number,
   ...allowedArtifactTypes: string[]
 ): DelegationCapabilityQuality {
@@ -52,21 +52,21 @@ function createQuality(
 
 export const DSH_DELEGATION_CAPABILITY_QUALITY: Readonly<Record<string, DelegationCapabilityQuality>> =
   Object.freeze({
-    'legal.contract.review': createQuality(0, 'markdown', 'docx'),
-    'legal.case.prediction': createQuality(0, 'markdown'),
-    'legal.case.retrospective': createQuality(0, 'markdown'),
-    'legal.evidence.organization': createQuality(0, 'markdown', 'xlsx'),
-    'legal.element.indictment': createQuality(1, 'docx'),
-    'legal.lawsuit.due-diligence': createQuality(0, 'markdown'),
-    'legal.document.read': createQuality(0, 'markdown'),
-    'legal.document.write': createQuality(1, 'docx', 'pdf'),
-    'legal.file.desensitization': createQuality(0, 'docx', 'pdf'),
-    'legal.law.search': createQuality(0, 'markdown'),
-    'legal.case.search': createQuality(0, 'markdown'),
-    'legal.general.qa': createQuality(0, 'markdown'),
+    'legal.contract.review': createQualityRule(0, 'markdown', 'docx'),
+    'legal.case.prediction': createQualityRule(0, 'markdown'),
+    'legal.case.retrospective': createQualityRule(0, 'markdown'),
+    'legal.evidence.organization': createQualityRule(0, 'markdown', 'xlsx'),
+    'legal.element.indictment': createQualityRule(1, 'docx'),
+    'legal.lawsuit.due-diligence': createQualityRule(0, 'markdown'),
+    'legal.document.read': createQualityRule(0, 'markdown'),
+    'legal.document.write': createQualityRule(1, 'docx', 'pdf'),
+    'legal.file.desensitization': createQualityRule(0, 'docx', 'pdf'),
+    'legal.law.search': createQualityRule(0, 'markdown'),
+    'legal.case.search': createQualityRule(0, 'markdown'),
+    'legal.general.qa': createQualityRule(0, 'markdown'),
   });
 
-const QUALITY_WITHOUT_EXPECTATIONS = createQuality(0);
+const QUALITY_WITHOUT_EXPECTATIONS = createQualityRule(0);
 
 /** The format of each artifact type. Types that aren't listed here are not checked. */
 const ARTIFACT_FORMAT_TOKENS: Readonly<Record<string, string>> = {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinear, assertLinearInRuns } from '../../../host/common/testSpeed.ts';
+import { assertLinear, assertLinearForRepeats } from '../../../host/common/testSpeed.ts';
 import { createNamePattern, isNamedAfter, normalizeName, spellingsOf } from './nameSpellings.ts';
 
 test('different spellings of a name are recognised as the same name', () => {
@@ -61,7 +61,7 @@ test('the list of spellings begins with the name as typed and contains all other
 });
 
 test('the time to find a name grows only linearly with the text', () =>
-  assertLinearInRuns(['张 ', '张', ' '], 300_000, (text) => createNamePattern('张 三').test(text)));
+  assertLinearForRepeats(['张 ', '张', ' '], 300_000, (text) => createNamePattern('张 三').test(text)));
 
 test('the time to find a name grows only linearly with its dots and hyphens', async () => {
   for (const [piece, text] of [

@@ -5,7 +5,7 @@ import { cutText } from './text.ts';
 const DOTS = '·•・‧･∙⋅.．';
 const APOSTROPHES = "'’‘ʼ＇`´";
 /** A dot or hyphen that a search for a name ignores. Between two digits, it isn't ignored: 3.5 isn't 35. */
-const SKIPPED = String.raw`(?<!\p{Nd}(?=.\p{Nd}))[${DOTS}－-]`;
+const IGNORED_PUNCTUATION = String.raw`(?<!\p{Nd}(?=.\p{Nd}))[${DOTS}－-]`;
 
 /** Names are compared only up to this length: normalizing a long row of accents would take seconds. */
 const MAX_COMPARED_LENGTH = 1000;
@@ -29,7 +29,7 @@ export function normalizeName(name: string): string {
  * and hyphens, the pattern matches nothing.
  */
 export function createNamePattern(name: string): RegExp {
-  const text = normalizeName(name).normalize('NFC').replace(new RegExp(SKIPPED, 'gu'), '');
+  const text = normalizeName(name).normalize('NFC').replace(new RegExp(IGNORED_PUNCTUATION, 'gu'), '');
   // Keep the dot of 3.5 together with the 3. As a separate piece, it would make the search exponentially slow.
   const letters = text.match(/\d[·.-](?=\d)|./gsu);
   if (letters === null) return /(?!)/gu;
@@ -39,7 +39,7 @@ export function createNamePattern(name: string): RegExp {
       WORD_LETTER.test(first) ? `(?<!${WORD_LETTER.source})` : '',
       letters
         .map((letter) => Array.from(letter, createLetterPattern).join('\\s{0,3}'))
-        .join(`(?:\\s|${SKIPPED}){0,3}`),
+        .join(`(?:\\s|${IGNORED_PUNCTUATION}){0,3}`),
       WORD_LETTER.test(last) ? `(?!${WORD_LETTER.source})` : '',
     ].join(''),
     'giu',
@@ -59,8 +59,8 @@ export function isNamedAfter(text: string, name: string): boolean {
 export function spellingsOf(name: string): string[] {
   const spellings = [
     name,
-    ...replaceWithEach(name, DOTS),
-    ...replaceWithEach(name, APOSTROPHES),
+    ...variantsWithEach(name, DOTS),
+    ...variantsWithEach(name, APOSTROPHES),
     name.replace(/[（）]/g, (bracket) => bracket.normalize('NFKC')),
     name.replaceAll('(', '（').replaceAll(')', '）'),
   ];
@@ -86,7 +86,7 @@ const WORD_LETTER = /[\p{Script=Latin}\p{M}0-9]/u;
 
 const anyCharacterOf = (characters: string) => new RegExp(`[${characters}]`, 'g');
 
-const replaceWithEach = (name: string, characters: string) =>
+const variantsWithEach = (name: string, characters: string) =>
   anyCharacterOf(characters).test(name)
     ? Array.from(characters, (sign) => name.replace(anyCharacterOf(characters), sign))
     : [];

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../../host/common/testSpeed.ts';
 import {
   base64UrlDecode,
   base64UrlEncode,
@@ -149,7 +149,7 @@ test('markers are removed from any place in a text', async () => {
   ];
   for (const [text, stripped] of cases) assert.equal(stripDurableResourceMarkerTokens(text), stripped);
 
-  await assertLinearInRuns(['[morvelin-local-file '], 2_000_000, (open) =>
+  await assertLinearForRepeats(['[morvelin-local-file '], 2_000_000, (open) =>
     assert.equal(stripDurableResourceMarkerTokens(open), open.trimEnd()),
   );
 });
@@ -168,7 +168,9 @@ test('markers are replaced by file names, even if a model has copied them with e
   ];
   for (const [text, named] of cases) assert.equal(replaceMarkersByNames(text), named);
   const openTokens = ['[morvelin-local-file ', '[morvelin-local-file:v2 a'];
-  await assertLinearInRuns(openTokens, 2_000_000, (open) => assert.equal(replaceMarkersByNames(open), open));
+  await assertLinearForRepeats(openTokens, 2_000_000, (open) =>
+    assert.equal(replaceMarkersByNames(open), open),
+  );
 });
 
 test('UTF-8 and base64url are encoded and decoded as in Node, and malformed input always has the same result', () => {

@@ -201,16 +201,16 @@ function isRestOfToken(source: string, from: number, tokenEnd: number): boolean 
 }
 
 /** Replaces each file name in the text's markers with the result of `rename`. Invalid markers are not changed. */
-export function renameMarkedFiles(text: string, rename: (name: string) => string): string {
+export function changeNamesInMarkers(text: string, rename: (name: string) => string): string {
   const [before, ...marked] = text.split(TOKEN_START);
   const renamed = marked.map((piece) => {
     const end = piece.search(/[\]\n]/) + 1;
-    return renameMarker(TOKEN_START + piece.slice(0, end), rename) + piece.slice(end);
+    return changeNameInMarker(TOKEN_START + piece.slice(0, end), rename) + piece.slice(end);
   });
   return [before, ...renamed].join('');
 }
 
-function renameMarker(token: string, rename: (name: string) => string): string {
+function changeNameInMarker(token: string, rename: (name: string) => string): string {
   const marker = parseDurableResourceMarkerToken(token);
   if (!marker?.valid) return token;
   const displayName = rename(marker.name);
@@ -220,12 +220,12 @@ function renameMarker(token: string, rename: (name: string) => string): string {
 }
 
 /** A marker of version 1 or 2 in a text from a model. Models may forget the final "]" of version 2. */
-const QUOTED_TOKEN = new RegExp(`\\${TOKEN_START}(?::v2 ([\\w-]+)\\]?| [^[\\]\\n]+\\])`, 'g');
+const COPIED_TOKEN = new RegExp(`\\${TOKEN_START}(?::v2 ([\\w-]+)\\]?| [^[\\]\\n]+\\])`, 'g');
 const UNFINISHED_TOKEN = new RegExp(`^\\${TOKEN_START}(?::v2 [\\w-]+| [^\\]\\n]*)$`);
 
 /** Replaces markers with the names of their files, so that people can read the text. */
 export function replaceMarkersByNames(text: string): string {
-  return text.replace(QUOTED_TOKEN, (token, code?: string) => {
+  return text.replace(COPIED_TOKEN, (token, code?: string) => {
     const name = code === undefined ? readV1(token)?.name : decodeName(code);
     return name || token;
   });

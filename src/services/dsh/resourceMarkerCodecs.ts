@@ -1,5 +1,5 @@
-// UTF-8 and base64url for durable markers. The built-in codecs treat padding, extra bits and malformed bytes
-// differently, but every version of the application must read markers in the same way.
+// UTF-8 and base64url for durable markers. Every version of the application must read markers in the same way. The
+// built-in codecs don't guarantee this for padding, extra bits and malformed bytes.
 import { utf8Size } from './text.ts';
 
 const BASE64URL_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../../host/common/testSpeed.ts';
 import {
   DSH_AGENT_LEGAL_INTENT_PATTERNS,
   DSH_CAPABILITY_RULES,
@@ -90,7 +90,7 @@ test('the time for matching a prompt grows only linearly with its length', async
     DSH_WORKSPACE_READ_INTENT_PATTERNS,
     DSH_LEGAL_DOMAIN_PATTERNS,
   ];
-  await assertLinearInRuns(['读一下这个工作空间里的法律查写合'], 96_000, (prompt) => {
+  await assertLinearForRepeats(['读一下这个工作空间里的法律查写合'], 96_000, (prompt) => {
     for (const patterns of [...tables, ...DSH_CAPABILITY_RULES.map((rule) => rule.patterns)])
       matchesAny(patterns, prompt);
   });

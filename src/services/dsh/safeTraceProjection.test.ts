@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../../host/common/testSpeed.ts';
 import { projectTraceEvent, sanitizeTraceText } from './safeTraceProjection.ts';
 
 const MASKED = '〈已脱敏〉';
@@ -44,7 +44,7 @@ test('slashes in fractions and dates can stay, but not those in a path', () => {
 });
 
 test('the time to sanitize a text grows only linearly with its length', () =>
-  assertLinearInRuns(['a', '1', 'eyJ', 'a:', '...a', '/.', ' '], 300_000, (run) =>
+  assertLinearForRepeats(['a', '1', 'eyJ', 'a:', '...a', '/.', ' '], 300_000, (run) =>
     sanitizeTraceText(run, { keepNumberSlashes: true }),
   ));
 

@@ -1,13 +1,16 @@
 // Patterns for sensitive parts of a text: web tokens, phone numbers and other numbers, paths and URIs.
 
-/** A part of a signed web token (JWT). "{10,}" would overflow the stack on a run of several million letters. */
+/**
+ * A part of a signed web token (JWT). Don't write "{10,}" instead: it would overflow the stack on a run of several
+ * million letters.
+ */
 export const TOKEN_LIKE_RUN = /eyJ[A-Za-z0-9_-]{10}[A-Za-z0-9_-]*/g;
 
 /** One way of writing a sensitive number, such as a phone number. */
 export interface NumberShape {
   readonly pattern: RegExp;
   /** Checks what the pattern can't check. Returns false if the match isn't a sensitive number. */
-  readonly isNumber?: (match: string) => boolean;
+  readonly isSensitive?: (match: string) => boolean;
 }
 
 /** The number before each paragraph in case materials for the model: "[段12] ". */
@@ -42,7 +45,7 @@ export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
   // A phone number after a label, which may contain spaces (电  话). Not a purchase of phones: 电话 13 1000 13000.
   {
     ...behindName('电\\s{0,4}话|手\\s{0,4}机|联系方式', `1 [3-9](?: ${NOT_A_DATE}\\d){9}`),
-    isNumber: (match) => !isPurchase(match),
+    isSensitive: (match) => !isPurchase(match),
   },
   // A phone number without a label: 11 digits, or groups of 3, 4 and 4. Not a number and two years: 138 2019 2020.
   {
@@ -50,7 +53,7 @@ export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
       `(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}|([ -])(?!(?:19|20)\\d\\d\\1(?:19|20))\\d{4}\\1${NOT_A_DATE}\\d{4})(?!\\d)`,
       'g',
     ),
-    isNumber: (match) => !areRoundFigures(match),
+    isSensitive: (match) => !areRoundFigures(match),
   },
 ];
 
@@ -75,13 +78,13 @@ export function maskNumbers(
 ): string {
   let maskedText = text;
   let narrowText: string | undefined;
-  for (const { pattern, isNumber = () => true } of shapes) {
+  for (const { pattern, isSensitive = () => true } of shapes) {
     narrowText ??= narrowWideCharacters(maskedText);
     const numbers: MaskedNumber[] = [];
     // If an error interrupted the last search with this pattern, `lastIndex` isn't 0.
     pattern.lastIndex = 0;
     for (let found = pattern.exec(narrowText); found; found = pattern.exec(narrowText)) {
-      if (isNumber(found[0].replace(PARAGRAPH_NUMBER, '')))
+      if (isSensitive(found[0].replace(PARAGRAPH_NUMBER, '')))
         numbers.push({ start: found.index, end: pattern.lastIndex, mask: mask(found[0].length) });
       // This match isn't a number to mask, but one may begin inside it. So continue at the next character.
       else pattern.lastIndex = found.index + 1;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../../host/common/testSpeed.ts';
 import { wordsOf } from './wordLists.ts';
 
 test('a list is split into words, and the same words result if they are joined by commas and split again', () => {
@@ -86,7 +86,7 @@ test('from copied text about the parties, names and data are taken, but not titl
 });
 
 test('the time to find words grows only linearly with the text', () =>
-  assertLinearInRuns(
+  assertLinearForRepeats(
     [
       '张 ',
       '1.',

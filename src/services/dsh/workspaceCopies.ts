@@ -45,7 +45,7 @@ export interface OutboxMetrics {
 }
 
 /** A row of the outbox that is no longer waiting to be sent. The fields are named like the database columns. */
-export interface TerminalRowDigest {
+export interface TerminalOutboxRow {
   readonly id: number;
   readonly kind: 'mirror_turn' | 'task_receipt';
   readonly turn_id: string;

@@ -14,7 +14,7 @@ import type {
   OutboxStatus,
   SyncLoopState,
   TaskReceipt,
-  TerminalRowDigest,
+  TerminalOutboxRow,
   TurnDigest,
   WatchedConversation,
 } from './workspaceCopies.ts';
@@ -166,7 +166,7 @@ interface WorkspaceRequests {
   mirrorOutboxStatus: {
     input: NoFields;
     answer:
-      | (Available & (OutboxStatus | StoppedLoop) & { readonly terminalRows: readonly TerminalRowDigest[] })
+      | (Available & (OutboxStatus | StoppedLoop) & { readonly terminalRows: readonly TerminalOutboxRow[] })
       | (Unavailable & { readonly state: SyncLoopState });
   };
   mirrorOutboxWatchConversation: {
@@ -250,14 +250,14 @@ interface WorkspaceRequests {
   };
 
   /** The answer is the value that the page has written, or null if there is none. */
-  'conversationCache.read': { input: CachedDocumentKey; answer: unknown };
+  'conversationCache.read': { input: ConversationCacheKey; answer: unknown };
   /**
    * The answer is false if the value wasn't stored, because no local workspace belongs to the conversation workspace.
    */
-  'conversationCache.write': { input: CachedDocumentKey & { readonly payload: unknown }; answer: boolean };
+  'conversationCache.write': { input: ConversationCacheKey & { readonly payload: unknown }; answer: boolean };
   /** Without `conversationWorkspaceId` or `cacheKey`, the values of all workspaces or keys are deleted. */
   'conversationCache.delete': {
-    input: Partial<CachedDocumentKey> & Pick<CachedDocumentKey, 'cacheKind'>;
+    input: Partial<ConversationCacheKey> & Pick<ConversationCacheKey, 'cacheKind'>;
     answer: true;
   };
 
@@ -425,7 +425,7 @@ interface CopiedFiles extends WithLocalWorkspaceId {
 }
 
 /** The key of a value that the page caches for a conversation workspace. */
-interface CachedDocumentKey {
+interface ConversationCacheKey {
   readonly conversationWorkspaceId: string;
   readonly cacheKind: 'history' | 'messages' | 'files';
   readonly cacheKey: string;

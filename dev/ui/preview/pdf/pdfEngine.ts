@@ -18,7 +18,7 @@ export interface PdfFile {
 const DATA_PATHS = { cMapUrl: '/cmaps/', standardFontDataUrl: '/standard_fonts/', wasmUrl: '/wasm/' };
 
 /** Loads the data files. The address contains the version of pdf.js, because the browser may cache files for a year. */
-class EngineData {
+class DataFileLoader {
   async fetch({ kind, filename }: { kind: keyof typeof DATA_PATHS; filename: string }): Promise<Uint8Array> {
     const response = await fetch(`${DATA_PATHS[kind]}${filename}?${version}`);
     if (!response.ok) throw new Error(`${filename} is missing`);
@@ -42,7 +42,7 @@ export function openPdf(data: Uint8Array): PdfFile {
     data,
     // The types of pdf.js wrongly allow only null here.
     worker: new PDFWorker({ port: thread as never }),
-    BinaryDataFactory: EngineData,
+    BinaryDataFactory: DataFileLoader,
     useWorkerFetch: false,
     verbosity: VerbosityLevel.ERRORS,
   });

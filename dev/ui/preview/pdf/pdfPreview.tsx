@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { isForUser } from '../../failures.ts';
 import type { PagedContent } from '../../files/documentContent.ts';
 import type { PreviewProps } from '../preview.ts';
-import { Unshown } from '../unshown.tsx';
+import { PreviewFailure } from '../unshown.tsx';
 import { PageList, type ShownFile } from './pageList.tsx';
 import { openPdf, type PdfFile } from './pdfEngine.ts';
 
@@ -23,7 +23,7 @@ function Preview({ document, content }: PreviewProps) {
   const shown = usePdfFile(content);
   const readingPosition = useRef(0);
   if (shown === null) return <p class="hint opening">正在打开…</p>;
-  if (typeof shown === 'string') return <Unshown reason={shown} document={document} />;
+  if (typeof shown === 'string') return <PreviewFailure reason={shown} document={document} />;
   return <PageList {...shown} readingPosition={readingPosition} />;
 }
 

@@ -16,7 +16,7 @@ export function useWholeFileCopying(readText: () => Promise<string>): void {
   useEffect(() => {
     let text: string | null = null;
     const select = async (event: Event) => {
-      if (!isFileMeant(event)) return;
+      if (!isSelectAllOfFile(event)) return;
       event.preventDefault();
       getSelection()!.selectAllChildren(contentBox.current!);
       // Start to read the text now, so that it is usually ready when the user copies it.
@@ -44,7 +44,7 @@ export const isWholeFileSelected = ({ anchorNode, focusNode }: Selection): boole
   anchorNode === contentBox.current && focusNode === anchorNode;
 
 /** True if the user wants to select the open file, and not a turn, the settings or a text field. */
-function isFileMeant({ target }: Event): boolean {
+function isSelectAllOfFile({ target }: Event): boolean {
   // The target is `body` only if everything is being selected, and not just the text of a field.
   if (target !== document.body || !contentBox.current!.checkVisibility({ visibilityProperty: true }))
     return false;
@@ -53,15 +53,15 @@ function isFileMeant({ target }: Event): boolean {
   return !element?.closest('article, dialog');
 }
 
-async function copyWhenRead(name: string, reading: Promise<string>, copy: Event): Promise<void> {
+async function copyWhenRead(name: string, reading: Promise<string>, copyEvent: Event): Promise<void> {
   notify('正在复制全文…');
-  const text = reading.then((read) => (copy === lastCopyEvent ? read : Promise.reject()));
+  const text = reading.then((read) => (copyEvent === lastCopyEvent ? read : Promise.reject()));
   try {
     // Call this before the text is ready: the browser allows it only while the window has the focus.
     await navigator.clipboard.write([new ClipboardItem({ 'text/plain': text })]);
     notifyCopied(name, await text);
   } catch {
-    if (copy === lastCopyEvent) throw new Error(`《${name}》没有复制成，请再试一次`);
+    if (copyEvent === lastCopyEvent) throw new Error(`《${name}》没有复制成，请再试一次`);
   }
 }
 

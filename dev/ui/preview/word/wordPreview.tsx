@@ -6,7 +6,7 @@ import { openInSystem } from '../../files/documentActions.ts';
 import type { PagedContent } from '../../files/documentContent.ts';
 import { Action } from '../../frame/action.tsx';
 import type { PreviewProps } from '../preview.ts';
-import { Unshown } from '../unshown.tsx';
+import { PreviewFailure } from '../unshown.tsx';
 import type { ConvertedPage } from './converter.ts';
 import { WordFrame } from './wordFrame.tsx';
 
@@ -31,7 +31,7 @@ export function WordPreview({ document, content }: PreviewProps) {
     return () => abortController.abort();
   }, [content]);
 
-  if (!page && problem) return <Unshown reason={problem} document={document} />;
+  if (!page && problem) return <PreviewFailure reason={problem} document={document} />;
   if (!page) return <p class="hint opening">正在打开…</p>;
   return (
     <div class="word">

@@ -8,7 +8,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { createTestToken } from '../../../common/testToken.ts';
-import { waitForTurnNews } from '../../../common/turnNews.ts';
+import { waitUntilHostKnowsTurns } from '../../../common/turnNews.ts';
 import { handleWorkspaceToolRequest, type ToolRouteHandler } from '../../tools/toolRoutes.ts';
 import {
   getSharedCloudAgentToolService,
@@ -87,7 +87,7 @@ test('a call of the engine waits until the host knows which turn is running, but
   const measureWaits = async (...sessionIds: string[]) => {
     const calledAt = clock.now();
     const waits = sessionIds.map(async (sessionId) => {
-      await waitForTurnNews(() => [sessionId]);
+      await waitUntilHostKnowsTurns(() => [sessionId]);
       return clock.now() - calledAt;
     });
     await clock.advance(4_000);

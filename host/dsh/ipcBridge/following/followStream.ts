@@ -11,7 +11,7 @@ import { showCloudFilesAgain } from '../turns/cloudFiles.ts';
 import { noteHangActivity } from '../turns/hangWatchdog.ts';
 import { showCitationsAgain } from '../turns/shownCitations.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
-import { listenForQueue } from './queueListener.ts';
+import { followWhileQueued } from './queueListener.ts';
 import { restoreThinking } from './restoredThinking.ts';
 import { processSnapshot } from './sessionPipeline.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
@@ -140,6 +140,6 @@ function closeSubscription(
   failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { isOnlyForPage: true });
   // The subscription ends only after its waiting deliveries, and the next turn may begin before that. So if another
   // prompt is queued and no other page follows the session, the host itself follows it from now on.
-  listenForQueue(bridge, subscription.sessionId, subscription.client);
+  followWhileQueued(bridge, subscription.sessionId, subscription.client);
   subscription.deliveries.push(() => bridge.registry.dispose(subscription.id, lastEvent));
 }

@@ -19,7 +19,7 @@ export interface QueueListener {
  * Follows the session until no prompt waits behind another one. Does nothing if no prompt waits, or if the session
  * already has a stream. If the stream breaks, it is opened again: the first time at once, later after a pause.
  */
-export function listenForQueue(
+export function followWhileQueued(
   bridge: Bridge,
   sessionId: string,
   client: EngineClient,
@@ -53,7 +53,7 @@ export function listenForQueue(
   function handleLoss(): void {
     if (stream.isClosed) return;
     close();
-    const openAgain = () => listenForQueue(bridge, sessionId, client, true);
+    const openAgain = () => followWhileQueued(bridge, sessionId, client, true);
     if (!wasLost) {
       openAgain();
       return;

@@ -14,7 +14,7 @@ import { scheduleHangWatchdog } from '../turns/hangWatchdog.ts';
 import { handleEvents } from '../turns/turnEvents.ts';
 import { createDeliveryQueue } from './deliveryQueue.ts';
 import { openFollowStream } from './followStream.ts';
-import { listenForQueue } from './queueListener.ts';
+import { followWhileQueued } from './queueListener.ts';
 import { createSessionPipeline } from './sessionPipeline.ts';
 import type { Subscription } from './subscription.ts';
 
@@ -83,7 +83,7 @@ function createSubscription(
 }
 
 /** Called by the registry for every subscription that ends, whatever the reason. */
-export function endSubscription(bridge: Bridge, subscriptionId: string): void {
+export function handleSubscriptionEnd(bridge: Bridge, subscriptionId: string): void {
   const subscription = bridge.subscriptions.get(subscriptionId);
   if (!subscription) return;
   const { sessionId, pipeline } = subscription;
@@ -96,5 +96,5 @@ export function endSubscription(bridge: Bridge, subscriptionId: string): void {
   const isSessionIdle = !hadRunningTurn && !turnsOf(bridge, sessionId).isBusy;
   if (isSessionIdle && subscriptionsOf(bridge, sessionId).length === 0)
     clearSessionState(bridge, 'sessionEnd', sessionId);
-  listenForQueue(bridge, sessionId, subscription.client);
+  followWhileQueued(bridge, sessionId, subscription.client);
 }

@@ -5,7 +5,7 @@ import type { LocalApprovalAsk } from '../../permissionBroker/approvalChannel.ts
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
-import { authorizeFileCall, isOnlyToBeMasked } from '../../tools/guardedFiles.ts';
+import { authorizeFileCall, includesFileToMask } from '../../tools/guardedFiles.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
 import type { BridgeGatewaySession } from '../deps.ts';
@@ -424,7 +424,7 @@ test('the model gets only the names of files to be masked, and tools must ask be
     }),
   });
   const fileId = fileUri(0).split('/').at(-1)!;
-  const isGuarded = () => isOnlyToBeMasked(SESSION, [fileId]);
+  const isGuarded = () => includesFileToMask(SESSION, [fileId]);
   const masking = { resourceRefs, localToolIntent: { toolId: 'file_desensitization' } };
   await subscribe();
   await prompt('r1', { resourceRefs });

@@ -3,7 +3,7 @@
 import type {
   AgentRequest,
   AgentResult,
-  DroppedFile,
+  OmittedFile,
 } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   classifyDshRuntimeGate,
@@ -15,7 +15,7 @@ import { buildResourceTurnContext } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
-import { listenForQueue } from '../following/queueListener.ts';
+import { followWhileQueued } from '../following/queueListener.ts';
 import { failRunningTurns } from '../following/subscription.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
@@ -78,6 +78,10 @@ function clientForNewTurn(bridge: Bridge) {
   return bridge.deps.getGatewaySession?.()?.canStartNewTurn() ? requireClient(bridge) : null;
 }
 
+/**
+ * Returns the error for a prompt that has waited too long for the engine: the sign-in has expired, or the engine isn't
+ * ready.
+ */
 export function gateTimeoutError({ deps }: Bridge): BridgeFailure {
   const gateway = deps.getGatewaySession?.() ?? null;
   const health = gateway?.health?.();
@@ -139,7 +143,7 @@ interface PreparedMessage {
   readonly ok: true;
   /** The text as the engine gets and stores it. Each attached file is represented by a marker line. */
   readonly text: string;
-  readonly droppedFiles: readonly DroppedFile[];
+  readonly droppedFiles: readonly OmittedFile[];
 }
 
 async function attachFiles(
@@ -210,12 +214,12 @@ async function selectModel(
   if (!client.sessionSelectModel)
     return err('sidecar-rpc-failed', '当前引擎不支持模型切换，请升级客户端', false);
   const request = { sessionId, provider: GATEWAY_ROUTE_ID, model: modelAlias };
-  const answer = await pendingPrompt.unlessStopped(
+  const result = await pendingPrompt.unlessStopped(
     callSidecar(bridge, 'selectModel', async () => client.sessionSelectModel?.(request)),
   );
-  if (answer === null) return STOPPED;
-  if (!answer.ok) return answer;
-  const selected = answer.value?.selected;
+  if (result === null) return STOPPED;
+  if (!result.ok) return result;
+  const selected = result.value?.selected;
   return selected?.provider === GATEWAY_ROUTE_ID && selected.model === modelAlias
     ? null
     : err('sidecar-rpc-failed', '所选模型未生效，请重新选择后重试', false);
@@ -233,19 +237,19 @@ async function sendToEngine(
   rememberWorkspace(bridge, { sessionId, requestId }, workspaceId);
   const isNext = turnsOf(bridge, sessionId).markSent(requestId);
   if (isNext) bridge.contextStore.markStarted(sessionId, requestId);
-  else listenForQueue(bridge, sessionId, client);
+  else followWhileQueued(bridge, sessionId, client);
   const content = [{ type: 'text', text }];
-  const answer = await callSidecar(bridge, 'prompt', () =>
+  const result = await callSidecar(bridge, 'prompt', () =>
     client.sessionPrompt({ requestId, sessionId, mode: 'queue', content }),
   );
-  if (!answer.ok) {
+  if (!result.ok) {
     // If other prompts are ahead in the queue, the running turn is one of theirs: leave it alone.
-    if (!isNext) return answer;
-    const failure = synthesizedTurnFailureFor(answer.error.code);
+    if (!isNext) return result;
+    const failure = synthesizedTurnFailureFor(result.error.code);
     for (const subscription of subscriptionsOf(bridge, sessionId)) failRunningTurns(subscription, failure);
-    return answer;
+    return result;
   }
-  return answer.value?.accepted === true
+  return result.value?.accepted === true
     ? null
     : err('sidecar-rpc-failed', 'sidecar rpc returned invalid prompt info', false);
 }

@@ -32,7 +32,7 @@ export function loadPromptOcrContext(bridge: Bridge): PromptOcrContext {
   bridge.ocrContext ??= createPromptOcrContext({
     cacheFilePath: deps.getPdfOcrCacheFilePath?.() || null,
     cloud: deps.cloudAgentConfig && { ...deps.cloudAgentConfig, clock },
-    readImage: (image) => bridge.documentWorker.readImage(image),
+    readImage: (image) => bridge.documentWorker.readImageText(image),
     logger,
   });
   return bridge.ocrContext;

@@ -15,7 +15,7 @@ import { registerRuntimeSession } from '../../tools/runtimeSessionRegistry.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
-import { markAttachedFilesInDrafts, setDesensitization } from '../services/documentReading.ts';
+import { markDraftsIfFilesAttached, setDesensitization } from '../services/documentReading.ts';
 import type { OpenPrompt } from '../turns/sessionTurns.ts';
 
 /** The local tool that makes masked copies of files. Its settings are sent with the prompt. */
@@ -45,7 +45,7 @@ export function createOpenPrompt(
       if (hasToWait) void findChanges(workspaceId);
       registerAttachedFiles(choices);
       bridge.contextStore.markStarted(sessionId, requestId);
-      markAttachedFilesInDrafts(bridge, sessionId);
+      markDraftsIfFilesAttached(bridge, sessionId);
       passChoicesToTools(bridge, choices);
     },
     onDropped: () => void bridge.contextStore.unregister(sessionId, requestId),

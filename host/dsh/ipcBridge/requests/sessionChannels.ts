@@ -67,20 +67,20 @@ export async function handleCancel(
   const inFlightCall = bridge.deps.getGatewaySession?.()?.trackInFlight?.();
   const stoppedAt = bridge.clock.now();
   try {
-    const answer = (await cancelAtEngine(bridge, sessionId)) ?? runtimeUnavailable();
-    const accepted = answer.ok ? answer.value?.accepted : false;
+    const result = (await cancelAtEngine(bridge, sessionId)) ?? runtimeUnavailable();
+    const accepted = result.ok ? result.value?.accepted : false;
     if (typeof accepted !== 'boolean')
       return err('sidecar-rpc-failed', 'sidecar rpc returned invalid cancel info', false);
     // If the user stops an answer and then quits at once, the engine may end before it can respond. The work of cloud
     // agents and sub-agents must be cancelled all the same.
-    if (accepted || (!answer.ok && requireClient(bridge) === null))
+    if (accepted || (!result.ok && requireClient(bridge) === null))
       void Promise.allSettled([
         getSharedCloudAgentToolService()?.cancelSessionDelegations(sessionId, stoppedAt),
         getSharedSpawnAgentToolService()?.cancelByParentSession(sessionId),
       ]);
     // If the prompt hasn't reached the engine yet, stop it here.
     if (!accepted && cancelPendingPrompts(bridge, sessionId)) return ok({ accepted: true });
-    return answer.ok ? ok({ accepted }) : answer;
+    return result.ok ? ok({ accepted }) : result;
   } finally {
     inFlightCall?.release();
   }

@@ -58,7 +58,7 @@ async function makeArtifactService(bridge: Bridge): Promise<ArtifactService | nu
 export const currentArtifactOwnerScope: (context: ApprovalWorkspaceContext) => string | null = ownerScopeOf;
 
 /** Returns the service and the signed-in user. Returns null if nobody is signed in or there is no workspace store. */
-export async function loadForSignedInUser(bridge: Bridge) {
+export async function loadArtifactServiceAndUser(bridge: Bridge) {
   const service = await loadArtifactService(bridge);
   const ownerScope = service && currentArtifactOwnerScope(service.context);
   return service && ownerScope ? { service, ownerScope } : null;

@@ -12,7 +12,7 @@ import {
   type ArtifactService,
   currentArtifactOwnerScope,
   loadArtifactService,
-  loadForSignedInUser,
+  loadArtifactServiceAndUser,
   sandboxRootOf,
   showArtifact,
 } from './artifactService.ts';
@@ -44,7 +44,7 @@ const logRegistrationFailure = ({ logger }: Bridge, error: unknown) =>
  * the check, so that the answer can end before the files are saved.
  */
 async function registerAndSaveFiles(bridge: Bridge, presented: PresentedFiles): Promise<void> {
-  const signedIn = await loadForSignedInUser(bridge);
+  const signedIn = await loadArtifactServiceAndUser(bridge);
   if (signedIn === null) return;
   const { service, ownerScope } = signedIn;
   const workspaceId = presented.workspaceId ?? service.context.activeWorkspaceId();
@@ -58,7 +58,7 @@ async function registerAndSaveFiles(bridge: Bridge, presented: PresentedFiles): 
 /** Tells all pages that follow the session about its saved files. */
 export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise<void> {
   try {
-    const signedIn = await loadForSignedInUser(bridge);
+    const signedIn = await loadArtifactServiceAndUser(bridge);
     if (signedIn === null) return;
     const { service, ownerScope } = signedIn;
     for (const { artifact, ledgerRowId } of service.registry.listCreatedArtifacts(ownerScope, sessionId))
@@ -70,7 +70,7 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
 
 /** Called when the user deletes the conversation. Rejecting the waiting files removes them from the sandbox. */
 export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Promise<void> {
-  const signedIn = bridge.artifacts.service && (await loadForSignedInUser(bridge));
+  const signedIn = bridge.artifacts.service && (await loadArtifactServiceAndUser(bridge));
   if (!signedIn) return;
   const { service, ownerScope } = signedIn;
   for (const { candidateId } of service.registry.listCandidates(ownerScope, sessionId))

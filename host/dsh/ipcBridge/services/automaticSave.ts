@@ -4,7 +4,7 @@ import type { ArtifactDecisionOutcome } from '../../../../src/services/dsh/proto
 import { WORKFLOW_BATCH_FILE_THRESHOLD } from '../../../../src/services/dsh/workflowRisk.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { notifyLocalWorkspaceArtifactsWritten } from '../../../localWorkspace/access.ts';
-import { type ArtifactDecisionRequest, countedFilesOf } from '../../artifactCommit/index.ts';
+import { type ArtifactDecisionRequest, filesForTurnLimit } from '../../artifactCommit/index.ts';
 import type { Bridge } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { type ArtifactService, currentArtifactOwnerScope } from './artifactService.ts';
@@ -91,7 +91,7 @@ function turnAutoSavedCount(
     const record = ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
     if (!record?.turn_id) return 0;
     const { session_id: sessionId, turn_id: turnId } = record;
-    return countedFilesOf(ledger, { ownerScope, sessionId, turnId }).length;
+    return filesForTurnLimit(ledger, { ownerScope, sessionId, turnId }).length;
   } catch {
     logger.warn(`artifact batch guard skipped (ledger unavailable): candidate=${sanitizeCode(candidateId)}`);
     return 0;

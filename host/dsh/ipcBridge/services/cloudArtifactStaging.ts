@@ -1,7 +1,7 @@
 // Fetches a file that a cloud task has made, and saves it in the user's workspace.
 
 import path from 'node:path';
-import type { StageRequest, StageResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { StagingRequest, StagingResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { pause } from '../../../common/clock.ts';
 import {
   type ArtifactLedger,
@@ -33,8 +33,8 @@ export async function stageCloudArtifact(
   bridge: Bridge,
   service: ArtifactService,
   ownerScope: string,
-  request: StageRequest,
-): Promise<StageResult> {
+  request: StagingRequest,
+): Promise<StagingResult> {
   const { sessionId, taskId, artifactId } = request;
   const { logger } = bridge;
   const target = { ownerScope, workspaceId: workspaceOf(bridge, sessionId, service.context) };
@@ -99,7 +99,7 @@ async function saveCandidate(
   service: ArtifactService,
   target: SaveTarget,
   candidateId: string,
-): Promise<StageResult> {
+): Promise<StagingResult> {
   const save = service.lastCloudSave.then(() => autoCommitOneCandidate(bridge, service, target, candidateId));
   service.lastCloudSave = save.catch(() => {});
   const outcome = await save;
@@ -110,7 +110,7 @@ async function saveCandidate(
   return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
 }
 
-function buildCreatedResult(row: ArtifactRecord | null): StageResult {
+function buildCreatedResult(row: ArtifactRecord | null): StagingResult {
   return {
     outcome: 'created',
     displayName: row?.display_name ?? '',
@@ -125,7 +125,7 @@ function buildCreatedResult(row: ArtifactRecord | null): StageResult {
  */
 async function findTaskOutcome(
   bridge: Bridge,
-  { sessionId, taskId, artifactId }: StageRequest,
+  { sessionId, taskId, artifactId }: StagingRequest,
 ): Promise<DelegatedTaskOutcome | 'not-found' | null> {
   const { deps, clock } = bridge;
   const { cloudArtifactActiveFactWaitMs = 120_000 } = deps;
@@ -144,10 +144,10 @@ async function findTaskOutcome(
 /** Writes a text file to the sandbox. It needn't be downloaded, because its text is the task's answer. */
 function stageText(
   bridge: Bridge,
-  { taskId, artifactId }: StageRequest,
+  { taskId, artifactId }: StagingRequest,
   { answerText, artifacts }: DelegatedTaskOutcome,
   artifactIndex: number,
-): StagedFile | StageResult {
+): StagedFile | StagingResult {
   const { title, artifactType } = artifacts[artifactIndex];
   const plan = buildCloudArtifactStagePlan({ artifactId, title, artifactType, answerText });
   if (!plan.ok) return { outcome: plan.code === 'empty-content' ? 'empty-answer' : 'unsupported-type' };
@@ -166,9 +166,9 @@ function writeAtomically(sandboxRoot: string, relativePath: string, bytes: Uint8
 
 async function stageDownload(
   bridge: Bridge,
-  { taskId, artifactId }: StageRequest,
+  { taskId, artifactId }: StagingRequest,
   title: string,
-): Promise<StagedFile | StageResult> {
+): Promise<StagedFile | StagingResult> {
   const { deps, logger } = bridge;
   const { cloudAgentConfig, cloudArtifactBinaryDownload: download = downloadCloudArtifactToSandbox } = deps;
   const voktToken = cloudAgentConfig?.voktTokenProvider();

@@ -21,7 +21,7 @@ export function createBridgeDocumentWorker({ deps, logger }: Pick<Bridge, 'deps'
   });
   return {
     getWorker,
-    readImage: createWorkspaceImageOcrReader({ getWorker, ownerScope: currentOwnerScope, logger }),
+    readImageText: createWorkspaceImageOcrReader({ getWorker, ownerScope: currentOwnerScope, logger }),
     exportConversation: createConversationExportInvoker({ getWorkerManager: getWorker, logger }),
   };
 }

@@ -33,8 +33,11 @@ export function setDesensitization(
  * engine, because the host may not know yet which of these prompts is running.
  */
 export function maskingSettingsOf(bridge: Bridge, sessionId: string) {
-  const { maskingAtEngine } = turnsOf(bridge, sessionId);
-  return addExtraTermsOf(settingsStore.get(sessionId), maskingAtEngine.map(normalizeDesensitizeTurnSettings));
+  const { maskingOfPromptsAtEngine } = turnsOf(bridge, sessionId);
+  return addExtraTermsOf(
+    settingsStore.get(sessionId),
+    maskingOfPromptsAtEngine.map(normalizeDesensitizeTurnSettings),
+  );
 }
 
 export const makeDocumentReadingService: MakeToolService = (assembly) => {
@@ -50,7 +53,7 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
     settingsOf: (sessionId) => maskingSettingsOf(bridge, askingSessionOf(sessionId)),
-    noteMaskedCopy: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).markMaskedCopyMade(),
+    onMaskedCopySaved: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).markMaskedCopyMade(),
     draftFolder: () => draftFolder(bridge),
     onFileWritten,
     logger,
@@ -59,8 +62,11 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
   registerSharedDocumentReadingService(service);
 };
 
-/** If files are attached to the question, marks the unfinished court forms: the files may be about other parties. */
-export function markAttachedFilesInDrafts(bridge: Bridge, sessionId: string): void {
+/**
+ * If files are attached to the question, marks the session's unfinished court forms. The next save must then name its
+ * parties, because the files may be about other parties.
+ */
+export function markDraftsIfFilesAttached(bridge: Bridge, sessionId: string): void {
   if (attachedFileIdsOf(bridge.contextStore, sessionId).length > 0)
     markNewsInDrafts(draftFolder(bridge), sessionId);
 }

@@ -4,12 +4,12 @@ import path from 'node:path';
 import { normalizeName } from '../../../../src/services/dsh/nameSpellings.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { ARTIFACT_CANDIDATE_STATUSES } from '../../../localWorkspace/store/artifact-ledger.ts';
-import { wantedNamesOf } from '../../../localWorkspace/store/file-names.ts';
+import { withAndWithoutNumber } from '../../../localWorkspace/store/file-names.ts';
 import type { ArtifactLedger } from '../../artifactCommit/index.ts';
 import type { RefusedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
-import { loadForSignedInUser, sandboxRootOf } from './artifactService.ts';
+import { loadArtifactServiceAndUser, sandboxRootOf } from './artifactService.ts';
 
 const MAX_FOUND_FILES = 500;
 /** Event numbers for files of sub-agents start here, so that they differ from the session's own event numbers. */
@@ -38,7 +38,7 @@ export function trackHandedOverFiles(
 ): void {
   const { sessionId, turnId, presentedEventSeq } = handedOver;
   const oldFileIndexes = new Set<number>();
-  turnsOf(bridge, sessionId).handedFiles.addCheck(turnId, presentedEventSeq, async () => {
+  turnsOf(bridge, sessionId).missingFileChecks.addCheck(turnId, presentedEventSeq, async () => {
     await registration;
     return findMissing(bridge, handedOver, oldFileIndexes);
   });
@@ -50,7 +50,7 @@ export function trackHandedOverFiles(
  */
 export async function trackFilesOfSubAgents(bridge: Bridge, sessionId: string): Promise<void> {
   try {
-    const signedIn = await loadForSignedInUser(bridge);
+    const signedIn = await loadArtifactServiceAndUser(bridge);
     if (signedIn === null) return;
     const { service, ownerScope } = signedIn;
     const rows = service.ledger
@@ -81,7 +81,7 @@ async function findMissing(
    */
   oldFileIndexes: Set<number>,
 ): Promise<readonly string[]> {
-  const signedIn = await loadForSignedInUser(bridge);
+  const signedIn = await loadArtifactServiceAndUser(bridge);
   if (signedIn === null) return [];
   const { service, ownerScope } = signedIn;
   const { registry, ledger, context } = service;
@@ -166,4 +166,4 @@ const comparableNameOf = (name: string) =>
     .replace(/(?<!\p{N})-|-(?!\p{N})/gu, '');
 
 /** A number may have been added because the name was taken: 函 (2).md also counts as 函.md. */
-const comparableNamesOf = (fileName: string) => wantedNamesOf(fileName).map(comparableNameOf);
+const comparableNamesOf = (fileName: string) => withAndWithoutNumber(fileName).map(comparableNameOf);

@@ -8,13 +8,13 @@ import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
 import { requireClient, waitFor } from '../engineCalls.ts';
 import { cancelPendingPrompts } from '../prompts/promptHandover.ts';
 import { ok, sanitizeCode } from '../results.ts';
-import { clearSessionState, endSentPrompts } from '../turns/clearing.ts';
+import { clearSessionState, dropSentPrompts } from '../turns/clearing.ts';
 import { purgeDurableLogs } from './durableLogs.ts';
 
 const PROMPT_WAIT_MS = 10_000;
 const PROMPT_POLL_MS = 50;
-const NEXT_TURN_START_MS = 200;
-const LAST_LOG_WRITE_MS = 200;
+const TURN_START_WAIT_MS = 200;
+const LOG_WRITE_WAIT_MS = 200;
 
 /** Returns for each step whether it succeeded. If a step failed, the page can send the request again. */
 export async function handlePurgeSession(
@@ -61,7 +61,7 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
   const { promptsAtEngine } = turnsOf(bridge, sessionId);
   await requireClient(bridge)?.sessionCancel(sessionId);
   for (let waiting = promptsAtEngine - 1; waiting > 0; waiting -= 1) {
-    await pause(NEXT_TURN_START_MS, bridge.clock);
+    await pause(TURN_START_WAIT_MS, bridge.clock);
     await requireClient(bridge)?.sessionCancel(sessionId);
   }
 }
@@ -70,12 +70,12 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
 async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<typeof purgeDurableLogs>> {
   const outcome = purgeDurableLogs(bridge, sessionId);
   if (outcome !== 'failed') return outcome;
-  await pause(LAST_LOG_WRITE_MS, bridge.clock);
+  await pause(LOG_WRITE_WAIT_MS, bridge.clock);
   return purgeDurableLogs(bridge, sessionId);
 }
 
 function clearMemory(bridge: Bridge, sessionId: string): boolean {
-  endSentPrompts(bridge, sessionId);
+  dropSentPrompts(bridge, sessionId);
   for (const { id } of subscriptionsOf(bridge, sessionId)) bridge.registry.dispose(id);
   const subject = 'purge memory';
   const isSessionCleared = clearSessionState(bridge, 'sessionEnd', sessionId, { subject });

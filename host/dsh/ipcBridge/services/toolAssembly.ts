@@ -70,15 +70,15 @@ export const TOOL_SERVICES = {
 /** Creates all services except the cloud agent's. */
 export function makeToolServices(assembly: ToolAssembly): void {
   for (const [name, make] of Object.entries(TOOL_SERVICES))
-    if (name !== 'cloudAgent') makeOrLeaveOut(name, make, assembly);
+    if (name !== 'cloudAgent') tryMakeService(name, make, assembly);
 }
 
 export function makeCloudAgent(hooks: BridgeHooks): void {
-  makeOrLeaveOut('cloudAgent', TOOL_SERVICES.cloudAgent, hooks);
+  tryMakeService('cloudAgent', TOOL_SERVICES.cloudAgent, hooks);
 }
 
 /** Creates a tool service. If that fails, the tool answers that it is unavailable, and the other tools still work. */
-function makeOrLeaveOut<Hooks extends BridgeHooks>(
+function tryMakeService<Hooks extends BridgeHooks>(
   name: string,
   make: (hooks: Hooks) => void,
   hooks: Hooks,

@@ -42,7 +42,7 @@ async function startEngineThatAsks(deps: Partial<DshIpcBridgeDeps> = {}) {
     void answers.push(`${eventId} ${JSON.stringify(value)}`);
   const bridge = createTestBridge({
     deps: { onPendingUserAction: (kind) => void notices.push(kind), ...deps },
-    parts: (parts) => ({ decisions: createUserDecisions(parts) }),
+    parts: (createdBridge) => ({ decisions: createUserDecisions(createdBridge) }),
     client: {
       async openEventsStream(handlers) {
         const refusal = refusals.shift();

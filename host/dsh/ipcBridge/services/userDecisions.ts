@@ -91,7 +91,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   let hasAssemblyFailed = false;
 
   /** Creates the services at the first call. If that fails, later calls don't try again. */
-  function loadApprovals(): Promise<ApprovalChannel | null> {
+  function loadApprovalChannel(): Promise<ApprovalChannel | null> {
     assembly ??= assembleServices(bridge, assembled).catch((error) => {
       logger.error(`approval service assembly failed: ${stackOrMessage(error)}`);
       hasAssemblyFailed = true;
@@ -101,7 +101,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   }
 
   const decisionStream = new DecisionStream(bridge, async () => {
-    const approvals = await loadApprovals();
+    const approvals = await loadApprovalChannel();
     return approvals && { approvals, questions };
   });
 
@@ -115,9 +115,9 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
       decisionStream.close();
       assembled.tierApplier?.forgetAll();
       questions.failClosed('generation-reset');
-      void loadApprovals().then((approvals) => approvals?.failClosed('generation-reset'));
+      void loadApprovalChannel().then((approvals) => approvals?.failClosed('generation-reset'));
     },
-    ensureCloudAgentService: () => void loadApprovals().then(loadCloudAgentService),
+    ensureCloudAgentService: () => void loadApprovalChannel().then(loadCloudAgentService),
     loadCloudAgentService,
     tierApplier: () => assembled.tierApplier ?? (hasAssemblyFailed ? null : undefined),
     hasPending: (sessionId) =>
@@ -132,7 +132,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     },
     revokeGrants: (sessionId) => void assembled.grants?.clearSession(sessionId),
     async decideApproval({ approvalId, decision, grant }) {
-      const approvals = await loadApprovals();
+      const approvals = await loadApprovalChannel();
       if (approvals === null) return runtimeUnavailable();
       return buildDecisionResult(bridge, await approvals.decide({ approvalId, decision, grant }));
     },

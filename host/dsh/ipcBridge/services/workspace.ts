@@ -13,7 +13,7 @@ export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspa
       channel,
       activeWorkspaceId: workspaceOf,
       getOcrContext: async () => loadPromptOcrContext(bridge),
-      imageOcr: bridge.documentWorker.readImage,
+      imageOcr: bridge.documentWorker.readImageText,
       runningPrompt: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).runningRequestId,
       noteRead: (sessionId) => markReadingInDrafts(bridge, sessionId),
       env: bridge.env,

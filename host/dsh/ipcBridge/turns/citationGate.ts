@@ -41,6 +41,7 @@ export interface FinishedAnswer {
 /** Returns whether this is a development run. If so, both switches of the citation gate are on by default. */
 const isDevRun = ({ env }: Bridge) => resolveRunMode(env, process.platform).isDev;
 
+/** Returns whether the citation gate must check the answer to this prompt. */
 export function citationGateCandidate(bridge: Bridge, sessionId: string, requestId?: string): boolean {
   if (!resolveCitationGateEnabled(bridge.env, { devDefault: isDevRun(bridge) })) return false;
   // Don't check a sub-agent's answer: its sources are checked with the answer of the session that it works for.

@@ -85,12 +85,12 @@ const CLEARING_RULES: readonly ClearingRule[] = [
   },
   {
     name: 'access-mode-snapshots',
-    turnEnd: whenIdle(({ accessMode }, sessionId) => accessMode.clearTurnTerminal(sessionId)),
+    turnEnd: onlyIfIdle(({ accessMode }, sessionId) => accessMode.clearTurnTerminal(sessionId)),
     sessionEnd: ({ accessMode }, sessionId) => accessMode.clearTurnSnapshots(sessionId),
   },
   {
     name: 'deferred-access-tier',
-    turnEnd: whenIdle(({ decisions }, sessionId) => decisions.tierApplier()?.applyDeferred(sessionId)),
+    turnEnd: onlyIfIdle(({ decisions }, sessionId) => decisions.tierApplier()?.applyDeferred(sessionId)),
     // If the session weren't forgotten, a change of the access tier would send a command to it, and the engine would
     // write a new log for the deleted session.
     deletion: ({ decisions }, sessionId) => decisions.tierApplier()?.forgetSession(sessionId),
@@ -134,7 +134,7 @@ function createToolTextRules(): ClearingRule[] {
 }
 
 /** Skips the clearing while the engine has another prompt of the session, which still needs the data. */
-function whenIdle(clear: ClearFunction): ClearFunction {
+function onlyIfIdle(clear: ClearFunction): ClearFunction {
   return (bridge, sessionId) => !turnsOf(bridge, sessionId).hasPromptAtEngine && clear(bridge, sessionId);
 }
 
@@ -161,7 +161,7 @@ export function clearSessionState(
 }
 
 /** Drops the prompts sent to the engine. Call this when the engine has stopped or the session is being deleted. */
-export function endSentPrompts(bridge: Bridge, sessionId: string): void {
+export function dropSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
   if (!turns.hasPromptAtEngine) return;
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));

@@ -42,7 +42,7 @@ function openBridge() {
   };
 }
 
-test('each page that opens gets the turns first, and then the files in the cloud with their questions', async () => {
+test('each page that opens gets the turns first, and then the cloud files, each assigned to its question', async () => {
   const { prompt, session, subscribe, unsubscribe, showFile, readOnNextPage } = openBridge();
   const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
   const workId = workIdOfTurn(turns[0]);

@@ -6,7 +6,7 @@ import { wrapInTitleMarks } from '../../tools/fileTarget.ts';
 /** Returns the names of the files that the user doesn't get. */
 type FindMissing = () => Promise<readonly string[]>;
 
-export function createHandedFiles() {
+export function createMissingFileChecks() {
   /**
    * The checks, by turn id and by the number of the event that reported the files. The same event is reported again for
    * each page that opens the conversation.

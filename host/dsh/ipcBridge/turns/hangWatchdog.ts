@@ -42,6 +42,7 @@ function setUnrefTimer(clock: Clock, delayMs: number, handler: () => void): Time
   return timer;
 }
 
+/** Records that the session is active. Its time limit starts again. */
 export function noteHangActivity(bridge: Bridge, subscription: Subscription): void {
   subscription.lastActivityAt = bridge.hangWatch.clock.now();
   scheduleHangWatchdog(bridge);

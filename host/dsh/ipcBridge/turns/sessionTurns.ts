@@ -1,7 +1,7 @@
 // Keeps track of one session's prompts and turns. The engine runs the prompts in order, one at a time. Several pages
 // may report the same event of a turn; only the first report counts.
 import type { DshPromptDesensitizationSettings } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { createHandedFiles } from './handedFiles.ts';
+import { createMissingFileChecks } from './handedFiles.ts';
 import type { TurnFailure } from './turnFailures.ts';
 
 /** How to show the end of a turn. Null means: as the engine reported it. */
@@ -52,7 +52,7 @@ interface SentPrompt {
 const SILENCE_OF_LOST_PROMPTS_MS = 30_000;
 
 export class SessionTurns {
-  readonly handedFiles = createHandedFiles();
+  readonly missingFileChecks = createMissingFileChecks();
   /** When each turn started, by turn id. In milliseconds since the epoch. */
   readonly startTimes = new Map<string, number | undefined>();
   readonly #now: () => number;
@@ -85,7 +85,7 @@ export class SessionTurns {
   }
 
   /** The masking settings of the prompts that the engine has and whose turns haven't ended. */
-  get maskingAtEngine(): readonly DshPromptDesensitizationSettings[] {
+  get maskingOfPromptsAtEngine(): readonly DshPromptDesensitizationSettings[] {
     return this.#prompts.flatMap(({ sent, prompt }) => (sent && prompt.masking) ?? []);
   }
 
@@ -230,7 +230,7 @@ export class SessionTurns {
     const isUnmasked = this.#sentByRequestId
       .values()
       .some((sent) => sent.turnId === turnId && sent.lacksMaskedCopy);
-    return [isUnmasked && '这次没有生成脱敏副本', this.handedFiles.noticeOf(turnId)]
+    return [isUnmasked && '这次没有生成脱敏副本', this.missingFileChecks.noticeOf(turnId)]
       .filter(Boolean)
       .join('\n');
   }

@@ -18,7 +18,7 @@ import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
 import { markCitationsDelivered } from './shownCitations.ts';
 import { withheldContentFailure } from './turnFailures.ts';
 
-/** A listener to the session's events, with what it knows about the last turn. */
+/** What a listener to the session's events knows about the latest turn. `applyEvents` updates this object. */
 export type TurnObserver = Pick<
   Subscription,
   'sessionId' | 'lastTurnId' | 'answerText' | 'openToolCalls' | 'canEndTurns'
@@ -59,10 +59,10 @@ export function showEvents(
   events: readonly DshProjectedEventDto[],
 ): void {
   const turns = turnsOf(bridge, sessionId);
-  const verdicts = events
+  const pendingChecks = events
     .flatMap((event) => [
       shownEndOf(turns, event),
-      isTurnCompleted(event) && turns.handedFiles.checkAgain(event.turnId),
+      isTurnCompleted(event) && turns.missingFileChecks.checkAgain(event.turnId),
     ])
     .filter((found) => found instanceof Promise);
   const deliver = () =>
@@ -70,7 +70,7 @@ export function showEvents(
       kind: 'events',
       events: events.map((event) => toShownEvent(turns, event)),
     });
-  deliveries.push(deliver, verdicts.length > 0 ? Promise.all(verdicts) : undefined);
+  deliveries.push(deliver, pendingChecks.length > 0 ? Promise.all(pendingChecks) : undefined);
 }
 
 function shownEndOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd | Promise<ShownEnd> {
@@ -84,15 +84,15 @@ const isTurnCompleted = (event: DshProjectedEventDto): event is DshProjectedEven
   event.type === 'turn.completed';
 
 function toShownEvent(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
-  const judged = applyVerdict(turns, event);
+  const shown = applyShownEnd(turns, event);
   const notice = isTurnCompleted(event) && turns.noticeOf(event.turnId);
-  if (!notice) return judged;
+  if (!notice) return shown;
   const withNotice = (words?: string) => (words ? `${words}\n${notice}` : notice);
-  if (judged.type === 'turn.completed') return { ...judged, gateNotice: withNotice(judged.gateNotice) };
-  return judged.type === 'turn.failed' ? { ...judged, message: withNotice(judged.message) } : judged;
+  if (shown.type === 'turn.completed') return { ...shown, gateNotice: withNotice(shown.gateNotice) };
+  return shown.type === 'turn.failed' ? { ...shown, message: withNotice(shown.message) } : shown;
 }
 
-function applyVerdict(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
+function applyShownEnd(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
   const end = shownEndOf(turns, event);
   if (!isTurnEnd(event) || end === null || end instanceof Promise) return event;
   if ('gateNotice' in end) return { ...event, ...end };

@@ -11,7 +11,10 @@ import type { PromptOcrContext } from './documentExtraction.ts';
 
 const EXTRACTION_PATH = '/morvelin/api/bank/agents/element-documents/materials/extract';
 const READING_TIMEOUT_MS = 300_000;
-/** At most this many readings are kept in memory, because some late texts are never requested again. */
+/**
+ * A text that arrives after the time limit is kept for the next request, which may never come. So at most this many
+ * readings are kept.
+ */
 const MAX_READINGS = 50;
 
 export interface CloudOcrFallbackDeps {

@@ -87,7 +87,7 @@ test('Excel cells are read according to their type, and unlisted sheets in the o
   );
   const distantCells = sheet('<c r="Z1"><v>1</v></c><c/><c><v>2</v></c><c t="e"><v>#REF!</v></c>');
   const spreadsheet = xlsx([], { ...parts, 'xl/worksheets/sheet2.xml': distantCells });
-  const inColumns = await extract('xlsx', spreadsheet, { shouldKeepColumns: true });
+  const inColumns = await extract('xlsx', spreadsheet, { shouldKeepEmptyCells: true });
   assert.equal(inColumns.ok && inColumns.text, `## Sheet: \n${' | '.repeat(25)}1 |  | 2\n## Sheet: \n十 月`);
 
   // Excel stores dates as numbers. Only the cell's format says that a number is a date.

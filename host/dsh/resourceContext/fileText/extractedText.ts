@@ -3,7 +3,7 @@ import { isFilled } from '../../../../src/services/dsh/text.ts';
 import type { DocumentTextExtraction, ExtractedText } from './documentExtraction.ts';
 
 /** Shown before the text of a Word file with tracked changes or comments. */
-export const REVIEWED_NOTICE = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
+export const TRACKED_CHANGES_NOTICE = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
 
 /** Removes white space and NUL characters from both ends. Unlike a regular expression, this takes only linear time. */
 export function normalizeExtractedText(text: string): string {
@@ -41,7 +41,7 @@ export const UNPACKS_TO_TOO_MUCH = 'unpacks to too much';
 export const toWholeNumber = (value: number, minimum: number): number =>
   Math.max(minimum, Math.trunc(value) || 0);
 
-/** The text of a sheet or slide. Without any lines, the heading is left out too. */
+/** The text of a sheet or slide. If there are no lines, the heading is left out, too. */
 export interface Section {
   readonly heading: string;
   /** The lines are read one by one, and reading stops when the text has reached its maximum size. */

@@ -7,9 +7,9 @@ import { SCANNED_OCR_MARKER, SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 /**
- * By the reason for asking the cloud: its text is used only if it is longer than this share of the local text. A
- * shorter text has probably lost something. The last two reasons also occur with good local texts, so their share is
- * higher.
+ * The cloud's text is used only if it is longer than this share of the local text: a shorter text has probably lost
+ * something. The share depends on why the cloud was asked. It is higher for the last two reasons, which also occur with
+ * good local texts.
  */
 const CLOUD_OCR_MIN_LOCAL_RATIO: Readonly<Record<CloudOcrTriggerReason, number>> = {
   'low-char-density': 0.3,

@@ -92,7 +92,7 @@ function prefetchDrawings(drawPage: DrawPdfPage, pageNumbers: readonly number[])
   };
 }
 
-interface RecognitionRun {
+interface RecognitionResult {
   /** The recognised texts by page number. */
   readonly texts: ReadonlyMap<number, string>;
   readonly attemptedPages: readonly number[];
@@ -113,7 +113,7 @@ async function recognizeScans(
     readonly deadline: number;
     readonly byteBudget: number;
   },
-): Promise<RecognitionRun> {
+): Promise<RecognitionResult> {
   const texts = new Map<number, string>();
   const attemptedPages: number[] = [];
   let isTimedOut = false;
@@ -154,7 +154,7 @@ function buildOutcomeWithNotice(
   mergedText: string,
   scanPageNumbers: readonly number[],
   { entries, pageCount, textLayerStoppedEarly }: PdfOcrPlan,
-  { texts, attemptedPages, isTimedOut }: RecognitionRun,
+  { texts, attemptedPages, isTimedOut }: RecognitionResult,
   canImprove: boolean,
 ): ExtractedText {
   const isIncomplete = attemptedPages.length < scanPageNumbers.length;

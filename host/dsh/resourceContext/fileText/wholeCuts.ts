@@ -38,7 +38,7 @@ export function findSafeStart(text: string, start: number): number {
 }
 
 /** Removes the end of a text that was read only in part: a number there may be incomplete. */
-export const removeOpenEnd = (text: string): string =>
+export const removeIncompleteEnd = (text: string): string =>
   text.slice(0, findSafeEnd(text, 0, Math.max(text.length - MAX_NUMBER_LENGTH, 0)));
 
 /**

@@ -6,7 +6,7 @@ import {
   WORKSPACE_NOT_UTF8_NOTICE,
   WORKSPACE_UNAVAILABLE_NOTICE,
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
-import { removeOpenEnd } from './wholeCuts.ts';
+import { removeIncompleteEnd } from './wholeCuts.ts';
 import type {
   WorkspaceFileEntry,
   WorkspaceResourceStoreAdapter,
@@ -90,7 +90,7 @@ export async function readTextFile(
   }
   if (text.includes('\0')) return refuse('resource-unsupported', '文件内容包含二进制字节，无法作为文本发送');
   if (text.includes('\ufffd')) return refuse('resource-unsupported', WORKSPACE_NOT_UTF8_NOTICE);
-  const safeText = hasMore ? removeOpenEnd(text) : text;
+  const safeText = hasMore ? removeIncompleteEnd(text) : text;
   const isIncomplete = hasMore || utf8Size(safeText) >= WORKSPACE_FILE_MAX_BYTES;
   return { ok: true, text: safeText, isIncomplete, hasUnreadRest: hasMore };
 }

@@ -1,7 +1,7 @@
 // Turns references to workspace files into text for the model. If a file can't be read, it is left out, and the user is
 // told why. The whole call fails, for example, if no file is left, if the files are too long in total, or if a file
 // that the question needs has changed.
-import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { OmittedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
   ATTACH_AGAIN_ADVICE,
@@ -106,7 +106,7 @@ export async function resolveWorkspaceResourceRefs(
     elapsedMs: 0,
   };
   const changedRefs: WorkspaceResourceRef[] = [];
-  for (const ref of refs) if (await isChanged(ref, adapter)) changedRefs.push(ref);
+  for (const ref of refs) if (await isNeededAndChanged(ref, adapter)) changedRefs.push(ref);
   if (changedRefs.length > 0)
     return createRefusedCall(refuseChanged(changedRefs), refs.indexOf(changedRefs[0]));
 
@@ -125,7 +125,7 @@ export async function resolveWorkspaceResourceRefs(
   }
 
   const files: ResolvedWorkspaceFile[] = [];
-  const droppedFiles: DroppedFile[] = [];
+  const droppedFiles: OmittedFile[] = [];
   let firstFailure: RefusedCall | null = null;
   let totalBytes = 0;
   for (const [fileIndex, ref] of refs.entries()) {
@@ -151,10 +151,10 @@ function createRefusedCall({ code, message }: Refusal, fileIndex: number): Refus
 }
 
 /**
- * Returns whether a file that the question needs has changed on the disk, even if the file index is outdated. Returns
- * false for other files.
+ * Returns true if the question needs the file and the file has changed. Compares the file on the disk, because the file
+ * index may be outdated.
  */
-async function isChanged(
+async function isNeededAndChanged(
   { isNeeded, uri, version }: WorkspaceResourceRef,
   adapter: WorkspaceResourceStoreAdapter,
 ): Promise<boolean> {
@@ -199,7 +199,7 @@ async function resolveOne(
     return { displayName, outcome: refuse('resource-not-found', '文件引用格式无效，无法读取内容') };
   const lookup = await call.adapter.lookupFile(fileRef);
   // Checks again just before reading, because reading the previous files may have taken minutes.
-  if (await isChanged(ref, call.adapter)) return { displayName, outcome: refuseChanged([ref]) };
+  if (await isNeededAndChanged(ref, call.adapter)) return { displayName, outcome: refuseChanged([ref]) };
   if (!lookup.ok) return { displayName, outcome: REFUSAL_BY_LOOKUP_FAILURE[lookup.reason] };
   const entry = useNameForModel(lookup.entry);
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };

@@ -25,8 +25,8 @@ export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
 }
 
 /**
- * The reasons that are returned for these error codes of the store. For all other errors, see `OTHER_ERROR`. If a
- * message contains several codes, the first code in this list counts.
+ * Each entry has a reason and the store's error code for which it is returned. If a message contains several codes, the
+ * first entry counts. For all other errors, see `OTHER_ERROR`.
  */
 const STORE_ERRORS = [
   ['workspace-not-found', 'WORKSPACE_NOT_FOUND'],
@@ -81,24 +81,25 @@ export function createWorkspaceResourceStoreAdapter({
   store,
   ownerScope,
 }: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceStoreAdapter {
-  const namesByWorkspace = new Map<string, ReturnType<typeof createNameDistinguisher>>();
+  const distinguisherByWorkspace = new Map<string, ReturnType<typeof createNameDistinguisher>>();
 
   /** Throws if the workspace belongs to another user. */
-  function namesOfWorkspace(workspace: WorkspaceRequest): ReturnType<typeof createNameDistinguisher> {
+  function loadNameDistinguisher(workspace: WorkspaceRequest): ReturnType<typeof createNameDistinguisher> {
     const key = `${workspace.workspaceId} ${workspace.ownerScope}`;
-    const names = namesByWorkspace.get(key) ?? listFilesWithNames(store, workspace).namesOf;
-    namesByWorkspace.set(key, names);
-    return names;
+    const distinguisher =
+      distinguisherByWorkspace.get(key) ?? listFilesWithNames(store, workspace).nameForModelOf;
+    distinguisherByWorkspace.set(key, distinguisher);
+    return distinguisher;
   }
 
   return {
     lookupFile: ({ workspaceId, fileId }) =>
       runStoreOperation(() => {
         const workspace = { ownerScope: ownerScope(), workspaceId };
-        const namesOf = namesOfWorkspace(workspace);
+        const nameForModelOf = loadNameDistinguisher(workspace);
         const file = store.findFileRowById({ ...workspace, fileId });
         if (file === null) throw storeError('FILE_NOT_FOUND');
-        return { entry: { ...createEntry(file, workspaceId), ...namesOf(file) } };
+        return { entry: { ...createEntry(file, workspaceId), ...nameForModelOf(file) } };
       }),
     readTextPage: ({ workspaceId, fileId, offset, length }) =>
       runStoreOperation(() => {
@@ -116,7 +117,12 @@ export function createWorkspaceResourceStoreAdapter({
       // Lets other work run before the check, not after it. So the file that is read next is the one that was checked.
       await nextTurnOfLoop();
       try {
-        return !(await store.hasContent({ ownerScope: ownerScope(), workspaceId, fileId, contentHash }));
+        return !(await store.matchesContentHash({
+          ownerScope: ownerScope(),
+          workspaceId,
+          fileId,
+          contentHash,
+        }));
       } catch (error) {
         return CODES_OF_CHANGED_FILE.some((code) => isStoreError(error, code));
       }

@@ -13,7 +13,7 @@ const ID_DIGITS =
 
 export const ID_NUMBER_SHAPES: readonly NumberShape[] = [
   behindName('身份证?|证件', ID_DIGITS),
-  { pattern: new RegExp(`(?<![\\dXx])${parted(ID_DIGITS)}(?![\\dXx])`, 'g'), isNumber: isIdNumber },
+  { pattern: new RegExp(`(?<![\\dXx])${parted(ID_DIGITS)}(?![\\dXx])`, 'g'), isSensitive: isIdNumber },
 ];
 
 /**
@@ -25,7 +25,7 @@ function isIdNumber(match: string): boolean {
   if (pieces.length <= 2 && gapsOf(match).length === 0) return true;
   const digits = pieces.join('');
   return (
-    REGION_DIGITS.test(digits) && hasIdCheckDigit(digits) && !hasMixedGaps(match) && !hasDayOfPayment(match)
+    REGION_DIGITS.test(digits) && hasIdCheckDigit(digits) && !hasMixedGaps(match) && !hasNonBirthDate(match)
   );
 }
 
@@ -47,7 +47,7 @@ const DAY_PATTERN = /(?<!\d)(?:19|20)\d\d([ -]?)(?:0[1-9]|1[0-2])\1(?:0[1-9]|[12
  * True if the digits contain a date that isn't a date of birth. In an ID number, six digits come before the date of
  * birth.
  */
-function hasDayOfPayment(match: string): boolean {
+function hasNonBirthDate(match: string): boolean {
   const day = match.search(DAY_PATTERN);
   return day >= 0 && match.slice(0, day).replace(/\D/g, '').length !== 6;
 }
@@ -65,9 +65,9 @@ function hasIdCheckDigit(digits: string): boolean {
 }
 
 /** The comma between two cells of a CSV file, after four digits or after a cell that contains only a card number. */
-const NEXT_CELL = '(?:\\d{4}|,[\\d\\s-]{18,24}),';
+const COMMA_BETWEEN_CELLS = '(?:\\d{4}|,[\\d\\s-]{18,24}),';
 /** A card number must not end inside an amount such as 520,000 or 520.00. */
-const NOT_WITHIN_SUM = `(?!\\d|,(?<!${NEXT_CELL})\\d{3}(?!\\d)|\\.\\d\\d)`;
+const NOT_WITHIN_SUM = `(?!\\d|,(?<!${COMMA_BETWEEN_CELLS})\\d{3}(?!\\d)|\\.\\d\\d)`;
 /**
  * Matches only if no digit and no other group of four digits comes directly before. After such a group, the digits are
  * probably amounts in a table row and not a card number.
@@ -104,7 +104,7 @@ export const CARD_NUMBER_SHAPES: readonly NumberShape[] = [
       ].join(''),
       'g',
     ),
-    isNumber: isCardInGroups,
+    isSensitive: isCardInGroups,
   },
 ];
 
@@ -115,7 +115,7 @@ export const CARD_NUMBER_SHAPES: readonly NumberShape[] = [
 function createCheckedShapes(sixteenDigits: string): NumberShape[] {
   return [parted('(?: \\d){3}'), ''].map((lastDigits) => ({
     pattern: new RegExp(sixteenDigits + lastDigits + NOT_WITHIN_SUM, 'g'),
-    isNumber: isCheckedCard,
+    isSensitive: isCheckedCard,
   }));
 }
 

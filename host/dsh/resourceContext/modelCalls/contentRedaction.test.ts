@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../../common/testSpeed.ts';
 import { MorvelinRedactionError, redactSensitiveContent } from './contentRedaction.ts';
 
 const HEX_WITH_PHONE = `a13800138000b${'c'.repeat(19)}`;
@@ -98,7 +98,7 @@ test('email addresses and the numbers of phones, ID cards and bank cards are mas
 });
 
 test('the time grows only linearly with the text', () =>
-  assertLinearInRuns(
+  assertLinearForRepeats(
     ['a', '@', 'a@', 'a.', '1', '1 ', '1234 ', '6 2 ', 'a@b.'],
     300_000,
     redactSensitiveContent,

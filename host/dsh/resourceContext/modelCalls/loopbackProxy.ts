@@ -13,7 +13,7 @@ import {
   readBody,
   sendJson,
 } from '../../../common/loopbackServer.ts';
-import { waitForTurnNews } from '../../../common/turnNews.ts';
+import { waitUntilHostKnowsTurns } from '../../../common/turnNews.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boundedLog.ts';
 import { MODEL_UNREACHABLE_CODE } from '../../eventProjection/errorCodes.ts';
 import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
@@ -126,7 +126,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     }
     const body = await readBody(request, MAX_REQUEST_BYTES);
     if (body === null) return sendJson(response, 413, buildErrorBody('MORVELIN_PROXY_BODY_TOO_LARGE'));
-    await waitForTurnNews(() => sessionsOf(body, contextStore));
+    await waitUntilHostKnowsTurns(() => sessionsOf(body, contextStore));
     // The engine may have cancelled the request in the meantime. Handling it could still cost the user money.
     if (request.socket.destroyed) return;
     if (toolRoute) return toolRoute(request, response, body, workspaceToolSecret as string, logger);

@@ -3,8 +3,8 @@
 // every call is rewritten from the beginning.
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import {
+  changeNamesInMarkers,
   containsDurableResourceMarkerToken,
-  renameMarkedFiles,
   stripDurableResourceMarkerTokens,
 } from '../../../../src/services/dsh/resourceMarker.ts';
 import { isFilled, isRecord, parseJson } from '../../../../src/services/dsh/text.ts';
@@ -124,7 +124,7 @@ export function sanitizeTitleGenerationMessages(
   if (!message || !userText?.startsWith(TITLE_PROMPT_PREFIX)) return null;
   if (!containsDurableResourceMarkerToken(userText)) return unchanged;
 
-  const messagesJson = stripQuotedMessages(userText.slice(TITLE_PROMPT_PREFIX.length));
+  const messagesJson = stripMarkersInJson(userText.slice(TITLE_PROMPT_PREFIX.length));
   const isOneText = typeof message.content === 'string' || textParts(message).length === 1;
   if (messagesJson === null || !isOneText) return unchanged;
   const rebuilt = mapTexts(message, () => `${TITLE_PROMPT_PREFIX}\n${messagesJson}`);
@@ -138,7 +138,7 @@ export function sanitizeTitleGenerationMessages(
  * Removes the markers from the texts in a JSON list of messages. Returns null if the list is invalid or nothing
  * changes.
  */
-function stripQuotedMessages(json: string): string | null {
+function stripMarkersInJson(json: string): string | null {
   const quotedMessages = parseJson(json);
   if (!Array.isArray(quotedMessages)) return null;
   let changed = false;
@@ -258,7 +258,7 @@ function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
     hasMaskedName ||= applied;
     return text;
   };
-  const maskNamesIn = (text: string) => renameMarkedFiles(text, maskName);
+  const maskNamesIn = (text: string) => changeNamesInMarkers(text, maskName);
   const changed = messages.map((message) =>
     hasRole(message, 'user') ? mapTexts(message, maskNamesIn) : message,
   );

@@ -55,7 +55,7 @@ const INNER_NAME = /〈[^〈〉]*〉/g;
 /** Including names in 〈〉. Longer texts in 《》 aren't titles, and normalizing them could take minutes. */
 const MAX_TITLE_LENGTH = 200;
 
-const UNMARKED_NAME_LENGTH = 20;
+const MAX_UNMARKED_NAME_LENGTH = 20;
 /** Characters that may stand between a name and its article: 合同中的**第八条**. */
 const BEFORE_ARTICLE = /[- \u3000*`”的中里]+$/;
 /** The end of a document's name that isn't in 《》: 采购合同, 采购合同终稿, 采购合同v3, 员工奖惩办法.docx. */
@@ -65,25 +65,25 @@ const LAW_KINDS =
 /** The end of a law's name: its kind, with numbers or remarks after it, such as 解释一, 规定（二）, 规定（二）（2020修正）. */
 const LAW_ENDING = new RegExp(`(${LAW_KINDS})典?(?:[一二三四五]|[（(][^（）()]*[）)])*$`);
 /** Words that refer to the law of this kind that was named last: 该法, 同法, 该办法, 上述解释, or 公约 without a name. */
-const REFERENCE = new RegExp(
+const BACK_REFERENCE = new RegExp(
   `(?:本(?=法)|[该述]|(?<!合)同一?|^|[\\s*、；：（(]|根据|违反|[依按和与及见][据照]?)(${LAW_KINDS})$`,
 );
 
 /** A quotation must end within this many characters, counted from its article's number. */
 const QUOTE_WINDOW_LENGTH = 120;
 /** “买卖不破租赁”原则 is a term and not a quotation from the law. */
-const TERM = /[“"][^“”"]+[”"](?=原则|制度|规则)/g;
+const QUOTED_TERM = /[“"][^“”"]+[”"](?=原则|制度|规则)/g;
 const FIRST_QUOTATION = /^([^“”"]*)[“"]+([^“”"]+)[”"]/;
 /**
  * The end of the sentence about an article. A line break after a colon isn't an end: the quotation may follow on its
  * own line.
  */
-const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER_ENDING}第`);
+const SENTENCE_END = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER_ENDING}第`);
 /**
- * The text between an article and its own quotation. It may have a comma only as its last character. But after 规定，
- * (not 的规定，), any text may follow.
+ * The text between an article and the quotation from it. It has no comma except as its last character. But after 规定，
+ * (not after 的规定，), any text may follow.
  */
-const UP_TO_OWN_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
+const BETWEEN_ARTICLE_AND_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
 
 /**
  * Returns the articles that an answer cites, each with its law: the law named before the article in the same phrase, or
@@ -110,9 +110,9 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
     lastTokenEnd = match.index + match[0].length;
     if (clauseSign || firstClause) sourceOfLowNumbers = 'document';
     if (phraseEnd) namedInPhrase = undefined;
-    else if (name) namedInPhrase = markedSource(name, shortName, laws) ?? namedInPhrase;
+    else if (name) namedInPhrase = resolveNameInTitleMarks(name, shortName, laws) ?? namedInPhrase;
     else if (!clauseSign) {
-      namedInPhrase = unmarkedSource(textBefore, laws, lastLawByKind) ?? namedInPhrase;
+      namedInPhrase = resolveUnmarkedName(textBefore, laws, lastLawByKind) ?? namedInPhrase;
       const isLow = (articleOf(match).articleNo ?? 0) <= MAX_LOW_NUMBER;
       const owner = namedInPhrase ?? ((isLow && sourceOfLowNumbers) || lawNamedLast);
       if (typeof owner === 'object') {
@@ -131,7 +131,7 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
 }
 
 /** Returns the law or document that a name in 《》 refers to, or undefined if the text can't be such a name. */
-function markedSource(
+function resolveNameInTitleMarks(
   writtenName: string,
   shortName: string | undefined,
   laws: Map<string, Law>,
@@ -151,14 +151,14 @@ function markedSource(
 }
 
 /** Returns the law or document that `text` names at its end without 《》, such as 民法典, 该法 or 合同. */
-function unmarkedSource(
+function resolveUnmarkedName(
   text: string,
   laws: ReadonlyMap<string, Law>,
   lastLawByKind: ReadonlyMap<string | undefined, Law>,
 ): Source | undefined {
-  const name = text.slice(-UNMARKED_NAME_LENGTH).replace(BEFORE_ARTICLE, '');
+  const name = text.slice(-MAX_UNMARKED_NAME_LENGTH).replace(BEFORE_ARTICLE, '');
   if (UNMARKED_DOCUMENT.test(name)) return 'document';
-  const reference = REFERENCE.exec(name);
+  const reference = BACK_REFERENCE.exec(name);
   if (reference) return lastLawByKind.get(reference[1]) ?? 'unknown law';
   const key = normalizeLawName(name);
   for (let start = 0; start < key.length; start += 1) {
@@ -178,12 +178,12 @@ function citedArticle(lawName: string, match: RegExpExecArray): CitedArticleRef 
     article_no: articleNo,
     ...(articleBranch !== undefined && { article_branch: articleBranch }),
     article_no_raw: `第${numeral}条${branchNumeral === undefined ? '' : `之${branchNumeral}`}`,
-    quote: ownQuote(window),
+    quote: findArticleQuote(window),
   };
 }
 
 /** Returns the first quotation in `text`, or null if it isn't in the article's own sentence. */
-function ownQuote(text: string): string | null {
-  const [, between, quote] = FIRST_QUOTATION.exec(text.replace(TERM, '')) ?? [];
-  return quote && !OTHER_SENTENCE.test(between) && UP_TO_OWN_QUOTE.test(between) ? quote : null;
+function findArticleQuote(text: string): string | null {
+  const [, between, quote] = FIRST_QUOTATION.exec(text.replace(QUOTED_TERM, '')) ?? [];
+  return quote && !SENTENCE_END.test(between) && BETWEEN_ARTICLE_AND_QUOTE.test(between) ? quote : null;
 }

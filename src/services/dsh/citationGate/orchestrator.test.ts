@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../../host/common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../../../host/common/testSpeed.ts';
 import { citationGatePartialNotice } from './copy.ts';
 import {
   buildCitationRepairQueries,
@@ -197,7 +197,7 @@ test('checking a long answer takes only linear time', async () => {
     '《甲》（简称',
     '修改',
   ];
-  await assertLinearInRuns(runs, 100_000, async (answer) => {
+  await assertLinearForRepeats(runs, 100_000, async (answer) => {
     await runGate(`《民法典》第${answer}`, { retrieved: [legalCitation(`民法典${answer}`, answer)] });
     await runGate(`《${answer}法》第一条 https://${answer}x`);
   });

@@ -14,7 +14,7 @@ export function repairCallId(turnKey: string, queryNumber: number): string {
 
 /** Returns the `turnKey` for which `repairCallId` created the id, or null for any other id. */
 export function repairedTurnIdOf(callId: string): string | null {
-  return turnIdBefore(callId, /-cr-[0-9]+$/);
+  return idBeforeSuffix(callId, /-cr-[0-9]+$/);
 }
 
 /** Returns the id for sources that the page gets only after their turn has ended. `batchNumber` begins at 1. */
@@ -24,10 +24,10 @@ export function lateSourcesTaskId(turnId: string, batchNumber: number): string {
 
 /** Returns the id of the turn to which the sources belong, or null if `taskId` doesn't contain it. */
 export function turnIdOfSources(taskId: string): string | null {
-  return turnIdBefore(taskId, /-(?:cr|late)-[0-9]+$/);
+  return idBeforeSuffix(taskId, /-(?:cr|late)-[0-9]+$/);
 }
 
-function turnIdBefore(id: string, suffix: RegExp): string | null {
+function idBeforeSuffix(id: string, suffix: RegExp): string | null {
   const suffixStart = id.search(suffix);
   return suffixStart === -1 ? null : id.slice(0, suffixStart);
 }

@@ -173,7 +173,7 @@ export function createDshMessageProjection({
 
   function handleTurnStart({ turnId, startedAtMs }: DshProjectedEventDto<'turn.started'>): void {
     if (turnOf(turnId) !== undefined) return;
-    const index = findIndexFor(turnId);
+    const index = findIndexForNewTurn(turnId);
     const placeholder = turns[index];
     const isOwnPlaceholder = placeholder?.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId;
     turns[index] = createTurn(turnId, {
@@ -194,7 +194,7 @@ export function createDshMessageProjection({
    * 2. the placeholder at the position in its id ("s:turn:3" is the third), or the end if there are fewer turns;
    * 3. the position after the last real turn.
    */
-  function findIndexFor(turnId: string): number {
+  function findIndexForNewTurn(turnId: string): number {
     const placeholderIndex = turns.findIndex((turn) => turn.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId);
     if (placeholderIndex !== -1) return placeholderIndex;
     const indexFromNumber = Number(/:turn:([0-9]+)$/.exec(turnId)?.[1]) - 1;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../../host/common/testSpeed.ts';
+import { assertLinearForRepeats } from '../../../../host/common/testSpeed.ts';
 import { detectUnevidencedWorkspaceAnswer, type EvidenceSignal } from './workspaceEvidence.ts';
 
 test('an answer without tool calls is reported if it counts, lists or names files', () => {
@@ -38,6 +38,6 @@ test('only a completed call of a tool that looks at files counts as evidence', (
 });
 
 test('searching a long answer takes only linear time', () =>
-  assertLinearInRuns(['共', '共1', '1 ', '文件清单', '字', '.'], 200_000, (answerText) =>
+  assertLinearForRepeats(['共', '共1', '1 ', '文件清单', '字', '.'], 200_000, (answerText) =>
     detectUnevidencedWorkspaceAnswer({ answerText, tools: [] }),
   ));

@@ -35,7 +35,7 @@ interface AgentRequests {
   'dsh.prompt': {
     input: PromptRequest;
     /** Null if no file was left out. */
-    answer: { readonly droppedFiles: readonly DroppedFile[] } | null;
+    answer: { readonly droppedFiles: readonly OmittedFile[] } | null;
   };
   'dsh.bindResources': {
     input: WithSessionId & { readonly bindings: readonly ResourceBinding[] };
@@ -146,7 +146,7 @@ export interface DshPromptDesensitizationSettings {
   readonly policyJson?: string;
 }
 
-export interface DroppedFile {
+export interface OmittedFile {
   readonly displayName: string;
   /** Why the file was left out, in Chinese. */
   readonly message: string;
@@ -172,12 +172,12 @@ export interface GatewayCredentialRequest {
 
 type ArtifactRequest =
   | ({ readonly op: 'list-candidates' } & WithSessionId)
-  | ({ readonly op: 'stage-cloud-artifact' } & StageRequest)
+  | ({ readonly op: 'stage-cloud-artifact' } & StagingRequest)
   | ({ readonly op: 'decide' } & ArtifactDecision);
 
 type ArtifactAnswer =
   | { readonly op: 'list-candidates'; readonly candidates: readonly ArtifactCandidateView[] }
-  | { readonly op: 'stage-cloud-artifact'; readonly result: StageResult }
+  | { readonly op: 'stage-cloud-artifact'; readonly result: StagingResult }
   | { readonly op: 'decide'; readonly result: ArtifactDecisionOutcome };
 
 /** What the page is told about a file that the user has neither saved nor rejected yet. */
@@ -222,12 +222,12 @@ export type ArtifactDecisionOutcome =
       readonly contentVersion: string;
     };
 
-export interface StageRequest extends WithSessionId {
+export interface StagingRequest extends WithSessionId {
   readonly taskId: string;
   readonly artifactId: string;
 }
 
-export type StageResult =
+export type StagingResult =
   | {
       readonly outcome: 'created';
       readonly displayName: string;

@@ -20,7 +20,7 @@ const SYMBOL_TAG = /<w:sym(?=\s)[^<>]*\/>/g;
  * names, checkboxes, text with its own direction (as in copied phone numbers), formulas, and text in ellipses and some
  * other shapes. They are renamed to a plain group, whose text is read. The pronunciation is still dropped.
  */
-const DROPPED_GROUPS =
+const GROUPS_TO_KEEP =
   /(<\/?)(?:w:ruby(?:Base)?|w:fldSimple|w14:checkbox|w:dir|w:bdo|m:oMath(?:Para)?|v:oval|wp:inline|wp:anchor|a:graphic(?:Data)?|wpc:wpc|wpg:(?:wgp|grpSp)|wps:(?:wsp|txbx))(?=[\s/>])/g;
 /**
  * Drawings of newer programs. They are renamed to the older element, so that the converter puts the text of a shape
@@ -44,7 +44,7 @@ export const simplifyMarkup = (document: string): string =>
     .replace(SYMBOL_TAG, replaceSymbolTag)
     .replace(BOX_OR_TICK, commonVariantOf)
     .replace(DRAWING_TAG, '$1w:pict')
-    .replace(DROPPED_GROUPS, '$1w:smartTag')
+    .replace(GROUPS_TO_KEEP, '$1w:smartTag')
     .replace(FORMULA_TAG_PREFIX, '$1w:');
 
 /** Returns the text for a symbol. If the font isn't a known symbol font, the code stands for a normal character. */

@@ -1,7 +1,7 @@
 // Extracts the text of a Word file: its body with footnotes and endnotes, but without headers and footers.
 import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
-import { REVIEWED_NOTICE, toExtractionResult } from '../extractedText.ts';
+import { TRACKED_CHANGES_NOTICE, toExtractionResult } from '../extractedText.ts';
 import { hasTrackedChanges } from './docxElements.ts';
 import { insertFieldTexts } from './docxFields.ts';
 import { markHiddenAndStruckText, replaceStruckText, strikeThroughInMarkdown } from './docxLooks.ts';
@@ -47,11 +47,15 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
     text.replaceAll(EMBEDDED_TEXT_PLACEHOLDER, '').trim() === ''
   )
     return { ok: false, reason: 'embedded-text' };
-  const isReviewed = [parts.document, parts.footnotes, parts.endnotes].some(
+  const hasChangesOrComments = [parts.document, parts.footnotes, parts.endnotes].some(
     (part) => hasTrackedChanges(part) || part.includes('<w:comment'),
   );
   const counts = { stoppedEarly: false, pagesProcessed: 0, pageCount: 0 };
-  return toExtractionResult({ text, ...counts, ...(isReviewed && { preface: `${REVIEWED_NOTICE}\n` }) });
+  return toExtractionResult({
+    text,
+    ...counts,
+    ...(hasChangesOrComments && { preface: `${TRACKED_CHANGES_NOTICE}\n` }),
+  });
 }
 
 /**

@@ -14,7 +14,7 @@ export interface OfficeDocument {
   readonly byteBudget: number;
   /** At most this many sheets or slides are read. */
   readonly maxPages: number;
-  readonly shouldKeepColumns?: boolean;
+  readonly shouldKeepEmptyCells?: boolean;
 }
 
 export interface OfficePackage {

@@ -91,7 +91,7 @@ export function createPdfEngine(appPath: () => string) {
     getPdfEngineCanvasFactory,
     resolvePdfResourcePaths,
     /** Loads the engine. Returns its function for opening documents, and the options to use for every document. */
-    async load(ownPaths?: PdfResourcePaths) {
+    async load(customPaths?: PdfResourcePaths) {
       ensurePdfEngineGlobals();
       await ensurePdfEngineInProcessWorker();
       const { getDocument, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs');
@@ -101,7 +101,7 @@ export function createPdfEngine(appPath: () => string) {
         verbosity: VerbosityLevel.ERRORS,
         cMapPacked: true,
         ...(CanvasFactory && { CanvasFactory }),
-        ...(ownPaths ?? (await resolvePdfResourcePaths())),
+        ...(customPaths ?? (await resolvePdfResourcePaths())),
       };
       return { getDocument, options };
     },

@@ -91,7 +91,7 @@ function readFilledValue(field: FormField): string {
     // used instead.
     if (fieldType !== 'Btn') return normalizeLineBreaks(fieldValue || drawnText);
     const isChosen = fieldValue !== 'Off' && (buttonValue ?? fieldValue) === fieldValue;
-    return isChosen ? decodeState(fieldValue) : '';
+    return isChosen ? decodeButtonValue(fieldValue) : '';
   }
   const displayValues = new Map(options.map(({ exportValue, displayValue }) => [exportValue, displayValue]));
   return (fieldValue ?? []).map((value) => displayValues.get(value) ?? value).join('、');
@@ -113,7 +113,7 @@ const isDrawn = ({ fieldType, hasAppearance, textContent }: FormField): boolean 
   fieldType === 'Tx' ? textContent !== undefined : hasAppearance;
 
 /** Decodes the value of a checkbox or radio button. The engine returns Chinese values, such as 是, as single bytes. */
-function decodeState(state: string): string {
+function decodeButtonValue(state: string): string {
   const isBytes = /[\x80-\xff]/.test(state) && !/[^\x00-\xff]/.test(state);
   return isBytes ? decodeText(Buffer.from(state, 'latin1')) : state;
 }

@@ -61,7 +61,7 @@ export function createLineReader() {
    * Call this before adding a piece. Returns the current line if the piece begins a new line, or an empty string if the
    * piece belongs to the current line.
    */
-  function finishLineBefore(piece: Piece | undefined): string {
+  function finishLineIfEnded(piece: Piece | undefined): string {
     const last = line.at(-1);
     if (!piece || !last) return isLineEnded ? finishLine() : '';
     const lower = piece.baseline < last.baseline ? piece : last;
@@ -82,7 +82,7 @@ export function createLineReader() {
       let text = '';
       for (const item of items) {
         const pieces = splitIntoPieces(item);
-        text += finishLineBefore(pieces[0]);
+        text += finishLineIfEnded(pieces[0]);
         for (const piece of pieces) line.push(piece);
         isLineEnded = item.hasEOL;
       }

@@ -18,7 +18,7 @@ const PIECE_LENGTH = 1024 * 1024;
 
 export async function extractXlsxText({
   bytes,
-  shouldKeepColumns,
+  shouldKeepEmptyCells,
   ...limits
 }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = removeSpreadsheetPrefixes(await loadOoxmlZip(bytes));
@@ -35,7 +35,7 @@ export async function extractXlsxText({
     sheets,
     async ({ name, label }) => ({
       heading: `## Sheet: ${label}`,
-      lines: parseXlsxSheetRows(await readPart(name), shared, shouldKeepColumns),
+      lines: parseXlsxSheetRows(await readPart(name), shared, shouldKeepEmptyCells),
     }),
     limits,
   );
@@ -118,7 +118,7 @@ interface SharedCellData {
 function* parseXlsxSheetRows(
   xml: string,
   shared: SharedCellData,
-  shouldKeepColumns = false,
+  shouldKeepEmptyCells = false,
 ): Generator<string> {
   for (const row of xmlElements(xml, 'row')) {
     const values: string[] = [];
@@ -128,8 +128,8 @@ function* parseXlsxSheetRows(
       column = columnOf(cell) ?? column + 1;
       const value = readCellValue(cell, shared);
       if (value === '') continue;
-      while (shouldKeepColumns && values.length < column) values.push('');
-      values.push(shouldKeepColumns ? value.replaceAll('\n', ' ') : value);
+      while (shouldKeepEmptyCells && values.length < column) values.push('');
+      values.push(shouldKeepEmptyCells ? value.replaceAll('\n', ' ') : value);
       length += value.length;
       if (length > MAX_ROW_LENGTH) throw new Error(UNPACKS_TO_TOO_MUCH);
     }

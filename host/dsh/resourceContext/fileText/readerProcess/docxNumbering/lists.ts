@@ -51,7 +51,7 @@ interface ListLevel {
 }
 
 const LEVEL_COUNT = 9;
-const MAX_TEXT_LENGTH = 100;
+const MAX_LABEL_LENGTH = 100;
 const UNCERTAIN_COUNT: Count = { shownNumber: Number.NaN, nextNumber: Number.NaN };
 
 /** Returns the lists by the id with which paragraphs and styles refer to them. */
@@ -156,7 +156,7 @@ export function countParagraph(list: List, depth: number, isPossiblyHidden: bool
 /** Returns the label of the paragraph that was just counted. Empty if there is no label, or if it isn't certain. */
 export function currentLabel({ levels, progress }: List, depth: number): string {
   const level = levels[depth];
-  if (!level || level.text.trim() === '' || level.text.length > MAX_TEXT_LENGTH) return '';
+  if (!level || level.text.trim() === '' || level.text.length > MAX_LABEL_LENGTH) return '';
   // The bullet in the file often exists only in a special font, so a common one replaces it.
   if (level.format === 'bullet') return '• ';
   let isCertain = true;
