@@ -1,9 +1,9 @@
 // Measures the host's work for showing a conversation: opening a long one, streaming an answer, and restoring the
 // thinking of old turns. The reference is usually parsing the same JSON.
+import { sanitizeDshThinkingText } from '#shared/messageProjection.ts';
 import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
 import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
 import { openSessionStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
-import { sanitizeDshThinkingText } from '../src/services/dsh/messageProjection.ts';
 import { type Comparison, compare, measureFastestRounds, report, timeMeasurement } from './compare.ts';
 
 const OPENED_TURNS = 160;

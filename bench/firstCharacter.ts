@@ -1,8 +1,8 @@
 // Measures how much longer the page waits for the first character of an answer than a client that asks the engine
 // directly. The host adds time when it handles the question, the model call and the stream.
 import { randomUUID } from 'node:crypto';
-import { openBridge } from '../dev/bridgeHarness.ts';
-import { engineHome, startEngine } from '../dev/engine/harness.ts';
+import { openBridge } from '../dev/engine/testAgentBridge.ts';
+import { engineHome, startEngine } from '../dev/engine/testEngine.ts';
 import { measureFastestRounds, report } from './compare.ts';
 
 const MAX_ADDED_MS = 30;

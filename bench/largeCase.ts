@@ -2,7 +2,7 @@
 // files with one of 2,000. Also measures the longest time for which the host is blocked while it scans each case again.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { ClickedPage } from '../dev/clickedPage.ts';
+import { ClickedPage } from '../e2e/clickedPage.ts';
 import { measureFastestRounds, report } from './compare.ts';
 
 const FILE_COUNTS = [2000, 8000];

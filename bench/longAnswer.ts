@@ -1,7 +1,7 @@
 // Measures the longest time for which the page freezes while an answer of 200,000 characters streams in.
-import { ClickedPage } from '../dev/clickedPage.ts';
-import type { Row } from '../dev/cloud/model/row.ts';
-import { ROWS } from '../dev/cloud/model/rows.ts';
+import type { Row } from '../dev/backend/model/row.ts';
+import { ROWS } from '../dev/backend/model/rows.ts';
+import { ClickedPage } from '../e2e/clickedPage.ts';
 import { report } from './compare.ts';
 
 const ANSWER_LENGTH = 200_000;

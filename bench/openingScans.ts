@@ -1,5 +1,5 @@
 // Measures how long the user waits for the first page of a large scanned PDF, compared with a small one.
-import { ClickedPage } from '../dev/clickedPage.ts';
+import { ClickedPage } from '../e2e/clickedPage.ts';
 import { measureFastestRounds, report, timeMeasurement } from './compare.ts';
 import { createScan } from './scan.ts';
 

@@ -1,8 +1,8 @@
 // Measures the time from starting the application to a visible window. The reference is bareShell.ts, a minimal
 // Electron program that opens the same page.
 import path from 'node:path';
-import { launchHost, type StartOptions } from '../dev/application.ts';
 import type { Shell } from '../dev/shell/remote.ts';
+import { launchHost, type StartOptions } from '../e2e/application.ts';
 import { measureFastestRounds, report } from './compare.ts';
 
 const bareShell = path.join(import.meta.dirname, 'bareShell.ts');

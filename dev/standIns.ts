@@ -1,7 +1,7 @@
 // Makes the host use the stand-ins for the backend, the engine and the document worker. Used by `npm start` and by
 // tests of the whole application.
 import path from 'node:path';
-import { type BackendOptions, startBackend } from './cloud/backend.ts';
+import { type BackendOptions, startBackend } from './backend/backend.ts';
 
 /**
  * Starts the stand-in backend on a free port. Also returns the environment variables for the host: with them, the host

@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
 import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
-import { takeRealModel } from './cloud/passedOnModel.ts';
+import { takeRealModel } from './backend/realModel.ts';
 import { hostCommand } from './hostCommand.ts';
 import { awaitRunLock } from './runLock.ts';
 import { startStandIns } from './standIns.ts';

@@ -1,7 +1,7 @@
 // Answers the page's requests about the window's frame, the close button, the version and external links. Only the main
 // window's page may send these requests.
-import { SHELL_CHANNELS } from '../src/services/dsh/shellChannels.ts';
-import type { ShellAnswer, ShellMethod } from '../src/services/dsh/shellRequests.ts';
+import { SHELL_CHANNELS } from '#shared/shellChannels.ts';
+import type { ShellAnswer, ShellMethod } from '#shared/shellRequests.ts';
 import { handleForMainPage } from './common/mainPageChannel.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { mainWindowSource } from './shellState.ts';

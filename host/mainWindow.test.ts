@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
-import { SHELL_CHANNELS } from '../src/services/dsh/shellChannels.ts';
+import { SHELL_CHANNELS } from '#shared/shellChannels.ts';
 import { createTestClock } from './common/testClock.ts';
 import { settled, startRecorded, type TestShellOptions } from './startup/testShell.ts';
 

@@ -1,7 +1,7 @@
 // Electron runs this script before the scripts of the main window's page, in a separate context. It gives the page
 // three objects for sending requests to the host. The host itself checks who sends a request.
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
-import { DSH_BRIDGE_EVENT_CHANNEL } from '../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_EVENT_CHANNEL } from '#shared/protocol/bridgeTables.ts';
 import { errorText } from './common/errorText.ts';
 import { createDesktopObject } from './pageBridge/desktop.ts';
 import { createDshRendererSurface } from './pageBridge/dshBridge.ts';

@@ -3,8 +3,8 @@
 // the disk or repaired.
 import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { cutText, isBlank, isRecord } from '../src/services/dsh/text.ts';
-import type { ResourceCacheHit } from '../src/services/dsh/workspaceRequests.ts';
+import { cutText, isBlank, isRecord } from '#shared/text.ts';
+import type { ResourceCacheHit } from '#shared/workspaceRequests.ts';
 import { removeTree } from './common/removal.ts';
 import { readJsonDocument, renameFile } from './common/smallDocument.ts';
 import {

@@ -1,8 +1,8 @@
 // Saves whether closing the window hides it or quits the application, and whether the user has seen the notice that
 // explains this.
 import { existsSync, readFileSync } from 'node:fs';
-import type { CloseBehavior } from '../src/services/dsh/shellRequests.ts';
-import { isRecord, parseJson } from '../src/services/dsh/text.ts';
+import type { CloseBehavior } from '#shared/shellRequests.ts';
+import { isRecord, parseJson } from '#shared/text.ts';
 import { replaceFile } from './common/smallDocument.ts';
 
 export type { CloseBehavior };

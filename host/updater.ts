@@ -1,10 +1,9 @@
 // Updates of the application: sets up the update client, connects it with the page, and writes a log to the user's data
 // folder.
-
 import { appendFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppUpdater } from 'electron-updater';
-import { cutText } from '../src/services/dsh/text.ts';
+import { cutText } from '#shared/text.ts';
 import { livePageOf } from './common/callerCheck.ts';
 import { errorText } from './common/errorText.ts';
 import { handleForMainPage, pushToPage } from './common/mainPageChannel.ts';

@@ -1,6 +1,6 @@
 // Handles the user's commands to check for, download and install updates. Refuses commands that don't fit the update's
 // current state.
-import type { UpdaterCommandResult } from '../src/services/dsh/shellRequests.ts';
+import type { UpdaterCommandResult } from '#shared/shellRequests.ts';
 import { type Clock, realClock, type TimerHandle } from './common/clock.ts';
 import { errorText } from './common/errorText.ts';
 import {

@@ -1,6 +1,5 @@
 // The state of an update, as the UI shows it, and how each event changes it.
-
-import type { DesktopUpdaterState, DownloadProgress } from '../src/services/dsh/shellRequests.ts';
+import type { DesktopUpdaterState, DownloadProgress } from '#shared/shellRequests.ts';
 
 export type { DesktopUpdaterState };
 

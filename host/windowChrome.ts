@@ -1,10 +1,9 @@
 // The window's frame. The UI draws the title bar itself. Electron adds only the buttons to minimise, maximise and close
 // the window. Except on macOS, the UI can set their colours, and is told how high they are, so that it leaves room for
 // them.
-
 import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
-import type { WindowAppearance, WindowChromeState } from '../src/services/dsh/shellRequests.ts';
-import { hasOnlyKeys, isRecord } from '../src/services/dsh/text.ts';
+import type { WindowAppearance, WindowChromeState } from '#shared/shellRequests.ts';
+import { hasOnlyKeys, isRecord } from '#shared/text.ts';
 import { livePageOf, trustedWindow } from './common/callerCheck.ts';
 import { pushToPage } from './common/mainPageChannel.ts';
 

@@ -46,7 +46,7 @@ async function buildHost(): Promise<void> {
 /** The file names contain a hash of the content, because the host lets the page cache these files for a year. */
 async function buildPage(): Promise<void> {
   const assets = await bundleAndWrite({
-    entryPoints: ['dev/ui/main.ts', 'dev/ui/styles/main.css'],
+    entryPoints: ['page/main.ts', 'page/styles/main.css'],
     outdir: 'dist/assets',
     entryNames: '[name]-[hash]',
     // Code that the page loads later gets its own files.
@@ -59,7 +59,7 @@ async function buildPage(): Promise<void> {
     target: 'chrome130',
     minify: true,
   });
-  const template = readFileSync(path.join(ROOT, 'dev/ui/index.html'), 'utf8');
+  const template = readFileSync(path.join(ROOT, 'page/index.html'), 'utf8');
   const assetPath = (extension: string) =>
     `assets/${assets.find((name) => name.startsWith('main-') && name.endsWith(extension))}`;
   const html = template.replace('{{script}}', assetPath('.js')).replace('{{style}}', assetPath('.css'));

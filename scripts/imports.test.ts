@@ -24,7 +24,7 @@ const LAYERS = [
   ].map((tool) => `host/dsh/${tool}/`),
   ['host/dsh/ipcBridge'],
   ['host/'],
-  ['bench/', 'dev/', 'dsh-tools/', 'scripts/'],
+  ['bench/', 'dev/', 'dsh-tools/', 'e2e/', 'page/', 'scripts/'],
 ];
 const TOOL_FOLDERS = LAYERS[5] as string[];
 
@@ -50,7 +50,9 @@ test('a file imports only from its own layer and from lower layers', () => {
 function importsOf(file: string): string[] {
   const source = readFileSync(path.join(ROOT, file), 'utf8');
   return [...source.matchAll(/(?:\bfrom|\bimport)[ (]'([^']+)'/g)].map(([, name = '']) =>
-    name.startsWith('.') ? './' + path.posix.join(path.posix.dirname(file), name) : name,
+    name.startsWith('.')
+      ? './' + path.posix.join(path.posix.dirname(file), name)
+      : name.replace('#shared/', './src/services/dsh/'),
   );
 }
 

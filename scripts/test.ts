@@ -8,14 +8,14 @@ import { provideBrowser } from './browser.ts';
 import { build } from './build.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
-const ALL_TESTS = ['host', 'src', 'dsh-tools', 'dev', 'scripts', 'bench'].map(
+const ALL_TESTS = ['host', 'src', 'dsh-tools', 'page', 'dev', 'e2e', 'scripts', 'bench'].map(
   (folder) => `${folder}/**/*.test.ts`,
 );
 
 provideBrowser();
 const checks = [
   runCheck('types', 'tsc'),
-  runCheck('types of the page', 'tsc', '-p', 'dev/ui'),
+  runCheck('types of the page', 'tsc', '-p', 'page'),
   runCheck('lint', 'biome', 'check', '--error-on-warnings'),
   build().then(
     () => null,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startTestModel } from '../decidedModel.ts';
+import { startTestModel } from '../testModel.ts';
 import {
   createStreamListener,
   type EngineEvent,
@@ -10,7 +10,7 @@ import {
   sendPrompt,
   startEngine,
   startModel,
-} from './harness.ts';
+} from './testEngine.ts';
 
 async function startReadyEngine(t: Parameters<typeof startEngine>[0], patch?: string) {
   const model = await startModel(t);

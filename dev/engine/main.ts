@@ -2,7 +2,7 @@
 // and offers commands and streams. It loads plug-ins and calls the model.
 import { parseArgs } from 'node:util';
 import { hasLaunchFault } from './faults.ts';
-import { occupyHome } from './home.ts';
+import { occupyHome } from './homeLock.ts';
 import { initialiseProfile, loadProfile } from './profile.ts';
 import { startServer } from './server.ts';
 

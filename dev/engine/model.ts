@@ -1,6 +1,6 @@
 // Calls a model through the chat completions API and reads the answer as a stream.
+import { isFilled, isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
-import { isFilled, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import { postJson } from './post.ts';
 import type { ModelRoute } from './profile.ts';
 import { createThoughtSplitter } from './thoughtTags.ts';
@@ -16,7 +16,7 @@ export interface ToolCallRequest {
 export const WRITER_HEADER = 'x-written-by';
 
 /**
- * What a model wrote while it was thinking. `passedOnModel.ts` sends these thoughts back only to the model that wrote
+ * What a model wrote while it was thinking. `realModel.ts` sends these thoughts back only to the model that wrote
  * them.
  */
 export interface Thought {

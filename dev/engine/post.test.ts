@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import http from 'node:http';
 import { test } from 'node:test';
-import { startHttpServer } from './harness.ts';
 import { postJson } from './post.ts';
+import { startHttpServer } from './testEngine.ts';
 
 test('requests go through the proxy that the environment names, each over a new connection', async (t) => {
   const connections = new Set<unknown>();

@@ -18,7 +18,7 @@ import type { SpawnFn } from '../../host/dsh/sidecarProcess.ts';
 import { createSidecarSandboxController } from '../../host/dsh/sidecarSandbox.ts';
 import { buildPlugIns } from '../../scripts/build.ts';
 import { LAUNCH_FAULTS_ENV } from './faults.ts';
-import { ENGINE_ROOT } from './harness.ts';
+import { ENGINE_ROOT } from './testEngine.ts';
 
 const TOOLS_ROOT = path.join(ENGINE_ROOT, '../../dsh-tools');
 const TOOLS = ['workspace-tools', 'permission-broker-guard'];

@@ -2,9 +2,9 @@
 // in the browser window. Without a screen, the dialog is cancelled.
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
 import { app } from './app.ts';
+import { BrowserWindow } from './browserWindow.ts';
 import { type DialogKind, desk } from './desk.ts';
 import { settings } from './settings.ts';
-import { BrowserWindow } from './windows.ts';
 
 const ERROR_BOX_BLOCK_MS = 150_000;
 

@@ -6,8 +6,8 @@ import type {
   PopupOptions,
 } from 'electron';
 import { app } from './app.ts';
+import { BrowserWindow } from './browserWindow.ts';
 import { desk } from './desk.ts';
-import { BrowserWindow } from './windows.ts';
 
 type Role = NonNullable<MenuItemConstructorOptions['role']>;
 

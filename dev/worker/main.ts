@@ -1,6 +1,6 @@
 // A stand-in for the document worker, with the same protocol: each request and each answer is one line of JSON.
+import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
-import { isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import { exportConversation } from './conversation.ts';
 import { findTemplates, getTemplate, renderForm } from './courtForm.ts';
 import { WorkFailure } from './failure.ts';

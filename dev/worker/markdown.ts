@@ -1,7 +1,7 @@
 // Converts Markdown to a few kinds of blocks, from which Word, Excel and text files are created.
 import { lexer, type Token, type Tokens } from 'marked';
 import { decodeXmlEntities } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
-import { numbersIn, textReading } from '../markdownMarks.ts';
+import { numbersIn, textReading } from '../../page/markdown/parserSettings.ts';
 
 interface TextStyle {
   readonly bold?: boolean;

@@ -1,5 +1,7 @@
 // Creates a copy of a document in which personal data and the words chosen by the user are masked.
 import path from 'node:path';
+import { MOBILE_NUMBER_SHAPES, maskNumbers, type NumberShape } from '#shared/sensitiveShapes.ts';
+import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { UNREAD_REST_NOTICE } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
@@ -7,12 +9,6 @@ import {
   CARD_NUMBER_SHAPES,
   ID_NUMBER_SHAPES,
 } from '../../host/dsh/resourceContext/modelCalls/cardNumbers.ts';
-import {
-  MOBILE_NUMBER_SHAPES,
-  maskNumbers,
-  type NumberShape,
-} from '../../src/services/dsh/sensitiveShapes.ts';
-import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
 import { escapeMarkdown } from './markdown.ts';
 import { textOf } from './reading.ts';

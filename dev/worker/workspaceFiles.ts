@@ -1,7 +1,7 @@
 // Stores the files that the host has sent. Reads them, converts them to PDF, or creates new documents from them.
 import { hash } from 'node:crypto';
+import { textOrEmpty } from '#shared/text.ts';
 import { dropOldest } from '../../host/common/dropOldest.ts';
-import { textOrEmpty } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
 import { convertToPdf } from './pdfPages.ts';

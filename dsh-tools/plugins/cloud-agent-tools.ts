@@ -1,5 +1,5 @@
 // Lets the model hand a professional task to the cloud agent and wait for the result.
-import { DSH_CAPABILITY_RULES } from '../../src/services/dsh/routeDecision.ts';
+import { DSH_CAPABILITY_RULES } from '#shared/routeDecision.ts';
 import { createHostPlugin } from '../hostTool.ts';
 
 const capabilities = DSH_CAPABILITY_RULES.map(({ capabilityId, name }) => `${capabilityId}（${name}）`);

@@ -1,10 +1,10 @@
 // Asks the host whether a tool call may run. If this request fails, the call is denied.
+import { cutText } from '#shared/text.ts';
 import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/engineProfile/enginePackages.ts';
 import {
   PRE_EXECUTE_DECISION_ENDPOINT_PATH,
   REASON_MAX_LENGTH,
 } from '../../host/dsh/permissionBroker/preExecuteContract.ts';
-import { cutText } from '../../src/services/dsh/text.ts';
 import { type HostAccess, postToHost, readHostAccess } from '../hostPost.ts';
 import type { EnginePlugin, PendingToolCall, ToolCallVerdict } from '../types.ts';
 

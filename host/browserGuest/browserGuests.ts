@@ -1,11 +1,10 @@
 // The pages of the sidebar browser, called guests. For each guest, the UI first requests a lease: without one, a guest
 // can't be embedded. Guests of the same workspace share cookies and storage. These are held only in memory, and guests
 // opened after a sign-out start without them.
-
 import { randomUUID } from 'node:crypto';
 import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
-import { SHELL_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
-import type { BrowserGuestLease } from '../../src/services/dsh/shellRequests.ts';
+import { SHELL_CHANNELS } from '#shared/shellChannels.ts';
+import type { BrowserGuestLease } from '#shared/shellRequests.ts';
 import { trustedWindow } from '../common/callerCheck.ts';
 import { pushToPage } from '../common/mainPageChannel.ts';
 import type { Shell } from '../common/platform.ts';

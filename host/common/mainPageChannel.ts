@@ -1,12 +1,7 @@
 // Answers requests of the main window's page, and sends events to pages.
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
-import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
-import type {
-  ShellAnswer,
-  ShellMethod,
-  ShellPush,
-  ShellPushPayload,
-} from '../../src/services/dsh/shellRequests.ts';
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '#shared/shellChannels.ts';
+import type { ShellAnswer, ShellMethod, ShellPush, ShellPushPayload } from '#shared/shellRequests.ts';
 import { trustedWindow } from './callerCheck.ts';
 import type { MainWindowSource } from './platform.ts';
 

@@ -1,6 +1,6 @@
 // Stores the ids of the cloud conversations that began when this computer gave a task to a cloud agent. The page can
 // ask for these ids, so that it can leave the conversations out of its list of cloud workspaces.
-import { filledTextUpTo } from '../../src/services/dsh/recordShape.ts';
+import { filledTextUpTo } from '#shared/recordShape.ts';
 import { createListDocument } from '../common/listDocument.ts';
 import type { DocumentFiles } from '../common/smallDocument.ts';
 

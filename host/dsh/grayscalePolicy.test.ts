@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
+import { isGrayscalePolicy } from '#shared/policyResolver.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import { createTestToken } from '../common/testToken.ts';
 import {

@@ -1,10 +1,9 @@
 // Fetches the rollout policy from the backend at regular intervals and caches it. The page uses the policy to decide
 // whether the user can use the local agent. A cached policy is used only for the user for whom it was fetched, and only
 // until it is too old.
-
-import { type GrayscalePolicy, isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
-import type { GrayscalePolicySnapshot } from '../../src/services/dsh/protocol/agentRequests.ts';
-import { isFilled, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
+import { type GrayscalePolicy, isGrayscalePolicy } from '#shared/policyResolver.ts';
+import type { GrayscalePolicySnapshot } from '#shared/protocol/agentRequests.ts';
+import { isFilled, textOrEmpty, withoutTrailing } from '#shared/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import type { BoundedLogger } from './boundedLog.ts';

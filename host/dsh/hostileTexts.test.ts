@@ -1,5 +1,5 @@
 import { test } from 'node:test';
-import { extractCitedArticles } from '../../src/services/dsh/citationGate/extract.ts';
+import { extractCitedArticles } from '#shared/citationGate/extract.ts';
 import { assertLinearForRepeats } from '../common/testSpeed.ts';
 import { areSameParties, partiesIn } from './elementIndictment/parties.ts';
 import { createResourceContextStore } from './resourceContext/contextStore.ts';
@@ -10,7 +10,7 @@ import {
   markHiddenAndStruckText,
   replaceStruckText,
   strikeThroughInMarkdown,
-} from './resourceContext/fileText/readerProcess/docxLooks.ts';
+} from './resourceContext/fileText/readerProcess/docxHiddenText.ts';
 import { simplifyMarkup } from './resourceContext/fileText/readerProcess/docxMarkup.ts';
 import { createNumberFormatter } from './resourceContext/fileText/readerProcess/xlsxDates.ts';
 import { mutateChatCompletionsBody } from './resourceContext/modelCalls/modelCallRewriting.ts';

@@ -1,6 +1,6 @@
 // The agent bridge connects the page with the local agent: it answers the page's requests, starts turns, and sends the
 // page the events of running turns. The application creates one bridge when it starts.
-import { DSH_BRIDGE_CHANNELS, type DshBridgeResult } from '../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_CHANNELS, type DshBridgeResult } from '#shared/protocol/bridgeTables.ts';
 import type { Caller } from '../common/callerCheck.ts';
 import { createBridge } from './ipcBridge/assembly.ts';
 import type { Bridge } from './ipcBridge/bridge.ts';

@@ -1,8 +1,8 @@
 // Removes sensitive data from the host's log lines: the texts and names of documents, marker payloads, credentials,
 // `local://` references and the folders of paths. Each step takes linear time, even for a very long text: a pattern
 // either fails after a few characters, or the search continues after the characters that were checked.
-import { DURABLE_MARKER_TAG, FRAME_TITLES, MARKER_FAMILIES } from '../../src/services/dsh/markerFamilies.ts';
-import { toText } from '../../src/services/dsh/text.ts';
+import { DURABLE_MARKER_TAG, FRAME_TITLES, MARKER_FAMILIES } from '#shared/markerFamilies.ts';
+import { toText } from '#shared/text.ts';
 import {
   maskApiKeys,
   maskBearerCredentials,

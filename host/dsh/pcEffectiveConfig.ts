@@ -2,8 +2,8 @@
 // configuration, which the next start of the engine uses. The answer is also saved, in case a later request fails.
 // Without any answer, only the workspace and cloud tools are enabled.
 import { existsSync } from 'node:fs';
-import { filledTextUpTo } from '../../src/services/dsh/recordShape.ts';
-import { isRecord, withoutTrailing } from '../../src/services/dsh/text.ts';
+import { filledTextUpTo } from '#shared/recordShape.ts';
+import { isRecord, withoutTrailing } from '#shared/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import { readJsonDocument, replaceFile } from '../common/smallDocument.ts';

@@ -2,8 +2,8 @@
 // installed. A stamp file in the profile names the build that has last initialised the profile. If the stamp is missing
 // or invalid, or if a necessary file is missing, the profile is initialised again.
 import path from 'node:path';
-import { isOneOf } from '../../src/services/dsh/protocol/guards.ts';
-import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';
+import { isOneOf } from '#shared/protocol/guards.ts';
+import { isFilled, isRecord, parseJson } from '#shared/text.ts';
 import { dshRuntimeExeFilename } from '../packagedResources.ts';
 import type { EngineFileAdapter } from './engineProfile/engineFiles.ts';
 import {

@@ -1,6 +1,6 @@
 // Manages the engine's process while the application runs: starts it, reports its state, provides the client for it,
 // restarts it after a failure, and stops it at the end.
-import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/index.ts';
+import { PROTOCOL_VERSION } from '#shared/protocol/index.ts';
 import { errorText } from '../common/errorText.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from './boundedLog.ts';
 import type { EngineProfileDeps } from './engineProfile/engineProfile.ts';

@@ -5,7 +5,7 @@ import {
   DSH_BRIDGE_EVENT_CHANNEL,
   type DshBridgeEventEnvelope,
   type DshBridgeStreamEvent,
-} from '../../src/services/dsh/protocol/bridgeTables.ts';
+} from '#shared/protocol/bridgeTables.ts';
 import type { SidecarStreamHandle } from './sidecarClient/sidecarStreams.ts';
 
 /** How many other ids are tried if a new id is already in use. */

@@ -1,6 +1,6 @@
 // Tells the page that the host has written files into a shared workspace. The page then copies them to the cloud.
-import { isRecord, textOrEmpty } from '../../src/services/dsh/text.ts';
-import type { WorkspacePushPayload } from '../../src/services/dsh/workspaceRequests.ts';
+import { isRecord, textOrEmpty } from '#shared/text.ts';
+import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 
 type ArtifactsWrittenPayload = WorkspacePushPayload<'onArtifactsWritten'>;
 

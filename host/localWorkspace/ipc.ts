@@ -1,8 +1,8 @@
 // Connects the local workspace with the page, which sends requests through channels, and with the rest of the host.
 import type { IpcMain, WebContents } from 'electron';
-import { isRecord } from '../../src/services/dsh/text.ts';
-import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';
-import type { WorkspaceAnswer, WorkspaceInput } from '../../src/services/dsh/workspaceRequests.ts';
+import { isRecord } from '#shared/text.ts';
+import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '#shared/workspaceChannels.ts';
+import type { WorkspaceAnswer, WorkspaceInput } from '#shared/workspaceRequests.ts';
 import { findCallerRefusal, livePageOf } from '../common/callerCheck.ts';
 import type { MainWindowSource } from '../common/platform.ts';
 import {

@@ -7,12 +7,12 @@ import {
   listWorkspaceApprovalGrants,
   revokeWorkspaceApprovalGrant,
   upsertWorkspaceApprovalGrant,
-} from './store/approval-grants.ts';
+} from './store/approvalGrants.ts';
 import {
   commitArtifactCandidate,
   getArtifactOverwriteTarget,
   suggestArtifactFileName,
-} from './store/artifact-commit.ts';
+} from './store/artifactCommit.ts';
 import {
   expirePendingArtifactCandidates,
   findArtifactCandidatesForEvent,
@@ -20,14 +20,11 @@ import {
   listArtifactCandidateRecords,
   markArtifactCandidateTerminal,
   registerArtifactCandidate,
-} from './store/artifact-ledger.ts';
-import {
-  cleanupArtifactSandboxOriginals,
-  reconcileArtifactCommitStaging,
-} from './store/artifact-recovery.ts';
-import { enforceSessionAttachmentBudget } from './store/attachment-budget.ts';
-import { listAuditEvents, noteUserCancelled } from './store/audit-log.ts';
-import { restoreDocumentBackup } from './store/backup-restore.ts';
+} from './store/artifactLedger.ts';
+import { cleanupArtifactSandboxOriginals, reconcileArtifactCommitStaging } from './store/artifactRecovery.ts';
+import { enforceSessionAttachmentBudget } from './store/attachmentBudget.ts';
+import { listAuditEvents, noteUserCancelled } from './store/auditLog.ts';
+import { restoreDocumentBackup } from './store/backupRestore.ts';
 import {
   cleanupDocumentBackups,
   deleteDocumentBackup,
@@ -39,7 +36,7 @@ import {
   deleteConversationCache,
   readConversationCache,
   writeConversationCache,
-} from './store/conversation-cache.ts';
+} from './store/conversationCache.ts';
 import {
   deleteDocument,
   exportDocumentToPath,
@@ -47,7 +44,7 @@ import {
   resolveDocumentPathForSystemOpen,
   resolveWorkspacePathForSystemOpen,
   resolveWorkspaceRootForSystemOpen,
-} from './store/document-moves.ts';
+} from './store/documentMoves.ts';
 import {
   matchesContentHash,
   readBinaryDocument,
@@ -55,14 +52,14 @@ import {
   readDocument,
   readDocumentById,
   readFileBytesById,
-} from './store/document-reads.ts';
+} from './store/documentReads.ts';
 import {
   createBinaryDocument,
   createDocument,
   overwriteDocumentBytesById,
   updateDocument,
   updateDocumentById,
-} from './store/document-writes.ts';
+} from './store/documentWrites.ts';
 import { importFileFromBytes, importFileFromPath } from './store/imports.ts';
 import { findFileRowById, listEntries, listFiles, listWorkspaceTreeLevel } from './store/listings.ts';
 import { findFiles, findFilesByName, summarizeDocument } from './store/search.ts';
@@ -72,15 +69,15 @@ import {
   listSessionAttachments,
   moveSessionAttachmentToMyFile,
   removeSessionAttachment,
-} from './store/session-attachments.ts';
+} from './store/sessionAttachments.ts';
 import {
   createLocalWorkspace,
   createOrRestoreWorkspace,
   createWorkspace,
   reinitializeWorkspaceDirectory,
   restoreManagedWorkspaceRoot,
-} from './store/workspace-creation.ts';
-import { deleteWorkspace } from './store/workspace-deletion.ts';
+} from './store/workspaceCreation.ts';
+import { deleteWorkspace } from './store/workspaceDeletion.ts';
 import {
   countWorkspaceFiles,
   findDefaultWorkspace,
@@ -96,11 +93,11 @@ import {
   setLastActiveWorkspaceId,
   setWorkspaceShared,
   unlinkWorkspaceCloudBinding,
-} from './store/workspace-registry.ts';
-import { scanWorkspace, scanWorkspaceInSlices } from './store/workspace-scan.ts';
+} from './store/workspaceRegistry.ts';
+import { scanWorkspace, scanWorkspaceInSlices } from './store/workspaceScan.ts';
 
-export { versionForStat } from './store/disk-identity.ts';
-export { mimeForExtension, SUPPORTED_EXTENSIONS } from './store/file-kinds.ts';
+export { versionForStat } from './store/diskIdentity.ts';
+export { mimeForExtension, SUPPORTED_EXTENSIONS } from './store/fileKinds.ts';
 export { safeRelativePath } from './store/paths.ts';
 
 export class LinkedWorkspaceStore {

@@ -12,7 +12,7 @@ import {
 } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { writeFileAtomically } from './atomic-write.ts';
+import { writeFileAtomically } from './atomicWrite.ts';
 
 /** The system's secret storage, bound to the user's account. */
 export interface KeyProtector {

@@ -4,7 +4,7 @@ export {
   INBOX_MAX_PAGES_PER_SWEEP,
   INBOX_PULL_LIMIT,
   MirrorInboxPuller,
-} from './mirror-inbox/inbox-puller.ts';
-export { MirrorInboxStore } from './mirror-inbox/inbox-store.ts';
-export { normalizeIncrementEvent } from './mirror-inbox/increment-event.ts';
+} from './mirror-inbox/inboxPuller.ts';
+export { MirrorInboxStore } from './mirror-inbox/inboxStore.ts';
+export { normalizeIncrementEvent } from './mirror-inbox/incrementEvent.ts';
 export { INBOX_RETRY_DELAYS_MS, inboxRetryDelayMs } from './mirror-inbox/targets.ts';

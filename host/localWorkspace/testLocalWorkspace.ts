@@ -5,7 +5,7 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { WebContents } from 'electron';
-import type { LocalWorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';
+import type { LocalWorkspaceMethod } from '#shared/workspaceChannels.ts';
 import type { Clock } from '../common/clock.ts';
 import { createTestClock } from '../common/testClock.ts';
 import { temporaryFolder } from '../common/testFolder.ts';

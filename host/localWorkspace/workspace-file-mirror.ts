@@ -1,13 +1,13 @@
 // Records which files of shared workspaces have a copy in the cloud, which content was copied last, and which copies
 // were deleted in the cloud. File names are encrypted. The page does the copying: nothing here contacts the cloud.
 import { createHash } from 'node:crypto';
-import { isBlank, isRecord, isWholeNumber, textOrEmpty, toText } from '../../src/services/dsh/text.ts';
-import type { CloudDeletedRecord, FileMirrorMapping } from '../../src/services/dsh/workspaceCopies.ts';
-import { USER_FILE_AREAS, type UserFileArea } from '../../src/services/dsh/workspaceRecords.ts';
-import type { PageRequest } from '../../src/services/dsh/workspaceRequests.ts';
-import { SyncDatabase, type SyncDatabaseOptions } from './cloud-sync/sync-database.ts';
+import { isBlank, isRecord, isWholeNumber, textOrEmpty, toText } from '#shared/text.ts';
+import type { CloudDeletedRecord, FileMirrorMapping } from '#shared/workspaceCopies.ts';
+import { USER_FILE_AREAS, type UserFileArea } from '#shared/workspaceRecords.ts';
+import type { PageRequest } from '#shared/workspaceRequests.ts';
+import { SyncDatabase, type SyncDatabaseOptions } from './cloudSync/syncDatabase.ts';
 import { hashIdentity } from './local-agent-crypto.ts';
-import type { SealedDatabase } from './sealed-database.ts';
+import type { SealedDatabase } from './sealedDatabase.ts';
 import type { OwnerRequest } from './store/records.ts';
 
 const MAX_ID_LENGTH = 200;

@@ -2,15 +2,15 @@
 // workspace, which is created if there is none.
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
-import { isBlank } from '../../src/services/dsh/text.ts';
-import type { BootstrapState, PublicWorkspace } from '../../src/services/dsh/workspaceRecords.ts';
+import { isBlank } from '#shared/text.ts';
+import type { BootstrapState, PublicWorkspace } from '#shared/workspaceRecords.ts';
 import { errorText } from '../common/errorText.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { createLocalId } from './local-agent-crypto.ts';
 import { sanitizeErrorCode, storeError } from './store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from './store/input.ts';
 import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
-import type { RuntimeScope } from './store/workspace-registry.ts';
+import type { RuntimeScope } from './store/workspaceRegistry.ts';
 
 export const DEFAULT_WORKSPACE_NAME = '默认工作空间';
 

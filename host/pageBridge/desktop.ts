@@ -1,6 +1,6 @@
 // The page's `desktop` object: requests about the application's window, version and updates.
-import type { DesktopUpdaterState } from '../../src/services/dsh/shellRequests.ts';
-import { isFilled } from '../../src/services/dsh/text.ts';
+import type { DesktopUpdaterState } from '#shared/shellRequests.ts';
+import { isFilled } from '#shared/text.ts';
 import { createShellCalls } from './shellCalls.ts';
 import type { PageTransport } from './transport.ts';
 

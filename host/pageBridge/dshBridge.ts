@@ -1,15 +1,15 @@
 // The page's `dshBridge` object: requests to the local agent, and the agent's events. Its methods never reject: if a
 // request fails, they return an error result. The events of all subscriptions arrive on one channel, so each
 // subscription picks its own.
-import type { AgentRequest, AgentResult } from '../../src/services/dsh/protocol/agentRequests.ts';
+import type { AgentRequest, AgentResult } from '#shared/protocol/agentRequests.ts';
 import {
   DSH_BRIDGE_ERROR_CODES,
   type DshBridgeChannel,
   type DshBridgeError,
   type DshBridgeResult,
-} from '../../src/services/dsh/protocol/bridgeTables.ts';
-import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/vocabulary.ts';
-import { isRecord } from '../../src/services/dsh/text.ts';
+} from '#shared/protocol/bridgeTables.ts';
+import { PROTOCOL_VERSION } from '#shared/protocol/vocabulary.ts';
+import { isRecord } from '#shared/text.ts';
 import type { PushListener } from './transport.ts';
 
 export interface DshRendererTransport {

@@ -6,8 +6,8 @@ import {
   WORKSPACE_PUSH_CHANNELS,
   type WorkspaceMethod,
   type WorkspacePush,
-} from '../../src/services/dsh/workspaceChannels.ts';
-import type { WorkspaceCall, WorkspacePushPayload } from '../../src/services/dsh/workspaceRequests.ts';
+} from '#shared/workspaceChannels.ts';
+import type { WorkspaceCall, WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { createShellCalls } from './shellCalls.ts';
 import { createMethod, createMethodWithInput, createPushHook, type PageTransport } from './transport.ts';
 

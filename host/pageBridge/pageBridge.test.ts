@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { DSH_BRIDGE_CHANNELS } from '../../src/services/dsh/protocol/bridgeTables.ts';
-import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
-import { WORKSPACE_CHANNELS, WORKSPACE_PUSH_CHANNELS } from '../../src/services/dsh/workspaceChannels.ts';
+import { DSH_BRIDGE_CHANNELS } from '#shared/protocol/bridgeTables.ts';
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '#shared/shellChannels.ts';
+import { WORKSPACE_CHANNELS, WORKSPACE_PUSH_CHANNELS } from '#shared/workspaceChannels.ts';
 import { createDesktopObject } from './desktop.ts';
 import { createDshRendererSurface } from './dshBridge.ts';
 import { createHollarvineDesktopObject } from './hollarvineDesktop.ts';

@@ -1,12 +1,12 @@
 // Creates the page's methods for requests to the desktop shell and for its events, with the right types.
-import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '#shared/shellChannels.ts';
 import type {
   ShellAnswer,
   ShellInput,
   ShellMethod,
   ShellPush,
   ShellPushPayload,
-} from '../../src/services/dsh/shellRequests.ts';
+} from '#shared/shellRequests.ts';
 import { createMethod, createMethodWithInput, createPushHook, type PageTransport } from './transport.ts';
 
 type MethodWithoutInput = {

@@ -4,7 +4,7 @@ import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import type { Frame } from 'playwright-core';
 import { pause } from '../../../host/common/clock.ts';
 import { offerBytes, withdrawBytes } from '../schemes.ts';
-import { type Packed, pack, unpack } from './replacing.ts';
+import { type Packed, pack, unpack } from './packing.ts';
 
 type ChannelHandler = Parameters<IpcMain['handle']>[1];
 

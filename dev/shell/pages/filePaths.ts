@@ -2,7 +2,7 @@
 // the browser doesn't reveal it to the page. So the script gets a placeholder, which is replaced with the path when it
 // is sent to the host.
 import type { CDPSession } from 'playwright-core';
-import { replaceIn } from './replacing.ts';
+import { replaceIn } from './packing.ts';
 
 export function createFilePathResolver(cdp: CDPSession) {
   const pathsByPlaceholder = new Map<unknown, string>();

@@ -10,7 +10,7 @@ import { answerRequest, type PageRequest } from './channels.ts';
 import { createFilePathResolver } from './filePaths.ts';
 import { frameOf } from './frames.ts';
 import { type GuestElementMessage, handleGuestElement } from './guests.ts';
-import { pack, replaceIn, unpack } from './replacing.ts';
+import { pack, replaceIn, unpack } from './packing.ts';
 
 type PageMessage =
   | ({ kind: 'request' } & PageRequest)

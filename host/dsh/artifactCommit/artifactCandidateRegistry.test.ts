@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
+import { encodeDurableResourceMarkerV2 } from '#shared/resourceMarker.ts';
 import { openTestWorkspace } from '../../localWorkspace/testStore.ts';
 import { ArtifactCandidateRegistry } from './artifactCandidateRegistry.ts';
 import type { ArtifactDecisionRequest, PresentedArtifactFile, PresentedArtifacts } from './candidates.ts';

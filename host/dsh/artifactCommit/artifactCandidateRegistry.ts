@@ -1,11 +1,8 @@
 // Manages the files that the agent hands over. Each file is a candidate until it is saved in a workspace, rejected or
 // expired. The ledger, a table in the workspace store, records what becomes of each candidate. Undecided candidates
 // expire when the application is started again.
-import type {
-  ArtifactCandidateView,
-  ArtifactDecisionOutcome,
-} from '../../../src/services/dsh/protocol/agentRequests.ts';
-import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
+import type { ArtifactCandidateView, ArtifactDecisionOutcome } from '#shared/protocol/agentRequests.ts';
+import type { ArtifactRef } from '#shared/protocol/index.ts';
 import { errorText } from '../../common/errorText.ts';
 import {
   ARTIFACT_APPROVAL_TTL_MS,

@@ -1,11 +1,8 @@
 // Types and limits for artifacts: files that the agent hands over. Until an artifact is saved, it is a candidate.
 import { randomBytes } from 'node:crypto';
-import type { ArtifactDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import {
-  CLOUD_TASK_TURN_PREFIX,
-  DSH_BRIDGE_LIMITS,
-} from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
+import type { ArtifactDecision } from '#shared/protocol/agentRequests.ts';
+import { CLOUD_TASK_TURN_PREFIX, DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import type { ArtifactRef } from '#shared/protocol/index.ts';
 import type { LocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { PresentedDeliverables } from '../eventProjection/subscriptionPipeline.ts';
 import type { ArtifactExtension } from './fileTypes.ts';

@@ -1,9 +1,9 @@
 // Decides how the results of cloud tasks are stored as files in the engine's sandbox. After that, the host treats these
 // files as if the engine had presented them. Each task counts as a turn of its own.
-import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
-import { CLOUD_TASK_TURN_PREFIX } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { textOrEmpty, toText, utf8Size } from '../../../src/services/dsh/text.ts';
-import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { isTextualArtifactType } from '#shared/delegationQuality.ts';
+import { CLOUD_TASK_TURN_PREFIX } from '#shared/protocol/bridgeTables.ts';
+import { textOrEmpty, toText, utf8Size } from '#shared/text.ts';
+import { sanitizeDisplayName } from '#shared/workspaceResourceRef.ts';
 import { ARTIFACT_MAX_TEXT_BYTES } from './candidates.ts';
 import { MEDIA_TYPE_BY_EXTENSION } from './fileTypes.ts';
 

@@ -1,8 +1,7 @@
 // Saves a checked file in a workspace. Turns the store's result, or its error, into the outcome that the page gets.
-
 import path from 'node:path';
-import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
+import type { ArtifactDecisionOutcome } from '#shared/protocol/agentRequests.ts';
+import type { ArtifactRef } from '#shared/protocol/index.ts';
 import type { LocalWorkspaceErrorCode } from '../../localWorkspace/store/errors.ts';
 import { type ArtifactLedger, artifactUri, type PendingArtifactCandidate } from './candidates.ts';
 import type { RegistryState } from './registryState.ts';

@@ -1,7 +1,7 @@
 // Checks whether a file from the agent has the type that its extension claims, and whether its name can be used.
 import path from 'node:path';
-import { toText } from '../../../src/services/dsh/text.ts';
-import { extensionOf } from '../../localWorkspace/store/file-kinds.ts';
+import { toText } from '#shared/text.ts';
+import { extensionOf } from '../../localWorkspace/store/fileKinds.ts';
 import {
   type ArtifactExtension,
   type ContentFault,

@@ -2,9 +2,9 @@
 // it. If the user can solve a problem, for example by choosing another name, the candidate keeps waiting for a
 // decision.
 import { hash } from 'node:crypto';
-import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
-import { isFilled } from '../../../src/services/dsh/text.ts';
+import type { ArtifactDecisionOutcome } from '#shared/protocol/agentRequests.ts';
+import { replaceMarkersByNames } from '#shared/resourceMarker.ts';
+import { isFilled } from '#shared/text.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   ARTIFACT_MAX_TURN_TOTAL_BYTES,

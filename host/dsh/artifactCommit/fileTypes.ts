@@ -1,5 +1,5 @@
 // The types of files that the agent may hand over, and the check whether a file's content fits its type.
-import { extensionOf, mimeForExtension } from '../../localWorkspace/store/file-kinds.ts';
+import { extensionOf, mimeForExtension } from '../../localWorkspace/store/fileKinds.ts';
 
 export const ARTIFACT_EXTENSIONS = ['.txt', '.md', '.docx', '.pdf', '.xlsx', '.pptx'] as const;
 export type ArtifactExtension = (typeof ARTIFACT_EXTENSIONS)[number];

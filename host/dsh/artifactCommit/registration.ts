@@ -2,7 +2,7 @@
 // sandbox. Valid files then wait for a decision, and the others are recorded as failed.
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
-import { toValidFileName } from '../../localWorkspace/store/file-names.ts';
+import { toValidFileName } from '../../localWorkspace/store/fileNames.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   createArtifactCandidateId,

@@ -5,16 +5,16 @@ import type {
   DshPromptDelegationMarker,
   DshPromptDesensitizationSettings,
   DshPromptLocalToolIntent,
-} from '../../../src/services/dsh/protocol/agentRequests.ts';
+} from '#shared/protocol/agentRequests.ts';
 import {
   DELEGATION_CAPABILITY_ID_PATTERN,
   type DESENSITIZATION_SETTINGS_KEYS,
   DSH_BRIDGE_LIMITS,
   DSH_DESENSITIZATION_OUTPUT_FORMATS,
   LOCAL_TOOL_ID_PATTERN,
-} from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
-import { isOpaqueUri } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+} from '#shared/protocol/bridgeTables.ts';
+import { isOneOf } from '#shared/protocol/guards.ts';
+import { isOpaqueUri } from '#shared/protocol/projectedEvents.ts';
 import {
   filledTextUpTo,
   hasShape,
@@ -26,8 +26,8 @@ import {
   textMatching,
   textUpTo,
   type ValueRule,
-} from '../../../src/services/dsh/recordShape.ts';
-import { isListOf, isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
+} from '#shared/recordShape.ts';
+import { isListOf, isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
 
 const MAX_SELECTION_SNAPSHOT_LENGTH = 8192;
 const FORBIDDEN_IN_TERM = /[\0\r\n]/;

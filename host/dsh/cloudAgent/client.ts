@@ -1,6 +1,6 @@
 // The HTTP client of the cloud agent: starts tasks, follows their events, reads their status and cancels them. It saves
 // nothing and never repeats a request. All errors are `CloudAgentError`s.
-import { withoutTrailing } from '../../../src/services/dsh/text.ts';
+import { withoutTrailing } from '#shared/text.ts';
 import { type BackendHttp, callBackend, openBackendStream, tokenHeader } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -18,7 +18,7 @@ import {
 export {
   CLOUD_DELEGATE_TERMINAL_STATUSES as CLOUD_AGENT_TERMINAL_STATUSES,
   isCloudDelegateTerminalStatus as isCloudAgentTerminalStatus,
-} from '../../../src/services/dsh/delegationQuality.ts';
+} from '#shared/delegationQuality.ts';
 export * from './eventStream.ts';
 export * from './replies.ts';
 

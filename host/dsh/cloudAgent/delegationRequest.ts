@@ -1,6 +1,6 @@
 // Builds the request to the cloud agent: the task, the selected skills and knowledge bases, and the attached files.
-import { INJECTION_FRAMES } from '../../../src/services/dsh/markerFamilies.ts';
-import type { DshDelegationAttachmentRef } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import { INJECTION_FRAMES } from '#shared/markerFamilies.ts';
+import type { DshDelegationAttachmentRef } from '#shared/protocol/agentRequests.ts';
 import {
   isBlank,
   isFilled,
@@ -9,7 +9,7 @@ import {
   isWholeNumber,
   parseJson,
   textOrEmpty,
-} from '../../../src/services/dsh/text.ts';
+} from '#shared/text.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { CloudAgentDelegateInput, CloudAgentResourceRef } from './client.ts';
 import type { Delegation } from './delegation.ts';

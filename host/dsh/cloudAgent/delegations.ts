@@ -3,7 +3,7 @@
 import type { BoundedLogger } from '../boundedLog.ts';
 import { refuseCall, runOrJoinCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import type { CallIds } from './callNames.ts';
+import type { CallIds } from './callIds.ts';
 import {
   belongsToStoppedAnswer,
   createDelegation,

@@ -5,7 +5,7 @@ import { type Clock, pause } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { refuseCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { type CallIds, withNewId } from './callNames.ts';
+import { type CallIds, withNewId } from './callIds.ts';
 import {
   type CloudAgentDelegateInput,
   CloudAgentError,
@@ -14,11 +14,11 @@ import {
 } from './client.ts';
 import { canShowResult, type Delegation } from './delegation.ts';
 import { toDelegateRequestId } from './delegationRequest.ts';
+import { reasonForRefusal } from './noResultReasons.ts';
 import type { OpenTasks } from './openTasks.ts';
 import type { TaskAccess } from './taskAccess.ts';
 import type { TaskNotices } from './taskNotices.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
-import { reasonForRefusal } from './undoneReasons.ts';
 
 const RETRY_LIMIT_MS = 60_000;
 /**

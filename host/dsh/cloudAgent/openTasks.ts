@@ -1,6 +1,6 @@
 // Saves a list of the tasks whose results haven't reached the user yet. He has paid for them, so the host follows the
 // tasks again after a restart. The list contains no questions or results.
-import { filledTextUpTo, hasShape, optional } from '../../../src/services/dsh/recordShape.ts';
+import { filledTextUpTo, hasShape, optional } from '#shared/recordShape.ts';
 import { createListDocument } from '../../common/listDocument.ts';
 import type { DocumentFiles } from '../../common/smallDocument.ts';
 

@@ -2,8 +2,8 @@
 import {
   CLOUD_DELEGATE_TERMINAL_LEADS,
   type CloudDelegateTerminalStatus,
-} from '../../../src/services/dsh/delegationQuality.ts';
-import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
+} from '#shared/delegationQuality.ts';
+import { cutText, isBlank } from '#shared/text.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
 

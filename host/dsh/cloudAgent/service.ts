@@ -1,8 +1,8 @@
 // The tool with which the local agent gives a professional task to the cloud agent and waits for the result. Each task
 // costs the user points, so the same task must not be started twice.
-import { workIdOfTurn } from '../../../src/services/dsh/cloudTaskStages.ts';
-import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { workIdOfTurn } from '#shared/cloudTaskStages.ts';
+import { DELEGATION_CAPABILITY_ID_PATTERN } from '#shared/protocol/bridgeTables.ts';
+import { isBlank, textOrEmpty } from '#shared/text.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
@@ -13,12 +13,13 @@ import {
   type ToolEndpointRequest,
   type TurnDelegationIntent,
 } from '../tools/toolServices.ts';
-import { createCallIds } from './callNames.ts';
+import { createCallIds } from './callIds.ts';
 import { CloudAgentHttpClient } from './client.ts';
 import { CLOUD_DELEGATE_TOOL_ID } from './delegation.ts';
 import { buildDelegateInput } from './delegationRequest.ts';
 import { Delegations } from './delegations.ts';
 import { createTaskHandover } from './handover.ts';
+import { REASON_FOR_LOCAL_WORK } from './noResultReasons.ts';
 import type { OpenTasks } from './openTasks.ts';
 import { createTaskAccess } from './taskAccess.ts';
 import { createTaskNotices, type TaskListeners, type TaskNotices } from './taskNotices.ts';
@@ -27,7 +28,6 @@ import { readTaskOutcome } from './taskReading.ts';
 import { type CloudDelegateTaskRegistry, createCloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { createResultRelay, delegationAnswer } from './taskResult.ts';
 import { createTurnChoices, type TurnChoices } from './turnChoices.ts';
-import { REASON_FOR_LOCAL_WORK } from './undoneReasons.ts';
 
 export { CLOUD_DELEGATE_TOOL_ID };
 export const CLOUD_DELEGATE_DEADLINE_MS = 390_000;

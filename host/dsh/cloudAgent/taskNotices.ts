@@ -6,7 +6,7 @@ import {
   CLOUD_TASK_ENDED_AGAIN,
   CLOUD_TASK_RUNNING,
   CLOUD_TASK_WITHOUT_RESULT_STAGE,
-} from '../../../src/services/dsh/cloudTaskStages.ts';
+} from '#shared/cloudTaskStages.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
 import { canShowResult, type Delegation } from './delegation.ts';
 import type { TaskHandlers } from './taskFollower.ts';

@@ -1,6 +1,6 @@
 // Keeps the results of the latest cloud tasks for half an hour. So the host needn't ask the cloud for a result again
 // when the user saves a file from it.
-import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
+import type { CloudDelegateTerminalStatus } from '#shared/delegationQuality.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
 

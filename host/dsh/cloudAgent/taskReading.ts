@@ -1,6 +1,6 @@
 // Reads the result of a task from the cloud again, if the user wants a file and the host doesn't have the complete
 // result.
-import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
+import { isTextualArtifactType } from '#shared/delegationQuality.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { DelegatedTaskOutcome } from '../tools/toolServices.ts';
 import { isGone } from './client.ts';

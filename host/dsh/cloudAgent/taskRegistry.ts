@@ -4,7 +4,7 @@ import {
   CLOUD_DELEGATE_MAX_AUTO_RETRIES_AFTER_FAILURE,
   type CloudDelegateTerminalStatus,
   isCloudDelegateTerminalStatus,
-} from '../../../src/services/dsh/delegationQuality.ts';
+} from '#shared/delegationQuality.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { idKey } from '../tools/idKey.ts';
 

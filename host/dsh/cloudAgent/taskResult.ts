@@ -4,10 +4,10 @@ import {
   type CloudDelegateTerminalStatus,
   isTextualArtifactType,
   validateCloudDelegateTerminal,
-} from '../../../src/services/dsh/delegationQuality.ts';
-import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
-import { isBlank } from '../../../src/services/dsh/text.ts';
-import { workflowRetryExhaustedNotices } from '../../../src/services/dsh/workflowRisk.ts';
+} from '#shared/delegationQuality.ts';
+import { dshCapabilityNameOf } from '#shared/routeDecision.ts';
+import { isBlank } from '#shared/text.ts';
+import { workflowRetryExhaustedNotices } from '#shared/workflowRisk.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
@@ -15,6 +15,7 @@ import { refuseCall, registerAnswer, type ToolCall } from '../tools/toolCall.ts'
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
 import { canShowResult, type Delegation, isDeliveredDirectly } from './delegation.ts';
+import { noResultReasonOf, reasonForNoEnd } from './noResultReasons.ts';
 import type { OpenTasks } from './openTasks.ts';
 import {
   type DelegationResult,
@@ -25,7 +26,6 @@ import { type FollowOptions, followTask, type TaskEnd, textOf } from './taskFoll
 import type { TaskNotices } from './taskNotices.ts';
 import type { TaskOutcomes } from './taskOutcomes.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
-import { noResultReasonOf, reasonForNoEnd } from './undoneReasons.ts';
 
 const PREVIEW_NOTICE = '提示：以下内容可能只是云端结果的开头。请向用户说明这一点，不得当作完整结果转述。';
 

@@ -1,6 +1,6 @@
 // Remembers for the running turn of each session: the cloud work that the user chose, the local tool that is used
 // instead of the cloud, and whether the model has requested a cloud task.
-import { hasWhiteSpace, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { hasWhiteSpace, textOrEmpty } from '#shared/text.ts';
 import type { TurnDelegationIntent } from '../tools/toolServices.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 

@@ -1,7 +1,7 @@
 // Shortens a long text by leaving out its middle. The parties and claims of a legal document usually stand at the
 // beginning, its reasons and signatures at the end.
-import { cutText, cutTextEnd, withoutTrailing } from '../../../src/services/dsh/text.ts';
-import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/wholeCuts.ts';
+import { cutText, cutTextEnd, withoutTrailing } from '#shared/text.ts';
+import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/safeCuts.ts';
 
 const READING_TEXT_MAX_CHARS = 60_000;
 export const OMITTED_MIDDLE_MARKER = '……【中间部分因篇幅限制省略】……';

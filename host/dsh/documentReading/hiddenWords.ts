@@ -1,5 +1,5 @@
 // Masks short texts about a masked copy of a file: the copy's name, and notes for the model.
-import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
+import { createNamePattern } from '#shared/nameSpellings.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
 import { DSH_REDACTION_PLACEHOLDERS, redactSensitiveContent } from '../resourceContext/index.ts';
 

@@ -2,18 +2,11 @@
 // the workspace. The model gets a report on what was masked, but not the files' text.
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { createNamePattern, spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import {
-  cutText,
-  isFilled,
-  isRecord,
-  parseJson,
-  textOrEmpty,
-  toText,
-} from '../../../src/services/dsh/text.ts';
-import { wordsOf } from '../../../src/services/dsh/wordLists.ts';
-import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { createNamePattern, spellingsOf } from '#shared/nameSpellings.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { cutText, isFilled, isRecord, parseJson, textOrEmpty, toText } from '#shared/text.ts';
+import { wordsOf } from '#shared/wordLists.ts';
+import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '#shared/workspaceResourceRef.ts';
 import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';

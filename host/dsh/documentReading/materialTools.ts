@@ -1,6 +1,6 @@
 // Shared by the tools that read files, mask files and fill in court forms: what they need from the application, and how
 // they find files, stop early, and save new documents.
-import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import type { WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import type { Clock } from '../../common/clock.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { CallScope, DocumentToolDeps } from '../documentWorker/documentTool.ts';

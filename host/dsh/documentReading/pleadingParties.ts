@@ -1,6 +1,6 @@
 // Finds the draft that a save belongs to. Each set of parties has its own draft. If the parties are unclear, the model
 // is asked, so that one client's values don't overwrite another's.
-import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
+import { createNamePattern } from '#shared/nameSpellings.ts';
 import type { ElementFieldView, ElementValues } from '../elementIndictment/completion.ts';
 import {
   arePartiesChanged,

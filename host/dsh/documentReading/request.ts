@@ -1,6 +1,6 @@
 // Checks what a call to one of the reading tools asks for, before any file is read.
-import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { LF_ID_PATTERN } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { LF_ID_PATTERN } from '#shared/workspaceResourceRef.ts';
 import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, type ToolCall, toolCallOf } from '../tools/toolCall.ts';

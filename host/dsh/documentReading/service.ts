@@ -1,7 +1,7 @@
 // Runs the tools that read files, mask files or fill in court forms. Files are read with the user's permission. The
 // engine gets only a marker for a file's text: the host inserts the text into the model calls.
-import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { isBlank, textOrEmpty } from '#shared/text.ts';
+import type { WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import { realClock } from '../../common/clock.ts';
 import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';

@@ -1,9 +1,9 @@
 // Builds the texts that the model reads in place of the document tool's markers: the text of a file, or a note about a
 // new file.
-import { cutUtf8, utf8Size } from '../../../src/services/dsh/text.ts';
+import { cutUtf8, utf8Size } from '#shared/text.ts';
 import type { SnapshotText } from '../documentWorker/snapshotText.ts';
 import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
-import { findSafeEnd } from '../resourceContext/fileText/wholeCuts.ts';
+import { findSafeEnd } from '../resourceContext/fileText/safeCuts.ts';
 import { formatNameForList } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 

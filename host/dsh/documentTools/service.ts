@@ -1,7 +1,7 @@
 // The tool with which the agent reads a document, converts it to PDF or creates a new one. The document worker does the
 // work on this computer. New files are saved in the workspace of the conversation.
 import { hash } from 'node:crypto';
-import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import type { WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import { errorText } from '../../common/errorText.ts';
 import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import { type CallScope, callScopeOf, type DocumentToolDeps } from '../documentWorker/documentTool.ts';

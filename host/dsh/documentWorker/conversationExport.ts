@@ -1,10 +1,7 @@
 // Exports a conversation as a Word or PDF file. The document worker creates the file, and the page saves it.
-import type {
-  ConversationToExport,
-  ExportedConversation,
-} from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { EXPORT_FAILURE_MESSAGES } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { ConversationToExport, ExportedConversation } from '#shared/protocol/agentRequests.ts';
+import { EXPORT_FAILURE_MESSAGES } from '#shared/protocol/bridgeTables.ts';
+import { isWholeNumber, textOrEmpty } from '#shared/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import {

@@ -1,6 +1,6 @@
 // Shared by the tools that work on the user's documents: what they need from the application, for which user and
 // workspace a call works, and the HTTP statuses of their errors.
-import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { ToolAuthority } from '../tools/authorizeToolCall.ts';

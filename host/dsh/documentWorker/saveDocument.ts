@@ -1,11 +1,11 @@
 // Saves a new document at the top of the workspace's folder. Never replaces an existing file: if the name is taken, a
 // number is added.
 import { hash } from 'node:crypto';
-import { type PublicFile, USER_FILE_AREAS } from '../../../src/services/dsh/workspaceRecords.ts';
+import { type PublicFile, USER_FILE_AREAS } from '#shared/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
 import { isStoreError, storeError } from '../../localWorkspace/store/errors.ts';
-import { numberedNames, toValidFileName } from '../../localWorkspace/store/file-names.ts';
+import { numberedNames, toValidFileName } from '../../localWorkspace/store/fileNames.ts';
 import type { WorkspaceRequest } from '../../localWorkspace/store/records.ts';
 
 export interface DocumentToSave {

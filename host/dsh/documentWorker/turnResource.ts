@@ -1,9 +1,6 @@
 // Finds the files that are attached to a question by the names that the model uses: r1 is the first file.
-import { extractDurableResourceMarkers } from '../../../src/services/dsh/resourceMarker.ts';
-import {
-  parseWorkspaceFileRefUri,
-  type WorkspaceFileRef,
-} from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { extractDurableResourceMarkers } from '#shared/resourceMarker.ts';
+import { parseWorkspaceFileRefUri, type WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 import type { DocumentToolDeps } from './documentTool.ts';
 

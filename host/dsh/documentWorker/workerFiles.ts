@@ -1,7 +1,7 @@
 // Sends files of the workspace to the document worker, and asks the worker to read or convert them.
 import { hash } from 'node:crypto';
-import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { isReadAsText } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { isRecord, ownValue, textOrEmpty } from '#shared/text.ts';
+import { isReadAsText } from '#shared/workspaceResourceRef.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 import { documentFormatForExtension, isWorkerExtension } from './fileFormats.ts';

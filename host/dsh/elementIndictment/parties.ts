@@ -1,7 +1,7 @@
 // Finds the parties that a court form is about, by their names. One conversation may use the same form for several
 // clients, one after the other.
-import { normalizeName } from '../../../src/services/dsh/nameSpellings.ts';
-import { isBlank, ownValue } from '../../../src/services/dsh/text.ts';
+import { normalizeName } from '#shared/nameSpellings.ts';
+import { isBlank, ownValue } from '#shared/text.ts';
 import { hasPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 

@@ -1,8 +1,8 @@
 // Builds the answer and the thinking text of a turn. Live frames append text. The engine also sends longer texts, such
 // as the final text of a step. Each of them is compared with the text that is already shown, and completes or replaces
 // that text.
-import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
-import { isBlank, isFilled } from '../../../src/services/dsh/text.ts';
+import { replaceMarkersByNames } from '#shared/resourceMarker.ts';
+import { isBlank, isFilled } from '#shared/text.ts';
 import {
   type DshWireDurableEvent,
   extractAssistantFinalText,

@@ -1,8 +1,8 @@
 // Picks the fields of a citation that the page accepts. Other fields from the search services are left out.
-import { isNonEmptyString } from '../../../src/services/dsh/protocol/index.ts';
-import type { CitationDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import { isText, type ValueRule } from '../../../src/services/dsh/recordShape.ts';
-import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isNonEmptyString } from '#shared/protocol/index.ts';
+import type { CitationDto } from '#shared/protocol/projectedEvents.ts';
+import { isText, type ValueRule } from '#shared/recordShape.ts';
+import { cutText, isRecord, textOrEmpty } from '#shared/text.ts';
 
 const MAX_TITLE_LENGTH = 200;
 

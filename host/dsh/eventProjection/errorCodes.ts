@@ -1,7 +1,7 @@
 // Maps the engine's failure codes to the product's.
-import type { ErrorCode } from '../../../src/services/dsh/protocol/index.ts';
-import { dshRuntimeFailureCopy } from '../../../src/services/dsh/runtimeFailureCopy.ts';
-import { isFilled, ownValue } from '../../../src/services/dsh/text.ts';
+import type { ErrorCode } from '#shared/protocol/index.ts';
+import { dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
+import { isFilled, ownValue } from '#shared/text.ts';
 import { sanitizeDisplayText } from '../logSanitizer.ts';
 
 export const UPSTREAM_ERROR_CODE_PREFIX = 'UPSTREAM:';

@@ -1,6 +1,6 @@
 // Creates events for what the host itself adds to a session, such as requests for permission, questions, files and the
 // progress of cloud tasks. Invalid and repeated inputs produce no event.
-import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
+import { maxCloudStageTitleLength } from '#shared/cloudTaskStages.ts';
 import {
   artifactKeyOf,
   isArtifactRef,
@@ -8,8 +8,8 @@ import {
   isNonEmptyString,
   isResourceBinding,
   type ResourceBinding,
-} from '../../../src/services/dsh/protocol/index.ts';
-import { cutText, isFilled, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+} from '#shared/protocol/index.ts';
+import { cutText, isFilled, isWholeNumber, textOrEmpty } from '#shared/text.ts';
 import { readTitledCitations } from './citations.ts';
 import { removeUndefined } from './projectedEventDto.ts';
 import type { ProjectedEventFields, ProjectionBatch, SkippedReason } from './projectedEvents.ts';

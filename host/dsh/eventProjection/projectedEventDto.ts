@@ -1,40 +1,28 @@
 // Converts an event into the form that the page accepts: with the fields that the page knows, and with texts and lists
 // cut to their limits. Some invalid events are dropped, but the end of a turn is repaired instead.
-import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
-import {
-  DSH_APPROVAL_RISK_LEVELS,
-  DSH_BRIDGE_LIMITS,
-  isDtoId,
-} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { maxCloudStageTitleLength } from '#shared/cloudTaskStages.ts';
+import { DSH_APPROVAL_RISK_LEVELS, DSH_BRIDGE_LIMITS, isDtoId } from '#shared/protocol/bridgeTables.ts';
 import {
   type DshProjectedEventDto,
   isTurnEnd,
   type PageEventFields,
   type ProjectedEventType,
-} from '../../../src/services/dsh/protocol/eventFields.ts';
+} from '#shared/protocol/eventFields.ts';
 import {
   type ArtifactRef,
   ERROR_CODES,
   isNonEmptyString,
   isOneOf,
   type MorvelinEventType,
-} from '../../../src/services/dsh/protocol/index.ts';
+} from '#shared/protocol/index.ts';
 import {
   type CitationDto,
   type DshQuestionItemDto,
   type DshQuestionOptionDto,
   FAILURE_CODE_PATTERN,
   MAX_CITATIONS_PER_EVENT,
-} from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import {
-  cutText,
-  isBlank,
-  isFilled,
-  isRecord,
-  isWholeNumber,
-  ownValue,
-  textOrEmpty,
-} from '../../../src/services/dsh/text.ts';
+} from '#shared/protocol/projectedEvents.ts';
+import { cutText, isBlank, isFilled, isRecord, isWholeNumber, ownValue, textOrEmpty } from '#shared/text.ts';
 import { pickCitationFields, trimTitle } from './citations.ts';
 import type { KeysAddedLater, ProjectedEvent } from './projectedEvents.ts';
 

@@ -1,6 +1,6 @@
 // Types of the events that the projector creates, and of the result that it returns for each input.
-import type { PageEventFields, ProjectedEventType } from '../../../src/services/dsh/protocol/eventFields.ts';
-import type { MorvelinEventType, ResourceBinding } from '../../../src/services/dsh/protocol/index.ts';
+import type { PageEventFields, ProjectedEventType } from '#shared/protocol/eventFields.ts';
+import type { MorvelinEventType, ResourceBinding } from '#shared/protocol/index.ts';
 
 /** Fields that other parts of the host add before the event is sent to the page. */
 export type KeysAddedLater = 'thinkingText' | 'gateNotice';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
+import { encodeDurableResourceMarkerV2 } from '#shared/resourceMarker.ts';
 import { mapDshErrorCodeToProduct } from './errorCodes.ts';
 import type { ProjectionBatch, ProjectionLogEntry } from './projectedEvents.ts';
 import { createEventProjector } from './projection.ts';

@@ -1,6 +1,6 @@
 // Converts what happens in one engine session into events for the page, and numbers them from 1 without gaps. A stored
 // event that the engine sends again is ignored. Everything here is synchronous and uses neither timers nor files.
-import type { ResourceBinding } from '../../../src/services/dsh/protocol/index.ts';
+import type { ResourceBinding } from '#shared/protocol/index.ts';
 import { parseWireSnapshot } from './adapter.ts';
 import {
   applyDelegationDelta,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isDshProjectedEventDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { isDshProjectedEventDto } from '#shared/protocol/projectedEvents.ts';
 import { buildRestoredThinkingEventDtos, replayRestoredThinkingTurns } from './restoreThinkingReplay.ts';
 
 const SESSION = 'dshs_1';

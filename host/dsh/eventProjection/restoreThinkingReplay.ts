@@ -1,10 +1,10 @@
 // Reads the thinking of finished turns from the stored events of a session, for a page that opens the session again.
 // For each turn with thinking, the page gets the end of the turn once more, with the thinking.
-import { sanitizeDshThinkingText } from '../../../src/services/dsh/messageProjection.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
-import { ERROR_CODES, type TurnTerminalStatus } from '../../../src/services/dsh/protocol/index.ts';
-import { cutText, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { sanitizeDshThinkingText } from '#shared/messageProjection.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { type DshProjectedEventDto, isTurnEnd } from '#shared/protocol/eventFields.ts';
+import { ERROR_CODES, type TurnTerminalStatus } from '#shared/protocol/index.ts';
+import { cutText, isRecord, isWholeNumber } from '#shared/text.ts';
 import {
   type DshWireDurableEvent,
   extractAttemptReasoningText,

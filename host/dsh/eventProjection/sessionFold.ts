@@ -1,12 +1,9 @@
 // The object that all functions of a session's projector share. It holds the session's state, collects the events that
 // an input produces, and ignores inputs that were already processed.
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import type { MorvelinEventType } from '../../../src/services/dsh/protocol/index.ts';
-import {
-  lengthBeforeUnfinishedMarker,
-  replaceMarkersByNames,
-} from '../../../src/services/dsh/resourceMarker.ts';
-import { cutText } from '../../../src/services/dsh/text.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import type { MorvelinEventType } from '#shared/protocol/index.ts';
+import { lengthBeforeUnfinishedMarker, replaceMarkersByNames } from '#shared/resourceMarker.ts';
+import { cutText } from '#shared/text.ts';
 import type { DshWireDurableEvent } from './adapter.ts';
 import { allocatedSeqFor, allocateSeq, recordAllocation } from './allocator.ts';
 import type {

@@ -1,6 +1,6 @@
 // The types of the engine's stored events. Events of supported types are processed. Events of observed types are known,
 // but ignored.
-import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
+import { isOneOf } from '#shared/protocol/index.ts';
 
 export const SUPPORTED_SOURCE_EVENT_TYPES = Object.freeze([
   'turn/start',

@@ -1,12 +1,8 @@
 // What the projector remembers about a session: its turns, the inputs that were already processed, and some counters.
 // Also exports and restores this state.
-import {
-  isOneOf,
-  TURN_TERMINAL_STATUSES,
-  type TurnStatus,
-} from '../../../src/services/dsh/protocol/index.ts';
-import { isBoolean, isText, optional, type ValueRule } from '../../../src/services/dsh/recordShape.ts';
-import { isFilled, isListOf, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { isOneOf, TURN_TERMINAL_STATUSES, type TurnStatus } from '#shared/protocol/index.ts';
+import { isBoolean, isText, optional, type ValueRule } from '#shared/recordShape.ts';
+import { isFilled, isListOf, isRecord, isWholeNumber } from '#shared/text.ts';
 import { parseMaybeJson } from './adapter.ts';
 import { buildTurnId, isValidTurnNumber } from './turnId.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createDshMessageProjection } from '../../../src/services/dsh/messageProjection.ts';
-import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/eventFields.ts';
-import { isDshProjectedEventDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { createDshMessageProjection } from '#shared/messageProjection.ts';
+import type { DshProjectedEventDto } from '#shared/protocol/eventFields.ts';
+import { isDshProjectedEventDto } from '#shared/protocol/projectedEvents.ts';
 import { parseWireSnapshot } from './adapter.ts';
 import { createSubscriptionEventPipeline, type SubscriptionPipelineOptions } from './subscriptionPipeline.ts';
 import { firstTurnNumber } from './turnId.ts';

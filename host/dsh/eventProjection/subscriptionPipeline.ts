@@ -1,10 +1,10 @@
 // Converts what happens in an engine session into events for one subscriber, such as a page. The input comes from the
 // engine's follow stream and from the host. Each input is processed completely before the call returns, and long lists
 // of events are delivered in parts.
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
-import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
-import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { type DshProjectedEventDto, isTurnEnd } from '#shared/protocol/eventFields.ts';
+import { isOneOf } from '#shared/protocol/index.ts';
+import { isFilled, isRecord } from '#shared/text.ts';
 import { realClock, type TimerHandle } from '../../common/clock.ts';
 import {
   extractPresentedFiles,

@@ -7,13 +7,9 @@ import {
   RETRIEVAL_TOOL_IDS,
   readCapabilityId,
   truncateTraceText,
-} from '../../../src/services/dsh/safeTraceProjection.ts';
-import {
-  maskMobileNumbers,
-  pathOrUriStart,
-  TOKEN_LIKE_RUN,
-} from '../../../src/services/dsh/sensitiveShapes.ts';
-import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+} from '#shared/safeTraceProjection.ts';
+import { maskMobileNumbers, pathOrUriStart, TOKEN_LIKE_RUN } from '#shared/sensitiveShapes.ts';
+import { isFilled, isRecord, textOrEmpty } from '#shared/text.ts';
 import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
 
 export const TOOL_SUMMARY_MAX_CODEPOINTS = 80;

@@ -1,8 +1,8 @@
 // The user's settings for masking files in the running turn. They take priority over what the model asks for.
-import type { DshPromptDesensitizationSettings } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
-import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import type { DshPromptDesensitizationSettings } from '#shared/protocol/agentRequests.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { isOneOf } from '#shared/protocol/guards.ts';
+import { isRecord, parseJson } from '#shared/text.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 
 export const MAX_EXTRA_TERMS = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTerms;

@@ -1,5 +1,5 @@
 // Types of the gateway session: what the host passes to it, and what it returns.
-import type { GatewayCredentialRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import type { GatewayCredentialRequest } from '#shared/protocol/agentRequests.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarDeliveryState } from '../sidecarManager.ts';

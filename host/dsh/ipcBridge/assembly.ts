@@ -1,6 +1,6 @@
 // Creates the bridge and connects it with the rest of the host. The service for the agent's files is created later,
 // when it is first needed.
-import { DSH_BRIDGE_EVENT_CHANNEL } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_EVENT_CHANNEL } from '#shared/protocol/bridgeTables.ts';
 import { realClock } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
 import { registerSharedTurnNews } from '../../common/turnNews.ts';

@@ -1,6 +1,6 @@
 // `Bridge` is the state that the modules of the agent bridge share. The functions below look up what applies to a
 // session: its turns, workspace, access tier and settings.
-import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import type { DshAccessMode } from '#shared/accessMode.ts';
 import type { Clock } from '../../common/clock.ts';
 import { type ApprovalWorkspaceContext, getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -14,8 +14,8 @@ import type { TurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import type { QueueListener } from './following/queueListener.ts';
 import type { Subscription } from './following/subscription.ts';
+import type { PendingPrompt } from './prompts/pendingPrompt.ts';
 import type { PromptFiles } from './prompts/promptFiles.ts';
-import type { PendingPrompt } from './prompts/promptHandover.ts';
 import type { EngineWatch } from './runtimeWatcher.ts';
 import type { ArtifactSlot } from './services/artifactService.ts';
 import type { BridgeDocumentWorker } from './services/document.ts';

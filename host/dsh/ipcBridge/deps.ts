@@ -1,6 +1,6 @@
 // What the agent bridge gets from outside. The application passes `ShellBridgeDeps`. The other options have defaults
 // that tests can replace.
-import type { DshBridgeChannel, DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshBridgeChannel, DshBridgeResult } from '#shared/protocol/bridgeTables.ts';
 import type { Caller, CallerPage } from '../../common/callerCheck.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { ApprovalGrantStore, ApprovalWorkspaceContext } from '../../localWorkspace/access.ts';

@@ -1,5 +1,5 @@
 // Calls the engine, and turns its errors into results for the page.
-import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshBridgeResult } from '#shared/protocol/bridgeTables.ts';
 import { pause } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { SidecarAuthError, SidecarRpcError } from '../sidecarProtocol.ts';

@@ -3,8 +3,8 @@ import {
   DSH_BRIDGE_ERROR_CODES,
   type DshBridgeErrorCode,
   type DshBridgeResult,
-} from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { dshRuntimeFailureCopy } from '../../../src/services/dsh/runtimeFailureCopy.ts';
+} from '#shared/protocol/bridgeTables.ts';
+import { dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
 
 export type BridgeFailure = Extract<DshBridgeResult, { readonly ok: false }>;
 

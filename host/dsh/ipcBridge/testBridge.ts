@@ -1,9 +1,6 @@
 // A bridge for tests. Its page records the events that it receives, and the test decides what happens in the engine.
-import type {
-  DshBridgeResult,
-  DshBridgeStreamEvent,
-} from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
+import type { DshBridgeResult, DshBridgeStreamEvent } from '#shared/protocol/bridgeTables.ts';
+import { isTurnEnd } from '#shared/protocol/eventFields.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { connectToPage } from '../ipcBridge.ts';
 import { createResourceContextStore } from '../resourceContext/index.ts';

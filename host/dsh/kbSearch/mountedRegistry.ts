@@ -1,5 +1,5 @@
 // The knowledge bases that the user chose for a session. The agent may search these and no others.
-import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { MAX_MOUNTED_KB_IDS } from '#shared/protocol/bridgeTables.ts';
 import { createSessionTable, isValidId } from '../tools/sessionTable.ts';
 
 const kbIdsBySession = createSessionTable<ReadonlySet<string>>();

@@ -1,10 +1,9 @@
 // Searches for statutes that an answer cites although the agent hasn't found them. These searches don't go through the
 // engine, and the user isn't asked for permission. Each turn may use only a few queries in total.
-
-import { CITATION_REPAIR_MAX_QUERIES } from '../../../src/services/dsh/citationGate/orchestrator.ts';
-import { repairCallId } from '../../../src/services/dsh/citationGate/repairCalls.ts';
-import type { LegalRetrievalSupplement } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { CITATION_REPAIR_MAX_QUERIES } from '#shared/citationGate/orchestrator.ts';
+import { repairCallId } from '#shared/citationGate/repairCalls.ts';
+import type { LegalRetrievalSupplement } from '#shared/protocol/agentRequests.ts';
+import { isRecord, parseJson } from '#shared/text.ts';
 import type { BackendText } from '../../common/backendClient.ts';
 import { realClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';

@@ -1,13 +1,9 @@
 // Stores the user's two settings for the agent: the access tier, and whether the model may read files of the workspace.
 // Each account on this device has its own settings. Also remembers which settings applied when the prompt of a turn was
 // accepted.
-import {
-  type DshAccessMode,
-  isDshAccessMode,
-  tierOfLegacyMode,
-} from '../../../src/services/dsh/accessMode.ts';
-import { filledTextUpTo } from '../../../src/services/dsh/recordShape.ts';
-import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
+import { type DshAccessMode, isDshAccessMode, tierOfLegacyMode } from '#shared/accessMode.ts';
+import { filledTextUpTo } from '#shared/recordShape.ts';
+import { isFilled, isRecord } from '#shared/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import type { AccessModeStore } from './accessModeFileStore.ts';

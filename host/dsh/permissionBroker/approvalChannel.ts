@@ -1,9 +1,8 @@
 // Shows the user a card for each tool call that needs his permission. Sends his decision to the engine, or to the
 // host's tool that has asked. If he doesn't answer in time, the call is rejected.
-
 import { randomBytes } from 'node:crypto';
-import type { ApprovalDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { ApprovalDecision } from '#shared/protocol/agentRequests.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { ApprovalWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
 import {

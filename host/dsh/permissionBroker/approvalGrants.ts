@@ -1,8 +1,8 @@
 // Grants: permissions that the user gave for more than one tool call. Grants for a session are lost when the
 // application quits. Grants for a workspace are stored. Each grant is for one tool. If the tool sends file content
 // away, the grant covers only one kind of content, such as excerpts.
-import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
-import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
+import { isOneOf } from '#shared/protocol/guards.ts';
+import { isFilled, isRecord } from '#shared/text.ts';
 import type { ApprovalGrantStore } from '../../localWorkspace/access.ts';
 
 export interface GrantCapabilitySource {

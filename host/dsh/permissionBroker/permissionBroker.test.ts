@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import type { DshAccessMode } from '#shared/accessMode.ts';
 import { openTestStore } from '../../localWorkspace/testStore.ts';
 import { type ApprovalGrantsDeps, createApprovalGrants } from './approvalGrants.ts';
 import { createPermissionBroker } from './permissionBroker.ts';

@@ -1,8 +1,8 @@
 // Decides whether a tool call of the agent is allowed, is denied, or needs the user's permission. Used for the host's
 // tools and for the engine's own tools.
-import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
-import { isLocalWorkspaceAutoAllowTool } from '../../../src/services/dsh/autoAllowList.ts';
-import { isRecord, ownValue } from '../../../src/services/dsh/text.ts';
+import type { DshAccessMode } from '#shared/accessMode.ts';
+import { isLocalWorkspaceAutoAllowTool } from '#shared/autoAllowList.ts';
+import { isRecord, ownValue } from '#shared/text.ts';
 import {
   type ApprovalGrants,
   approvalCapabilityKey,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import type { DshAccessMode } from '#shared/accessMode.ts';
 import { createSessionTierApplier, type SessionTierApplierDeps } from './sessionTierApplier.ts';
 
 function startApplier(deps: Partial<SessionTierApplierDeps> = {}) {

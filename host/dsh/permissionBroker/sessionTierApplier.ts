@@ -1,9 +1,9 @@
 // Applies the user's access tier to the engine's sessions. For each tier, the engine has a permission preset, which a
 // command sets for one session. The commands of a session run one after the other. Each command uses the tier that is
 // current when it starts, so the user's latest choice wins.
-import { type DshAccessMode, NATIVE_PRESET_OF_TIER } from '../../../src/services/dsh/accessMode.ts';
-import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
-import { isFilled } from '../../../src/services/dsh/text.ts';
+import { type DshAccessMode, NATIVE_PRESET_OF_TIER } from '#shared/accessMode.ts';
+import { isOneOf } from '#shared/protocol/guards.ts';
+import { isFilled } from '#shared/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarClient } from '../sidecarClient.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { inspect } from 'node:util';
-import { parseDurableResourceMarkerToken } from '../../../src/services/dsh/resourceMarker.ts';
+import { parseDurableResourceMarkerToken } from '#shared/resourceMarker.ts';
 import { buildResourceTurnContext } from './attachedFiles.ts';
 import { createTestFile } from './modelCalls/testPrompt.ts';
 

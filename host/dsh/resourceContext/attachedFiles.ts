@@ -1,9 +1,9 @@
 // Prepares the files that are attached to a prompt: marker lines for the engine, the files' text for the model and for
 // cloud agents, and metadata for the log.
-import type { OmittedFile } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import type { DshBridgeErrorCode } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
-import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import type { OmittedFile } from '#shared/protocol/agentRequests.ts';
+import type { DshBridgeErrorCode } from '#shared/protocol/bridgeTables.ts';
+import { encodeDurableResourceMarkerV2 } from '#shared/resourceMarker.ts';
+import { WORKSPACE_FILE_MAX_BYTES } from '#shared/workspaceResourceRef.ts';
 import { type FramedSection, frameInjection } from '../tools/injectionFrame.ts';
 import { formatNameForList } from './fileNames.ts';
 

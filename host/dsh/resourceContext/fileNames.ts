@@ -1,18 +1,14 @@
 // File names as the model sees them. If several files have the same name, such as 张三案/借条.docx and 李四案/借条.docx, the
 // folders in which their paths differ are added: 张三案 借条.docx. In a large case, only the newest files are compared, and
 // all other files are shown with all their folders.
-import { normalizeName } from '../../../src/services/dsh/nameSpellings.ts';
-import { cutText, cutTextEnd } from '../../../src/services/dsh/text.ts';
-import {
-  type PublicFile,
-  SESSION_ATTACHMENT_AREA,
-  USER_FILE_AREAS,
-} from '../../../src/services/dsh/workspaceRecords.ts';
+import { normalizeName } from '#shared/nameSpellings.ts';
+import { cutText, cutTextEnd } from '#shared/text.ts';
+import { type PublicFile, SESSION_ATTACHMENT_AREA, USER_FILE_AREAS } from '#shared/workspaceRecords.ts';
 import {
   DISPLAY_NAME_MAX_LENGTH,
   removeFramingCharacters,
   sanitizeDisplayName,
-} from '../../../src/services/dsh/workspaceResourceRef.ts';
+} from '#shared/workspaceResourceRef.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
 import type { WorkspaceRequest } from '../../localWorkspace/store/records.ts';

@@ -6,7 +6,7 @@ import {
   type DshRuntimeFailureScenario,
   type DshStartupPrecheckInput,
   dshRuntimeFailureCopy,
-} from '../../../src/services/dsh/runtimeFailureCopy.ts';
+} from '#shared/runtimeFailureCopy.ts';
 import { type Clock, pause, realClock } from '../../common/clock.ts';
 import type { GatewaySessionManager } from '../gatewaySession/index.ts';
 import type { SidecarManager } from '../sidecarManager.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createCitationNumberingRegistry, normalizeConclusionCitations } from './citationNumbers.ts';
-import { createTurnCitations } from './citationWindows.ts';
+import { createTurnCitations } from './turnCitations.ts';
 
 const source = (document_title: string, chunk_text = '') => ({
   citation_id: 'lc-1',

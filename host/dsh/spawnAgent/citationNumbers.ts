@@ -1,11 +1,7 @@
 // Changes the source numbers in a sub-agent's conclusion. The sub-agent counts its sources from 1, but the page may
 // already show other sources under these numbers.
-import { isLegalCitation } from '../../../src/services/dsh/citationGate/gateCitation.ts';
-import {
-  ARTICLE_NO_PATTERN,
-  articleOf,
-  normalizeLawName,
-} from '../../../src/services/dsh/citationGate/normalize.ts';
+import { isLegalCitation } from '#shared/citationGate/gateCitation.ts';
+import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName } from '#shared/citationGate/normalize.ts';
 
 export const SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING = '【引用清单】';
 const KEYED_EXCERPT_LENGTH = 80;
@@ -29,7 +25,7 @@ export interface SubCitationBatch {
 }
 
 /** Returns the key by which the page recognises a source that it already shows. */
-export { passageKey as rendererCitationRawKey } from '../../../src/services/dsh/citationGate/gateCitation.ts';
+export { passageKey as rendererCitationRawKey } from '#shared/citationGate/gateCitation.ts';
 
 function citationContentKey({ document_title, chunk_text = '' }: CitedPassage): string {
   const excerpt = chunk_text.slice(0, KEYED_EXCERPT_LENGTH);

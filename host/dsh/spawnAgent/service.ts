@@ -1,9 +1,8 @@
 // The `spawn_agent` tool: the agent gives a part of a question to a sub-agent, which works in its own engine session.
 // The tool returns the sub-agent's conclusion, with the source numbers that the page of the asking session uses.
-
 import { hash, randomBytes } from 'node:crypto';
-import type { SubAgentSummary } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { cutText, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { SubAgentSummary } from '#shared/protocol/agentRequests.ts';
+import { cutText, isBlank, textOrEmpty } from '#shared/text.ts';
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
@@ -17,9 +16,9 @@ import {
 import { answerCall, readToolCall, refuseCall, runOrJoinCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import type { SubAgentCitation } from './citationNumbers.ts';
-import { createTurnCitations } from './citationWindows.ts';
 import { buildSubAgentPrompt } from './subAgentPrompt.ts';
 import { type SubAgentClient, type SubAgentEnd, SubAgentRun, type Timers } from './subAgentRun.ts';
+import { createTurnCitations } from './turnCitations.ts';
 
 const MAX_ACTIVE = 3;
 const MAX_REQUEST_ID_LENGTH = 200;

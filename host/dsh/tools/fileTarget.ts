@@ -1,7 +1,7 @@
 // Names the files of a tool call on the card that asks the user for permission.
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { cutText } from '../../../src/services/dsh/text.ts';
-import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { cutText } from '#shared/text.ts';
+import type { WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import type { NamedFile, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 
 /** At most this many characters fit on the card. A longer text would lose the number of files at its end. */

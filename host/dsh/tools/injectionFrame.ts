@@ -5,7 +5,7 @@ import {
   INJECTION_FRAMES,
   type InjectionFrame,
   type InjectionFrameKind,
-} from '../../../src/services/dsh/markerFamilies.ts';
+} from '#shared/markerFamilies.ts';
 import { formatNameForList } from '../resourceContext/fileNames.ts';
 
 export interface FramedSection {

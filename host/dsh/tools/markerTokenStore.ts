@@ -1,11 +1,7 @@
 // Stores the texts that tools produce for the model. The engine gets only a short marker for each text. When the engine
 // calls the model, the host replaces the marker by the text. Each family of markers has its own store.
 import { randomBytes } from 'node:crypto';
-import {
-  MARKER_FAMILIES,
-  type MarkerFamily,
-  type MarkerFamilyName,
-} from '../../../src/services/dsh/markerFamilies.ts';
+import { MARKER_FAMILIES, type MarkerFamily, type MarkerFamilyName } from '#shared/markerFamilies.ts';
 import { idKey } from './idKey.ts';
 
 export const TOKEN_DEFAULT_TTL_MS = 15 * 60 * 1000;

@@ -1,14 +1,8 @@
 // The common code of the tools that get text from the backend: statutes, web pages, knowledge bases and skill cards.
 // The text is stored for the model, and the engine gets a marker. A turn may call each tool four times. The fifth call
 // is refused, but then four more are allowed.
-import type { InjectionFrameKind } from '../../../src/services/dsh/markerFamilies.ts';
-import {
-  isRecord,
-  ownValue,
-  parseJson,
-  textOrEmpty,
-  withoutTrailing,
-} from '../../../src/services/dsh/text.ts';
+import type { InjectionFrameKind } from '#shared/markerFamilies.ts';
+import { isRecord, ownValue, parseJson, textOrEmpty, withoutTrailing } from '#shared/text.ts';
 import { type BackendHttp, type BackendText, callBackend, tokenHeader } from '../../common/backendClient.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

@@ -1,6 +1,6 @@
 // Stores which runtime the latest prompt of each session has chosen.
-import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
-import { DSH_RUNTIME_SELECTIONS } from '../../../src/services/dsh/routeDecision.ts';
+import { isOneOf } from '#shared/protocol/index.ts';
+import { DSH_RUNTIME_SELECTIONS } from '#shared/routeDecision.ts';
 import { createSessionTable } from './sessionTable.ts';
 
 export { DSH_RUNTIME_SELECTIONS };

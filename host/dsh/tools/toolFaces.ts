@@ -1,6 +1,6 @@
 // The table of the plug-in packages that the host installs into the engine. The host uses it to switch the packages on
 // and off, to configure them, and to report missing packages. The engine's profile patch has the same order.
-import type { NamedTool } from '../../../src/services/dsh/safeTraceProjection.ts';
+import type { NamedTool } from '#shared/safeTraceProjection.ts';
 
 /** The switches in the account's configuration that enable the packages. `workspace` and `cloud` are always on. */
 export type ToolSwitch =

@@ -4,7 +4,7 @@ import type {
   DshDelegationAttachmentRef,
   LegalRetrievalSupplement,
   SubAgentSummary,
-} from '../../../src/services/dsh/protocol/agentRequests.ts';
+} from '#shared/protocol/agentRequests.ts';
 import { createSlot } from '../../common/sharedSlot.ts';
 
 /** A tool call, as the HTTP route passes it to the service. */

@@ -1,10 +1,10 @@
 // Stores the settings that applied when each prompt was accepted. The user may change his settings while the turn is
 // running, so code that needs the turn's own settings reads them here.
-import { type DshAccessMode, isDshAccessMode } from '../../../src/services/dsh/accessMode.ts';
-import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
-import { DSH_ANSWER_MODES, DSH_RUNTIME_SELECTIONS } from '../../../src/services/dsh/routeDecision.ts';
-import { isFilled, isIdentifier } from '../../../src/services/dsh/text.ts';
+import { type DshAccessMode, isDshAccessMode } from '#shared/accessMode.ts';
+import { MAX_MOUNTED_KB_IDS } from '#shared/protocol/bridgeTables.ts';
+import { isOneOf } from '#shared/protocol/guards.ts';
+import { DSH_ANSWER_MODES, DSH_RUNTIME_SELECTIONS } from '#shared/routeDecision.ts';
+import { isFilled, isIdentifier } from '#shared/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from './turnSnapshots.ts';
 

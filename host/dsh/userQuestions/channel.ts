@@ -1,8 +1,8 @@
 // Shows the engine's questions to the user and sends his answers back. If a question can't be shown, the engine gets an
 // empty answer at once, so that it doesn't wait.
-import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import type { UserQuestionAnswer } from '#shared/protocol/agentRequests.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import type { DshQuestionItemDto } from '#shared/protocol/projectedEvents.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import {
   type AnswerOutcome,

@@ -1,18 +1,10 @@
 // Checks the questions that the model asks the user, and the user's answers. Invalid parts of a question are left out.
-import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import type {
-  DshQuestionItemDto,
-  DshQuestionOptionDto,
-} from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import {
-  filledTextUpTo,
-  nonBlankTextUpTo,
-  textUpTo,
-  type Unchecked,
-} from '../../../src/services/dsh/recordShape.ts';
-import { replaceMarkersByNames } from '../../../src/services/dsh/resourceMarker.ts';
-import { isBlank, isFilled, isListOf, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { UserQuestionAnswer } from '#shared/protocol/agentRequests.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import type { DshQuestionItemDto, DshQuestionOptionDto } from '#shared/protocol/projectedEvents.ts';
+import { filledTextUpTo, nonBlankTextUpTo, textUpTo, type Unchecked } from '#shared/recordShape.ts';
+import { replaceMarkersByNames } from '#shared/resourceMarker.ts';
+import { isBlank, isFilled, isListOf, isRecord, textOrEmpty } from '#shared/text.ts';
 
 const LIMITS = DSH_BRIDGE_LIMITS;
 const isItemId = filledTextUpTo(LIMITS.maxIdLength);

@@ -1,9 +1,8 @@
 // Lists the files of a local workspace for the agent. Only workspaces of the user who is signed in can be listed.
-
-import type { PublicFile } from '../../../src/services/dsh/workspaceRecords.ts';
+import type { PublicFile } from '#shared/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
-import { extensionOf } from '../../localWorkspace/store/file-kinds.ts';
+import { extensionOf } from '../../localWorkspace/store/fileKinds.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
 import { createNameSearch, listFilesWithNames, type NamedFile } from '../resourceContext/index.ts';

@@ -1,6 +1,6 @@
 // Handles `workspace_list` and `workspace_search`: lists the files of the case, or finds files by their names. The
 // agent doesn't get any text from the files.
-import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '#shared/text.ts';
 import { listNameOf } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';

@@ -1,12 +1,12 @@
 // Handles `workspace_read`: reads the text of one file for the model. Long texts are read in segments. The text of
 // images is recognized by OCR.
-import { isWholeNumber, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
+import { isWholeNumber, textOrEmpty, utf8Size } from '#shared/text.ts';
 import {
   isReadAsText,
   isWorkspaceReadableImageExtension,
   LF_ID_PATTERN,
   WORKSPACE_FILE_MAX_BYTES,
-} from '../../../src/services/dsh/workspaceResourceRef.ts';
+} from '#shared/workspaceResourceRef.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isWorkerExtension } from '../documentWorker/fileFormats.ts';

@@ -4,8 +4,8 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import type { LocalDeviceAgentOptions } from '../device-agent/agent.ts';
-import type { InboxPullerOptions } from '../mirror-inbox/inbox-puller.ts';
-import type { OutboxSenderOptions } from '../mirror-outbox/outbox-sender.ts';
+import type { InboxPullerOptions } from '../mirror-inbox/inboxPuller.ts';
+import type { OutboxSenderOptions } from '../mirror-outbox/outboxSender.ts';
 import { createTestSyncParts, startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 const OWNER = { ownerScope: 'vokt-customer:1' };

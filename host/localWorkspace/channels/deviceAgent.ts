@@ -1,6 +1,6 @@
 // Answers the page's requests about this PC as a device of the user's cloud account. The functions don't pass on the
 // user's id, because the device agent knows who is signed in.
-import type { WorkspaceAnswer } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspaceAnswer } from '#shared/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { type Channels, toTrimmedText } from './channel.ts';

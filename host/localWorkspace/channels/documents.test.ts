@@ -7,7 +7,7 @@ import type {
   PublicWorkspace,
   WorkspaceCreation,
   WrittenFile,
-} from '../../../src/services/dsh/workspaceRecords.ts';
+} from '#shared/workspaceRecords.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 /** Signs in a user and creates a workspace from a folder with one file. `write` creates more files. */

@@ -1,12 +1,8 @@
 // Answers the page's requests to import, export and open documents, and to show them in their folder.
 import path from 'node:path';
-import { toText } from '../../../src/services/dsh/text.ts';
-import {
-  SESSION_ATTACHMENT_AREA,
-  type UserFileArea,
-  type WrittenFile,
-} from '../../../src/services/dsh/workspaceRecords.ts';
-import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
+import { toText } from '#shared/text.ts';
+import { SESSION_ATTACHMENT_AREA, type UserFileArea, type WrittenFile } from '#shared/workspaceRecords.ts';
+import type { PageRequest } from '#shared/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { isStoreError, storeError } from '../store/errors.ts';
 import {
@@ -14,7 +10,7 @@ import {
   extensionOf,
   SUPPORTED_EXTENSIONS,
   SUPPORTED_IMPORT_EXTENSIONS,
-} from '../store/file-kinds.ts';
+} from '../store/fileKinds.ts';
 import type { BytesSource } from '../store/imports.ts';
 import { type Channels, readTextFields, toTextList, toTrimmedText } from './channel.ts';
 

@@ -3,10 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { cutText, cutUtf8, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { cutText, cutUtf8, isBlank, textOrEmpty } from '#shared/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
-import { extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
+import { extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from '../store/fileKinds.ts';
 import { type Channels, toTrimmedText } from './channel.ts';
 
 const MAX_EXTERNAL_PREVIEW_BYTES = 100 * 1024 * 1024;

@@ -1,12 +1,7 @@
 // Answers the page's requests about the ledger, which records the copies of local files in the cloud. If a request
 // fails, or nobody is signed in, the answer says so and the page gets no error.
-import { isRecord, toText } from '../../../src/services/dsh/text.ts';
-import type {
-  FileCopyKey,
-  PageRequest,
-  Unchecked,
-  WorkspaceAnswer,
-} from '../../../src/services/dsh/workspaceRequests.ts';
+import { isRecord, toText } from '#shared/text.ts';
+import type { FileCopyKey, PageRequest, Unchecked, WorkspaceAnswer } from '#shared/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';

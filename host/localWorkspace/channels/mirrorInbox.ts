@@ -1,6 +1,6 @@
 // Answers the page's requests about cloud conversations that this PC follows, and about their cached messages. Most
 // answers are empty while the store is missing or nobody is signed in.
-import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { PageRequest } from '#shared/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import {
   attempt,

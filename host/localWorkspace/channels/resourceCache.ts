@@ -1,6 +1,6 @@
 // Answers the page's requests to the encrypted cache of data from the cloud. These requests work even if the workspace
 // store is missing.
-import { toText } from '../../../src/services/dsh/text.ts';
+import { toText } from '#shared/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { binaryBuffer } from '../store/input.ts';
 import type { Channels } from './channel.ts';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { closeSync, mkdirSync, openSync, watch, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
+import type { PublicWorkspace } from '#shared/workspaceRecords.ts';
 import { pause } from '../../common/clock.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';

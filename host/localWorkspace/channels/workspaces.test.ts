@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { PublicWorkspace, WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
+import type { PublicWorkspace, WorkspaceCreation } from '#shared/workspaceRecords.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { findChanges } from '../access.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';

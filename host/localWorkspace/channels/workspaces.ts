@@ -1,8 +1,8 @@
 // Answers the page's requests about whole workspaces: creating, scanning and sharing them, choosing the active one and
 // showing its details.
 import type { OpenDialogOptions } from 'electron';
-import { toText } from '../../../src/services/dsh/text.ts';
-import type { WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
+import { toText } from '#shared/text.ts';
+import type { WorkspaceCreation } from '#shared/workspaceRecords.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';

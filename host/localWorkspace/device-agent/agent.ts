@@ -1,23 +1,19 @@
 // Registers this PC as a device in the user's cloud account, tells the cloud which workspaces are shared, and runs the
 // tasks that the user sends from the web.
 import { hostname as systemHostname } from 'node:os';
-import { cutText, isRecord, textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
-import type { ClaimedTask, DeviceStatus } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
-import type {
-  WorkspaceAnswer,
-  WorkspaceInput,
-  WorkspacePushPayload,
-} from '../../../src/services/dsh/workspaceRequests.ts';
+import { cutText, isRecord, textOrEmpty, toText } from '#shared/text.ts';
+import type { ClaimedTask, DeviceStatus } from '#shared/workspaceCopies.ts';
+import type { PublicWorkspace } from '#shared/workspaceRecords.ts';
+import type { WorkspaceAnswer, WorkspaceInput, WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import type { BackendHttp } from '../../common/backendClient.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
-import { readPositiveSetting } from '../cloud-sync/cloud-call.ts';
-import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
-import { createDeviceId, readDeviceId, writeDeviceId } from './device-id.ts';
-import { type CloudAccess, createCloudAccessFactory, DeviceRequestError } from './errand.ts';
+import { readPositiveSetting } from '../cloudSync/cloudCall.ts';
+import type { SyncIdentity } from '../cloudSync/syncLoop.ts';
+import { type CloudAccess, createCloudAccessFactory, DeviceRequestError } from './cloudAccess.ts';
+import { createDeviceId, readDeviceId, writeDeviceId } from './deviceId.ts';
 import {
   type FileRelease,
   isRootAvailable,
@@ -25,9 +21,9 @@ import {
   readTasks,
   type TaskStore,
 } from './task.ts';
-import { executeTask, type TaskExecutionContext } from './task-execution.ts';
-import { createTaskReceipts } from './task-receipts.ts';
-import { createTaskReports, type ReportHooks } from './task-reports.ts';
+import { executeTask, type TaskExecutionContext } from './taskExecution.ts';
+import { createTaskReceipts } from './taskReceipts.ts';
+import { createTaskReports, type ReportHooks } from './taskReports.ts';
 
 const HEARTBEAT_INTERVAL_MS = 30_000;
 const TASK_POLL_INTERVAL_MS = 4_000;

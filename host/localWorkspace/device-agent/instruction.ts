@@ -1,6 +1,6 @@
 // Finds out what an instruction from the web asks for: which files it names, and whether it wants a new document or
 // information about the workspace.
-import { createNamePattern } from '../../../src/services/dsh/nameSpellings.ts';
+import { createNamePattern } from '#shared/nameSpellings.ts';
 
 const EXTENSION = /\.(?:markdown|docx|xlsx|pptx|doc|pdf|xls|csv|ppt|txt|md)/gi;
 const MAX_STEM_LENGTH = 40;

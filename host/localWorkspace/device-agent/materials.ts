@@ -1,17 +1,17 @@
 // Reads the files that a task needs, and describes the workspace for the cloud.
 import path from 'node:path';
-import { cutText, toText } from '../../../src/services/dsh/text.ts';
-import { cloudFileNameOf } from '../../../src/services/dsh/workspaceCopies.ts';
+import { cutText, toText } from '#shared/text.ts';
+import { cloudFileNameOf } from '#shared/workspaceCopies.ts';
 import {
   type PublicFile,
   type PublicWorkspace,
   USER_FILE_AREAS,
   type UserFileArea,
-} from '../../../src/services/dsh/workspaceRecords.ts';
+} from '#shared/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import { MAX_LISTED_FILES } from '../store/listings.ts';
-import type { CloudAccess } from './errand.ts';
+import type { CloudAccess } from './cloudAccess.ts';
 import { createNameMatcher, findNamedFiles } from './instruction.ts';
 import { type LocalWorkspaceTask, listSharedWorkspaces, reportProgress, type TaskContext } from './task.ts';
 

@@ -1,10 +1,10 @@
 // Types and helpers for the tasks that the cloud has queued for this PC.
-import { isRecord, toText } from '../../../src/services/dsh/text.ts';
-import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
+import { isRecord, toText } from '#shared/text.ts';
+import type { RequiredFile } from '#shared/workspaceCopies.ts';
+import type { PublicWorkspace } from '#shared/workspaceRecords.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
-import type { CloudAccess } from './errand.ts';
+import type { CloudAccess } from './cloudAccess.ts';
 
 export type TaskStore = Pick<
   LinkedWorkspaceStore,

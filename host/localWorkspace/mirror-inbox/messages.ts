@@ -1,17 +1,17 @@
 // The cached messages of cloud conversations. A batch of changes is saved in one transaction, together with the
 // position up to which the conversation has been read.
-import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
-import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import type { InboxEvent } from '#shared/workspaceCopies.ts';
+import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
-import type { SealedDatabase } from '../sealed-database.ts';
+import type { SealedDatabase } from '../sealedDatabase.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import {
   isBoundedId,
   type NormalizedEvent,
   normalizeIncrementEvent,
   toSafeNumber,
-} from './increment-event.ts';
+} from './incrementEvent.ts';
 import { type ConversationRequest, targetKey } from './targets.ts';
 
 const WHERE_CONVERSATION = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';

@@ -1,5 +1,5 @@
 // The tables of the inbox. Columns that end in "_enc" are encrypted with the data key. Owners are stored as hashes.
-import type { SealedDatabase } from '../sealed-database.ts';
+import type { SealedDatabase } from '../sealedDatabase.ts';
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS inbox_targets (

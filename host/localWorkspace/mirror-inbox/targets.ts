@@ -1,10 +1,10 @@
 // The cloud conversations to download: to which workspace each belongs, how far it was read, and when to try again.
-import { textOrEmpty, toText } from '../../../src/services/dsh/text.ts';
-import type { InboxTarget } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { textOrEmpty, toText } from '#shared/text.ts';
+import type { InboxTarget } from '#shared/workspaceCopies.ts';
+import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { OwnerRequest } from '../store/records.ts';
-import { isBoundedId } from './increment-event.ts';
+import { isBoundedId } from './incrementEvent.ts';
 
 export const INBOX_RETRY_DELAYS_MS: readonly number[] = [5_000, 15_000, 30_000];
 const MAX_ERROR_LENGTH = 100;

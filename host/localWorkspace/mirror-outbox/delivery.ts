@@ -1,8 +1,8 @@
 // Helpers for sending turns and task reports to the cloud: the context that both need, and how failures are handled.
-import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
-import type { CloudReply } from '../cloud-sync/cloud-call.ts';
-import type { FindWorkspace, SweepContext, SyncLoop } from '../cloud-sync/sync-loop.ts';
-import type { MirrorOutboxStore } from './outbox-store.ts';
+import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
+import type { CloudReply } from '../cloudSync/cloudCall.ts';
+import type { FindWorkspace, SweepContext, SyncLoop } from '../cloudSync/syncLoop.ts';
+import type { MirrorOutboxStore } from './outboxStore.ts';
 import { LONGEST_RETRY_DELAY_MS, type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } from './rows.ts';
 
 /**

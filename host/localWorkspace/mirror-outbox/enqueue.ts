@@ -1,10 +1,10 @@
 // Adds turns and task reports to the outbox. Each turn has one row, which a newer version of the turn can overwrite. If
 // there are too many failed rows, the oldest are deleted.
-import { textOrEmpty } from '../../../src/services/dsh/text.ts';
-import type { SendStatus } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { textOrEmpty } from '#shared/text.ts';
+import type { SendStatus } from '#shared/workspaceCopies.ts';
+import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
-import type { SealedDatabase } from '../sealed-database.ts';
+import type { SealedDatabase } from '../sealedDatabase.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import { TRACE_SEND_STATUSES } from './rows.ts';
 import {
@@ -12,7 +12,7 @@ import {
   MAX_METADATA_JSON_BYTES,
   type NormalizedTurnEntry,
   normalizeTurnEntry,
-} from './turn-entry.ts';
+} from './turnEntry.ts';
 
 export const TASK_RECEIPT_OPERATION_ID_PREFIX = 'task-complete-';
 /** At most this many rows are stored, for all users together. */

@@ -1,9 +1,9 @@
 // Finds rows that are due, records how their delivery ended, changes their cloud conversation, and deletes old rows.
-import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { SEND_STATUSES } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { isWholeNumber, textOrEmpty } from '#shared/text.ts';
+import { SEND_STATUSES } from '#shared/workspaceCopies.ts';
+import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
-import type { SealedDatabase } from '../sealed-database.ts';
+import type { SealedDatabase } from '../sealedDatabase.ts';
 import { clampLimit } from '../store/input.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import {

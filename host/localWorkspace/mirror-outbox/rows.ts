@@ -1,7 +1,7 @@
 // The rows of the outbox: their types, how they are decrypted, and how long a row waits between two tries.
-import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
-import type { SendStatus } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { SealedDatabase } from '../sealed-database.ts';
+import { isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import type { SendStatus } from '#shared/workspaceCopies.ts';
+import type { SealedDatabase } from '../sealedDatabase.ts';
 
 export type TerminalSendStatus = Exclude<SendStatus, 'pending'>;
 

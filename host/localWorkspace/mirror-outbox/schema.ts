@@ -1,6 +1,6 @@
 // The tables of the outbox. Columns that end in "_enc" are encrypted with the data key. The others contain only ids,
 // digests, codes, counters and times. Owners are stored as hashes.
-import type { SealedDatabase } from '../sealed-database.ts';
+import type { SealedDatabase } from '../sealedDatabase.ts';
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS outbox_entries (

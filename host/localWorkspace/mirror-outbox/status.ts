@@ -1,6 +1,6 @@
 // Information about the outbox for the UI: watched conversations, the number of rows by status, and the stored versions
 // of turns. Nothing here decrypts a text.
-import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { textOrEmpty } from '#shared/text.ts';
 import {
   type OutboxMetrics,
   SEND_STATUSES,
@@ -8,12 +8,12 @@ import {
   type TerminalOutboxRow,
   type TurnDigest,
   type WatchedConversation,
-} from '../../../src/services/dsh/workspaceCopies.ts';
-import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+} from '#shared/workspaceCopies.ts';
+import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import { clampLimit } from '../store/input.ts';
 import type { OwnerRequest } from '../store/records.ts';
-import { isValidEntryId } from './turn-entry.ts';
+import { isValidEntryId } from './turnEntry.ts';
 
 const DEFAULT_DIGEST_LIMIT = 50;
 const MAX_DIGEST_LIMIT = 200;

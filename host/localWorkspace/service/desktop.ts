@@ -1,7 +1,7 @@
 // What the local workspace needs of the desktop: dialogs, other programs to open files, and events for the page.
 import type { BaseWindow, MessageBoxOptions, OpenDialogOptions } from 'electron';
-import { WORKSPACE_PUSH_CHANNELS, type WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
-import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
+import { WORKSPACE_PUSH_CHANNELS, type WorkspacePush } from '#shared/workspaceChannels.ts';
+import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { livePageOf } from '../../common/callerCheck.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';

@@ -2,11 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import type {
-  BootstrapState,
-  PublicWorkspace,
-  WorkspaceCreation,
-} from '../../../src/services/dsh/workspaceRecords.ts';
+import type { BootstrapState, PublicWorkspace, WorkspaceCreation } from '#shared/workspaceRecords.ts';
 import { createTestToken } from '../../common/testToken.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { mockFolderChecks } from '../testStore.ts';

@@ -1,14 +1,14 @@
 // Opens the stores of the local workspaces when the application starts, and starts their synchronisation. Keeps track
 // of which user is signed in.
-import { isBlank, toText } from '../../../src/services/dsh/text.ts';
-import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
+import { isBlank, toText } from '#shared/text.ts';
+import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { type Clock, pause, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
 import type { ResourceCacheStore } from '../../resourceCacheStore.ts';
 import type { LocalWorkspaceAccess } from '../access.ts';
 import { notifyArtifactsWritten } from '../artifacts-written-notify.ts';
-import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
+import type { FindWorkspace } from '../cloudSync/syncLoop.ts';
 import type { FileRelease } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { storeError } from '../store/errors.ts';
@@ -17,7 +17,7 @@ import type { WorkspaceRequest } from '../store/records.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
 import { requireCustomerId } from './customerId.ts';
 import { createDesktop } from './desktop.ts';
-import { createFolderCheck } from './folderLooks.ts';
+import { createFolderCheck } from './folderCheck.ts';
 import { shareScans } from './sharedScans.ts';
 import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.ts';
 import { SYNC_PARTS, type SyncParts, startSync, stopSync } from './sync.ts';

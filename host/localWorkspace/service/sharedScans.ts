@@ -1,5 +1,5 @@
 // Runs one scan per workspace at a time. Everybody who asks for a scan meanwhile shares the next one.
-import type { WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
+import type { WorkspaceScanSummary } from '#shared/workspaceRecords.ts';
 import type { WorkspaceRequest } from '../store/records.ts';
 
 /** Scans the workspace. If `interruption` rejects while the scan waits for a file to be fetched, the scan must end. */

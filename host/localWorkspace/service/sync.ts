@@ -1,10 +1,10 @@
 // Starts the parts that synchronise the local workspaces with the user's cloud account. If a part's database can't be
 // opened, the application runs without that part.
-import type { WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
-import type { WorkspacePushPayload } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspacePush } from '#shared/workspaceChannels.ts';
+import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { SyncStoreOptions } from '../cloud-sync/sync-database.ts';
-import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
+import type { SyncStoreOptions } from '../cloudSync/syncDatabase.ts';
+import type { FindWorkspace } from '../cloudSync/syncLoop.ts';
 import { type FileRelease, LocalDeviceAgent } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';

@@ -7,17 +7,17 @@ import {
   type FileArea,
   type PublicBackup,
   SESSION_ATTACHMENT_AREA,
-} from '../../../src/services/dsh/workspaceRecords.ts';
+} from '#shared/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
-import { writeFileAtomically } from '../atomic-write.ts';
+import { writeFileAtomically } from '../atomicWrite.ts';
 import { createLocalId, encryptBuffer } from '../local-agent-crypto.ts';
-import type { ColumnValue } from '../sealed-database.ts';
-import { audited } from './audit-log.ts';
+import type { ColumnValue } from '../sealedDatabase.ts';
+import { audited } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
-import { versionForStat } from './disk-identity.ts';
+import { versionForStat } from './diskIdentity.ts';
 import { isStoreError, storeError } from './errors.ts';
-import type { FileLocation } from './file-location.ts';
+import type { FileLocation } from './fileLocation.ts';
 import { assertId, BACKUP_ID_PATTERN, clampLimit, FILE_ID_PATTERN } from './input.ts';
 import {
   type FileRow,

@@ -2,10 +2,10 @@
 // operation is a function with this context as its first parameter.
 import { createSecretKey, type KeyObject } from 'node:crypto';
 import path from 'node:path';
-import { MAX_CASE_FILE_BYTES } from '../../../src/services/dsh/workspaceRecords.ts';
+import { MAX_CASE_FILE_BYTES } from '#shared/workspaceRecords.ts';
 import { makePrivateFolder } from '../../common/privateFolder.ts';
 import { deriveIndexKey, type KeyProtector } from '../local-agent-crypto.ts';
-import { openSealedDatabase, type SealedDatabase } from '../sealed-database.ts';
+import { openSealedDatabase, type SealedDatabase } from '../sealedDatabase.ts';
 import { createSchema } from './schema.ts';
 
 const MIB = 1024 * 1024;

@@ -2,16 +2,16 @@
 // checked and read completely before anything is written.
 import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { toText } from '../../../src/services/dsh/text.ts';
-import type { UserFileArea, WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
-import { audited } from './audit-log.ts';
+import { toText } from '#shared/text.ts';
+import type { UserFileArea, WrittenFile } from '#shared/workspaceRecords.ts';
+import { audited } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { assertSize, readContent } from './file-content.ts';
-import { extensionOf, MIME_IMPORT_EXTENSIONS, maxBytesFor, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
-import { locatePath } from './file-location.ts';
-import { isBareName, toValidFileName } from './file-names.ts';
-import { writeNewFile } from './file-writes.ts';
+import { assertSize, readContent } from './fileContent.ts';
+import { extensionOf, MIME_IMPORT_EXTENSIONS, maxBytesFor, SUPPORTED_EXTENSIONS } from './fileKinds.ts';
+import { locatePath } from './fileLocation.ts';
+import { isBareName, toValidFileName } from './fileNames.ts';
+import { writeNewFile } from './fileWrites.ts';
 import { binaryBuffer } from './input.ts';
 import { availableImportName, resolve, type WorkspaceRoot } from './paths.ts';
 import {
@@ -20,7 +20,7 @@ import {
   requireWorkspace,
   type WorkspaceRequest,
 } from './records.ts';
-import { writeUnderLock } from './target-lock.ts';
+import { writeUnderLock } from './targetLock.ts';
 
 /** A file that has passed the checks. It is saved under `name` if this name is free. */
 export interface IncomingFile {

@@ -4,7 +4,7 @@ import { storeError } from './errors.ts';
 export {
   LF_ID_PATTERN as FILE_ID_PATTERN,
   LWS_ID_PATTERN as WORKSPACE_ID_PATTERN,
-} from '../../../src/services/dsh/workspaceResourceRef.ts';
+} from '#shared/workspaceResourceRef.ts';
 
 export const BACKUP_ID_PATTERN = /^lfb_[a-f0-9]{32}$/;
 export const CANDIDATE_ID_PATTERN = /^ac_[a-f0-9]{32}$/;

@@ -3,7 +3,7 @@ import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
-import { fixEntryType } from './folder-entries.ts';
+import { fixEntryType } from './folderEntries.ts';
 
 test('the folder tree shows folders first, and hides links, hidden files and unsupported formats', (t) => {
   const { store, scope, root, clock, addFile } = openTestWorkspace(t);

@@ -7,15 +7,15 @@ import type {
   UserFileArea,
   WorkspaceTreeEntry,
   WorkspaceTreeLevel,
-} from '../../../src/services/dsh/workspaceRecords.ts';
-import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
-import { audited } from './audit-log.ts';
+} from '#shared/workspaceRecords.ts';
+import { SESSION_ATTACHMENT_DIR_NAME } from './attachmentFiles.ts';
+import { audited } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
-import { versionForStat } from './disk-identity.ts';
+import { versionForStat } from './diskIdentity.ts';
 import { storeError } from './errors.ts';
-import { capabilityForName, isDocumentName } from './file-kinds.ts';
-import { type FileLocation, type FileRequest, locatePath } from './file-location.ts';
-import { type FolderEntry, fixEntryType } from './folder-entries.ts';
+import { capabilityForName, isDocumentName } from './fileKinds.ts';
+import { type FileLocation, type FileRequest, locatePath } from './fileLocation.ts';
+import { type FolderEntry, fixEntryType } from './folderEntries.ts';
 import { clampLimit } from './input.ts';
 import { belongsToCaseFiles } from './paths.ts';
 import {

@@ -2,9 +2,9 @@
 // nor through a link.
 import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import path from 'node:path';
-import { toText } from '../../../src/services/dsh/text.ts';
+import { toText } from '#shared/text.ts';
 import { storeError } from './errors.ts';
-import { numberedNames, toValidFileName } from './file-names.ts';
+import { numberedNames, toValidFileName } from './fileNames.ts';
 
 export interface PathOptions {
   /** Whether "" and "." are allowed. They stand for the workspace's folder itself. */

@@ -12,12 +12,12 @@ import {
   type WorkspaceStatus,
   type WorkspaceType,
   type WrittenFile,
-} from '../../../src/services/dsh/workspaceRecords.ts';
+} from '#shared/workspaceRecords.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
-import { findRecordedFolder, type RecordedFolder } from './disk-identity.ts';
+import { findRecordedFolder, type RecordedFolder } from './diskIdentity.ts';
 import { storeError } from './errors.ts';
-import { capabilityForName } from './file-kinds.ts';
+import { capabilityForName } from './fileKinds.ts';
 import { assertId, FILE_ID_PATTERN, WORKSPACE_ID_PATTERN } from './input.ts';
 
 export interface OwnerRequest {

@@ -1,7 +1,7 @@
 // The tables of the workspace store. Columns whose names end in "_enc" are encrypted. Names, paths and texts of files
 // and workspaces are stored only in these columns. Users appear as hashes. There is no schema version: missing tables
 // and columns are added each time the database is opened.
-import type { SealedDatabase } from '../sealed-database.ts';
+import type { SealedDatabase } from '../sealedDatabase.ts';
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS linked_workspaces (

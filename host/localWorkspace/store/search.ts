@@ -2,12 +2,12 @@
 // beginning of the texts. It finds only whole words, because the index stores hashes of the words. `findFilesByName`
 // decrypts all names, so it is slower but can also find parts of a name.
 import path from 'node:path';
-import { type PublicFile, SESSION_ATTACHMENT_AREA } from '../../../src/services/dsh/workspaceRecords.ts';
+import { type PublicFile, SESSION_ATTACHMENT_AREA } from '#shared/workspaceRecords.ts';
 import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { findFileByPath, iterateKnownFiles, type KnownFile } from './file-index.ts';
-import type { PathRequest } from './file-location.ts';
+import { findFileByPath, iterateKnownFiles, type KnownFile } from './fileIndex.ts';
+import type { PathRequest } from './fileLocation.ts';
 import { clampLimit } from './input.ts';
 import { safeRelativePath, toPosixPath } from './paths.ts';
 import {

@@ -16,7 +16,7 @@ import { type TestContext, test } from 'node:test';
 import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { createLocalId, encryptField, openDataKey } from '../local-agent-crypto.ts';
 import { openTestStore, testKeyProtector } from '../testStore.ts';
-import type { CreateWorkspaceRequest } from './workspace-creation.ts';
+import type { CreateWorkspaceRequest } from './workspaceCreation.ts';
 
 const owner = 'vokt-customer:7';
 const other = 'vokt-customer:8';

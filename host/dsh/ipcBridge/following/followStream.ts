@@ -1,6 +1,6 @@
 // Connects a page's subscription with the engine's stream of its session. If the stream ends while a turn is running,
 // it is opened again, but only once for each subscription. In all other cases, the subscription ends with the stream.
-import type { DshBridgeStreamEvent } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshBridgeStreamEvent } from '#shared/protocol/bridgeTables.ts';
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';

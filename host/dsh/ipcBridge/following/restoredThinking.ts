@@ -1,6 +1,6 @@
 // Shows the model's thinking in finished turns when a page opens a conversation again. The thinking is read from the
 // session's records.
-import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { DshWireSnapshot } from '../../eventProjection/adapter.ts';
 import {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isTurnEnd } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import { isTurnEnd } from '#shared/protocol/eventFields.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 
 test('a long turn that ended while no page was open is matched to its own question, not to the next', async () => {

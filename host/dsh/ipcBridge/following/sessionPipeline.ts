@@ -1,5 +1,5 @@
 // Processes the engine's stream of a session, either for a page or for the host itself.
-import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import { type DshWireSnapshot, parseWireSnapshot } from '../../eventProjection/adapter.ts';
 import {

@@ -1,6 +1,6 @@
 // Starts and ends the subscriptions with which a page follows a session.
-import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { AgentRequest, AgentResult } from '#shared/protocol/agentRequests.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { SubscriptionTarget } from '../../subscriptionRegistry.ts';

@@ -1,15 +1,8 @@
 // Sends a message of the user to the engine. Before that, it waits until the engine is ready, reads the attached files,
 // and applies the user's permissions and the chosen model.
-import type {
-  AgentRequest,
-  AgentResult,
-  OmittedFile,
-} from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import {
-  classifyDshRuntimeGate,
-  dshRuntimeFailureCopy,
-} from '../../../../src/services/dsh/runtimeFailureCopy.ts';
-import { cutText } from '../../../../src/services/dsh/text.ts';
+import type { AgentRequest, AgentResult, OmittedFile } from '#shared/protocol/agentRequests.ts';
+import { classifyDshRuntimeGate, dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
+import { cutText } from '#shared/text.ts';
 import { createDefaultApprovalWorkspaceContext, findChanges } from '../../../localWorkspace/access.ts';
 import { buildResourceTurnContext } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
@@ -19,8 +12,8 @@ import { followWhileQueued } from '../following/queueListener.ts';
 import { failRunningTurns } from '../following/subscription.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
-import { isSendingPrompt, PendingPrompt } from './promptHandover.ts';
-import { createOpenPrompt, isForMasking } from './promptRecords.ts';
+import { createOpenPrompt, isForMasking } from './openPrompt.ts';
+import { isSendingPrompt, PendingPrompt } from './pendingPrompt.ts';
 
 type PromptInput = AgentRequest<'dsh.prompt'>;
 type PromptResult = AgentResult<'dsh.prompt'>;

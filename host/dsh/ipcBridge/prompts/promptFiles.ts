@@ -1,5 +1,5 @@
 // Reads a prompt's attached files from the local workspace, including the text of scanned pages.
-import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
+import type { ResourceRef } from '#shared/protocol/index.ts';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { createPromptOcrContext } from '../../resourceContext/fileText/promptOcrContext.ts';
 import {

@@ -4,7 +4,7 @@ import {
   DSH_BRIDGE_CHANNELS,
   type DshBridgeChannel,
   type DshBridgeResult,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+} from '#shared/protocol/bridgeTables.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 

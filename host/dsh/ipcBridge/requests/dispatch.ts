@@ -1,16 +1,12 @@
 // Handles the page's requests to the agent. Checks the channel, the sender and the payload, in this order, and then
 // calls the channel's handler. If the handler throws, the page gets only a general error.
-import type {
-  AgentAnswer,
-  AgentRequest,
-  AgentResult,
-} from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { AgentAnswer, AgentRequest, AgentResult } from '#shared/protocol/agentRequests.ts';
 import {
   DSH_BRIDGE_CHANNELS,
   type DshBridgeChannel,
   type DshBridgeResult,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isOneOf, PROTOCOL_VERSION } from '../../../../src/services/dsh/protocol/index.ts';
+} from '#shared/protocol/bridgeTables.ts';
+import { isOneOf, PROTOCOL_VERSION } from '#shared/protocol/index.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { getGrayscalePolicySnapshot, noteGrayscalePolicyVoktToken } from '../../grayscalePolicy.ts';

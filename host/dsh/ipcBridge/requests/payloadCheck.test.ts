@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DshBridgeChannel } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshBridgeChannel } from '#shared/protocol/bridgeTables.ts';
 import { checkPayload } from './payloadCheck.ts';
 
 const createId = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;

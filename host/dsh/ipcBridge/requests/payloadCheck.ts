@@ -1,20 +1,13 @@
 // Checks each request from the page before it is handled: who sent it, and whether its payload is valid for its
 // channel. The error messages don't contain values from the payload.
-import {
-  type AgentRequest,
-  CHANNELS_WITHOUT_REQUEST_ID,
-} from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import { type AgentRequest, CHANNELS_WITHOUT_REQUEST_ID } from '#shared/protocol/agentRequests.ts';
 import {
   type DshBridgeChannel,
   isDtoId,
   DSH_BRIDGE_LIMITS as LIMITS,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import {
-  isOneOf,
-  isSupportedProtocolVersion,
-  normalizeFieldName,
-} from '../../../../src/services/dsh/protocol/index.ts';
-import { isRecord } from '../../../../src/services/dsh/text.ts';
+} from '#shared/protocol/bridgeTables.ts';
+import { isOneOf, isSupportedProtocolVersion, normalizeFieldName } from '#shared/protocol/index.ts';
+import { isRecord } from '#shared/text.ts';
 import { type Caller, type CallerPage, findCallerRefusal } from '../../../common/callerCheck.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type BridgeFailure, err, sanitizeCode } from '../results.ts';

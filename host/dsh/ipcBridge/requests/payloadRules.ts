@@ -1,12 +1,12 @@
 // The allowed fields and the rules for the requests of each channel. The rules are checked in order, and the first
 // broken rule decides which error the page gets.
-import { isDshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
-import { CITATION_REPAIR_MAX_QUERIES } from '../../../../src/services/dsh/citationGate/orchestrator.ts';
+import { isDshAccessMode } from '#shared/accessMode.ts';
+import { CITATION_REPAIR_MAX_QUERIES } from '#shared/citationGate/orchestrator.ts';
 import type {
   AgentRequestKey,
   ConversationToExport,
   UserQuestionAnswer,
-} from '../../../../src/services/dsh/protocol/agentRequests.ts';
+} from '#shared/protocol/agentRequests.ts';
 import {
   DSH_APPROVAL_GRANTS,
   DSH_ARTIFACT_DECISIONS,
@@ -16,22 +16,16 @@ import {
   isDtoId,
   DSH_BRIDGE_LIMITS as LIMITS,
   MAX_MOUNTED_KB_IDS,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+} from '#shared/protocol/bridgeTables.ts';
 import {
   APPROVAL_DECISIONS,
   isNonEmptyString,
   isOneOf,
   isResourceBinding,
   isResourceRef,
-} from '../../../../src/services/dsh/protocol/index.ts';
-import {
-  filledTextUpTo,
-  isBoolean,
-  textMatching,
-  textUpTo,
-  type Unchecked,
-} from '../../../../src/services/dsh/recordShape.ts';
-import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '../../../../src/services/dsh/text.ts';
+} from '#shared/protocol/index.ts';
+import { filledTextUpTo, isBoolean, textMatching, textUpTo, type Unchecked } from '#shared/recordShape.ts';
+import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '#shared/text.ts';
 import {
   isDelegationDisplayNameLike,
   isDshPromptDelegationMarker,

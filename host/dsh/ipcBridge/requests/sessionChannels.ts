@@ -1,16 +1,8 @@
 // Handlers for several kinds of requests from the page, such as creating a session, cancelling an answer, or exporting
 // a conversation.
-
-import type {
-  AgentAnswer,
-  AgentRequest,
-  AgentResult,
-} from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import {
-  type DshBridgeErrorCode,
-  EXPORT_FAILURE_MESSAGES,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isFilled } from '../../../../src/services/dsh/text.ts';
+import type { AgentAnswer, AgentRequest, AgentResult } from '#shared/protocol/agentRequests.ts';
+import { type DshBridgeErrorCode, EXPORT_FAILURE_MESSAGES } from '#shared/protocol/bridgeTables.ts';
+import { isFilled } from '#shared/text.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { ConversationExportError } from '../../documentWorker/conversationExport.ts';
 import { TURN_ID_PREFIX } from '../../eventProjection/turnId.ts';
@@ -22,7 +14,7 @@ import {
 } from '../../tools/toolServices.ts';
 import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
-import { cancelPendingPrompts } from '../prompts/promptHandover.ts';
+import { cancelPendingPrompts } from '../prompts/pendingPrompt.ts';
 import { err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { trackFilesOfSubAgents } from '../services/missingFiles.ts';
 

@@ -1,6 +1,6 @@
 // Creates the service that saves the agent's files. Tells pages about saved files.
-import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/eventFields.ts';
-import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
+import type { DshProjectedEventDto } from '#shared/protocol/eventFields.ts';
+import type { ArtifactRef } from '#shared/protocol/index.ts';
 import {
   type ApprovalWorkspaceContext,
   createDefaultApprovalWorkspaceContext,

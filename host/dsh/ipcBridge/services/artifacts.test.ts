@@ -10,11 +10,8 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type {
-  ArtifactCandidateView,
-  ArtifactDecisionOutcome,
-} from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { eventsOfType } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import type { ArtifactCandidateView, ArtifactDecisionOutcome } from '#shared/protocol/agentRequests.ts';
+import { eventsOfType } from '#shared/protocol/eventFields.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';

@@ -1,6 +1,6 @@
 // Handles the files that the agent hands over. The first files of a turn are saved automatically; the others wait for
 // the user. Each page that opens the conversation gets the list of the saved files.
-import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { AgentRequest, AgentResult } from '#shared/protocol/agentRequests.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
 import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';

@@ -1,7 +1,7 @@
 // Saves files from the agent without asking the user. When three files of a turn have been saved, the others wait for
 // the user. If a file's name is taken, the file gets another name.
-import type { ArtifactDecisionOutcome } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { WORKFLOW_BATCH_FILE_THRESHOLD } from '../../../../src/services/dsh/workflowRisk.ts';
+import type { ArtifactDecisionOutcome } from '#shared/protocol/agentRequests.ts';
+import { WORKFLOW_BATCH_FILE_THRESHOLD } from '#shared/workflowRisk.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { notifyLocalWorkspaceArtifactsWritten } from '../../../localWorkspace/access.ts';
 import { type ArtifactDecisionRequest, filesForTurnLimit } from '../../artifactCommit/index.ts';

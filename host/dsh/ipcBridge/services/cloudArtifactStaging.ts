@@ -1,7 +1,6 @@
 // Fetches a file that a cloud task has made, and saves it in the user's workspace.
-
 import path from 'node:path';
-import type { StagingRequest, StagingResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { StagingRequest, StagingResult } from '#shared/protocol/agentRequests.ts';
 import { pause } from '../../../common/clock.ts';
 import {
   type ArtifactLedger,

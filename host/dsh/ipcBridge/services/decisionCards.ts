@@ -1,6 +1,6 @@
 // Shows a card on the session's pages if the agent needs the user's permission or an answer. Also creates the responses
 // to the page that sends the user's decision.
-import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshBridgeResult } from '#shared/protocol/bridgeTables.ts';
 import type { ApprovalCard } from '../../permissionBroker/approvalChannel.ts';
 import type { AnswerOutcome } from '../../permissionBroker/decisionDesk.ts';
 import type { QuestionCard } from '../../userQuestions/channel.ts';

@@ -1,6 +1,6 @@
 // Creates the service behind the tools that read files, mask files or fill in court forms.
 import path from 'node:path';
-import type { DshPromptDesensitizationSettings } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { DshPromptDesensitizationSettings } from '#shared/protocol/agentRequests.ts';
 import { deleteElementDrafts, markNewsInDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
 import { attachedFileIdsOf } from '../../documentWorker/turnResource.ts';

@@ -1,10 +1,10 @@
 // Finds files that the agent has handed over but the user doesn't get, so that the end of the turn can name them. A
 // file isn't missing if the user already has it, or if a tool has saved it in the workspace.
 import path from 'node:path';
-import { normalizeName } from '../../../../src/services/dsh/nameSpellings.ts';
+import { normalizeName } from '#shared/nameSpellings.ts';
 import { errorText } from '../../../common/errorText.ts';
-import { ARTIFACT_CANDIDATE_STATUSES } from '../../../localWorkspace/store/artifact-ledger.ts';
-import { withAndWithoutNumber } from '../../../localWorkspace/store/file-names.ts';
+import { ARTIFACT_CANDIDATE_STATUSES } from '../../../localWorkspace/store/artifactLedger.ts';
+import { withAndWithoutNumber } from '../../../localWorkspace/store/fileNames.ts';
 import type { ArtifactLedger } from '../../artifactCommit/index.ts';
 import type { RefusedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';

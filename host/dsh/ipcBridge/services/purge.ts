@@ -1,12 +1,12 @@
 // Deletes a conversation permanently: stops its turn, clears what the host has stored about it, and deletes the
 // engine's files, because the engine itself can't delete a session.
-import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { AgentRequest, AgentResult } from '#shared/protocol/agentRequests.ts';
 import { pause } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { SidecarAuthError, SidecarRpcError } from '../../sidecarProtocol.ts';
 import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
 import { requireClient, waitFor } from '../engineCalls.ts';
-import { cancelPendingPrompts } from '../prompts/promptHandover.ts';
+import { cancelPendingPrompts } from '../prompts/pendingPrompt.ts';
 import { ok, sanitizeCode } from '../results.ts';
 import { clearSessionState, dropSentPrompts } from '../turns/clearing.ts';
 import { purgeDurableLogs } from './durableLogs.ts';

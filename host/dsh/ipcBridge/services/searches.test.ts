@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { eventsOfType } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import { eventsOfType } from '#shared/protocol/eventFields.ts';
 import { registerMountedKnowledgeBases } from '../../kbSearch/mountedRegistry.ts';
 import type { SidecarFollowHandlers } from '../../sidecarClient/sidecarStreams.ts';
 import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';

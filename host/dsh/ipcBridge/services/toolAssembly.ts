@@ -1,5 +1,5 @@
 // Creates the services behind the agent's tools. Each function in `TOOL_SERVICES` creates one service and registers it.
-import type { DshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
+import type { DshAccessMode } from '#shared/accessMode.ts';
 import { stackOrMessage } from '../../../common/errorText.ts';
 import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';

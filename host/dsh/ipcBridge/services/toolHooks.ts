@@ -1,7 +1,6 @@
 // Creates the functions through which the tool services use the bridge.
-
-import { MAX_CITATIONS_PER_EVENT } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
-import { WORKSPACE_PUSH_CHANNELS } from '../../../../src/services/dsh/workspaceChannels.ts';
+import { MAX_CITATIONS_PER_EVENT } from '#shared/protocol/projectedEvents.ts';
+import { WORKSPACE_PUSH_CHANNELS } from '#shared/workspaceChannels.ts';
 import { errorText } from '../../../common/errorText.ts';
 import {
   type ApprovalWorkspaceContext,

@@ -1,10 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import {
-  type DshProjectedEventDto,
-  eventsOfType,
-} from '../../../../src/services/dsh/protocol/eventFields.ts';
-import { isDshQuestionItemDtoList } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
+import { type DshProjectedEventDto, eventsOfType } from '#shared/protocol/eventFields.ts';
+import { isDshQuestionItemDtoList } from '#shared/protocol/projectedEvents.ts';
 import {
   getSharedPreExecuteDecisionSource,
   resetSharedPreExecuteDecisionSource,

@@ -1,6 +1,6 @@
 // Decides which tool calls of the agent may run, and asks the user if necessary. The services for this are created
 // once, when the engine starts for the first time.
-import type { AgentInput, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { AgentInput, AgentResult } from '#shared/protocol/agentRequests.ts';
 import { stackOrMessage } from '../../../common/errorText.ts';
 import {
   createDefaultApprovalGrantStore,

@@ -1,21 +1,18 @@
 // Checks the citations in finished answers, and decides what the user is told about the result.
-import {
-  CITATION_GATE_PARTIAL_CODE,
-  citationGatePartialNotice,
-} from '../../../../src/services/dsh/citationGate/copy.ts';
-import { resolveCitationGateDegrade } from '../../../../src/services/dsh/citationGate/degrade.ts';
+import { CITATION_GATE_PARTIAL_CODE, citationGatePartialNotice } from '#shared/citationGate/copy.ts';
+import { resolveCitationGateDegrade } from '#shared/citationGate/degrade.ts';
 import {
   resolveCitationGateDegradeEnabled,
   resolveCitationGateEnabled,
-} from '../../../../src/services/dsh/citationGate/featureFlag.ts';
+} from '#shared/citationGate/featureFlag.ts';
 import {
   type CitationGateInput,
   type CitationGateResult,
   runCitationGatePipeline,
-} from '../../../../src/services/dsh/citationGate/orchestrator.ts';
-import { redactReportForLog } from '../../../../src/services/dsh/citationGate/reportForLog.ts';
-import { buildTurnAuditRecord } from '../../../../src/services/dsh/citationGate/turnAudit.ts';
-import { resolveGateMode } from '../../../../src/services/dsh/runtimeFeatureFlag.ts';
+} from '#shared/citationGate/orchestrator.ts';
+import { redactReportForLog } from '#shared/citationGate/reportForLog.ts';
+import { buildTurnAuditRecord } from '#shared/citationGate/turnAudit.ts';
+import { resolveGateMode } from '#shared/runtimeFeatureFlag.ts';
 import { resolveRunMode } from '../../../common/application.ts';
 import { withTimeLimit } from '../../../common/clock.ts';
 import { runtimeForSession } from '../../tools/runtimeSessionRegistry.ts';

@@ -1,6 +1,6 @@
 // Lists what the host stores for each session, and when it is cleared. If clearing one item fails, the others are still
 // cleared.
-import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
+import type { MarkerFamilyName } from '#shared/markerFamilies.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
 import { forgetFilesToMask, forgetRefusedFiles } from '../../tools/guardedFiles.ts';

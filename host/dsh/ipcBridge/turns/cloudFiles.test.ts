@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { workIdOfTurn } from '../../../../src/services/dsh/cloudTaskStages.ts';
+import { workIdOfTurn } from '#shared/cloudTaskStages.ts';
 import { createTestToken } from '../../../common/testToken.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { showCloudFile } from './cloudFiles.ts';

@@ -1,8 +1,8 @@
 // Remembers the files that cloud tasks have made, until they are fetched. Each page that opens the conversation is told
 // about them, because an earlier page may have closed before it could fetch them.
-import { fileStageOf } from '../../../../src/services/dsh/cloudTaskStages.ts';
-import type { StagingRequest } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
+import { fileStageOf } from '#shared/cloudTaskStages.ts';
+import type { StagingRequest } from '#shared/protocol/agentRequests.ts';
+import type { ArtifactRef } from '#shared/protocol/index.ts';
 import { resolveVoktTokenUserId } from '../../../common/backendToken.ts';
 import { dropOldest } from '../../../common/dropOldest.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';

@@ -1,12 +1,8 @@
 // Collects what the citation gate needs to know about each session's running turn: the legal and web sources that its
 // tools found, and whether searches for laws succeeded.
-import {
-  type GateCitation,
-  isLegalCitation,
-  textOf,
-} from '../../../../src/services/dsh/citationGate/gateCitation.ts';
-import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/eventFields.ts';
-import { isRecord } from '../../../../src/services/dsh/text.ts';
+import { type GateCitation, isLegalCitation, textOf } from '#shared/citationGate/gateCitation.ts';
+import type { DshProjectedEventDto } from '#shared/protocol/eventFields.ts';
+import { isRecord } from '#shared/text.ts';
 import { createTurnNotes } from '../../tools/turnNotes.ts';
 
 /** At most this many sources of a turn are checked, legal and web sources together. */

@@ -1,6 +1,6 @@
 // Makes a turn fail if a page follows the turn but the engine has reported nothing about it for a set time. The time
 // during which the computer sleeps doesn't count. One timer serves all subscriptions.
-import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
+import { dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../../common/clock.ts';
 import { resolveDshTurnHangWatchdogMs } from '../../runtimeConfig.ts';

@@ -1,7 +1,7 @@
 // Keeps track of one session's prompts and turns. The engine runs the prompts in order, one at a time. Several pages
 // may report the same event of a turn; only the first report counts.
-import type { DshPromptDesensitizationSettings } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { createMissingFileChecks } from './handedFiles.ts';
+import type { DshPromptDesensitizationSettings } from '#shared/protocol/agentRequests.ts';
+import { createMissingFileChecks } from './missingFileChecks.ts';
 import type { TurnFailure } from './turnFailures.ts';
 
 /** How to show the end of a turn. Null means: as the engine reported it. */

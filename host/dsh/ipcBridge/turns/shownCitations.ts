@@ -1,9 +1,6 @@
 // Remembers the sources that are shown beside each session's answers, in the order in which they arrived: the numbers
 // in an answer refer to this order. If no page is open when sources arrive, the next page gets them.
-import {
-  lateSourcesTaskId,
-  repairedTurnIdOf,
-} from '../../../../src/services/dsh/citationGate/repairCalls.ts';
+import { lateSourcesTaskId, repairedTurnIdOf } from '#shared/citationGate/repairCalls.ts';
 import { dropOldest } from '../../../common/dropOldest.ts';
 import type { CloudDelegateCitationsInput } from '../../eventProjection/hostInputs.ts';
 import { createTurnNotes } from '../../tools/turnNotes.ts';

@@ -1,8 +1,8 @@
 // Passes the sources that searches have found to the citation gate and to the session's pages. The sources of a
 // sub-agent go to the session that it works for.
-import { isLegalCitation } from '../../../../src/services/dsh/citationGate/gateCitation.ts';
-import { repairedTurnIdOf } from '../../../../src/services/dsh/citationGate/repairCalls.ts';
-import { isRecord } from '../../../../src/services/dsh/text.ts';
+import { isLegalCitation } from '#shared/citationGate/gateCitation.ts';
+import { repairedTurnIdOf } from '#shared/citationGate/repairCalls.ts';
+import { isRecord } from '#shared/text.ts';
 import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { findFreeSourcesId, showCitationsOnPages } from './shownCitations.ts';

@@ -1,10 +1,6 @@
 // Handles a session's events before they are sent to a page: records when turns start and end, and adds failures and
 // notices to the ends of turns.
-import {
-  type DshProjectedEventDto,
-  isTurnEnd,
-  type TurnEndType,
-} from '../../../../src/services/dsh/protocol/eventFields.ts';
+import { type DshProjectedEventDto, isTurnEnd, type TurnEndType } from '#shared/protocol/eventFields.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { Delivery } from '../../eventProjection/subscriptionPipeline.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';

@@ -1,7 +1,7 @@
 // The error codes and messages of turns that the bridge itself marks as failed.
-import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
-import { ownValue } from '../../../../src/services/dsh/text.ts';
+import type { DshBridgeErrorCode } from '#shared/protocol/bridgeTables.ts';
+import { dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
+import { ownValue } from '#shared/text.ts';
 import type { InjectionTerminalSummary } from '../../resourceContext/index.ts';
 
 export interface TurnFailure {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { CITATION_GATE_RETRIEVAL_FAILED_NOTICE } from '../../../../src/services/dsh/citationGate/copy.ts';
-import { createDshMessageProjection } from '../../../../src/services/dsh/messageProjection.ts';
+import { CITATION_GATE_RETRIEVAL_FAILED_NOTICE } from '#shared/citationGate/copy.ts';
+import { createDshMessageProjection } from '#shared/messageProjection.ts';
 import { noteInjectionTerminal } from '../../resourceContext/index.ts';
 import { registerSharedLegalRetrievalService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import { getSharedWorkspaceReadTokenStore } from '../../workspaceTools/tokenStore.ts';

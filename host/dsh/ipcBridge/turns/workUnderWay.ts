@@ -1,5 +1,5 @@
 // Lists the questions that are still being worked on, so that the user doesn't ask, and pay for, the same thing twice.
-import { workIdOfTurn } from '../../../../src/services/dsh/cloudTaskStages.ts';
+import { workIdOfTurn } from '#shared/cloudTaskStages.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { listUnfetchedFiles } from './cloudFiles.ts';

@@ -1,6 +1,6 @@
 // Extracts the text of Word, PDF, Excel and PowerPoint files. If that fails, returns the reason.
-import { ownValue } from '../../../../src/services/dsh/text.ts';
-import type { ExtractableKind } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { ownValue } from '#shared/text.ts';
+import type { ExtractableKind } from '#shared/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type {
   DocumentExtraction,

@@ -1,8 +1,8 @@
 // Handles texts that are too long to be sent with a question. The model gets a note instead, and can then read the text
 // in segments.
-import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { measureUtf8, utf8Size } from '../../../../src/services/dsh/text.ts';
-import { findSafeEnd } from './wholeCuts.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { measureUtf8, utf8Size } from '#shared/text.ts';
+import { findSafeEnd } from './safeCuts.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 const SEGMENT_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes;

@@ -1,7 +1,7 @@
 // Creates what prompts and tools need to read scanned pages: the recognition on this computer, its limits and its
 // cache, and the cloud for files that are hard to read.
 import { createHash } from 'node:crypto';
-import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import { documentFiles } from '../../../common/smallDocument.ts';
 import { currentOwnerScope } from '../../../localWorkspace/access.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';

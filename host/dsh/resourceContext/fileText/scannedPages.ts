@@ -1,6 +1,6 @@
 // Reads the scanned pages of a PDF: draws each page and has its text recognised. The result begins with a notice that
 // tells the model which pages were recognised.
-import { isBlank } from '../../../../src/services/dsh/text.ts';
+import { isBlank } from '#shared/text.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type {
   DocumentTextExtraction,

@@ -1,11 +1,11 @@
 // Reads the text of Word, PDF, Excel and PowerPoint files in the workspace, including scanned PDF pages.
-import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { utf8Size } from '../../../../src/services/dsh/text.ts';
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { utf8Size } from '#shared/text.ts';
 import {
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_SCANNED_PDF_NOTICE,
   WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE,
-} from '../../../../src/services/dsh/workspaceResourceRef.ts';
+} from '#shared/workspaceResourceRef.ts';
 import {
   type DocumentTextExtraction,
   type ExtractionFailureReason,

@@ -1,12 +1,12 @@
 // Reads plain text files in the workspace. Also defines the messages that tell the user why a file can't be read.
-import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { utf8Size } from '../../../../src/services/dsh/text.ts';
+import type { DshBridgeErrorCode } from '#shared/protocol/bridgeTables.ts';
+import { utf8Size } from '#shared/text.ts';
 import {
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_NOT_UTF8_NOTICE,
   WORKSPACE_UNAVAILABLE_NOTICE,
-} from '../../../../src/services/dsh/workspaceResourceRef.ts';
-import { removeIncompleteEnd } from './wholeCuts.ts';
+} from '#shared/workspaceResourceRef.ts';
+import { removeIncompleteEnd } from './safeCuts.ts';
 import type {
   WorkspaceFileEntry,
   WorkspaceResourceStoreAdapter,

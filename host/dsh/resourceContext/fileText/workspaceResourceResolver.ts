@@ -1,8 +1,8 @@
 // Turns references to workspace files into text for the model. If a file can't be read, it is left out, and the user is
 // told why. The whole call fails, for example, if no file is left, if the files are too long in total, or if a file
 // that the question needs has changed.
-import type { OmittedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
+import type { OmittedFile, PromptFileRef } from '#shared/protocol/agentRequests.ts';
+import { cutText, textOrEmpty, toOneLine, utf8Size } from '#shared/text.ts';
 import {
   ATTACH_AGAIN_ADVICE,
   parseWorkspaceFileRefUri,
@@ -12,13 +12,13 @@ import {
   WORKSPACE_READABLE_TEXT_EXTENSIONS,
   WORKSPACE_TURN_MAX_FILES,
   WORKSPACE_TURN_MAX_TOTAL_BYTES,
-} from '../../../../src/services/dsh/workspaceResourceRef.ts';
-import { extensionOf } from '../../../localWorkspace/store/file-kinds.ts';
+} from '#shared/workspaceResourceRef.ts';
+import { extensionOf } from '../../../localWorkspace/store/fileKinds.ts';
 import type { AttachedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 import { buildLongDocument, type LongDocument, UNREAD_REST_NOTICE } from './longDocument.ts';
 import type { CallOcrState } from './pdfOcr.ts';
-import { findSafeEnd } from './wholeCuts.ts';
+import { findSafeEnd } from './safeCuts.ts';
 import { readDocumentFile } from './workspaceDocumentText.ts';
 import {
   MAX_FILE_TEXT_BYTES,

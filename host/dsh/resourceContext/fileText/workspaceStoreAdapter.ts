@@ -1,8 +1,8 @@
 // Gives prompts and tools access to the files in the local workspace. Errors of the store aren't thrown, but returned
 // as one of a few reasons.
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
-import type { PublicFile } from '../../../../src/services/dsh/workspaceRecords.ts';
-import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import type { PublicFile } from '#shared/workspaceRecords.ts';
+import type { WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import {
@@ -10,7 +10,7 @@ import {
   type LocalWorkspaceErrorCode,
   storeError,
 } from '../../../localWorkspace/store/errors.ts';
-import { extensionOf } from '../../../localWorkspace/store/file-kinds.ts';
+import { extensionOf } from '../../../localWorkspace/store/fileKinds.ts';
 import type { WorkspaceRequest } from '../../../localWorkspace/store/records.ts';
 import { type createNameDistinguisher, listFilesWithNames, type NamedFile } from '../fileNames.ts';
 

@@ -6,7 +6,7 @@ import {
   NOT_A_DATE,
   type NumberShape,
   parted,
-} from '../../../../src/services/dsh/sensitiveShapes.ts';
+} from '#shared/sensitiveShapes.ts';
 
 const ID_DIGITS =
   '[1-9](?: \\d){5} (?:1 9|2 0) \\d \\d (?:0 [1-9]|1 [0-2]) (?:0 [1-9]|[12] \\d|3 [01])(?: \\d){3} [\\dXx]';

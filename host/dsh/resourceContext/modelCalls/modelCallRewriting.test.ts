@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { encodeDurableResourceMarkerV2 } from '../../../../src/services/dsh/resourceMarker.ts';
+import { encodeDurableResourceMarkerV2 } from '#shared/resourceMarker.ts';
 import { getSharedDocumentToolTokenStore } from '../../documentTools/tokenStore.ts';
 import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
 import { getSharedWebSearchTokenStore } from '../../webSearch/tokenStore.ts';

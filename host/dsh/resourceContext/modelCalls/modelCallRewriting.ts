@@ -1,13 +1,13 @@
 // Rewrites the engine's model calls before they are sent to the gateway. Replaces the markers of tool results with
 // their texts, and adds the text of attached files to the user's message. Each call contains the whole conversation, so
 // every call is rewritten from the beginning.
-import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
+import type { MarkerFamilyName } from '#shared/markerFamilies.ts';
 import {
   changeNamesInMarkers,
   containsDurableResourceMarkerToken,
   stripDurableResourceMarkerTokens,
-} from '../../../../src/services/dsh/resourceMarker.ts';
-import { isFilled, isRecord, parseJson } from '../../../../src/services/dsh/text.ts';
+} from '#shared/resourceMarker.ts';
+import { isFilled, isRecord, parseJson } from '#shared/text.ts';
 import { ENGINE_TITLE_PROMPT } from '../../engineProfile/enginePackages.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import type { ResourceContextStore } from '../contextStore.ts';

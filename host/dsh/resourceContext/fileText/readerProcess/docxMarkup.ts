@@ -1,7 +1,7 @@
 // Simplifies a Word file's XML for the converter that extracts the text. Without this, the converter would drop some
 // texts, and spend most of its time on formatting.
 import { buildTextElement, findContentEnd } from './docxElements.ts';
-import { BOX_OR_TICK, commonVariantOf, symbolOf } from './docxSigns.ts';
+import { BOX_OR_TICK, commonVariantOf, symbolOf } from './docxSymbols.ts';
 import { xmlAttrValue } from './officeXml.ts';
 
 /** Replaces a formula that can't be written as plain text. */

@@ -4,11 +4,11 @@ import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { TRACKED_CHANGES_NOTICE, toExtractionResult } from '../extractedText.ts';
 import { hasTrackedChanges } from './docxElements.ts';
 import { insertFieldTexts } from './docxFields.ts';
-import { markHiddenAndStruckText, replaceStruckText, strikeThroughInMarkdown } from './docxLooks.ts';
+import { markHiddenAndStruckText, replaceStruckText, strikeThroughInMarkdown } from './docxHiddenText.ts';
 import { EMBEDDED_TEXT_PLACEHOLDER, simplifyMarkup } from './docxMarkup.ts';
 import { insertNotes } from './docxNotes.ts';
 import { insertNumbers } from './docxNumbering.ts';
-import { replaceSymbolFontText } from './docxSigns.ts';
+import { replaceSymbolFontText } from './docxSymbols.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
 /**

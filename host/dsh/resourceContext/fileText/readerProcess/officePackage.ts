@@ -2,7 +2,7 @@
 // because a small file can unpack to gigabytes.
 import { text as readWhole } from 'node:stream/consumers';
 import { type Entry, fromBufferPromise } from 'yauzl';
-import { cutText, toOneLine } from '../../../../../src/services/dsh/text.ts';
+import { cutText, toOneLine } from '#shared/text.ts';
 import { UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
 

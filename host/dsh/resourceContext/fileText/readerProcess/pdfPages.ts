@@ -1,6 +1,6 @@
 // Reads the text and form fields of PDF pages, and draws pages. The last file stays open, so that its fields can be
 // read and its pages drawn later.
-import { replaceRadicals } from '../../../../../src/services/dsh/radicals.ts';
+import { replaceRadicals } from '#shared/radicals.ts';
 import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
 import type { PdfEngine } from './pdfEngine.ts';
 import { type PageFields, readFilledFields } from './pdfFields.ts';

@@ -1,0 +1,51 @@
+// Services for workspaces that a PC shares with the cloud, and for the copies of their files. The page lists and
+// uploads copies, and the host downloads them.
+import { textOrEmpty } from '#shared/text.ts';
+import { bytesReply, refusal, type ServiceGroup } from '../service.ts';
+import { findWorkspace, putFile, registerWorkspace } from '../sync/workspaces.ts';
+
+const WORKSPACE_PATH = '/morvelin/api/bank/agents/conversation-workspaces/{workspace}';
+
+export const workspaces: ServiceGroup = {
+  token: 'bearer',
+  services: {
+    'POST /morvelin/api/bank/agents/conversation-workspaces/local/register'({ state, body }) {
+      const registered = registerWorkspace(state, {
+        localId: textOrEmpty(body.local_workspace_id),
+        name: textOrEmpty(body.display_name),
+        status: textOrEmpty(body.status),
+        deviceId: textOrEmpty(body.device_id),
+      });
+      return registered ? { conversation_workspace_id: registered.id } : refusal(410);
+    },
+
+    [`POST ${WORKSPACE_PATH}/unlink-device`]({ state, places, body }) {
+      const workspace = findWorkspace(state, places.workspace);
+      if (!workspace) return refusal(404);
+      if (workspace.deviceId !== body.device_id) return refusal(409);
+      workspace.deviceId = '';
+      return {};
+    },
+
+    [`GET ${WORKSPACE_PATH}/files`]({ state, places }) {
+      const workspace = findWorkspace(state, places.workspace);
+      return workspace ? { files: workspace.files } : refusal(404);
+    },
+
+    async [`POST ${WORKSPACE_PATH}/files`]({ state, places, form }) {
+      const fields = await form();
+      const file = fields.get('file');
+      const workspace = findWorkspace(state, places.workspace);
+      if (!workspace) return refusal(404);
+      if (!(file instanceof File)) return refusal(422);
+      const content = new Uint8Array(await file.arrayBuffer());
+      const replacedId = String(fields.get('replaces') ?? '');
+      return putFile(state, workspace, file.name, content, replacedId);
+    },
+
+    [`GET ${WORKSPACE_PATH}/files/{file}/download`]({ state, places }) {
+      const content = state.files.get(places.file);
+      return content ? bytesReply(content) : refusal(404);
+    },
+  },
+};

@@ -1,9 +1,0 @@
-import { refreshWorkspaces } from '../desk.ts';
-import { NameField } from '../frame/nameField.tsx';
-import { renameWorkspace, type Workspace } from './workspaces.ts';
-
-/** Lets the user rename the workspace. The folder keeps its name. */
-export function WorkspaceName({ subject: { id, name } }: { readonly subject: Workspace }) {
-  const rename = (typed: string) => renameWorkspace(id, typed).then(refreshWorkspaces);
-  return <NameField name={name} rename={rename} />;
-}

@@ -1,0 +1,12 @@
+// Starts the page: draws it, and signs in the user who was signed in before.
+import { createElement, render } from 'preact';
+import { signInAgain, user } from './account/account.ts';
+import { handleSignIn } from './desk.ts';
+import './common/doubleClicks.ts';
+import { attempt, notifyFailure } from './common/notices.ts';
+import { Page } from './frame/page.tsx';
+
+render(createElement(Page, {}), document.body);
+const remembered = await signInAgain().catch(notifyFailure);
+if (remembered) await attempt(() => handleSignIn(remembered));
+else user.value = null;
