@@ -1,7 +1,7 @@
 // Tests each plug-in package in the way the engine uses it: built, installed, imported, and called. The requests go to
 // the host's real servers.
 import assert from 'node:assert/strict';
-import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
@@ -62,10 +62,6 @@ beforeEach(() => {
 async function installAndImport(key: ToolFaceKey): Promise<EnginePlugin> {
   const face = toolFace(key);
   const sourceDir = path.join(folder, face.directory);
-  cpSync(
-    path.join(import.meta.dirname, face.directory, 'package.json'),
-    path.join(sourceDir, 'package.json'),
-  );
   const profileDir = path.join(folder, 'profile');
   assert.equal(ensureProfileLayer(face, { fs, profileDir, sourceDir }), 'installed');
   const installedDir = path.join(profileDir, 'node_modules', face.packageName);

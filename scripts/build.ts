@@ -1,10 +1,11 @@
 // Builds the application: the host and its preload script into build/host/, the page and the PDF engine's data into
-// dist/, and the engine's tool plug-ins into their folders in dsh-tools/. `npm run build` runs this script.
+// dist/, and a package for each of the engine's tool plug-ins into dsh-tools/. `npm run build` runs this script.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import { type BuildOptions, build as bundle } from 'esbuild';
 import { replaceFile } from '../host/common/smallDocument.ts';
+import product from '../package.json' with { type: 'json' };
 
 const ROOT = path.resolve(import.meta.dirname, '..');
 const PLUG_INS = path.join(ROOT, 'dsh-tools');
@@ -73,8 +74,8 @@ async function buildPage(): Promise<void> {
 }
 
 /**
- * Writes each plug-in into its package folder in `outdir`. The host installs each package separately, so each bundle
- * contains its own copy of the shared code.
+ * Writes a package for each plug-in into `outdir`. The host installs each package separately, so each bundle contains its
+ * own copy of the shared code.
  */
 export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
   const names = readdirSync(path.join(PLUG_INS, 'plugins')).map((file) => path.parse(file).name);
@@ -87,6 +88,15 @@ export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
     charset: 'utf8',
     sourcemap: false,
   });
+  for (const name of names) {
+    const manifest = {
+      name: `@morvelin/${name}`,
+      version: product.version,
+      type: 'module',
+      main: 'lib/index.js',
+    };
+    replaceFile(path.join(outdir, name, 'package.json'), JSON.stringify(manifest, null, 2), 0o644);
+  }
 }
 
 /** Writes a file only if it has changed, because a running application may be reading it. */
