@@ -23,12 +23,9 @@ type Step = ModelResponse | ((messages: readonly ChatMessage[]) => ModelResponse
 type StepsByQuestion = Readonly<Record<string, readonly Step[]>>;
 
 export async function startTestModel(stepsByQuestion: StepsByQuestion) {
-  /** The messages that the model has received, as one list for each call. Calls for titles are left out. */
-  const read: (readonly ChatMessage[])[] = [];
   const server = createServer(async (request, response) => {
     const { messages } = (await json(request)) as { readonly messages: readonly ChatMessage[] };
     const step = stepFor(stepsByQuestion, messages);
-    if (!isTitleRequest(messages)) read.push(messages);
     const toolCalls = step.calls?.map(([name, args], index) => ({
       index,
       id: `call-${index}`,
@@ -43,7 +40,6 @@ export async function startTestModel(stepsByQuestion: StepsByQuestion) {
   const realModel: RealModel = { url, name: null, key: null };
   return {
     realModel,
-    read,
     close(): void {
       server.closeAllConnections();
       server.close();

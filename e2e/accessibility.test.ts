@@ -1,10 +1,10 @@
-// Tests how the page works with the keyboard, and what a screen reader would read aloud. Needs `npm run build` first.
+// Tests how the page works with the keyboard, with a screen reader and with forced colours. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
-describe('keyboard and screen reader', () => {
+describe('accessibility', () => {
   let lawyer: ClickedPage;
   let page: Page;
   before(async () => {
@@ -197,5 +197,31 @@ describe('keyboard and screen reader', () => {
       await page.keyboard.press('ControlOrMeta+z');
       assert.equal(await undoIn(searchBox()), '合同');
     });
+  });
+
+  test('with forced colours, selected items and the marks for “busy” and “needs attention” can still be told apart', async () => {
+    await lawyer.ask('怎样举证？');
+    await lawyer.turn('怎样举证').getByText(LAST_WORDS).waitFor();
+    await lawyer.button('新对话').click();
+    await lawyer.ask('先问我再答');
+    await lawyer.button('先发函').click();
+    await page.getByRole('button', { name: '先发函', pressed: true }).waitFor();
+    await page.emulateMedia({ forcedColors: 'active' });
+    const styleOf = (selector: string, pseudo = '') =>
+      page.evaluate<string>(`{
+        const { backgroundColor, borderRadius } = getComputedStyle(document.querySelector('${selector}'), '${pseudo}');
+        backgroundColor + ' ' + borderRadius;
+      }`);
+    for (const [chosen, other] of [
+      ['.card [aria-pressed=true]', '.card [aria-pressed=false]'],
+      ['.entry [aria-current]', '.entry button:not([aria-current])'],
+      ['.openers [aria-expanded=true]', '.openers [aria-expanded=false]'],
+    ])
+      assert.notEqual(await styleOf(chosen!), await styleOf(other!), chosen);
+    await page.locator('[data-mood=busy]').first().waitFor();
+    assert.notEqual(
+      await styleOf('[data-mood=busy]', '::before'),
+      await styleOf('[data-mood=bad]', '::before'),
+    );
   });
 });

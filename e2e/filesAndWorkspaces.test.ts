@@ -9,12 +9,14 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
+import { pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 describe('files and workspaces', () => {
@@ -424,6 +426,72 @@ describe('files and workspaces', () => {
     await button('返回').click();
     await listedFile('遗嘱.txt').waitFor();
     assert.equal(readFileSync(path.join(originalFolder, '遗嘱.txt'), 'utf8'), '第三稿');
+  });
+
+  test('a dropped folder is refused with advice, and dropped files are imported without being read by the page', async () => {
+    const { page } = lawyer;
+    await lawyer.openFolder('甲案', { '买买提•吐尔逊.txt': '欠条', '合同.txt': '货到付款' });
+    const droppedFolder = path.join(lawyer.folder, '证据原件');
+    const largeFile = path.join(lawyer.folder, '录像.zip');
+    mkdirSync(droppedFolder);
+    writeFileSync(largeFile, '');
+    truncateSync(largeFile, 101 * 1024 * 1024);
+    await page.evaluate(`{
+      const read = File.prototype.arrayBuffer;
+      File.prototype.arrayBuffer = function () {
+        window.isRead = true;
+        return read.call(this);
+      };
+    }`);
+    const cdpSession = await page.context().newCDPSession(page);
+    const drop = async (place: Locator, ...dropped: string[]) => {
+      const data = { items: [], files: dropped, dragOperationsMask: 1 };
+      const { x, y, width, height } = (await place.boundingBox())!;
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+        await cdpSession.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data });
+    };
+    await drop(files(), droppedFolder, largeFile);
+    await waitForNotice(
+      '《证据原件》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大（文本最多 5 MB，其他最多 100 MB）',
+    );
+    // The host copies the file directly from its folder, so the page doesn't have to read it.
+    const scan = path.join(lawyer.folder, '病历.pdf');
+    writeFileSync(scan, pdf(['诊断']));
+    await drop(files(), scan);
+    await button(/病历/).waitFor();
+    assert.equal(await page.evaluate('window.isRead'), undefined);
+
+    // The user can go on typing and dropping files while the host is busy.
+    const untilFree = lawyer.application.run(() => {
+      for (const end = Date.now() + 500; Date.now() < end; );
+    });
+    await page.getByLabel('问题').fill('欠多少');
+    for (const [name, text] of [
+      ['借条.txt', '欠十万'],
+      ['收据.txt', '已还清'],
+    ] as const) {
+      writeFileSync(path.join(lawyer.folder, name), text);
+      await drop(page.getByLabel('问题'), path.join(lawyer.folder, name));
+    }
+    await page.keyboard.press('Enter');
+    await untilFree;
+    await waitForText(lawyer.turn('欠多少'), '附件《借条.txt》、《收据.txt》已收到');
+  });
+
+  test('a file is found even if its name is typed with another kind of dot', async () => {
+    const searchBox = lawyer.page.getByLabel('查找文件');
+    await searchBox.fill('买买提·吐尔逊');
+    await button(/货到付款/).waitFor({ state: 'detached' });
+    await button(/欠条/).waitFor();
+    await searchBox.fill('');
+    await button(/货到付款/).waitFor();
+  });
+
+  test('two attached files with the same name have different labels', async () => {
+    await lawyer.attach('合同.txt');
+    await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '合同.txt': '另一份' });
+    await button('不附上 合同.txt（对话附件）').click();
+    await button(/^不附上 合同.txt$/).click();
   });
 
   test('if a case can’t be opened because the disk is full, the page shows exactly this reason', async () => {

@@ -21,7 +21,7 @@ const createLongPdf = (words: string) =>
 /** Added to a PDF file, this text makes the file count as encrypted with an unknown password. */
 const ENCRYPTION = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'00'.repeat(32)}>/U<${'00'.repeat(32)}>>>`;
 
-describe('PDF files', () => {
+describe('the preview of PDF files', () => {
   let lawyer: ClickedPage;
   let page: Page;
   let folder: string;

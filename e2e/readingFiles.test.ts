@@ -9,7 +9,7 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 const CLAUSE = '甲方应当在验收合格后三十日内付清货款，联系电话 13812345678。';
 const GREETINGS = `${'早上好'.repeat(40)}\n`;
 
-describe('files of the case', () => {
+describe('reading the files of a case', () => {
   let lawyer: ClickedPage;
   before(async () => {
     lawyer = await ClickedPage.open('林律师');

@@ -21,7 +21,7 @@ const CASE = `原告姓名：张三
 事实与理由：远山公司收货后没有付款
 `;
 
-describe('work on files', () => {
+describe('reviews, masked copies and pleadings', () => {
   let lawyer: ClickedPage;
   let folder: string;
 

@@ -17,7 +17,7 @@ import { ClickedPage } from './clickedPage.ts';
 
 const CASE_CHANGE_CHANNEL = 'local-workspace:set-active-workspace';
 
-describe('writing in a file', () => {
+describe('saving text in files', () => {
   let lawyer: ClickedPage;
   let folder: string;
   const files = () => lawyer.page.getByRole('complementary', { name: '文件' });

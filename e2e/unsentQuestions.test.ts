@@ -7,9 +7,10 @@ import { after, before, describe, test } from 'node:test';
 import { pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
+const CREDENTIAL_SERVICE = 'POST /morvelin/api/models/gateway/credentials/issue';
 const SCAN_READING_SERVICE = 'POST /morvelin/api/bank/agents/element-documents/materials/extract';
 
-describe('questions and drafts', () => {
+describe('unsent questions and drafts', () => {
   let lawyer: ClickedPage;
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
@@ -75,7 +76,7 @@ describe('questions and drafts', () => {
   });
 
   test('a question that was sent while the agent was starting isn’t lost if the host is killed', async () => {
-    lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
+    lawyer.backend.faults.set(CREDENTIAL_SERVICE, 'silence', Infinity);
     await lawyer.restart();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.holds('接着问');
@@ -105,7 +106,7 @@ describe('questions and drafts', () => {
   });
 
   test('a question that couldn’t be sent before a restart is in the question box, and not in the conversation', async () => {
-    lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
+    lawyer.backend.faults.set(CREDENTIAL_SERVICE, 'silence', Infinity);
     await lawyer.restart();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.holds('接着问');
@@ -136,7 +137,7 @@ describe('questions and drafts', () => {
   test('a dropped file stays in its conversation, even if the agent starts after the user has left it', async () => {
     const { promise, resolve: startAgent } = Promise.withResolvers<void>();
     const answerAfter = { answerAfter: promise };
-    lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', answerAfter);
+    lawyer.backend.faults.set(CREDENTIAL_SERVICE, answerAfter);
     await lawyer.restart();
     await lawyer.button(/证言/).waitFor();
     await beginConversation();
@@ -288,6 +289,25 @@ describe('questions and drafts', () => {
     lawyer.backend.models.letGo();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.turn('定金退不退').waitFor();
+  });
+
+  test('questions that couldn’t be sent return to the question box in their order', async () => {
+    lawyer.backend.faults.set(CREDENTIAL_SERVICE, { status: 400 }, Infinity);
+    await lawyer.restart();
+    await lawyer.page.waitForFunction('document.querySelector("[aria-label=问题]")?.readOnly === false');
+    // The host is paused until all questions have been sent, so that no question returns earlier.
+    const hostPid = await lawyer.application.run(() => process.pid);
+    process.kill(hostPid, 'SIGSTOP');
+    for (const question of ['谁来举证', '管辖在哪里', '时效多长']) await lawyer.ask(question);
+    process.kill(hostPid, 'SIGCONT');
+    await lawyer.holds('谁来举证\n\n管辖在哪里\n\n时效多长');
+    process.kill(hostPid, 'SIGSTOP');
+    await lawyer.ask('能否上诉');
+    await questionBox().fill('请说明谁来举证，并列出法条');
+    process.kill(hostPid, 'SIGCONT');
+    await lawyer.holds('能否上诉\n\n请说明谁来举证，并列出法条');
+    lawyer.backend.faults.clear();
+    await questionBox().fill('');
   });
 
   test('files can be opened without a network', async () => {

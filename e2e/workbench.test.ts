@@ -139,6 +139,27 @@ describe('the workbench', () => {
     await waitForText(turn('上诉期多长'), '网络异常，请检查网络后重试');
   });
 
+  test('an answer that ended in a power cut is shown as interrupted', async () => {
+    await button('新对话').click();
+    backend.models.hold();
+    await ask('合同有效吗？');
+    await waitForText(turn('合同有效吗'), '关于“');
+    // Pauses the host before the engine ends. So the host doesn't notice the engine's end, as in a power cut.
+    const hostPid = await lawyer.application.run(() => process.pid);
+    process.kill(hostPid, 'SIGSTOP');
+    await lawyer.engineFault('die');
+    process.kill(hostPid, 'SIGKILL');
+    await lawyer.application[Symbol.asyncDispose]();
+    backend.models.letGo();
+    await lawyer.start();
+    ({ page } = lawyer);
+    await button('合同有效吗').click();
+    await waitForText(turn('合同有效吗'), INTERRUPTED);
+    await ask('还在吗？');
+    await waitForText(turn('还在吗'), LAST_WORDS);
+    await waitForText(turn('合同有效吗'), INTERRUPTED);
+  });
+
   test('the agent’s permissions are the same after a reload', async () => {
     await page.getByLabel('权限').selectOption('workspace-write');
     await page.reload();
@@ -239,6 +260,13 @@ describe('the workbench', () => {
     await button('导入').dblclick();
     while ((await dialogs()) === before) await page.evaluate('desktop.getVersion()');
     assert.equal(await dialogs(), before + 1);
+  });
+
+  test('notices of the settings appear on top of the settings dialog', async () => {
+    await button('设置').click();
+    await button('立即同步').click();
+    await page.getByRole('dialog').getByText('正在读取网页端的消息').click();
+    await button('关闭').click();
   });
 
   test('the entries in a long list of conversations aren’t squeezed together', async () => {

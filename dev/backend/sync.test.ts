@@ -1,3 +1,4 @@
+// Tests how the host exchanges conversations and tasks with the cloud. Uses the stand-in backend.
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { createTestClock } from '../../host/common/testClock.ts';

@@ -1,3 +1,4 @@
+// Tests the stand-in engine: runs it as a separate process and sends requests to it as the host does.
 import assert from 'node:assert/strict';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';

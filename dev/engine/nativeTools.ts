@@ -83,8 +83,7 @@ export function presentTool(session: Session, turn: () => number): EngineTool {
 export function fileTools(session: Session): EngineTool[] {
   const resolveInside = (file: unknown) => {
     const target = path.resolve(session.cwd, String(file));
-    if (path.relative(session.cwd, target).startsWith('..'))
-      throw new Error('path outside the working folder');
+    if (!isBelow(session.cwd, target)) throw new Error('path outside the working folder');
     return target;
   };
   const resolveExisting = (file: unknown) => {

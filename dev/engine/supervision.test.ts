@@ -1,3 +1,4 @@
+// Tests how the host starts, restarts and stops the engine. Uses the stand-in engine.
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { cpSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';

@@ -60,7 +60,6 @@ class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
   readonly commandLine = new CommandLineSwitches();
   userAgentFallback =
     'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/150.0.0.0 Electron/45.0.0 Safari/537.36';
-  aboutPanel: Parameters<App['setAboutPanelOptions']>[0] = {};
 
   #folders = new Map<FolderName, string>();
   #lock: DatabaseSync | null = null;
@@ -78,9 +77,7 @@ class StandInApp extends EventEmitter implements Pick<App, UsedMember> {
   getAppPath = () => APPLICATION_FOLDER;
   disableHardwareAcceleration() {}
   setAppUserModelId() {}
-  setAboutPanelOptions(options: typeof this.aboutPanel) {
-    this.aboutPanel = options;
-  }
+  setAboutPanelOptions() {}
   showAboutPanel() {}
   getFileIcon = async () => nativeImage.createEmpty();
 

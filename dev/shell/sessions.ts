@@ -1,7 +1,7 @@
 // Stands in for Electron's sessions. Stores the rules that the host sets for each session, such as permissions and
 // request filters.
 import { EventEmitter } from 'node:events';
-import type { ProxyConfig, Session, WebRequest } from 'electron';
+import type { Session, WebRequest } from 'electron';
 import type { Page } from 'playwright-core';
 import type { StandInPage } from './pages.ts';
 import { protocol } from './schemes.ts';
@@ -34,33 +34,23 @@ export class StandInSession extends EventEmitter implements Pick<Session, UsedMe
       this.requestFilter = filter;
     },
   };
-  proxy: ProxyConfig | null = null;
   requestFilter: RequestFilter | null = null;
-  permissionCheckHandler: Parameters<Session['setPermissionCheckHandler']>[0] = null;
-  devicePermissionHandler: Parameters<Session['setDevicePermissionHandler']>[0] = null;
-  displayMediaHandler: Parameters<Session['setDisplayMediaRequestHandler']>[0] = null;
   #permissionHandler: PermissionHandler = null;
-
-  async setProxy(config: ProxyConfig) {
-    this.proxy = config;
-  }
-  setPermissionRequestHandler(handler: PermissionHandler) {
-    this.#permissionHandler = handler;
-  }
-  setPermissionCheckHandler(handler: typeof this.permissionCheckHandler) {
-    this.permissionCheckHandler = handler;
-  }
-  setDevicePermissionHandler(handler: typeof this.devicePermissionHandler) {
-    this.devicePermissionHandler = handler;
-  }
-  setDisplayMediaRequestHandler(handler: typeof this.displayMediaHandler) {
-    this.displayMediaHandler = handler;
-  }
 
   constructor(partition = '') {
     super();
     this.partition = partition;
   }
+
+  setPermissionRequestHandler(handler: PermissionHandler) {
+    this.#permissionHandler = handler;
+  }
+
+  // The host calls these methods, but they have no effect in the stand-in.
+  async setProxy() {}
+  setPermissionCheckHandler() {}
+  setDevicePermissionHandler() {}
+  setDisplayMediaRequestHandler() {}
 
   isRequestCancelled(url: string): Promise<boolean> {
     return new Promise((resolve) => {
