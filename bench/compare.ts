@@ -41,10 +41,10 @@ export function timeMeasurement(work: () => unknown): () => Promise<number> {
 export function standstillMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     let isDone = false;
-    const measured = measureLongestLoopTurn(() => isDone);
+    const measurement = measureLongestLoopTurn(() => isDone);
     await work();
     isDone = true;
-    return measured;
+    return measurement;
   };
 }
 

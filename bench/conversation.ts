@@ -6,12 +6,12 @@ import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
 import { openSessionStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
 import { type Comparison, compare, measureFastestRounds, report, timeMeasurement } from './compare.ts';
 
-const OPENED_TURNS = 160;
+const OPENED_TURN_COUNT = 160;
 const PIECE_COUNT = 5000;
 
 await measureShowing(
-  { work: `opening a conversation of ${OPENED_TURNS} turns`, reference: 'parsing it', limit: 12 },
-  [snapshotOf(createRecordedTurns(OPENED_TURNS))],
+  { work: `opening a conversation of ${OPENED_TURN_COUNT} turns`, reference: 'parsing it', limit: 12 },
+  [snapshotOf(createRecordedTurns(OPENED_TURN_COUNT))],
 );
 await measureShowing(
   { work: `streaming an answer of ${PIECE_COUNT} pieces`, reference: 'parsing them', limit: 8 },
@@ -56,11 +56,11 @@ async function measureTimeToPage(texts: readonly string[]): Promise<number> {
 }
 
 async function measureThinking(): Promise<void> {
-  const turns = 450;
-  const lines = createRecordedTurns(turns).map((event) => JSON.stringify(event));
+  const turnCount = 450;
+  const lines = createRecordedTurns(turnCount).map((event) => JSON.stringify(event));
   const records = lines.map((line) => JSON.parse(line));
   await compare(
-    { work: `reading the thinking of ${turns} old turns`, reference: 'parsing them', limit: 4 },
+    { work: `reading the thinking of ${turnCount} old turns`, reference: 'parsing them', limit: 4 },
     () => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records }),
     () => lines.map((line) => JSON.parse(line)),
   );
@@ -79,19 +79,19 @@ function snapshotOf(events: readonly object[]): object {
 function createStreamedAnswer(): object[] {
   const time = 1_700_000_000_000;
   const texts = Array.from({ length: PIECE_COUNT }, (_, index) => `第${index}段，`);
-  const event = (seq: number, type: string, data: object) => ({
+  const createEvent = (seq: number, type: string, data: object) => ({
     type: 'event',
     event: { type, seq, time, data },
   });
   return [
     snapshotOf([]),
-    event(0, 'turn/start', { turn: 1 }),
+    createEvent(0, 'turn/start', { turn: 1 }),
     ...texts.map((text, index) => ({
       type: 'assistant-stream',
       frame: { type: 'chunk', time, chunk: { type: 'text-delta', text }, attemptId: 'a1', id: `f${index}` },
     })),
-    event(1, 'assistant/message', { content: [{ type: 'text', text: texts.join('') }] }),
-    event(2, 'turn/end', { reason: { kind: 'stop' } }),
+    createEvent(1, 'assistant/message', { content: [{ type: 'text', text: texts.join('') }] }),
+    createEvent(2, 'turn/end', { reason: { kind: 'stop' } }),
   ];
 }
 

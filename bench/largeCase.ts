@@ -62,7 +62,7 @@ async function measureTimeToQuestionBox(lawyer: ClickedPage): Promise<number> {
 
 /** Returns the longest time for which the host's event loop is blocked while it scans the case again. */
 async function measureLongestStandstill({ application, page }: ClickedPage): Promise<number> {
-  const measured = application.run(async () => {
+  const measurement = application.run(async () => {
     const shared = globalThis as { isScanned?: boolean };
     shared.isScanned = false;
     let longest = 0;
@@ -81,5 +81,5 @@ async function measureLongestStandstill({ application, page }: ClickedPage): Pro
   await application.run(() => {
     (globalThis as { isScanned?: boolean }).isScanned = true;
   });
-  return measured;
+  return measurement;
 }

@@ -1,5 +1,5 @@
 // Measures the longest time for which the page freezes while an answer of 200,000 characters streams in.
-import type { Row } from '../dev/backend/model/row.ts';
+import type { TaskRow } from '../dev/backend/model/row.ts';
 import { ROWS } from '../dev/backend/model/rows.ts';
 import { ClickedPage } from '../e2e/clickedPage.ts';
 import { report } from './compare.ts';
@@ -25,7 +25,7 @@ const text = SECTION.repeat(Math.ceil(ANSWER_LENGTH / SECTION.length));
 const pieces = Array.from({ length: Math.ceil(text.length / PIECE_LENGTH) }, (_, index) =>
   text.slice(index * PIECE_LENGTH, (index + 1) * PIECE_LENGTH),
 );
-(ROWS as Row[]).unshift({ words: /长文/, next: () => [], answer: () => [...pieces, LAST_WORDS] });
+(ROWS as TaskRow[]).unshift({ words: /长文/, next: () => [], answer: () => [...pieces, LAST_WORDS] });
 
 const lawyer = await ClickedPage.open('林律师');
 try {

@@ -2,7 +2,11 @@
 // the pictures of a scan would.
 import { pdf } from '../host/common/testDocuments.ts';
 
-const page = pdf(['甲方应当在验收合格后三十日内向乙方付清全部货款。']);
+const onePagePdf = pdf(['甲方应当在验收合格后三十日内向乙方付清全部货款。']);
 
 export const createScan = (pictureBytes: number): Buffer =>
-  Buffer.concat([page, Buffer.alloc(pictureBytes), page.subarray(page.indexOf('startxref'))]);
+  Buffer.concat([
+    onePagePdf,
+    Buffer.alloc(pictureBytes),
+    onePagePdf.subarray(onePagePdf.indexOf('startxref')),
+  ]);

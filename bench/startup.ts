@@ -5,10 +5,10 @@ import type { Shell } from '../dev/shell/remote.ts';
 import { launchHost, type StartOptions } from '../e2e/application.ts';
 import { measureFastestRounds, report } from './compare.ts';
 
-const bareShell = path.join(import.meta.dirname, 'bareShell.ts');
+const bareShellScript = path.join(import.meta.dirname, 'bareShell.ts');
 
 const [bareTime, hostTime] = await measureFastestRounds(
-  () => measureTimeToWindow({ mainScript: bareShell }),
+  () => measureTimeToWindow({ mainScript: bareShellScript }),
   () => measureTimeToWindow(),
 );
 report(

@@ -15,7 +15,7 @@ export interface HostToolDeclaration {
   readonly properties: Readonly<Record<string, ArgumentSchema>>;
   readonly required?: readonly string[];
   /** Returns the id under which the host remembers the call and its result. By default, each call gets a new id. */
-  readonly requestId?: (call: ToolCallContext) => string;
+  readonly requestIdFor?: (call: ToolCallContext) => string;
 }
 
 export function createHostPlugin(...tools: readonly HostToolDeclaration[]): EnginePlugin {
@@ -24,7 +24,7 @@ export function createHostPlugin(...tools: readonly HostToolDeclaration[]): Engi
 
 function createHostTool(tool: HostToolDeclaration): EngineTool {
   const { face, route, name, description, properties, required } = tool;
-  const requestId = tool.requestId ?? (() => randomUUID());
+  const requestIdFor = tool.requestIdFor ?? (() => randomUUID());
   return {
     name,
     description,
@@ -41,7 +41,7 @@ function createHostTool(tool: HostToolDeclaration): EngineTool {
           ...Object.fromEntries(declaredArguments),
           toolId: name,
           sessionId: call.sessionId,
-          requestId: requestId(call),
+          requestId: requestIdFor(call),
           callId: call.callId,
         },
         call.signal,

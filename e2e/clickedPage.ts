@@ -36,9 +36,9 @@ export class ClickedPage {
     this.backend = backend;
     // The engine works in a subfolder of the temporary folder, and the host empties this subfolder. So each test needs
     // its own temporary folder.
-    const temporary = path.join(this.folder, 'temporary');
-    mkdirSync(temporary);
-    this.#settings = { ...settings, TMPDIR: temporary };
+    const temporaryFolder = path.join(this.folder, 'temporary');
+    mkdirSync(temporaryFolder);
+    this.#settings = { ...settings, TMPDIR: temporaryFolder };
   }
 
   get page(): Page {
@@ -192,6 +192,7 @@ export class ClickedPage {
     await this.page.evaluate('hollarvineDesktop.localWorkspace.isAvailable()');
   }
 
+  /** Prepares the answer to the next dialog of the system. Call this before the dialog opens. */
   answerDialog(answer: object): Promise<void> {
     return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
   }
@@ -212,6 +213,7 @@ export class ClickedPage {
     return addresses.at(-1)!;
   }
 
+  /** Makes the engine fail in this way. For the possible faults, see dev/engine/faults.ts. */
   async engineFault(fault: string): Promise<void> {
     await fetch(`${this.engineAddress()}/faults`, { method: 'POST', body: fault }).catch(() => {});
   }

@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
-import type { Row } from '../dev/backend/model/row.ts';
+import type { TaskRow } from '../dev/backend/model/row.ts';
 import { ROWS } from '../dev/backend/model/rows.ts';
 import { pause } from '../host/common/clock.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
@@ -27,7 +27,7 @@ const answerTo = (question: string): readonly string[] => [
 
 let lawyer: ClickedPage;
 before(async () => {
-  (ROWS as Row[]).unshift({
+  (ROWS as TaskRow[]).unshift({
     words: /^(逐份|再)核对/,
     next({ task, results }) {
       const step = results.length / CALLS_IN_STEP;

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import type { Row } from '../dev/backend/model/row.ts';
+import type { TaskRow } from '../dev/backend/model/row.ts';
 import { ROWS } from '../dev/backend/model/rows.ts';
 import { ClickedPage } from './clickedPage.ts';
 
@@ -21,7 +21,7 @@ describe('answers in Markdown', () => {
   /** Asks a question. The model searches for a source, and then answers with this text. */
   async function answerWith(question: string, text: string) {
     const searchCall = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
-    (ROWS as Row[]).unshift({
+    (ROWS as TaskRow[]).unshift({
       words: new RegExp(question),
       next: ({ results }) => (results.length > 0 ? [] : [{ call: searchCall }]),
       answer: () => [text, `\n\n${LAST_WORDS}`],

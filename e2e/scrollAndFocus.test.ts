@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
-import type { Row } from '../dev/backend/model/row.ts';
+import type { TaskRow } from '../dev/backend/model/row.ts';
 import { ROWS } from '../dev/backend/model/rows.ts';
 import { ClickedPage } from './clickedPage.ts';
 
@@ -12,7 +12,7 @@ const SEARCH_CALL = { name: 'legal_retrieval', args: { query: '民法典第585�
 describe('new content on the page', () => {
   let lawyer: ClickedPage;
   before(async () => {
-    (ROWS as Row[]).unshift({
+    (ROWS as TaskRow[]).unshift({
       words: /细说/,
       next: ({ results }) => (results.length > 0 ? [] : [{ call: SEARCH_CALL }]),
       answer: () => [...Array(30).fill('违约金过高的，可以减少。\n\n'), '见[1]，以损失为准。'],

@@ -42,14 +42,14 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
   const isSignedIn = request.headers.has('vokt-auth');
   const options = { method, timeout: rule.timeoutMs };
   const upstream = startRequest(server, { ...options, path, headers }, request.signal);
-  const answer = receiveResponse(upstream, (response) => {
+  const pageResponse = receiveResponse(upstream, (response) => {
     const redirectUrl = isSignedIn ? redirectOf(response, server) : null;
     if (redirectUrl === null || redirectUrl.origin === server.origin) return null;
     if (method !== 'GET' && method !== 'HEAD') throw new Error('redirect of a signed-in call refused');
     return followRedirect(redirectUrl, options, request.signal);
   });
   upstream.end(body);
-  return answer;
+  return pageResponse;
 }
 
 /**
@@ -58,13 +58,13 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
  */
 function followRedirect(redirectUrl: URL, options: RequestOptions, signal: AbortSignal): Promise<Response> {
   const upstream = startRequest(redirectUrl, options, signal);
-  const answer = receiveResponse(upstream, (response) => {
+  const pageResponse = receiveResponse(upstream, (response) => {
     if (redirectOf(response, redirectUrl) !== null)
       throw new Error('second redirect of a signed-in call refused');
     return null;
   });
   upstream.end();
-  return answer;
+  return pageResponse;
 }
 
 function startRequest(server: URL, options: RequestOptions, signal: AbortSignal): ClientRequest {
@@ -115,7 +115,7 @@ function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, 
  */
 function receiveResponse(
   upstream: ClientRequest,
-  findReplacement: (answer: IncomingMessage) => Promise<Response> | null,
+  findReplacement: (response: IncomingMessage) => Promise<Response> | null,
 ): Promise<Response> {
   return new Promise((resolve) => {
     let failure: unknown = null;
@@ -134,16 +134,16 @@ function receiveResponse(
     }
 
     upstream.on('error', fail);
-    upstream.on('response', (answer) => {
-      answer.on('error', fail);
+    upstream.on('response', (response) => {
+      response.on('error', fail);
       try {
-        const replacement = findReplacement(answer);
+        const replacement = findReplacement(response);
         if (replacement !== null) {
-          answer.resume();
+          response.resume();
           resolve(replacement);
           return;
         }
-        const streamed = createStreamedResponse(answer, () => upstream.destroy(new Error('aborted')));
+        const streamed = createStreamedResponse(response, () => upstream.destroy(new Error('aborted')));
         breakOffBody = streamed.breakOffBody;
         resolve(streamed.response);
       } catch (error) {
@@ -154,11 +154,11 @@ function receiveResponse(
 }
 
 /** Creates the page's response. Each chunk is passed on as soon as it arrives. */
-function createStreamedResponse(answer: IncomingMessage, onCancel: () => void) {
-  const status = answer.statusCode ?? 502;
-  const headers = copyResponseHeaders(answer);
+function createStreamedResponse(response: IncomingMessage, onCancel: () => void) {
+  const status = response.statusCode ?? 502;
+  const headers = copyResponseHeaders(response);
   if (STATUSES_WITHOUT_BODY.has(status)) {
-    answer.resume();
+    response.resume();
     return { response: new Response(null, { status, headers }), breakOffBody: () => {} };
   }
   let controller!: ReadableStreamDefaultController<Uint8Array>;
@@ -167,12 +167,12 @@ function createStreamedResponse(answer: IncomingMessage, onCancel: () => void) {
       controller = streamController;
     },
     cancel() {
-      answer.removeAllListeners('data').removeAllListeners('end');
+      response.removeAllListeners('data').removeAllListeners('end');
       onCancel();
     },
   });
-  answer.on('data', (chunk: Buffer) => controller.enqueue(new Uint8Array(chunk)));
-  answer.on('end', () => controller.close());
+  response.on('data', (chunk: Buffer) => controller.enqueue(new Uint8Array(chunk)));
+  response.on('end', () => controller.close());
   return {
     response: new Response(body, { status, headers }),
     breakOffBody: (error: unknown) => controller.error(error),
@@ -192,6 +192,7 @@ export function createTextResponse(status: number, text: string): Response {
   return new Response(text, { status, headers: { 'Content-Type': 'text/plain; charset=utf-8' } });
 }
 
+/** Logs the error, and returns the response with status 502 for the page. */
 export function gatewayFetchResponse(error: unknown): Response {
   logUpstreamError(error);
   return createTextResponse(502, 'Bad gateway');

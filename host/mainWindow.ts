@@ -43,6 +43,7 @@ export async function createMainWindow(host: DesktopHost): Promise<void> {
   await loadStartPage(host, window);
 }
 
+/** Returns the page's origin. Unless a development server serves the page, the host begins to serve it here. */
 export function resolveRendererOrigin(host: DesktopHost): string {
   return host.runMode.devRendererUrl?.replace(/\/$/, '') ?? startPackagedRendererOrigin(host);
 }

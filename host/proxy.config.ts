@@ -37,7 +37,7 @@ export function resolveProxyRules(env: NodeJS.ProcessEnv): readonly ProxyRule[] 
       origin: web,
       // If the target already ends with `/datacenter`, remove this prefix from the request's path: otherwise, the
       // server would get the prefix twice.
-      rewrite: hasPath(datacenter, /\/datacenter\/?$/) ? createPrefixRemover('/datacenter') : undefined,
+      rewrite: pathMatches(datacenter, /\/datacenter\/?$/) ? createPrefixRemover('/datacenter') : undefined,
       timeoutMs: 120_000,
     },
     {
@@ -58,6 +58,6 @@ function createPrefixRemover(prefix: string): (path: string) => string {
   return (path) => (path.startsWith(prefix) ? path.slice(prefix.length) : path);
 }
 
-function hasPath(url: string, pattern: RegExp): boolean {
+function pathMatches(url: string, pattern: RegExp): boolean {
   return URL.canParse(url) && pattern.test(new URL(url).pathname);
 }

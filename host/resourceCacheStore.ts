@@ -71,18 +71,18 @@ export class ResourceCacheStore {
 
   read({ ownerScope, key, ttlMs }: EntryRequest & { readonly ttlMs?: number }): ResourceCacheHit | null {
     assertCacheKey(key);
-    const dataKey = this.#requireKey();
-    const owner = this.#ownerCacheOf(ownerScope);
-    const entry = owner.entries.get(key);
+    const dataKey = this.#requireDataKey();
+    const cache = this.#ownerCacheOf(ownerScope);
+    const entry = cache.entries.get(key);
     if (!entry) return null;
     const now = this.#options.now();
     const maxAge = ttlMs !== undefined && ttlMs > 0 ? ttlMs : DEFAULT_TTL_MS;
     const isFresh = now - Date.parse(entry.savedAt) <= maxAge;
-    const bytes = isFresh ? readEntry(dataKey, entryPath(owner, key)) : null;
-    if (bytes === null) dropEntry(owner, key);
-    else owner.entries.set(key, { ...entry, lastAccess: now });
+    const bytes = isFresh ? readEntry(dataKey, entryPath(cache, key)) : null;
+    if (bytes === null) dropEntry(cache, key);
+    else cache.entries.set(key, { ...entry, lastAccess: now });
     try {
-      saveIndex(owner);
+      saveIndex(cache);
     } catch {
       // If the index can't be written, for example on a full disk, the page still gets its entry. The next change
       // writes the index again.
@@ -106,17 +106,17 @@ export class ResourceCacheStore {
     readonly size: number;
   } {
     assertCacheKey(key);
-    const dataKey = this.#requireKey();
-    const owner = this.#ownerCacheOf(ownerScope);
+    const dataKey = this.#requireDataKey();
+    const cache = this.#ownerCacheOf(ownerScope);
     const size = bytes.length;
     if (size > this.#options.maxEntryBytes) return { size: 0 };
-    const excessBytes = totalBytes(owner) + size - this.#options.maxTotalBytes;
-    for (const evictedKey of planEviction(owner, key, excessBytes)) dropEntry(owner, evictedKey);
+    const excessBytes = totalBytes(cache) + size - this.#options.maxTotalBytes;
+    for (const evictedKey of planEviction(cache, key, excessBytes)) dropEntry(cache, evictedKey);
 
-    mkdirSync(owner.folder, { recursive: true, mode: 0o700 });
-    writeFileSync(entryPath(owner, key), encryptBuffer(dataKey, bytes), { mode: 0o600 });
+    mkdirSync(cache.folder, { recursive: true, mode: 0o700 });
+    writeFileSync(entryPath(cache, key), encryptBuffer(dataKey, bytes), { mode: 0o600 });
     const now = this.#options.now();
-    owner.entries.set(key, {
+    cache.entries.set(key, {
       file: entryFileName(key),
       size,
       savedAt: new Date(now).toISOString(),
@@ -124,25 +124,25 @@ export class ResourceCacheStore {
       mime: cutText(mime, 120) || undefined,
       version: cutText(version.trim(), 64) || undefined,
     });
-    saveIndex(owner);
+    saveIndex(cache);
     return { size };
   }
 
   remove({ ownerScope, key }: EntryRequest): void {
     assertCacheKey(key);
-    const owner = this.#ownerCacheOf(ownerScope);
-    if (!owner.entries.has(key)) return;
-    dropEntry(owner, key);
-    saveIndex(owner);
+    const cache = this.#ownerCacheOf(ownerScope);
+    if (!cache.entries.has(key)) return;
+    dropEntry(cache, key);
+    saveIndex(cache);
   }
 
   /** Removes all entries whose keys begin with the prefix, and returns their number. */
   removePrefix({ ownerScope, prefix }: OwnerRequest & { readonly prefix: string }): number {
-    const owner = this.#ownerCacheOf(ownerScope);
+    const cache = this.#ownerCacheOf(ownerScope);
     if (prefix === '' || prefix.length > MAX_PREFIX_LENGTH) throw new Error('resource cache prefix invalid');
-    const keys = [...owner.entries.keys()].filter((key) => key.startsWith(prefix));
-    for (const key of keys) dropEntry(owner, key);
-    if (keys.length > 0) saveIndex(owner);
+    const keys = [...cache.entries.keys()].filter((key) => key.startsWith(prefix));
+    for (const key of keys) dropEntry(cache, key);
+    if (keys.length > 0) saveIndex(cache);
     return keys.length;
   }
 
@@ -153,11 +153,11 @@ export class ResourceCacheStore {
   }
 
   stats({ ownerScope }: OwnerRequest): { readonly entryCount: number; readonly totalBytes: number } {
-    const owner = this.#ownerCacheOf(ownerScope);
-    return { entryCount: owner.entries.size, totalBytes: totalBytes(owner) };
+    const cache = this.#ownerCacheOf(ownerScope);
+    return { entryCount: cache.entries.size, totalBytes: totalBytes(cache) };
   }
 
-  #requireKey(): Buffer {
+  #requireDataKey(): Buffer {
     if (!this.#dataKey) throw new Error('resource cache not initialized');
     return this.#dataKey;
   }
@@ -169,12 +169,12 @@ export class ResourceCacheStore {
 
   #ownerCacheOf(ownerScope: string): OwnerCache {
     const folder = this.#ownerFolder(ownerScope);
-    let owner = this.#ownerCaches.get(folder);
-    if (!owner) {
-      owner = { folder, entries: readIndex(folder) };
-      this.#ownerCaches.set(folder, owner);
+    let cache = this.#ownerCaches.get(folder);
+    if (!cache) {
+      cache = { folder, entries: readIndex(folder) };
+      this.#ownerCaches.set(folder, cache);
     }
-    return owner;
+    return cache;
   }
 }
 
@@ -203,10 +203,10 @@ function readEntry(dataKey: Buffer, filePath: string): Buffer | null {
   }
 }
 
-function dropEntry(owner: OwnerCache, key: string): void {
-  owner.entries.delete(key);
+function dropEntry(cache: OwnerCache, key: string): void {
+  cache.entries.delete(key);
   try {
-    unlinkSync(entryPath(owner, key));
+    unlinkSync(entryPath(cache, key));
   } catch {}
 }
 

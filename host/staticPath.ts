@@ -40,7 +40,7 @@ export function safeStaticPath(staticDir: string, requestPath: string): string |
 export function resolveRendererFilePath(staticDir: string, requestPath: string): string | null {
   const resolved = safeStaticPath(staticDir, requestPath);
   if (resolved === null) return null;
-  const requestedFile = kindOf(resolved) === 'directory' ? path.join(resolved, 'index.html') : resolved;
+  const requestedFile = entryTypeOf(resolved) === 'directory' ? path.join(resolved, 'index.html') : resolved;
   if (isFile(requestedFile)) return requestedFile;
   if (path.posix.extname(withoutQuery(requestPath)) !== '') return null;
   const indexPath = path.join(staticDir, 'index.html');
@@ -65,10 +65,10 @@ function withoutQuery(requestPath: string): string {
 }
 
 export function isFile(filePath: string): boolean {
-  return kindOf(filePath) === 'file';
+  return entryTypeOf(filePath) === 'file';
 }
 
-function kindOf(filePath: string): 'file' | 'directory' | null {
+function entryTypeOf(filePath: string): 'file' | 'directory' | null {
   try {
     const entry = statSync(filePath);
     if (entry.isFile()) return 'file';

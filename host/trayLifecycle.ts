@@ -43,6 +43,10 @@ export interface TrayLifecycle {
   handleWindowClose(event: { preventDefault(): void }, isQuitting: boolean): boolean;
   getPreferences(): TrayPreferences;
   setCloseBehavior(behavior: CloseBehavior): TrayPreferences;
+  /**
+   * Shows a notification that the agent needs the user. Does nothing without a tray icon, or if one of the same kind
+   * was shown just before.
+   */
   notePendingUserAction(kind: PendingUserActionKind): void;
 }
 

@@ -10,6 +10,7 @@ import { pushToPage } from './common/mainPageChannel.ts';
 const WINDOW_TITLE_BAR_HEIGHT = 32;
 const MAC_TRAFFIC_LIGHT_POSITION = { x: 12, y: 23 };
 const DEFAULT_BACKGROUND = '#f6f2ea';
+/** The colour of the symbols on the window's buttons, until the page sets another one. */
 const DEFAULT_SYMBOL = '#3b3024';
 const COLOR_PATTERN = /^#[0-9a-f]{6}$/i;
 

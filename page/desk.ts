@@ -54,7 +54,7 @@ export const textIfWorkspaceOpen = (
 /** How long a conversation is still followed after an answer: sources, for example, may arrive late. */
 const LATE_NEWS_MS = 1000;
 /** A conversation that opens in the background is followed at least this long. The engine may have to start first. */
-const OPENING_LIMIT_MS = 60_000;
+const FOLLOW_WHILE_OPENING_MS = 60_000;
 /** Conversations that aren't open, but are still followed: an answer is being written, or something else may arrive. */
 const backgroundConversations = signal<readonly Conversation[]>([]);
 /** Conversations that are followed even without a running answer. The same conversation can be listed twice. */
@@ -99,14 +99,14 @@ export async function openInBackground(
   const followed = followedConversation(id);
   if (followed) return followed;
   const conversation = new Conversation(id, conversations);
-  followFor(conversation, OPENING_LIMIT_MS);
+  followFor(conversation, FOLLOW_WHILE_OPENING_MS);
   backgroundConversations.value = [...backgroundConversations.value, conversation];
   await (id ? conversation.open() : conversation.ensureSession());
   return conversation;
 }
 
 let workspaceAbort = new AbortController();
-let opening = Promise.resolve();
+let workspaceOpening = Promise.resolve();
 
 export async function handleSignIn(signedInUser: User): Promise<void> {
   provideModelAccess().catch(notifyFailure);
@@ -128,7 +128,7 @@ export async function switchWorkspace(workspaceId: string, isWanted: () => boole
 
 /** Opens the workspace that is active in the host, unless it is already open: the user may be writing there. */
 export async function openActiveWorkspace(): Promise<void> {
-  await opening;
+  await workspaceOpening;
   const { active } = await readWorkspaces();
   const isOpen = active?.id === desk.value.files?.workspaceId;
   await (isOpen ? refreshWorkspaces() : openWorkspace());
@@ -139,8 +139,8 @@ export async function openActiveWorkspace(): Promise<void> {
  * shown, and the earlier call ends together with this one.
  */
 function openWorkspace(): Promise<void> {
-  opening = loadWorkspace();
-  return opening;
+  workspaceOpening = loadWorkspace();
+  return workspaceOpening;
 }
 
 async function loadWorkspace(): Promise<void> {
@@ -156,7 +156,7 @@ async function loadWorkspace(): Promise<void> {
     notifyFailure(error);
     return createConversations();
   });
-  if (abortSignal.aborted) return opening;
+  if (abortSignal.aborted) return workspaceOpening;
   const files = active && createCaseFiles(active.id, abortSignal);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };

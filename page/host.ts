@@ -19,7 +19,7 @@ const { localWorkspace, conversationCache } = hollarvineDesktop;
 
 type WorkspaceMethods = Omit<typeof localWorkspace, 'getPathForFile'>;
 
-const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
+const commonRequestFields = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
 
 /** Some requests have several variants, each with its own `op`. Picks the variant that belongs to `Op`. */
 type VariantFor<Variants, Op> = Variants extends { readonly op?: infer Known }
@@ -28,12 +28,13 @@ type VariantFor<Variants, Op> = Variants extends { readonly op?: infer Known }
     : never
   : Variants;
 
+/** Calls a method of `dshBridge`, for example to send a question or to list files. Returns the host's answer. */
 export async function askAgent<Method extends AgentMethod, Op extends string>(
   method: Method,
   fields: { readonly op?: Op } & VariantFor<AgentInput<ChannelOf<Method>>, Op>,
 ): Promise<VariantFor<AgentAnswer<ChannelOf<Method>>, Op>> {
-  const request = dshBridge[method] as (payload: object) => Promise<DshBridgeResult>;
-  const answer = await request({ ...requestHead(), ...fields });
+  const sendRequest = dshBridge[method] as (payload: object) => Promise<DshBridgeResult>;
+  const answer = await sendRequest({ ...commonRequestFields(), ...fields });
   if (answer.ok) return answer.value as VariantFor<AgentAnswer<ChannelOf<Method>>, Op>;
   throw new Error(wordsForAgentFailure(answer.error, await agentStatus()), { cause: answer.error });
 }
@@ -43,7 +44,7 @@ export async function followSession(
   sessionId: string,
   onEvent: (event: DshBridgeStreamEvent) => void,
 ): Promise<() => void> {
-  const subscription = await dshBridge.subscribe({ ...requestHead(), sessionId }, onEvent);
+  const subscription = await dshBridge.subscribe({ ...commonRequestFields(), sessionId }, onEvent);
   if (subscription.ok) return subscription.unsubscribe;
   throw new Error(wordsForAgentFailure(subscription.error, await agentStatus()));
 }
@@ -68,6 +69,7 @@ export async function listRunningWork(): Promise<readonly string[]> {
   return (answer.ok && answer.value.workUnderWay) || [];
 }
 
+/** Calls a method of the host for workspaces and their files. */
 export const askWorkspace = createCaller<WorkspaceMethods>(localWorkspace);
 /** Calls the host's encrypted cache, in which the page saves conversations, drafts and other data. */
 export const askCache = createCaller(conversationCache);

@@ -7,6 +7,6 @@ import { attempt, notifyFailure } from './common/notices.ts';
 import { Page } from './frame/page.tsx';
 
 render(createElement(Page, {}), document.body);
-const remembered = await signInAgain().catch(notifyFailure);
-if (remembered) await attempt(() => handleSignIn(remembered));
+const rememberedUser = await signInAgain().catch(notifyFailure);
+if (rememberedUser) await attempt(() => handleSignIn(rememberedUser));
 else user.value = null;

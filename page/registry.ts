@@ -7,7 +7,7 @@ import { handleCardEvents, isWaitingForUser } from './cards/openCards.ts';
 import { QuestionCards } from './cards/questionCards.tsx';
 import { CloudStates } from './cloud/cloudStates.tsx';
 import { isDeletedOnWeb } from './cloud/copiedFiles.ts';
-import { copyTurn, handleMissedCopies, handleMissedDeletions } from './cloud/copiedTurns.ts';
+import { copyTurn, handleMissedDeletions, handleMissedNewCopies } from './cloud/copiedTurns.ts';
 import { MessagesFromWeb } from './cloud/messagesFromWeb.tsx';
 import { SharingSwitch } from './cloud/sharingSwitch.tsx';
 import { pullMessages } from './cloud/webMessages.ts';
@@ -33,7 +33,7 @@ import { saveAttachedText } from './files/attachedTexts.ts';
 import type { CaseFile } from './files/caseFiles.ts';
 import { FilesTab } from './files/filesTab.tsx';
 import { resetLists } from './files/lists.ts';
-import { openDocument, reopenUnsaved } from './files/openDocument.ts';
+import { currentDocument, reopenUnsaved } from './files/openDocument.ts';
 import { ChosenKnowledgeBases, KnowledgeBaseChoice } from './knowledge/knowledgeBaseChoice.tsx';
 import { knowledgeBases, loadKnowledgeBases } from './knowledge/knowledgeBases.ts';
 import { pageEvents } from './pageEvents.ts';
@@ -104,7 +104,7 @@ export const fileMarks: readonly Mark<CaseFile>[] = [
 
 /** The tabs at the right edge of the window. */
 export const tabs: readonly Tab[] = [
-  { id: 'files', label: '文件', component: FilesTab, isWide: () => openDocument.value !== null },
+  { id: 'files', label: '文件', component: FilesTab, isWide: () => currentDocument.value !== null },
   { id: 'sources', label: '来源', component: SourcesTab },
   { id: 'browser', label: '浏览器', component: BrowserTab, isWide: () => true, isForSignedOut: true },
 ];
@@ -134,7 +134,7 @@ pageEvents.workspaceChanged.subscribe(resetLists);
 pageEvents.workspaceChanged.subscribe(reopenUnsaved);
 pageEvents.workspaceChanged.subscribe(followUnfinished);
 pageEvents.workspaceChanged.subscribe(loadKnowledgeBases);
-pageEvents.workspaceChanged.subscribe(handleMissedCopies);
+pageEvents.workspaceChanged.subscribe(handleMissedNewCopies);
 pageEvents.workspaceChanged.subscribe(handleMissedDeletions);
 pageEvents.workspaceChanged.subscribe(copyMissedTurns);
 

@@ -7,46 +7,46 @@ const narrowWindow = matchMedia('(width < 760px)');
 const SIDEBAR = 'sidebar';
 
 /** The id of the open tab, or `SIDEBAR` if the user has opened the sidebar instead. Null if neither is open. */
-export const openTab = signal<string | null>(narrowWindow.matches ? null : 'files');
-export const loadedTabs = signal<readonly string[]>(openTab.value ? [openTab.value] : []);
+export const openTabId = signal<string | null>(narrowWindow.matches ? null : 'files');
+export const loadedTabs = signal<readonly string[]>(openTabId.value ? [openTabId.value] : []);
 /** The tab that opens beside the conversation when the window is wide enough again. */
 let tabForWideWindow: string | null = narrowWindow.matches ? 'files' : null;
 
 narrowWindow.addEventListener('change', () => {
-  const tab = isSidebarOpen() ? null : openTab.value;
+  const tab = isSidebarOpen() ? null : openTabId.value;
   if (!narrowWindow.matches) {
     if (tabForWideWindow && !tab) showTab(tabForWideWindow);
     return;
   }
   tabForWideWindow = tab;
   // The window has become narrow, so the tab would cover the conversation. Close it, unless the user is working in it.
-  if (!document.activeElement?.closest('.side')) openTab.value = null;
+  if (!document.activeElement?.closest('.side')) openTabId.value = null;
 });
 
 export function showTab(id: string): void {
-  openTab.value = id;
+  openTabId.value = id;
   if (!loadedTabs.value.includes(id)) loadedTabs.value = [...loadedTabs.value, id];
 }
 
 /** Shows the tab, or hides it if it is open. A hidden tab stays loaded. */
 export function toggleTab(id: string): void {
-  if (openTab.value === id) openTab.value = null;
+  if (openTabId.value === id) openTabId.value = null;
   else showTab(id);
 }
 
-export const isSidebarOpen = () => openTab.value === SIDEBAR;
+export const isSidebarOpen = () => openTabId.value === SIDEBAR;
 
 export function toggleSidebar(): void {
-  openTab.value = isSidebarOpen() ? null : SIDEBAR;
+  openTabId.value = isSidebarOpen() ? null : SIDEBAR;
 }
 
 /** Hides the tab or the sidebar if it covers the conversation. */
 export function uncoverConversation(): void {
-  if (narrowWindow.matches || isSidebarOpen()) openTab.value = null;
+  if (narrowWindow.matches || isSidebarOpen()) openTabId.value = null;
 }
 
 export function closeTab(id: string): void {
   loadedTabs.value = loadedTabs.value.filter((other) => other !== id);
   if (tabForWideWindow === id) tabForWideWindow = null;
-  if (openTab.value === id) openTab.value = loadedTabs.value.at(-1) ?? null;
+  if (openTabId.value === id) openTabId.value = loadedTabs.value.at(-1) ?? null;
 }

@@ -63,10 +63,10 @@ function findBrowser(): string | undefined {
   // Doesn't use `process.platform`, because the stand-in shell may change this value to imitate another system.
   const suffix = path === path.win32 ? '.exe' : '';
   const folders = (process.env.PATH ?? '').split(path.delimiter).filter(Boolean);
-  const onPath = BROWSER_COMMANDS.flatMap((command) =>
+  const candidates = BROWSER_COMMANDS.flatMap((command) =>
     folders.map((folder) => path.join(folder, command + suffix)),
   );
-  return [...onPath, ...USUAL_PATHS].find(isProgram);
+  return [...candidates, ...USUAL_PATHS].find(isProgram);
 }
 
 function isProgram(file: string): boolean {

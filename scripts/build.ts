@@ -8,7 +8,7 @@ import { replaceFile } from '../host/common/smallDocument.ts';
 import product from '../package.json' with { type: 'json' };
 
 const ROOT = path.resolve(import.meta.dirname, '..');
-const PLUG_INS = path.join(ROOT, 'dsh-tools');
+const PLUG_INS_FOLDER = path.join(ROOT, 'dsh-tools');
 
 /** Folders in the PDF engine's package that the engine needs while it runs. */
 const PDF_ENGINE_DATA = ['cmaps', 'standard_fonts', 'wasm'];
@@ -77,8 +77,8 @@ async function buildPage(): Promise<void> {
  * Writes a package for each plug-in into `outdir`. The host installs each package separately, so each bundle contains its
  * own copy of the shared code.
  */
-export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
-  const names = readdirSync(path.join(PLUG_INS, 'plugins')).map((file) => path.parse(file).name);
+export async function buildPlugIns(outdir = PLUG_INS_FOLDER): Promise<void> {
+  const names = readdirSync(path.join(PLUG_INS_FOLDER, 'plugins')).map((file) => path.parse(file).name);
   await bundleAndWrite({
     entryPoints: names.map((name) => ({ in: `dsh-tools/plugins/${name}.ts`, out: `${name}/lib/index` })),
     outdir,

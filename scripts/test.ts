@@ -38,8 +38,8 @@ async function runCheck(name: string, command: string, ...args: string[]): Promi
     stdio: ['ignore', 'pipe', 'pipe'],
     shell: process.platform === 'win32',
   });
-  const exited = new Promise((resolve) => child.on('close', resolve));
-  const [output, errors, code] = await Promise.all([text(child.stdout), text(child.stderr), exited]);
+  const exit = new Promise((resolve) => child.on('close', resolve));
+  const [output, errors, code] = await Promise.all([text(child.stdout), text(child.stderr), exit]);
   if (code === 0) return null;
   console.error(`${output}${errors}`);
   return name;

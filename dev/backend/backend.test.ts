@@ -17,16 +17,16 @@ const TASK_SERVICE = 'GET /tasks/{task}';
 const tasks: ServiceGroup = {
   token: 'bearer',
   services: {
-    [TASK_SERVICE]: ({ places, query }) => ({ task: places.task, after: query.get('after') }),
+    [TASK_SERVICE]: ({ pathParams, query }) => ({ task: pathParams.task, after: query.get('after') }),
     'POST /tasks': ({ state, body }) =>
       state.document('tasks', (): unknown[] => []).push(body.title) === 1
         ? 'first'
         : refusal(409, 'too_many'),
-    'PUT /tasks/{task}/file': async ({ state, places, form }) => {
+    'PUT /tasks/{task}/file': async ({ state, pathParams, form }) => {
       const file = (await form()).get('file') as File;
-      state.files.set(places.task, await file.bytes());
+      state.files.set(pathParams.task, await file.bytes());
     },
-    'GET /tasks/{task}/file': ({ state, places }) => bytesReply(state.files.get(places.task)!),
+    'GET /tasks/{task}/file': ({ state, pathParams }) => bytesReply(state.files.get(pathParams.task)!),
     'GET /tasks/{task}/events': () =>
       eventStream([1, 2].map((id) => ({ id: `${id}`, event: 'step', data: {} }))),
   },

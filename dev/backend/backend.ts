@@ -18,7 +18,7 @@ import { createUserStates } from './userStates.ts';
 
 const MODEL_PATH = '/morvelin/api/models/gateway/chat/completions';
 
-export interface BackendCallRecord extends Pick<ServiceCall, 'places' | 'query' | 'headers' | 'body'> {
+export interface BackendCallRecord extends Pick<ServiceCall, 'pathParams' | 'query' | 'headers' | 'body'> {
   /** Method and path of the service, such as "GET /tasks/{task}". Null if no service fits the request. */
   readonly service: string | null;
   readonly method: string;
@@ -71,7 +71,7 @@ export async function startBackend({
     const content = await buffer(request);
     const body = parseJson(content.toString());
     const callData = {
-      places: service ? placesIn(path, service.path) : {},
+      pathParams: service ? pathParamsIn(path, service.path) : {},
       query,
       headers,
       body: isRecord(body) ? body : {},
@@ -167,9 +167,9 @@ function servicesOf(group: ServiceGroup): NamedService[] {
   });
 }
 
-function placesIn(path: string, pattern: RegExp): Record<string, string> {
-  const places = Object.entries(pattern.exec(path)?.groups ?? {});
-  return Object.fromEntries(places.map(([name, text]) => [name, decodeURIComponent(text)]));
+function pathParamsIn(path: string, pattern: RegExp): Record<string, string> {
+  const pathParams = Object.entries(pattern.exec(path)?.groups ?? {});
+  return Object.fromEntries(pathParams.map(([name, text]) => [name, decodeURIComponent(text)]));
 }
 
 /** Returns the token, or an empty string if the header doesn't have the form that the service expects. */

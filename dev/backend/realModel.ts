@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { cutText, parseJson } from '#shared/text.ts';
-import { type ChatMessage, errorIn, WRITER_HEADER } from '../engine/model.ts';
+import { type ChatMessage, errorIn, MODEL_NAME_HEADER } from '../engine/model.ts';
 import { postJson } from '../engine/post.ts';
 
 export interface RealModel {
@@ -135,7 +135,7 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
     }
     response.writeHead(200, {
       'content-type': 'text/event-stream; charset=utf-8',
-      [WRITER_HEADER]: writer,
+      [MODEL_NAME_HEADER]: writer,
     });
     // If one of the two connections breaks off, the other is closed, too.
     await pipeline(streamLines(answer), response).catch(() => {});
@@ -169,14 +169,14 @@ async function refusalOf(answer: Response, withoutKey: (text: string) => string)
   const { status, statusText, headers } = answer;
   const text = await answer.text();
   const isPage = text.trimStart().startsWith('<');
-  const words = errorIn(parseJson(text))?.message ?? (isPage || answer.ok ? '' : text);
+  const message = errorIn(parseJson(text))?.message ?? (isPage || answer.ok ? '' : text);
   // A status below 400 usually means a wrong address here: the server has answered with a redirect or a web page.
   const setting = status < 400 ? 'MODEL_URL' : SETTINGS_BY_STATUS[status];
-  const about = setting ? `${status}，请检查 ${setting}` : String(status);
+  const statusNote = setting ? `${status}，请检查 ${setting}` : String(status);
   return {
     // The host would take 401 as a refusal of its own credential.
     status: answer.ok ? 502 : status === 401 ? 403 : status,
-    reason: `模型没有回答（${about}）：${cutText(withoutKey(words), MAX_REASON_LENGTH) || statusText}`,
+    reason: `模型没有回答（${statusNote}）：${cutText(withoutKey(message), MAX_REASON_LENGTH) || statusText}`,
     retryAfter: headers.get('retry-after'),
   };
 }

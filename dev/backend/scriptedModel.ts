@@ -3,7 +3,7 @@
 import { isFilled, isRecord, parseJson } from '#shared/text.ts';
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 import { filesNamedIn, WHICH_FILE_QUESTION } from './model/meantFiles.ts';
-import { type ModelStep, ownWordsIn, type Row, type ToolResult, type Turn } from './model/row.ts';
+import { type ModelStep, ownWordsIn, type TaskRow, type ToolResult, type Turn } from './model/row.ts';
 import { ROWS } from './model/rows.ts';
 import { describeSearchResults } from './model/searchResults.ts';
 import { answerAsSubAgent, SUB_AGENT_PROMPT } from './model/subAgents.ts';
@@ -50,7 +50,7 @@ export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
   yield { thinking: '先看用户问的是什么。' };
   for (const text of row?.answer?.(turn) ?? generalAnswer(turn)) yield { text };
   if (row !== answerAsSubAgent)
-    yield { text: row && row !== explicitCalls ? CLOSING_SENTENCE : CONNECT_ADVICE };
+    yield { text: row && row !== makeExplicitCalls ? CLOSING_SENTENCE : CONNECT_ADVICE };
 }
 
 function turnOf(messages: readonly ChatMessage[]): Turn {
@@ -65,13 +65,13 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
     .flatMap((one) => one.tool_calls ?? [])
     .map((one) => [one.id, one.function.name] as const);
   const files = question.matchAll(/<<<morvelin-local-file resourceId=(r\d+) name="([^"]*)"/g);
-  const [first = ''] = question.split('\n', 1);
-  const repeatedRequest = isReplyTo(textOf(earlierMessages[0]?.content), first)
+  const [firstLine = ''] = question.split('\n', 1);
+  const repeatedRequest = isReplyTo(textOf(earlierMessages[0]?.content), firstLine)
     ? `${earlierQuestions[0]}，`
     : '';
   return {
     question: repeatedRequest + question,
-    task: repeatedRequest + first,
+    task: repeatedRequest + firstLine,
     drafts: earlierMessages
       .flatMap((one) => one.tool_calls ?? [])
       .map((one) => parseJson(one.function.arguments ?? ''))
@@ -107,9 +107,9 @@ function titleOf(prompt: string): string {
   return (messages[0]?.text ?? '').replace(/\s+/g, ' ').slice(0, 12) || '新对话';
 }
 
-function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: Row; readonly turn: Turn } {
+function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: TaskRow; readonly turn: Turn } {
   const { question, task } = turn;
-  if (EXPLICIT_CALL.test(question)) return { row: explicitCalls, turn };
+  if (EXPLICIT_CALL.test(question)) return { row: makeExplicitCalls, turn };
   const [, subTask] = SUB_AGENT_PROMPT.test(question) ? question.split('\n', 2) : [];
   if (subTask) return { row: answerAsSubAgent, turn: { ...turn, task: subTask.replace(/^任务：/, '') } };
 
@@ -129,7 +129,7 @@ function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: Row; 
 const EXPLICIT_CALL = /^调用 (\w+) (\{.*\})$/m;
 
 /** Makes the tool calls that are written in the question, one after the other. */
-const explicitCalls: Row = {
+const makeExplicitCalls: TaskRow = {
   words: EXPLICIT_CALL,
   next({ question, results }) {
     return [...question.matchAll(new RegExp(EXPLICIT_CALL, 'gm'))]

@@ -5,8 +5,8 @@ import type { Account } from './accounts.ts';
 import type { UserState } from './userStates.ts';
 
 export interface ServiceCall {
-  /** The values in the request's path, by their names in the service's path: `{task}` is `places.task`. */
-  readonly places: Readonly<Record<string, string>>;
+  /** The values in the request's path, by their names in the service's path: `{task}` is `pathParams.task`. */
+  readonly pathParams: Readonly<Record<string, string>>;
   readonly query: URLSearchParams;
   /** The headers' names are in lower case. */
   readonly headers: IncomingHttpHeaders;

@@ -15,7 +15,7 @@ export interface UserState {
 interface OpenDocument {
   readonly content: object;
   readonly file: string;
-  saved: string;
+  savedText: string;
 }
 
 export function createUserStates(folder: string | null) {
@@ -30,7 +30,11 @@ export function createUserStates(folder: string | null) {
         let document = documents.get(file);
         if (!document) {
           const stored = folder === null ? null : readJsonDocument(file);
-          document = { content: (stored as T | null) ?? createEmpty(), file, saved: JSON.stringify(stored) };
+          document = {
+            content: (stored as T | null) ?? createEmpty(),
+            file,
+            savedText: JSON.stringify(stored),
+          };
           documents.set(file, document);
         }
         return document.content as T;
@@ -49,10 +53,10 @@ export function createUserStates(folder: string | null) {
       if (folder === null) return;
       for (const document of documents.values()) {
         const text = JSON.stringify(document.content);
-        if (text === document.saved) continue;
+        if (text === document.savedText) continue;
         mkdirSync(path.dirname(document.file), { recursive: true });
         replaceFile(document.file, text);
-        document.saved = text;
+        document.savedText = text;
       }
     },
   };

@@ -177,11 +177,11 @@ async function runTools(
   calls: readonly ToolCallRequest[],
   run: (call: ToolCallRequest) => Promise<void>,
 ): Promise<void> {
-  const questions = calls.filter(({ name }) => name === ENGINE_ASK_USER_TOOL);
+  const questionCalls = calls.filter(({ name }) => name === ENGINE_ASK_USER_TOOL);
   const presentCalls = calls.filter(({ name }) => name === ENGINE_PRESENT_TOOL);
-  const others = calls.filter((call) => !questions.includes(call) && !presentCalls.includes(call));
+  const others = calls.filter((call) => !questionCalls.includes(call) && !presentCalls.includes(call));
   const runAll = (some: readonly ToolCallRequest[]) => Promise.all(some.map(run));
-  await Promise.all([runAll(questions), runAll(others).then(() => runAll(presentCalls))]);
+  await Promise.all([runAll(questionCalls), runAll(others).then(() => runAll(presentCalls))]);
 }
 
 async function runTool(

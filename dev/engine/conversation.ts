@@ -69,8 +69,8 @@ function joinText(content: unknown): string {
  * are unique in the session.
  */
 export function withUniqueIds(session: Session, calls: readonly ToolCallRequest[]): ToolCallRequest[] {
-  const earlier = session.events.filter(({ type }) => type === 'tool/call');
-  const usedIds = new Set(['', ...earlier.map(({ data }) => data.callId)]);
+  const earlierCalls = session.events.filter(({ type }) => type === 'tool/call');
+  const usedIds = new Set(['', ...earlierCalls.map(({ data }) => data.callId)]);
   return calls.map((call) => {
     const id = usedIds.has(call.id) ? randomUUID() : call.id;
     usedIds.add(id);

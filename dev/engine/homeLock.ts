@@ -9,11 +9,11 @@ export async function occupyHome(home: string): Promise<boolean> {
   // A killed engine leaves the socket's file behind. But only a running engine answers on the socket.
   const socket = path.join(home, 'engine.sock');
   const isTaken = await new Promise<boolean>((resolve) => {
-    const other = connect(socket, () => {
-      other.destroy();
+    const otherEngine = connect(socket, () => {
+      otherEngine.destroy();
       resolve(true);
     });
-    other.on('error', () => resolve(false));
+    otherEngine.on('error', () => resolve(false));
   });
   if (isTaken) return false;
   rmSync(socket, { force: true });

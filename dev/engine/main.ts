@@ -38,9 +38,9 @@ if (values['from-default-profile']) {
   });
   // Exits if the host is killed, because nobody else would stop this process. If the host was killed before this line,
   // `ppid` doesn't change any more, but writing to the closed output fails.
-  const host = process.ppid;
+  const hostPid = process.ppid;
   const exitWithoutHost = () => hasLaunchFault('outlive-host') || process.exit(1);
-  setInterval(() => process.ppid !== host && exitWithoutHost(), 1000).unref();
+  setInterval(() => process.ppid !== hostPid && exitWithoutHost(), 1000).unref();
   process.stdout.on('error', exitWithoutHost);
   if (!(await occupyHome(home))) {
     console.error(`another engine is at work in ${home}`);

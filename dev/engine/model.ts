@@ -13,7 +13,7 @@ export interface ToolCallRequest {
 }
 
 /** The response header that names the model. If this header is missing, the model never gets its thoughts back. */
-export const WRITER_HEADER = 'x-written-by';
+export const MODEL_NAME_HEADER = 'x-written-by';
 
 /**
  * What a model wrote while it was thinking. `realModel.ts` sends these thoughts back only to the model that wrote
@@ -88,7 +88,7 @@ export async function callModel(
       retryAfterMs(headers.get('retry-after')),
     );
   }
-  return readAnswer(response.body, response.headers.get(WRITER_HEADER), onDelta);
+  return readAnswer(response.body, response.headers.get(MODEL_NAME_HEADER), onDelta);
 }
 
 /**
@@ -193,16 +193,16 @@ async function readAnswer(
 }
 
 async function* readEventData(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
-  const lines = createLineSplitter();
-  const dataLinesIn = (some: readonly string[]) =>
-    some
+  const lineSplitter = createLineSplitter();
+  const dataLinesIn = (lines: readonly string[]) =>
+    lines
       .filter((line) => line.startsWith('data:'))
       .map((line) => line.slice('data:'.length).trim())
       .filter(Boolean);
   try {
-    for await (const bytes of body) yield* dataLinesIn(lines.push(Buffer.from(bytes)));
+    for await (const bytes of body) yield* dataLinesIn(lineSplitter.push(Buffer.from(bytes)));
   } catch (error) {
     throw (error as Error).name === 'AbortError' ? error : createStreamError();
   }
-  yield* dataLinesIn(lines.end());
+  yield* dataLinesIn(lineSplitter.end());
 }

@@ -111,8 +111,8 @@ async function loadPlugins(directory: string, inserted: readonly ProfileEntry[])
 
 function readYaml<T>(file: string): T | null {
   if (!existsSync(file)) return null;
-  const expression = { tag: 'tag:yaml.org,2002:js', resolve: (source: string) => source };
-  return parse(readFileSync(file, 'utf8'), { customTags: [expression] });
+  const expressionTag = { tag: 'tag:yaml.org,2002:js', resolve: (source: string) => source };
+  return parse(readFileSync(file, 'utf8'), { customTags: [expressionTag] });
 }
 
 export const hasFileTools = (profile: EngineProfile) => profile.nativePlugins.has(DSH_FS_TOOLS_PLUGIN_NAME);

@@ -96,7 +96,7 @@ export async function startServer(home: string, profile: EngineProfile, port: nu
 
   const server = createServer(async (request, response) => {
     const url = new URL(request.url ?? '/', 'http://127.0.0.1');
-    const method = url.pathname.slice('/api/'.length);
+    const commandName = url.pathname.slice('/api/'.length);
     if (faults.takePending('forget-cookies')) cookies.forget();
     if (url.pathname === '/' && url.searchParams.get('token') === launchToken && launchToken !== null) {
       launchToken = null;
@@ -111,9 +111,9 @@ export async function startServer(home: string, profile: EngineProfile, port: nu
     } else if (faults.takePending('drop-request')) {
       await text(request);
       request.socket.destroy();
-    } else if (request.method === 'POST' && Object.hasOwn(commands, method)) {
+    } else if (request.method === 'POST' && Object.hasOwn(commands, commandName)) {
       const { rpcId, payload } = JSON.parse(await text(request));
-      const result = runCommand(() => commands[method](payload.args));
+      const result = runCommand(() => commands[commandName](payload.args));
       // The command has run, but its answer is lost.
       if (faults.takePending('drop-answer')) request.socket.destroy();
       else respond(response, { type: 'server-response', rpcId, result });

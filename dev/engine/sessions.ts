@@ -45,10 +45,10 @@ export function createSessionStore(home: string) {
   const isBareName = (id: string) => path.basename(id) === id && !['', '.', '..'].includes(id);
 
   const logFileOf = (id: string) => {
-    const bucket = existsSync(root)
+    const monthFolder = existsSync(root)
       ? readdirSync(root).find((name) => existsSync(path.join(root, name, id)))
       : undefined;
-    return path.join(root, bucket ?? new Date().toISOString().slice(0, 7), id, 'events.jsonl');
+    return path.join(root, monthFolder ?? new Date().toISOString().slice(0, 7), id, 'events.jsonl');
   };
 
   const loadSession = (id: string, cwd: string): Session => {

@@ -62,10 +62,10 @@ export async function startEngine(t: CleanupRegistry, home: string) {
     cwd: home,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  const exited = once(child, 'exit');
+  const exit = once(child, 'exit');
   const stop = async () => {
     child.kill('SIGKILL');
-    await exited;
+    await exit;
   };
   t.after(stop);
   const [line] = await once(createInterface(child.stdout), 'line');
@@ -80,6 +80,7 @@ export async function startEngine(t: CleanupRegistry, home: string) {
     client,
     token,
     stop,
+    /** Causes this fault in the running engine. */
     fault: (name: RunningFault) => fetch(`${baseUrl}/faults`, { method: 'POST', body: name }).catch(() => {}),
   };
 }

@@ -47,8 +47,8 @@ async function openPartition(browser: BrowserContext, session: StandInSession): 
 
 /** Closes the browser. Doesn't wait forever: the application must be able to end even if the browser hangs. */
 export async function closeBrowser(): Promise<void> {
-  const closed = browserContext?.then((browser) => browser.close()).catch(() => {});
-  await Promise.race([closed, pause(CLOSING_LIMIT_MS)]);
+  const closing = browserContext?.then((browser) => browser.close()).catch(() => {});
+  await Promise.race([closing, pause(CLOSING_LIMIT_MS)]);
 }
 
 /** Returns the folder for the browser's data. Its preferences stop the browser from offering to translate pages. */

@@ -91,8 +91,8 @@ const sessionsByPartition = new Map<string, StandInSession>();
 export const session = {
   defaultSession: new StandInSession(),
   fromPartition(name: string): StandInSession {
-    const partition = sessionsByPartition.get(name) ?? new StandInSession(name);
-    sessionsByPartition.set(name, partition);
-    return partition;
+    const partitionSession = sessionsByPartition.get(name) ?? new StandInSession(name);
+    sessionsByPartition.set(name, partitionSession);
+    return partitionSession;
   },
 };

@@ -64,7 +64,7 @@ export function findTemplates({ query }: Params): object {
   const { fields: _, ...entry } = FORM;
   const searchText = textOrEmpty(query).trim();
   const templates =
-    searchText === '' || [...searchText].some((sign) => FORM.title.includes(sign)) ? [entry] : [];
+    searchText === '' || [...searchText].some((character) => FORM.title.includes(character)) ? [entry] : [];
   return { templates, total: templates.length };
 }
 
@@ -82,8 +82,8 @@ export async function renderForm(params: Params, signal: AbortSignal): Promise<o
     ...fields.map(({ field_id: id, label }) => `${label}：${escapeMarkdown(toText(values[id]))}`),
   ]);
   const repeated = Array.isArray(params.repeat_groups) ? params.repeat_groups : [];
-  const others = repeated.flatMap((part, index) => [`## 其他当事人（${index + 1}）`, ...linesOf(part)]);
-  const document = await writeDocument([`# ${FORM.title}`, ...parts, ...others], 'docx', signal);
+  const otherParties = repeated.flatMap((part, index) => [`## 其他当事人（${index + 1}）`, ...linesOf(part)]);
+  const document = await writeDocument([`# ${FORM.title}`, ...parts, ...otherParties], 'docx', signal);
   return { artifact_b64: document.toString('base64'), filename: `${FORM.title}.docx` };
 }
 

@@ -60,9 +60,9 @@ function exitWorker(): void {
   process.exit();
 }
 
-const lines = createLineSplitter();
+const lineSplitter = createLineSplitter();
 process.stdin.on('data', (chunk) => {
-  for (const line of lines.push(chunk)) {
+  for (const line of lineSplitter.push(chunk)) {
     const message = parseJson(line);
     if (isRecord(message)) void handleRequest(message);
   }

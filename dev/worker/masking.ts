@@ -47,14 +47,14 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const bytes = Buffer.from(textOrEmpty(params.content_b64), 'base64');
   const words = isListOf(params.extra_terms, isFilled) ? params.extra_terms.slice(0, MAX_WORDS) : [];
   const source = await textOf({ name, format, bytes }, signal);
-  const isMasked = new Uint8Array(source.length);
+  const maskFlags = new Uint8Array(source.length);
   const summary: { category: string; count: number }[] = [];
   const markMatches = (category: string, pattern: RegExp | string, text = source) => {
     let count = 0;
     // Marks the characters as masked, but leaves the text unchanged. So a word is also found if it overlaps with a
     // number or another word.
     text.replaceAll(pattern, (found, start: number) => {
-      const characterFlags = isMasked.subarray(start, start + found.length);
+      const characterFlags = maskFlags.subarray(start, start + found.length);
       if (characterFlags.includes(0)) count += 1;
       characterFlags.fill(1);
       return found;
@@ -73,7 +73,7 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const maskChar = textOrEmpty(params.mask_char) || '*';
   // Masks the marked characters, but keeps the " | " between cells and the ~~ around struck-out text.
   const text = source.replace(/ \| |~~|./g, (letter, index: number) =>
-    isMasked[index] && ![' | ', '~~'].includes(letter) ? maskChar : letter,
+    maskFlags[index] && ![' | ', '~~'].includes(letter) ? maskChar : letter,
   );
 
   const outputFormat = textOrEmpty(params.output_format) || (KEPT_FORMATS.includes(format) ? format : 'docx');
@@ -96,6 +96,7 @@ const markNumbers = (text: string, shapes: readonly NumberShape[]): string =>
 /** What may interrupt a word: a line break in a PDF, or the ~~ of struck-out text in a Word file. */
 const GAPS_BY_FORMAT: Readonly<Record<string, string>> = { pdf: '(?: ?\\n)?', docx: '(?:~~)?' };
 
+/** Returns a pattern for the word that also matches if the gap interrupts it. */
 function parted(word: string, gap: string): RegExp {
   const letters = Array.from(word.trim(), (letter) =>
     /\s/.test(letter) ? String.raw`\s{1,4}` : `\\u{${letter.codePointAt(0)!.toString(16)}}`,

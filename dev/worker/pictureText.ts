@@ -31,8 +31,8 @@ async function recognizeText(picture: Uint8Array, signal: AbortSignal): Promise<
     // the worker.
     reader.on('error', () => {});
   }
-  const finished = new AbortController();
-  const waitOptions = { signal: AbortSignal.any([signal, finished.signal]) };
+  const waitAbort = new AbortController();
+  const waitOptions = { signal: AbortSignal.any([signal, waitAbort.signal]) };
   try {
     reader.send(picture);
     const [text] = await Promise.race([
@@ -49,7 +49,7 @@ async function recognizeText(picture: Uint8Array, signal: AbortSignal): Promise<
     endReader();
     throw error;
   } finally {
-    finished.abort();
+    waitAbort.abort();
   }
 }
 

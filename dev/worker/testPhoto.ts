@@ -3,13 +3,13 @@ import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas';
 
 const FONT = '40px "Noto Sans CJK SC", sans-serif';
 
-/** Draws each text on a line of its own. The first `whiteLines` lines are white on a dark background. */
-export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
+/** Draws each text on a line of its own. The first `whiteLineCount` lines are white on a dark background. */
+export const photoOf = (lines: readonly string[], whiteLineCount = 0): Buffer =>
   drawPicture(900, 100 * (lines.length + 1), (context) => {
     context.fillStyle = 'darkgreen';
-    if (whiteLines > 0) context.fillRect(0, 0, 900, 100 * whiteLines + 50);
+    if (whiteLineCount > 0) context.fillRect(0, 0, 900, 100 * whiteLineCount + 50);
     for (const [index, line] of lines.entries()) {
-      context.fillStyle = index < whiteLines ? 'white' : 'black';
+      context.fillStyle = index < whiteLineCount ? 'white' : 'black';
       context.fillText(line, 60, 100 * (index + 1));
     }
   });
@@ -30,8 +30,12 @@ export async function turnSideways(photo: Buffer): Promise<Buffer> {
   context.fillStyle = shadow;
   context.fillRect(-image.width, 0, image.width, image.height);
   const jpeg = canvas.toBuffer('image/jpeg');
-  const note = 'ffe10022 457869660000 49492a0008000000 0100 1201030001000000 06000000 00000000';
-  return Buffer.concat([jpeg.subarray(0, 2), Buffer.from(note.replaceAll(' ', ''), 'hex'), jpeg.subarray(2)]);
+  const exifSegment = 'ffe10022 457869660000 49492a0008000000 0100 1201030001000000 06000000 00000000';
+  return Buffer.concat([
+    jpeg.subarray(0, 2),
+    Buffer.from(exifSegment.replaceAll(' ', ''), 'hex'),
+    jpeg.subarray(2),
+  ]);
 }
 
 /** Draws a table on a slightly tilted sheet. If the heading is dark, its text is white. */

@@ -52,10 +52,10 @@ export async function runCapability(params: Params, signal: AbortSignal): Promis
     if (!bytes) throw new WorkFailure('source_not_found');
     if (hash('sha256', bytes) !== params.content_hash) throw new WorkFailure('source_version_conflict');
     const file = { name: textOrEmpty(params.filename), format: textOrEmpty(params.format), bytes };
-    const cancelled = new Promise<never>((_, reject) =>
+    const cancellation = new Promise<never>((_, reject) =>
       signal.addEventListener('abort', () => reject(new WorkFailure('cancelled'))),
     );
-    return { status: 'succeeded', ...(await Promise.race([capability(file, params, signal), cancelled])) };
+    return { status: 'succeeded', ...(await Promise.race([capability(file, params, signal), cancellation])) };
   } catch (error) {
     const code = error instanceof WorkFailure ? error.code : 'parse_failed';
     return { status: 'failed', error: { code } };

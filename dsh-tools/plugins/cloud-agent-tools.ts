@@ -2,7 +2,7 @@
 import { DSH_CAPABILITY_RULES } from '#shared/routeDecision.ts';
 import { createHostPlugin } from '../hostTool.ts';
 
-const capabilities = DSH_CAPABILITY_RULES.map(({ capabilityId, name }) => `${capabilityId}（${name}）`);
+const capabilityLabels = DSH_CAPABILITY_RULES.map(({ capabilityId, name }) => `${capabilityId}（${name}）`);
 
 export default createHostPlugin({
   face: 'cloudTools',
@@ -14,7 +14,7 @@ export default createHostPlugin({
     capabilityId: {
       type: 'string',
       enum: DSH_CAPABILITY_RULES.map(({ capabilityId }) => capabilityId),
-      description: `专业能力：${capabilities.join('、')}`,
+      description: `专业能力：${capabilityLabels.join('、')}`,
     },
     input: {
       type: 'string',

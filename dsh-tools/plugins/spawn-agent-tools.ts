@@ -13,5 +13,5 @@ export default createHostPlugin({
   },
   required: ['task'],
   // The page finds the sub-agent's work by the id of the tool call that started the sub-agent.
-  requestId: ({ callId }) => callId,
+  requestIdFor: ({ callId }) => callId,
 });

@@ -19,7 +19,7 @@ export type { BrowserGuestLease };
 
 interface BrowserGuestLeaseRecord {
   /** The page that requested the lease. */
-  readonly owner: WebContents;
+  readonly page: WebContents;
   readonly partition: string;
   /** True once a guest has used the lease. No other guest can use it then. */
   attached: boolean;
@@ -82,7 +82,7 @@ export class BrowserGuests {
     trustedWindow(event, this.#window, this.#getApplicationOrigin() ?? '');
   }
 
-  acquire(owner: WebContents, workspaceKey: unknown): BrowserGuestLease {
+  acquire(page: WebContents, workspaceKey: unknown): BrowserGuestLease {
     if (
       typeof workspaceKey !== 'string' ||
       workspaceKey === '' ||
@@ -95,7 +95,7 @@ export class BrowserGuests {
     this.#signIn = signIn;
     const partition = this.#partitions.get(workspaceKey) ?? this.#createPartition(workspaceKey);
     const lease = randomUUID();
-    this.#leases.set(lease, { owner, partition, attached: false, guest: null });
+    this.#leases.set(lease, { page, partition, attached: false, guest: null });
     return { lease, partition };
   }
 
@@ -111,11 +111,11 @@ export class BrowserGuests {
   }
 
   /** Ends the lease and closes its guest. Resolves when the guest is closed, or at once if the lease is unknown. */
-  async release(owner: WebContents, lease: unknown): Promise<void> {
+  async release(page: WebContents, lease: unknown): Promise<void> {
     if (typeof lease !== 'string') throw new Error('browser guest: invalid lease');
     const record = this.#leases.get(lease);
     if (!record) return;
-    if (record.owner !== owner) throw new Error('browser guest: lease belongs to another window');
+    if (record.page !== page) throw new Error('browser guest: lease belongs to another window');
     this.#leases.delete(lease);
     const { guest } = record;
     if (guest === null || guest.isDestroyed()) return;
@@ -125,29 +125,33 @@ export class BrowserGuests {
     });
   }
 
+  /**
+   * Lets the window embed guests for which its page has a lease. When the page is left or closed, its guests are
+   * closed.
+   */
   bind(window: BrowserWindow): void {
     this.#window = window;
-    const owner = window.webContents;
-    owner.on('will-attach-webview', (event, webPreferences, attributes) => {
-      if (!this.#admit(owner, webPreferences, attributes)) event.preventDefault();
+    const page = window.webContents;
+    page.on('will-attach-webview', (event, webPreferences, attributes) => {
+      if (!this.#admit(page, webPreferences, attributes)) event.preventDefault();
     });
-    owner.on('did-attach-webview', (_event, guest) => this.#watchGuest(owner, guest));
+    page.on('did-attach-webview', (_event, guest) => this.#watchGuest(page, guest));
 
-    const releaseAll = () => this.#releaseLeasesOf(owner);
+    const releaseAll = () => this.#releaseLeasesOf(page);
     // Don't release the leases as soon as a navigation starts: the navigation may turn out to be a download or a link
     // for the system's browser. The page then stays open.
-    owner.on('did-navigate', releaseAll);
-    owner.on('render-process-gone', releaseAll);
-    owner.once('destroyed', releaseAll);
+    page.on('did-navigate', releaseAll);
+    page.on('render-process-gone', releaseAll);
+    page.once('destroyed', releaseAll);
   }
 
   /**
    * Returns true if the guest may be embedded: it needs an unused lease of this page. Replaces the settings that the
    * page requested, except `disablePopups`, with the fixed settings for guests.
    */
-  #admit(owner: WebContents, webPreferences: WebPreferences, attributes: Record<string, string>): boolean {
+  #admit(page: WebContents, webPreferences: WebPreferences, attributes: Record<string, string>): boolean {
     const record = this.#leases.get(parseGuestBootstrapSrc(attributes['src'] ?? '') ?? '');
-    if (record?.owner !== owner || record.attached || attributes['partition'] !== record.partition)
+    if (record?.page !== page || record.attached || attributes['partition'] !== record.partition)
       return false;
     record.attached = true;
 
@@ -165,18 +169,18 @@ export class BrowserGuests {
    * Restricts a new guest at once. Its lease is known only after `dom-ready`: the address of its first document
    * contains the lease.
    */
-  #watchGuest(owner: WebContents, guest: WebContents): void {
+  #watchGuest(page: WebContents, guest: WebContents): void {
     let lease: string | null = null;
 
     guardGuest(guest, this.#getApplicationOrigin, (url) => {
-      if (lease === null || this.#leases.get(lease)?.guest !== guest || owner.isDestroyed()) return;
-      pushToPage(owner, 'browserGuest.onOpenRequested', { lease, url });
+      if (lease === null || this.#leases.get(lease)?.guest !== guest || page.isDestroyed()) return;
+      pushToPage(page, 'browserGuest.onOpenRequested', { lease, url });
     });
 
     guest.once('dom-ready', () => {
       const id = parseGuestBootstrapSrc(guest.getURL());
       const record = id === null ? undefined : this.#leases.get(id);
-      if (id === null || record?.owner !== owner || record.guest !== null) {
+      if (id === null || record?.page !== page || record.guest !== null) {
         guest.close();
         return;
       }
@@ -186,12 +190,10 @@ export class BrowserGuests {
     });
   }
 
-  #releaseLeasesOf(owner: WebContents): void {
+  #releaseLeasesOf(page: WebContents): void {
     for (const [lease, record] of this.#leases) {
-      if (record.owner !== owner) continue;
-      this.release(owner, lease).catch((error) =>
-        console.error('[browser-guest] lease not released:', error),
-      );
+      if (record.page !== page) continue;
+      this.release(page, lease).catch((error) => console.error('[browser-guest] lease not released:', error));
     }
   }
 }

@@ -30,4 +30,5 @@ export function syncApiBaseUrl(env: NodeJS.ProcessEnv = process.env, origins = b
   return (env.MORVELIN_API_BASE_URL ?? '').trim() || `${origins.web}/morvelin/api`;
 }
 
+/** The `syncApiBaseUrl` for this process. Used if a caller passes no other address. */
 export const DEFAULT_BASE_URL = syncApiBaseUrl();

@@ -31,7 +31,7 @@ export function removeTree(target: string, platform = process.platform): void {
   const giveUpAt = performance.now() + MAX_FILE_LOCK_MS;
   for (;;) {
     try {
-      removeEntries(target);
+      removeOneByOne(target);
       return;
     } catch (error) {
       if (performance.now() > giveUpAt) throw error;
@@ -40,7 +40,7 @@ export function removeTree(target: string, platform = process.platform): void {
 }
 
 /** Removes as much as possible, and then throws the first error. */
-function removeEntries(target: string): void {
+function removeOneByOne(target: string): void {
   const status = lstatSync(target, { throwIfNoEntry: false });
   if (!status?.isDirectory()) {
     removeFile(target);
@@ -49,7 +49,7 @@ function removeEntries(target: string): void {
   const failures: unknown[] = [];
   for (const name of readdirSync(target)) {
     try {
-      removeEntries(path.join(target, name));
+      removeOneByOne(path.join(target, name));
     } catch (error) {
       failures.push(error);
     }

@@ -20,7 +20,7 @@ export function createTestClock(startMs = 1_700_000_000_000): TestClock {
   const timers = new Set<{ due: number; readonly callback: () => void }>();
   /** Waits for several rounds of the event loop, because one callback may start another. */
   const runPendingCallbacks = async () => {
-    for (let turn = 0; turn < 10; turn += 1) await new Promise<void>((resolve) => setImmediate(resolve));
+    for (let round = 0; round < 10; round += 1) await new Promise<void>((resolve) => setImmediate(resolve));
   };
   return {
     now: () => now,

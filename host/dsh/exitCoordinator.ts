@@ -20,7 +20,9 @@ export interface ExitTaskOutcome {
 export interface ExitCoordinator {
   /** How many times the process was told to end: 0 or 1. */
   readonly exitCallCount: number;
+  /** True once `coordinate` has been called. */
   readonly coordinated: boolean;
+  /** Runs the tasks, then ends the process. Later calls return the result of the first call. */
   coordinate(tasks: readonly ExitTask[]): Promise<ExitTaskOutcome[]>;
 }
 
@@ -29,7 +31,7 @@ export function createExitCoordinator(deps: { exit(): void; clock?: Clock }): Ex
   let running: Promise<ExitTaskOutcome[]> | null = null;
   let exitCallCount = 0;
 
-  async function runAll(tasks: readonly ExitTask[]): Promise<ExitTaskOutcome[]> {
+  async function runTasksAndExit(tasks: readonly ExitTask[]): Promise<ExitTaskOutcome[]> {
     const outcomes = await Promise.all(tasks.map((task) => runTask(task, clock)));
     exitCallCount += 1;
     exit();
@@ -44,7 +46,7 @@ export function createExitCoordinator(deps: { exit(): void; clock?: Clock }): Ex
       return running !== null;
     },
     coordinate(tasks) {
-      running ??= runAll(tasks);
+      running ??= runTasksAndExit(tasks);
       return running;
     },
   };

@@ -23,7 +23,7 @@ import { REDACTED_PLACEHOLDER as REDACTED } from './redaction.ts';
 const REDACTED_DOCUMENT = '<正文已脱敏>';
 
 /** The steps run in this order. Each step gets the result of the previous one. */
-const STEPS: readonly ((text: string) => string)[] = [
+const LOG_TEXT_STEPS: readonly ((text: string) => string)[] = [
   redactDocumentTexts,
   redactMarkers,
   maskJsonWebTokens,
@@ -43,10 +43,12 @@ export function sanitizeLogText(raw: string): string;
 export function sanitizeLogText(raw: unknown): string | null | undefined;
 export function sanitizeLogText(raw: unknown): string | null | undefined {
   if (raw === null || raw === undefined) return raw;
-  return STEPS.reduce((text, step) => step(text), toText(raw));
+  return LOG_TEXT_STEPS.reduce((text, step) => step(text), toText(raw));
 }
 
-const DISPLAY_TEXT_STEPS = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
+const DISPLAY_TEXT_STEPS = LOG_TEXT_STEPS.map((step) =>
+  step === maskDocumentNames ? maskDocumentFolders : step,
+);
 
 /** Sanitizes a message that the user will see. Unlike `sanitizeLogText`, keeps the names of documents. */
 export function sanitizeDisplayText(text: string): string {
@@ -84,9 +86,9 @@ const CUT_MARKER = new RegExp(`\\[(${MARKER_TAGS})[^\\n]*`, 'g');
 
 /** Removes the payload of each marker, even if the text was cut off before the marker's closing bracket. */
 function redactMarkers(text: string): string {
-  const lastEnd = text.lastIndexOf(']') + 1;
+  const lastBracketEnd = text.lastIndexOf(']') + 1;
   return (
-    text.slice(0, lastEnd).replace(MARKER, `[$1 ${REDACTED}]`) +
-    text.slice(lastEnd).replace(CUT_MARKER, `[$1 ${REDACTED}`)
+    text.slice(0, lastBracketEnd).replace(MARKER, `[$1 ${REDACTED}]`) +
+    text.slice(lastBracketEnd).replace(CUT_MARKER, `[$1 ${REDACTED}`)
   );
 }

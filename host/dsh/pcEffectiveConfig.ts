@@ -21,6 +21,7 @@ import { TOOL_FACES, type ToolFace, type ToolSwitch } from './tools/toolFaces.ts
 
 export const PC_EFFECTIVE_CONFIG_PATH = '/morvelin/api/cloud-agent/effective-config';
 export const PC_EFFECTIVE_CONFIG_FETCH_TIMEOUT_MS = 8_000;
+/** The configurations of at most this many accounts are stored. */
 export const DSH_PC_CONFIG_MAX_SHARDS = 8;
 const isUserId = filledTextUpTo(256);
 
@@ -222,10 +223,10 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
      */
     enabledTools(): string {
       const tools = currentTools();
-      const faces = TOOL_FACES.filter(({ toolSwitch }) => isToolSwitchOn(tools, toolSwitch)).map(
+      const faceKeys = TOOL_FACES.filter(({ toolSwitch }) => isToolSwitchOn(tools, toolSwitch)).map(
         ({ key }) => key,
       );
-      return [...faces, ...(tools.fs_tools === true ? ['fsTools'] : [])].join(' ');
+      return [...faceKeys, ...(tools.fs_tools === true ? ['fsTools'] : [])].join(' ');
     },
 
     /** Fetches and applies the current user's configuration. Ignores the answer if the user has changed meanwhile. */

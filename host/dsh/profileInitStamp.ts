@@ -68,8 +68,8 @@ export function resolveDshEngineBuildIdentity(
   if (commit !== null) return { engineVersion, buildId: `manifest:${commit}`, buildIdSource: 'manifest' };
   const headCommit = gitHeadCommit(fs, dshRoot);
   if (headCommit !== null) return { engineVersion, buildId: `git:${headCommit}`, buildIdSource: 'git' };
-  const artifact = artifactFingerprint(fs, dshRoot, platform);
-  if (artifact !== null) return { engineVersion, buildId: artifact, buildIdSource: 'artifact' };
+  const fingerprint = programFingerprint(fs, dshRoot, platform);
+  if (fingerprint !== null) return { engineVersion, buildId: fingerprint, buildIdSource: 'artifact' };
   return { engineVersion, buildId: null, buildIdSource: 'none' };
 }
 
@@ -104,7 +104,7 @@ function packedCommit(fs: StampFs, refsDir: string, reference: string): string |
   return null;
 }
 
-function artifactFingerprint(fs: StampFs, dshRoot: string, platform: NodeJS.Platform): string | null {
+function programFingerprint(fs: StampFs, dshRoot: string, platform: NodeJS.Platform): string | null {
   for (const file of [path.join(dshRoot, dshRuntimeExeFilename(platform)), ...engineEntryScripts(dshRoot)]) {
     try {
       const status = fs.existsSync(file) ? fs.statSync?.(file) : undefined;
@@ -145,30 +145,31 @@ export function evaluateDshProfileInitSkip(
   profileDir: string,
   identity: DshEngineBuildIdentity | null,
 ): ProfileInitVerdict {
-  const requireInit = (reason: Exclude<ProfileInitVerdict, { skip: true }>['reason'], detail = '') =>
+  const initRequiredVerdict = (reason: Exclude<ProfileInitVerdict, { skip: true }>['reason'], detail = '') =>
     ({ skip: false, reason, detail }) as const;
   if (identity === null)
-    return requireInit('engine-version-unknown', 'engine version not detectable under dshRoot');
+    return initRequiredVerdict('engine-version-unknown', 'engine version not detectable under dshRoot');
   const stampFile = path.join(profileDir, DSH_PROFILE_ENGINE_STAMP_FILE);
-  if (!fs.existsSync(stampFile)) return requireInit('stamp-missing');
+  if (!fs.existsSync(stampFile)) return initRequiredVerdict('stamp-missing');
   let stamp: StampParseResult;
   try {
     stamp = parseStampDocument(fs.readFileSync(stampFile));
   } catch (error) {
-    return requireInit('stamp-corrupt', `stamp unreadable: ${(error as Error).message}`);
+    return initRequiredVerdict('stamp-corrupt', `stamp unreadable: ${(error as Error).message}`);
   }
-  if (stamp.kind === 'corrupt') return requireInit('stamp-corrupt', stamp.detail);
+  if (stamp.kind === 'corrupt') return initRequiredVerdict('stamp-corrupt', stamp.detail);
   if (stamp.kind === 'legacy')
-    return requireInit(
+    return initRequiredVerdict(
       'stamp-legacy-format',
       `v1 version-only stamp ${stamp.version}; re-initializing once to record build identity`,
     );
   if (stamp.doc.engineVersion !== identity.engineVersion || stamp.doc.buildId !== identity.buildId) {
     const [stamped, current] = [stamp.doc, identity].map(describeDshEngineBuildIdentity);
-    return requireInit('build-mismatch', `stamped ${stamped} vs current ${current}`);
+    return initRequiredVerdict('build-mismatch', `stamped ${stamped} vs current ${current}`);
   }
   const missingFiles = missingDshProfileInitFiles(fs, profileDir);
-  if (missingFiles.length > 0) return requireInit('profile-incomplete', `missing ${missingFiles.join(', ')}`);
+  if (missingFiles.length > 0)
+    return initRequiredVerdict('profile-incomplete', `missing ${missingFiles.join(', ')}`);
   return { skip: true, identity };
 }
 
@@ -177,22 +178,22 @@ export function missingDshProfileInitFiles(fs: Pick<StampFs, 'existsSync'>, prof
 }
 
 export function parseStampDocument(raw: string): StampParseResult {
-  const corrupt = (detail: string) => ({ kind: 'corrupt', detail }) as const;
+  const corruptResult = (detail: string) => ({ kind: 'corrupt', detail }) as const;
   const text = raw.trim();
-  if (text === '') return corrupt('empty stamp');
+  if (text === '') return corruptResult('empty stamp');
   if (!text.startsWith('{'))
     return LEGACY_VERSION_STAMP_PATTERN.test(text)
       ? { kind: 'legacy', version: text }
-      : corrupt('unrecognized stamp content');
+      : corruptResult('unrecognized stamp content');
   const doc = parseJson(text);
-  if (doc === undefined) return corrupt('stamp is not valid JSON');
-  if (!isRecord(doc)) return corrupt('stamp JSON is not an object');
+  if (doc === undefined) return corruptResult('stamp is not valid JSON');
+  if (!isRecord(doc)) return corruptResult('stamp JSON is not an object');
   const { format, engineVersion, buildId, buildIdSource } = doc;
-  if (!Number.isInteger(format)) return corrupt('stamp format field missing');
-  if (format !== DSH_PROFILE_INIT_STAMP_FORMAT) return corrupt(`unsupported stamp format ${format}`);
-  if (!isFilled(engineVersion)) return corrupt('stamp engineVersion invalid');
-  if (buildId !== null && typeof buildId !== 'string') return corrupt('stamp buildId invalid');
-  if (!isOneOf(buildIdSource, BUILD_ID_SOURCES)) return corrupt('stamp buildIdSource invalid');
+  if (!Number.isInteger(format)) return corruptResult('stamp format field missing');
+  if (format !== DSH_PROFILE_INIT_STAMP_FORMAT) return corruptResult(`unsupported stamp format ${format}`);
+  if (!isFilled(engineVersion)) return corruptResult('stamp engineVersion invalid');
+  if (buildId !== null && typeof buildId !== 'string') return corruptResult('stamp buildId invalid');
+  if (!isOneOf(buildIdSource, BUILD_ID_SOURCES)) return corruptResult('stamp buildIdSource invalid');
   return { kind: 'v2', doc: { format, engineVersion, buildId, buildIdSource } };
 }
 

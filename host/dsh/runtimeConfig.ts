@@ -44,6 +44,7 @@ export interface ModelGatewayRoute {
 
 export interface RuntimeConfig extends ToolFaceStates {
   readonly profileName: string;
+  /** The engine's folders and the program that runs it. The paths are already resolved. */
   readonly resolver: DshPathResolution;
   readonly timeouts: SidecarTimeouts;
   readonly cookieMaxAgeDays: number;
@@ -176,8 +177,8 @@ export function sidecarSpawnEnv(
   if (pathPrefix) {
     // On Windows, the variable is usually called "Path". Don't add a second one called "PATH": the engine might read
     // the wrong one.
-    const isPath = (name: string) => name.toUpperCase() === 'PATH';
-    const pathName = 'PATH' in env ? 'PATH' : (Object.keys(env).find(isPath) ?? 'PATH');
+    const isPathVariable = (name: string) => name.toUpperCase() === 'PATH';
+    const pathName = 'PATH' in env ? 'PATH' : (Object.keys(env).find(isPathVariable) ?? 'PATH');
     env[pathName] = pathPrefix + path.delimiter + (env[pathName] ?? '');
   }
   if (gatewayToken) env[GATEWAY_TOKEN_ENV] = gatewayToken;

@@ -254,7 +254,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       // Wait until the cloud has answered the requests to start or cancel work, because the user pays for this work.
       // This comes last: if the user has just stopped an answer, its work may be cancelled only after the engine has
       // ended.
-      await getSharedCloudAgentToolService()?.waitForCloudAnswers();
+      await getSharedCloudAgentToolService()?.waitForCloudResponses();
     },
 
     /**

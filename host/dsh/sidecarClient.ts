@@ -114,6 +114,7 @@ export class SidecarClient {
   private readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
   private readonly clock: Clock;
   private readonly onCookieRefused: SidecarClientDeps['onCookieRefused'];
+  /** The position of the newest known event in each session. */
   private readonly lastKnownCursor = new Map<string, number>();
 
   constructor(deps: SidecarClientDeps) {

@@ -15,7 +15,7 @@ import {
 } from './sidecarManager/callbackServers.ts';
 import { createEngineNote } from './sidecarManager/engineNote.ts';
 import {
-  createReadinessTimeout,
+  createNextReadinessTimeout,
   READINESS_TIMEOUT_ERROR_MESSAGE,
   resolveFirstStartReadinessTimeoutMs,
 } from './sidecarManager/readinessWindow.ts';
@@ -85,7 +85,7 @@ export class SidecarManager {
   private readonly sandbox: InjectedSandbox;
   private readonly callbackServers: CallbackServers;
   private readonly engineNote: ReturnType<typeof createEngineNote>;
-  private readonly nextReadinessTimeout: ReturnType<typeof createReadinessTimeout>;
+  private readonly nextReadinessTimeout: ReturnType<typeof createNextReadinessTimeout>;
   private readonly sessions: ReturnType<typeof createTrackedSessions>;
   private readonly selfHeal: ReturnType<typeof createSelfHeal>;
   private readonly stateListeners = new Set<StateListener>();
@@ -114,7 +114,7 @@ export class SidecarManager {
     this.redactor = deps.redactor ?? createRedactor();
     const redact = (text: string) => this.redactor.redact(text);
     this.logger = deps.logger ?? createBoundedLogger({ sink: consoleSink, redact });
-    this.nextReadinessTimeout = createReadinessTimeout(
+    this.nextReadinessTimeout = createNextReadinessTimeout(
       deps.firstStartReadinessTimeoutMs ?? resolveFirstStartReadinessTimeoutMs(),
       this.logger,
     );
@@ -148,7 +148,7 @@ export class SidecarManager {
   }
 
   /** True from the beginning of a shutdown until the next start. */
-  get isStopped(): boolean {
+  get isShutDown(): boolean {
     return this.latestShutdown !== null;
   }
 

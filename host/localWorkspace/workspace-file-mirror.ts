@@ -160,16 +160,17 @@ export class WorkspaceFileMirrorStore {
   }
 
   clearCloudDeleted(request: FilesRequest): number {
-    return this.#removeFiles('workspace_file_cloud_deleted', request);
+    return this.#removeRecords('workspace_file_cloud_deleted', request);
   }
 
   /** Removes all records of these files. Returns the number of removed mappings. */
   removeFiles(request: FilesRequest): number {
-    const removed = this.#removeFiles('workspace_file_mirror_map', request);
+    const removed = this.#removeRecords('workspace_file_mirror_map', request);
     this.clearCloudDeleted(request);
     return removed;
   }
 
+  /** Removes all records of the workspace's files. The files themselves stay. */
   removeWorkspace({ ownerScope, localWorkspaceId }: LocalWorkspaceRequest): {
     removedMappings: number;
     removedDeleted: number;
@@ -211,7 +212,7 @@ export class WorkspaceFileMirrorStore {
     );
   }
 
-  #removeFiles(table: string, { ownerScope, localWorkspaceId, localFileIds }: FilesRequest): number {
+  #removeRecords(table: string, { ownerScope, localWorkspaceId, localFileIds }: FilesRequest): number {
     const ids = (Array.isArray(localFileIds) ? localFileIds : [])
       .map((id) => toText(id).trim())
       .filter(Boolean);

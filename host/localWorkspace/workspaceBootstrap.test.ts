@@ -10,7 +10,7 @@ const ownerScope = 'vokt-customer:7';
 
 function createBootstrap(
   t: TestContext,
-  more: Pick<WorkspaceBootstrapDeps, 'isFolderThere' | 'getSignIn'> = {},
+  more: Pick<WorkspaceBootstrapDeps, 'isFolderThere' | 'getSignInNumber'> = {},
 ) {
   const { store, folder } = openTestStore(t);
   const deps = {
@@ -97,7 +97,7 @@ test("a slow file server doesn't block the store, and the workspace that the use
   let signIn = 1;
   const { store, service, linkFolder, run } = createBootstrap(t, {
     isFolderThere: (folder) => (folder.endsWith('案件甲') ? folderCheck.promise : Promise.resolve(true)),
-    getSignIn: () => signIn,
+    getSignInNumber: () => signIn,
   });
   const [slow, other] = [linkFolder('案件甲'), linkFolder('案件乙')];
   const chooseWorkspace = ({ id: workspaceId }: typeof slow) =>

@@ -10,7 +10,7 @@ import { createLocalId } from './local-agent-crypto.ts';
 import { sanitizeErrorCode, storeError } from './store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from './store/input.ts';
 import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
-import type { RuntimeScope } from './store/workspaceRegistry.ts';
+import type { ActiveWorkspaceScope } from './store/workspaceRegistry.ts';
 
 export const DEFAULT_WORKSPACE_NAME = '默认工作空间';
 
@@ -26,7 +26,7 @@ export interface WorkspaceBootstrapDeps {
    */
   isFolderThere?(folder: string): Promise<boolean>;
   /** Returns the number of the last sign-in. */
-  getSignIn?(): number;
+  getSignInNumber?(): number;
 }
 
 export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope: string): BootstrapState {
@@ -52,7 +52,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   const getBootstrapState = ({ ownerScope }: OwnerRequest): BootstrapState =>
     statesByOwner.get(ownerScope) ?? emptyBootstrapState('pending', ownerScope);
 
-  const runtimeScope = (ownerScope: string): RuntimeScope => ({
+  const runtimeScope = (ownerScope: string): ActiveWorkspaceScope => ({
     ownerScope,
     deviceId: deps.getDeviceId(),
     environment: deps.getEnvironment(),
@@ -108,7 +108,11 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   /**
    * Remembers the workspace for the next start. Doesn't throw: even on a full disk, the user can still read his files.
    */
-  function saveActiveWorkspace(store: LinkedWorkspaceStore, scope: RuntimeScope, workspaceId: string): void {
+  function saveActiveWorkspace(
+    store: LinkedWorkspaceStore,
+    scope: ActiveWorkspaceScope,
+    workspaceId: string,
+  ): void {
     try {
       store.setLastActiveWorkspaceId({ ...scope, workspaceId });
     } catch (error) {
@@ -129,7 +133,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
    */
   function chooseWorkspace(
     store: LinkedWorkspaceStore,
-    scope: RuntimeScope,
+    scope: ActiveWorkspaceScope,
     missingWorkspaceId: string | null,
   ): { readonly workspace: PublicWorkspace | null; readonly degradedIds: string[] } {
     const { ownerScope } = scope;
@@ -195,10 +199,10 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if (store === null) throw new Error('local workspace store unavailable');
       lastChoiceNumber += 1;
       const choiceNumber = lastChoiceNumber;
-      const signIn = deps.getSignIn?.();
+      const signIn = deps.getSignInNumber?.();
       const wasFolderMissing = await isFolderMissing(store, { ownerScope, workspaceId });
       // The choice no longer counts after a new sign-in, which chooses the active workspace itself.
-      if (deps.getSignIn?.() !== signIn) throw new Error('desktop customer identity unavailable');
+      if (deps.getSignInNumber?.() !== signIn) throw new Error('desktop customer identity unavailable');
       if (wasFolderMissing) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
       if (choiceNumber < appliedChoiceNumber) return true;
       const workspace = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId: workspaceId });

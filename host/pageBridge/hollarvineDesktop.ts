@@ -50,7 +50,7 @@ export function createHollarvineDesktopObject(transport: PageTransport, platform
     onMirrorInboxDeleted: pushHookFor('onMirrorInboxDeleted'),
     onDownloadSaved: shell.pushHookFor('onDownloadSaved'),
     reportTaskExecuteResult: methodFor('reportTaskExecuteResult'),
-    localWorkspace: createLocalWorkspace(transport, platform),
+    localWorkspace: createLocalWorkspaceObject(transport, platform),
     conversationCache: Object.freeze({
       read: methodFor('conversationCache.read'),
       write: methodFor('conversationCache.write'),
@@ -79,7 +79,7 @@ function createWorkspaceMethod<Method extends WorkspaceMethod>(
   return create(transport, WORKSPACE_CHANNELS[method]) as WorkspaceCall<Method>;
 }
 
-function createLocalWorkspace(transport: PageTransport, platform: PagePlatform) {
+function createLocalWorkspaceObject(transport: PageTransport, platform: PagePlatform) {
   const names = Object.keys(LOCAL_WORKSPACE_CHANNELS) as LocalWorkspaceMethod[];
   const methods = Object.fromEntries(
     names.map((method) => [method, createWorkspaceMethod(transport, method)]),

@@ -35,20 +35,21 @@ const DISABLED_SERVICES = {
 } satisfies Partial<Subsystems>;
 
 /** Starts the host with a stand-in for Electron that records its calls. */
-export function startRecorded(run: TestShellOptions = {}) {
+export function startRecorded(options: TestShellOptions = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'host-start-'));
   const calls: string[] = [];
   const recordCall = (name: string, ...details: unknown[]) => void calls.push([name, ...details].join(' '));
   const windows: RecordedWindow[] = [];
+  /** The host's handlers for the page's requests, by channel. */
   const requests = new Map<string, (event: unknown, payload?: unknown) => unknown>();
   const ready = Promise.withResolvers<void>();
   let isReady = false;
   let trayMenu: MenuEntry[] = [];
-  let canNotify = run.platform !== 'win32';
+  let canNotify = options.platform !== 'win32';
   const pathsByName: Record<string, string> = { appData: folder, userData: path.join(folder, 'Hollarvine') };
 
   const app = Object.assign(new EventEmitter(), {
-    isPackaged: run.isPackaged ?? false,
+    isPackaged: options.isPackaged ?? false,
     commandLine: {
       appendSwitch: (name: string, value?: string) =>
         recordCall('switch', value === undefined ? name : `${name}=${value}`),
@@ -58,7 +59,7 @@ export function startRecorded(run: TestShellOptions = {}) {
     getVersion: () => '1.2.3',
     getPath: (name: string) => pathsByName[name],
     getAppPath: () => folder,
-    getFileIcon: async () => createIcon(run.icon === 'executable'),
+    getFileIcon: async () => createIcon(options.icon === 'executable'),
     setAboutPanelOptions: () => {},
     setAppUserModelId() {
       canNotify = true;
@@ -69,7 +70,7 @@ export function startRecorded(run: TestShellOptions = {}) {
     disableHardwareAcceleration: () => recordCall('no hardware acceleration'),
     requestSingleInstanceLock() {
       recordCall('lock');
-      return run.hasLock ?? true;
+      return options.hasLock ?? true;
     },
     isReady: () => isReady,
     whenReady: () => ready.promise,
@@ -110,7 +111,7 @@ export function startRecorded(run: TestShellOptions = {}) {
       async showMessageBox(...args: unknown[]) {
         const { title, detail } = args.at(-1) as { title: string; detail: string };
         recordCall('box', title, detail);
-        await run.boxClosed;
+        await options.boxClosed;
       },
     },
     ipcMain: {
@@ -119,7 +120,7 @@ export function startRecorded(run: TestShellOptions = {}) {
     },
     shell: { openExternal: async (url: string) => recordCall('browser', url) },
     screen: { getPrimaryDisplay: () => ({ workArea: { x: 0, y: 0, width: 1920, height: 1040 } }) },
-    nativeImage: { createFromPath: () => createIcon((run.icon ?? 'file') === 'file') },
+    nativeImage: { createFromPath: () => createIcon((options.icon ?? 'file') === 'file') },
     Menu: {
       buildFromTemplate: (entries: MenuEntry[]) => entries,
       setApplicationMenu: () => recordCall('menu'),
@@ -141,7 +142,7 @@ export function startRecorded(run: TestShellOptions = {}) {
     },
     BrowserWindow: class extends RecordedWindow {
       constructor() {
-        super(recordCall, run.loadURL ?? (async () => {}));
+        super(recordCall, options.loadURL ?? (async () => {}));
         recordCall('window');
         windows.push(this);
       }
@@ -149,10 +150,10 @@ export function startRecorded(run: TestShellOptions = {}) {
   };
 
   const process = Object.assign(new EventEmitter(), {
-    platform: run.platform ?? 'linux',
-    env: { MORVELIN_RENDERER_URL: 'http://localhost:5173/', ...run.env } as NodeJS.ProcessEnv,
-    argv: run.argv ?? [],
-    execPath: run.execPath ?? '/opt/hollarvine/hollarvine',
+    platform: options.platform ?? 'linux',
+    env: { MORVELIN_RENDERER_URL: 'http://localhost:5173/', ...options.env } as NodeJS.ProcessEnv,
+    argv: options.argv ?? [],
+    execPath: options.execPath ?? '/opt/hollarvine/hollarvine',
     resourcesPath: folder,
     stdout: new EventEmitter(),
     stderr: new EventEmitter(),
@@ -161,12 +162,12 @@ export function startRecorded(run: TestShellOptions = {}) {
     shell,
     process: process as unknown as HostProcess,
     scriptDir: path.join(folder, 'build/host'),
-    clock: run.clock ?? realClock,
+    clock: options.clock ?? realClock,
   } as unknown as HostPlatform;
-  run.prepare?.(folder, process.env);
+  options.prepare?.(folder, process.env);
   const subsystems = {
     ...recordSubsystemCalls({ ...createSubsystems(platform), ...DISABLED_SERVICES }, recordCall),
-    ...run.subsystems,
+    ...options.subsystems,
   };
   startApplication(platform, subsystems);
 

@@ -76,7 +76,7 @@ export async function askBackend<Data>(
   const postOptions = payload && { method: 'POST', body };
   const request = { ...postOptions, headers: { 'vokt-auth': `bearer ${token}` }, signal };
   const response = await fetch(`/morvelin/api/${path}`, request).catch(() => null);
-  const answer = response?.ok ? await response.json().catch(() => null) : null;
-  if (!answer?.data) throw new Error('暂时连不上服务，请检查网络后重试');
-  return answer.data;
+  const responseBody = response?.ok ? await response.json().catch(() => null) : null;
+  if (!responseBody?.data) throw new Error('暂时连不上服务，请检查网络后重试');
+  return responseBody.data;
 }

@@ -12,7 +12,7 @@ import { listUsers, signIn, type User } from './account.ts';
 export function Welcome() {
   /** The accounts that the user can choose. Empty while a request is running. Null if the request failed. */
   const users = useSignal<readonly User[] | null>([]);
-  const connect = async (request: () => Promise<unknown>) => {
+  const runRequest = async (request: () => Promise<unknown>) => {
     users.value = [];
     try {
       await request();
@@ -22,7 +22,7 @@ export function Welcome() {
     }
   };
   const readUsers = () =>
-    connect(async () => {
+    runRequest(async () => {
       users.value = await listUsers();
     });
   useEffect(() => void readUsers(), []);
@@ -35,7 +35,7 @@ export function Welcome() {
           <Action
             key={userId}
             class="primary"
-            run={() => connect(async () => handleSignIn(await signIn(userId)))}
+            run={() => runRequest(async () => handleSignIn(await signIn(userId)))}
           >
             以{name}登录
           </Action>

@@ -94,8 +94,8 @@ function cursorIn(form: HTMLFormElement | null): number | null {
   const index = fields.indexOf(document.activeElement as HTMLInputElement);
   if (index < 0) return null;
   const { value, selectionStart } = fields[index];
-  const before = fields.slice(0, index).map((field) => field.value);
-  return joinAnswers([...before, value.slice(0, selectionStart!)]).length;
+  const earlierTexts = fields.slice(0, index).map((field) => field.value);
+  return joinAnswers([...earlierTexts, value.slice(0, selectionStart!)]).length;
 }
 
 /** `cursor` is a position in the card's text, which is now at the beginning of the question box. */
@@ -137,9 +137,9 @@ const joinAnswers = (fields: readonly string[]): string => fields.filter(Boolean
 export async function sendAnswers(card: AgentQuestion): Promise<void> {
   const { questionId, questions: items } = card;
   const answers = items.map(({ id }) => ({ id, ...answerOf(card, id) }));
-  const longest = Math.max(...answers.map(({ custom }) => custom.length));
+  const longestLength = Math.max(...answers.map(({ custom }) => custom.length));
   const { maxQuestionAnswerTextLength: maxLength } = DSH_BRIDGE_LIMITS;
-  if (longest > maxLength) throw new Error(`每个回答最多 ${maxLength} 字，这里有 ${longest} 字`);
+  if (longestLength > maxLength) throw new Error(`每个回答最多 ${maxLength} 字，这里有 ${longestLength} 字`);
   return removeWhenAnswered(card, askAgent('answerUserQuestion', { questionId, answers }));
 }
 

@@ -48,10 +48,12 @@ function QuestionItem({ card, item }: { readonly card: AgentQuestion; readonly i
   const { selected, custom } = answerOf(card, id);
   /** Selects an option. A second click on the same option deselects it. */
   const toggle = (label: string) => {
-    const before = answerOf(card, id).selected;
-    const others = before.filter((other) => other !== label);
+    const selectedBefore = answerOf(card, id).selected;
+    const others = selectedBefore.filter((other) => other !== label);
     const keptLabels = multiSelect ? others : [];
-    changeAnswer(card, id, { selected: others.length < before.length ? others : [...keptLabels, label] });
+    changeAnswer(card, id, {
+      selected: others.length < selectedBefore.length ? others : [...keptLabels, label],
+    });
   };
   return (
     <fieldset>

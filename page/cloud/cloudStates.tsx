@@ -54,8 +54,8 @@ async function readOutboxState(): Promise<State> {
 }
 
 function reasonOf(code: string): string {
-  const known = Object.keys(REASON_BY_CODE).find((beginning) => code.startsWith(beginning));
-  return known ? REASON_BY_CODE[known] : OTHER_REASON;
+  const matchingKey = Object.keys(REASON_BY_CODE).find((beginning) => code.startsWith(beginning));
+  return matchingKey ? REASON_BY_CODE[matchingKey] : OTHER_REASON;
 }
 
 async function readInboxState(): Promise<State> {

@@ -16,7 +16,7 @@ type CopyRecord = FileMirrorMapping | CloudDeletedRecord;
 const UPLOAD_LIMIT_MS = 10 * 60_000;
 /** How long to wait for a workspace's id in the cloud. The host gets the id when it registers the workspace. */
 const REGISTRATION_LIMIT_MS = 20_000;
-const POLL_MS = 250;
+const REGISTRATION_POLL_MS = 250;
 const REGISTER_AGAIN_MS = 5_000;
 const RETRY_AFTER_MS = 60_000;
 /** The delay before the next try doubles after each failure, up to this value. */
@@ -82,18 +82,18 @@ function retryFailed(): void {
 
 /** Waits for the workspace's id in the cloud. Returns null if the workspace isn't shared. Throws after the timeout. */
 async function waitForCloudId(workspaceId: string): Promise<string | null> {
-  for (let waited = 0; waited < REGISTRATION_LIMIT_MS; waited += POLL_MS) {
+  for (let waited = 0; waited < REGISTRATION_LIMIT_MS; waited += REGISTRATION_POLL_MS) {
     const workspace = await readWorkspace(workspaceId);
-    const known = desk.value.workspaces.all.find(({ id }) => id === workspaceId);
+    const listedWorkspace = desk.value.workspaces.all.find(({ id }) => id === workspaceId);
     // The host doesn't notify the page if the cloud has ended the sharing or changed the id. So reload the list here.
     const isChanged =
-      workspace?.shared !== known?.shared ||
-      workspace?.conversation_workspace_id !== known?.conversation_workspace_id;
+      workspace?.shared !== listedWorkspace?.shared ||
+      workspace?.conversation_workspace_id !== listedWorkspace?.conversation_workspace_id;
     if (isChanged) await refreshWorkspaces();
     if (!workspace?.shared) return null;
     if (workspace.conversation_workspace_id) return workspace.conversation_workspace_id;
     if (waited > 0 && waited % REGISTER_AGAIN_MS === 0) await registerAgain(workspaceId);
-    await pause(POLL_MS);
+    await pause(REGISTRATION_POLL_MS);
   }
   throw new Error('the cloud has not registered the workspace');
 }
@@ -104,9 +104,9 @@ interface CopyContext {
   readonly conversationWorkspaceId: string;
   readonly files: CaseFiles;
   /** The ledger's entries about copies in the cloud, by the id of the local file. */
-  readonly copies: ReadonlyMap<string, FileMirrorMapping>;
+  readonly copyByFile: ReadonlyMap<string, FileMirrorMapping>;
   /** For files whose copies were deleted on the web: the hash of the content that was sent last, by file id. */
-  readonly deleted: Map<string, string>;
+  readonly hashByDeletedCopy: Map<string, string>;
   /** Copies whose files are gone. A new file with the same content was probably moved, and takes over the copy. */
   readonly orphans: Set<FileMirrorMapping>;
   /** The ledger's entries about files that aren't in the current list of files. */
@@ -124,31 +124,31 @@ async function updateCopies(workspaceId: string): Promise<void> {
     copy.conversationWorkspaceId === conversationWorkspaceId;
   const mappings = ledger.mappings.filter(isInThisCloudWorkspace);
   const cloudDeleted = ledger.cloudDeleted.filter(isInThisCloudWorkspace);
-  const deleted = new Map(cloudDeleted.map((copy) => [copy.localFileId, copy.lastSyncedDigest]));
-  markDeletedOnWeb(workspaceId, deleted);
+  const hashByDeletedCopy = new Map(cloudDeleted.map((copy) => [copy.localFileId, copy.lastSyncedDigest]));
+  markDeletedOnWeb(workspaceId, hashByDeletedCopy);
   const { files: onWeb } = await listCopies(conversationWorkspaceId);
   const files = await filesOf(workspaceId);
   const listed = files.listed.value;
   // An incomplete list doesn't show which files are gone. An empty list may mean that the folder can't be reached.
   const isListComplete = listed.length > 0 && files.listedSince.value === '';
-  const listedIds = new Set(listed.map(({ id }) => id));
-  const isFileMissing = ({ localFileId }: CopyRecord) => !listedIds.has(localFileId);
-  const copies = new Map(mappings.map((copy) => [copy.localFileId, copy]));
+  const localFileIds = new Set(listed.map(({ id }) => id));
+  const isFileMissing = ({ localFileId }: CopyRecord) => !localFileIds.has(localFileId);
+  const copyByFile = new Map(mappings.map((copy) => [copy.localFileId, copy]));
   const orphans = new Set(isListComplete ? mappings.filter(isFileMissing) : []);
 
   const context: CopyContext = {
     workspaceId,
     conversationWorkspaceId,
     files,
-    copies,
-    deleted,
+    copyByFile,
+    hashByDeletedCopy,
     orphans,
     copiesOfMissingFiles: [...mappings, ...cloudDeleted].filter(isFileMissing),
     copyIdsOnWeb: new Set(onWeb.map(({ id }) => id)),
   };
   let failure: unknown = null;
   // Begin with files that have a copy. If one was renamed, a new file with its old name would overwrite the copy.
-  for (const file of listed.toSorted((a, b) => Number(copies.has(b.id)) - Number(copies.has(a.id)))) {
+  for (const file of listed.toSorted((a, b) => Number(copyByFile.has(b.id)) - Number(copyByFile.has(a.id)))) {
     // The user may stop the sharing while files are being uploaded.
     if (!findSharedWorkspace(workspaceId)) return;
     const state = `${file.content_hash} ${file.relative_path}`;
@@ -160,15 +160,15 @@ async function updateCopies(workspaceId: string): Promise<void> {
       });
     uploadingFileId = '';
   }
-  markDeletedOnWeb(workspaceId, deleted);
+  markDeletedOnWeb(workspaceId, hashByDeletedCopy);
   if (failure) throw failure;
   await removeFromLedger(workspaceId, [...orphans]);
 }
 
-function markDeletedOnWeb(workspaceId: string, deleted: ReadonlyMap<string, string>): void {
+function markDeletedOnWeb(workspaceId: string, hashByDeletedCopy: ReadonlyMap<string, string>): void {
   deletedOnWebByWorkspace.value = {
     ...deletedOnWebByWorkspace.value,
-    [workspaceId]: new Set(deleted.keys()),
+    [workspaceId]: new Set(hashByDeletedCopy.keys()),
   };
 }
 
@@ -176,23 +176,23 @@ async function copyFile(context: CopyContext, file: CaseFile): Promise<void> {
   const {
     workspaceId: localWorkspaceId,
     conversationWorkspaceId,
-    copies,
-    deleted,
+    copyByFile,
+    hashByDeletedCopy,
     orphans,
     copyIdsOnWeb,
   } = context;
   const localFileId = file.id;
   const fileName = cloudFileNameOf(file.relative_path);
   const record = { localWorkspaceId, conversationWorkspaceId, localFileId, area: file.area, fileName };
-  const copy = copies.get(localFileId);
-  if (copy && !deleted.has(localFileId) && !copyIdsOnWeb.has(copy.workspaceFileId)) {
+  const copy = copyByFile.get(localFileId);
+  if (copy && !hashByDeletedCopy.has(localFileId) && !copyIdsOnWeb.has(copy.workspaceFileId)) {
     const { workspaceFileId: cloudWorkspaceFileId, syncedDigest: lastSyncedDigest } = copy;
     const deletedCopy = { ...record, cloudWorkspaceFileId, lastSyncedDigest };
     await askWorkspace('workspaceFileMirrorRecordCloudDeleted', deletedCopy);
-    deleted.set(localFileId, lastSyncedDigest);
+    hashByDeletedCopy.set(localFileId, lastSyncedDigest);
   }
-  const isRenamed = copy?.fileName !== fileName && !deleted.has(localFileId);
-  if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash && !isRenamed) return;
+  const isRenamed = copy?.fileName !== fileName && !hashByDeletedCopy.has(localFileId);
+  if ((hashByDeletedCopy.get(localFileId) ?? copy?.syncedDigest) === file.content_hash && !isRenamed) return;
   const replacedCopy = copy ?? [...orphans].find(({ syncedDigest }) => syncedDigest === file.content_hash);
   // If a missing file had the same name, the upload overwrites its copy. So remove the missing file from the ledger.
   const namesakes = context.copiesOfMissingFiles.filter((one) => one.fileName === fileName);
@@ -207,7 +207,7 @@ async function copyFile(context: CopyContext, file: CaseFile): Promise<void> {
   const synced = { ...record, workspaceFileId: id, syncedDigest: file.content_hash };
   await askWorkspace('workspaceFileMirrorUpsert', synced);
   if (replacedCopy && orphans.delete(replacedCopy)) await removeFromLedger(localWorkspaceId, [replacedCopy]);
-  if (deleted.delete(localFileId))
+  if (hashByDeletedCopy.delete(localFileId))
     await askWorkspace('workspaceFileMirrorClearCloudDeleted', {
       localWorkspaceId,
       localFileIds: [localFileId],

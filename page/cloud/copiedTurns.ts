@@ -11,19 +11,19 @@ import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import type { EndedTurn } from '../pageEvents.ts';
 import { findSharedWorkspace } from './sharedWorkspaces.ts';
-import { removeMessages, trackCopy } from './webMessages.ts';
+import { removeMessages, trackWebMessages } from './webMessages.ts';
 
-type CopyNews = WorkspacePushPayload<'onMirrorConversationRecreated'>;
+type NewConversationCopy = WorkspacePushPayload<'onMirrorConversationRecreated'>;
 
 /** When each answer was finished, by turn id. Answers from before the last reload are missing. */
 const answerTimeByTurn = new Map<string | null, number>();
 
 /** Storage key for reports about new copies whose user wasn't signed in. They are handled at his next sign-in. */
-const MISSED_COPIES_KEY = 'missed-copies';
+const MISSED_NEW_COPIES_KEY = 'missed-copies';
 
 // The host sends turns as soon as the user is signed in. So it may report a new copy before a workspace is open here.
 hollarvineDesktop.onMirrorConversationRecreated((news) => {
-  handleNewCopy(news).catch(notifyFailure);
+  handleNewConversationCopy(news).catch(notifyFailure);
 });
 for (const subscribe of [
   hollarvineDesktop.onMirrorConversationDeleted,
@@ -99,12 +99,12 @@ async function handleDeletions(conversations: Conversations): Promise<void> {
     const entry = conversations.find(mark.dshcConversationId);
     const isHandled =
       mark.cloudDeletedThroughTurnSeq !== null && entry?.cloudId !== mark.cloudMirrorConversationId;
-    if (entry && mark.cloudDeletedAtMs !== null && !isHandled) await applyDeletionMark(conversations, mark);
+    if (entry && mark.cloudDeletedAtMs !== null && !isHandled) await forgetDeletedCopy(conversations, mark);
   }
 }
 
 /** Records up to which turn the deletion applies: those turns aren't copied again. Later turns go to a new copy. */
-async function applyDeletionMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
+async function forgetDeletedCopy(conversations: Conversations, mark: DeletionMark): Promise<void> {
   const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId, cloudDeletedAtMs } = mark;
   // Forget the deleted copy first, so that no answer is sent to it. A newer copy stays.
   if (conversations.find(id)?.cloudId === serverConversationId)
@@ -143,27 +143,27 @@ export async function readTurnCopies(dshcConversationId: string): Promise<readon
   return turns;
 }
 
-async function handleNewCopy(news: CopyNews): Promise<void> {
+async function handleNewConversationCopy(news: NewConversationCopy): Promise<void> {
   const { localWorkspaceId, dshcConversationId: id, serverConversationId: cloudId } = news;
   const conversations = await conversationsIn(localWorkspaceId);
   if (!conversations) {
-    localStorage.setItem(MISSED_COPIES_KEY, JSON.stringify([...readMissedCopies(), news]));
+    localStorage.setItem(MISSED_NEW_COPIES_KEY, JSON.stringify([...readMissedNewCopies(), news]));
     return;
   }
-  const known = conversations.find(id)?.cloudId ?? '';
-  if (known === news.previousServerConversationId) await conversations.changeEntry(id, { cloudId });
-  await trackCopy(conversations, id);
+  const knownCloudId = conversations.find(id)?.cloudId ?? '';
+  if (knownCloudId === news.previousServerConversationId) await conversations.changeEntry(id, { cloudId });
+  await trackWebMessages(conversations, id);
 }
 
-function readMissedCopies(): readonly CopyNews[] {
-  return JSON.parse(localStorage.getItem(MISSED_COPIES_KEY) ?? '[]');
+function readMissedNewCopies(): readonly NewConversationCopy[] {
+  return JSON.parse(localStorage.getItem(MISSED_NEW_COPIES_KEY) ?? '[]');
 }
 
 /** Handles the saved reports about new copies. Reports that belong to other users are saved again. */
-export async function handleMissedCopies(): Promise<void> {
-  const missed = readMissedCopies();
-  localStorage.removeItem(MISSED_COPIES_KEY);
-  for (const news of missed) await handleNewCopy(news);
+export async function handleMissedNewCopies(): Promise<void> {
+  const missed = readMissedNewCopies();
+  localStorage.removeItem(MISSED_NEW_COPIES_KEY);
+  for (const news of missed) await handleNewConversationCopy(news);
 }
 
 /** Returns null if the workspace doesn't belong to the user who is signed in. */

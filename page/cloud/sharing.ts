@@ -8,7 +8,7 @@ import { askWorkspace } from '../host.ts';
 import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';
 import { forgetCopiesOfWorkspace, isBeingUploaded, isDeletedOnWeb, listCopies } from './copiedFiles.ts';
 import { findSharedWorkspace, recordSharingChoice, setShared } from './sharedWorkspaces.ts';
-import { trackCopy } from './webMessages.ts';
+import { trackWebMessages } from './webMessages.ts';
 
 const DELETION_CHECK_LIMIT_MS = 10_000;
 const POLL_MS = 500;
@@ -30,7 +30,7 @@ export async function confirmSharing(workspace: Workspace): Promise<void> {
 
 async function share(workspace: Workspace, isWanted: () => boolean): Promise<void> {
   await excludeEarlierTurns(await openConversations(workspace));
-  const { conversation_workspace_id: cloudWorkspaceId } = await currentStateOf(workspace);
+  const { conversation_workspace_id: cloudWorkspaceId } = await reloadWorkspace(workspace);
   // If the workspace isn't in the cloud, it has no copies there. So clear the ledger, which may still list some.
   if (!cloudWorkspaceId) await forgetCopiesOfWorkspace(workspace.id);
   if (!isWanted()) return;
@@ -45,8 +45,8 @@ async function share(workspace: Workspace, isWanted: () => boolean): Promise<voi
  */
 async function isWorkspaceDeletedOnWeb({ id }: Workspace, conversationWorkspaceId: string): Promise<boolean> {
   for (let waited = 0; waited < DELETION_CHECK_LIMIT_MS; waited += POLL_MS) {
-    const copies = await listCopies(conversationWorkspaceId).catch(() => null);
-    if (copies) return false;
+    const response = await listCopies(conversationWorkspaceId).catch(() => null);
+    if (response) return false;
     const current = await readWorkspace(id);
     if (current && !current.conversation_workspace_id) return true;
     await pause(POLL_MS);
@@ -58,7 +58,7 @@ async function isWorkspaceDeletedOnWeb({ id }: Workspace, conversationWorkspaceI
  * Reloads the list of workspaces and returns this workspace from it. The host doesn't tell the page when the cloud has
  * changed a workspace.
  */
-async function currentStateOf(workspace: Workspace): Promise<Workspace> {
+async function reloadWorkspace(workspace: Workspace): Promise<Workspace> {
   await refreshWorkspaces();
   return desk.value.workspaces.all.find(({ id }) => id === workspace.id) ?? workspace;
 }
@@ -75,7 +75,7 @@ async function applySharing(workspace: Workspace, shared: boolean): Promise<void
   const conversations = await openConversations(workspace);
   await setShared(workspace.id, shared);
   await refreshWorkspaces();
-  for (const { id } of conversations.entries.value) await trackCopy(conversations, id);
+  for (const { id } of conversations.entries.value) await trackWebMessages(conversations, id);
 }
 
 /** Makes sure that turns from before the sharing aren't copied, even if their conversation already has a copy. */
@@ -102,7 +102,7 @@ export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
 /** Separates a workspace from the cloud before it is removed from the list. Its copies in the cloud stay. */
 export async function unlinkFromCloud(workspace: Workspace): Promise<void> {
   recordSharingChoice(workspace.id, false);
-  const current = await currentStateOf(workspace);
+  const current = await reloadWorkspace(workspace);
   const { id: localWorkspaceId, shared, conversation_workspace_id: conversationWorkspaceId } = current;
   // Stop the sharing first, so that nothing is sent after the workspace has been separated from the cloud.
   if (shared) await applySharing(workspace, false);
@@ -121,8 +121,8 @@ export async function unlinkFromCloud(workspace: Workspace): Promise<void> {
 /** Ends the connection between this computer and a workspace in the cloud. Returns false if the request failed. */
 async function unlink(conversationWorkspaceId: string): Promise<boolean> {
   const request = { conversationWorkspaceId };
-  const answer = askWorkspace('unlinkWorkspaceDevice', request);
-  const { ok, reason } = await answer.catch(() => ({ ok: false, reason: '' }));
+  const response = askWorkspace('unlinkWorkspaceDevice', request);
+  const { ok, reason } = await response.catch(() => ({ ok: false, reason: '' }));
   // A conflict means that another computer has taken over the workspace. Then there is nothing left to do.
   return ok || reason === 'conflict';
 }

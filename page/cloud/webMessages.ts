@@ -50,7 +50,7 @@ async function loadMessagesIfOpen(id: string): Promise<void> {
 }
 
 /** Tells the host to download new messages of the conversation's copy, as long as the workspace is shared. */
-export async function trackCopy({ workspaceId, find }: Conversations, id: string): Promise<void> {
+export async function trackWebMessages({ workspaceId, find }: Conversations, id: string): Promise<void> {
   const serverConversationId = find(id)?.cloudId;
   if (!serverConversationId) return;
   const workspace = findSharedWorkspace(workspaceId);
@@ -67,7 +67,7 @@ export async function trackCopy({ workspaceId, find }: Conversations, id: string
 export async function pullMessages(conversation: Conversation): Promise<void> {
   const { id, conversations } = conversation;
   if (!id) return;
-  await trackCopy(conversations, id);
+  await trackWebMessages(conversations, id);
   await loadMessages(conversation);
   const serverConversationId = conversations.find(id)?.cloudId;
   if (serverConversationId) await askWorkspace('mirrorInboxPull', { serverConversationId });
@@ -98,20 +98,20 @@ const messagesByTurn = computed(() => {
   const all = messagesByConversation.value[id ?? ''] ?? [];
   // Wait until the saved turns are loaded. Otherwise the copies of these turns would be shown as messages from the web.
   if (all.length === 0 || !turns.some(({ turnId }) => turnId)) return byTurn;
-  const known = new Set(turns.map(({ turnId }) => turnId));
+  const knownTurnIds = new Set(turns.map(({ turnId }) => turnId));
   /** Turns with a question from the web. Messages with the same texts aren't shown: they would repeat these turns. */
-  const tasks = turns.filter(({ taskId }) => taskId);
+  const turnsFromWeb = turns.filter(({ taskId }) => taskId);
   const repeatedTexts: Readonly<Record<string, ReadonlySet<string | undefined>>> = {
-    user: new Set(tasks.map(({ text }) => text.trim())),
+    user: new Set(turnsFromWeb.map(({ text }) => text.trim())),
     assistant: new Set(Object.values(DELAY_MESSAGES)),
   };
-  const answers = tasks.map(({ view }) => view?.answerText.trim() ?? '');
+  const answers = turnsFromWeb.map(({ view }) => view?.answerText.trim() ?? '');
   let currentTurnId = turns[0]?.turnId ?? null;
   for (const message of all) {
     const localTurnId = message.requestId.startsWith(LOCAL_TURN_PREFIX)
       ? message.requestId.slice(LOCAL_TURN_PREFIX.length)
       : null;
-    if (localTurnId !== null && known.has(localTurnId)) currentTurnId = localTurnId;
+    if (localTurnId !== null && knownTurnIds.has(localTurnId)) currentTurnId = localTurnId;
     else if (repeatedTexts[message.role]?.has(message.content.trim())) continue;
     else if (message.role === 'assistant' && isSentAnswer(answers, message.content.trim())) continue;
     else if (byTurn.has(currentTurnId)) byTurn.get(currentTurnId)!.push(message);

@@ -20,7 +20,7 @@ import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import type { EndedTurn } from '../pageEvents.ts';
 import { enqueueTurn, readTurnCopies, turnNumberOf } from './copiedTurns.ts';
 import { findSharedWorkspace } from './sharedWorkspaces.ts';
-import { DELAY_MESSAGES, trackCopy } from './webMessages.ts';
+import { DELAY_MESSAGES, trackWebMessages } from './webMessages.ts';
 
 const COPY_LIMIT_MS = 20_000;
 const POLL_MS = 500;
@@ -112,13 +112,13 @@ async function askHere(task: ClaimedTask): Promise<boolean> {
 
 /** Opens the conversation to which the instruction belongs, or creates one. */
 async function findOrStartConversation(cloudId: string, conversations: Conversations, text: string) {
-  const known = conversations.entries.value.find((entry) => entry.cloudId === cloudId);
-  const conversation = await openInBackground(known?.id ?? null);
+  const knownEntry = conversations.entries.value.find((entry) => entry.cloudId === cloudId);
+  const conversation = await openInBackground(knownEntry?.id ?? null);
   const id = conversation.id!;
   // Save the cloud id before the question is asked. The answer may be finished before `ask` returns, and needs this id.
   await conversations.addOrMoveToTop(id, text);
-  await conversations.changeEntry(id, { cloudId, isFromWeb: known?.isFromWeb ?? !known });
-  await trackCopy(conversations, id);
+  await conversations.changeEntry(id, { cloudId, isFromWeb: knownEntry?.isFromWeb ?? !knownEntry });
+  await trackWebMessages(conversations, id);
   return conversation;
 }
 
@@ -180,9 +180,9 @@ export async function copyMissedTurns(): Promise<void> {
     if (desk.value.conversations !== conversations) return;
     // If a turn was unfinished, follow the conversation. When the turn ends, it is copied as usual.
     if (turns.some(isUnfinished)) openInBackground(id).catch(notifyFailure);
-    const copied = new Set((await readTurnCopies(id)).map(({ turnId }) => turnId));
+    const copiedTurnIds = new Set((await readTurnCopies(id)).map(({ turnId }) => turnId));
     for (const [index, turn] of turns.entries())
-      if (index >= (entry.keptTurns ?? 0) && !copied.has(turn.turnId ?? ''))
+      if (index >= (entry.keptTurns ?? 0) && !copiedTurnIds.has(turn.turnId ?? ''))
         await enqueueTurn(conversations, id, turn, index + 1);
   }
 }
@@ -192,8 +192,8 @@ const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === '
 /** Returns false if the host no longer waits for this result. */
 async function reportResult(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {
   clearTimeout(tasksWithoutDelay.get(task_id)?.timer);
-  const answer = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
-  return answer.then(
+  const response = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
+  return response.then(
     ({ accepted }) => accepted,
     () => false,
   );

@@ -1,16 +1,16 @@
 // Only the first click of a double click presses a button or link. After that, another button may be there.
-let hasPressed = false;
+let hasPressedButton = false;
 
 document.addEventListener(
   'click',
   (event) => {
-    if (event.detail < 2) hasPressed = false;
+    if (event.detail < 2) hasPressedButton = false;
     if (!(event.target as Element).closest('a, button')) return;
-    if (hasPressed) {
+    if (hasPressedButton) {
       event.preventDefault();
       event.stopPropagation();
     }
-    hasPressed = true;
+    hasPressedButton = true;
   },
   { capture: true },
 );

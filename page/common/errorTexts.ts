@@ -16,7 +16,7 @@ import { ownValue } from '#shared/text.ts';
 import { WORKSPACE_NOT_UTF8_NOTICE, WORKSPACE_UNAVAILABLE_NOTICE } from '#shared/workspaceResourceRef.ts';
 import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
 
-const NO_FOLDER = '找不到工作空间的文件夹，改了名或移走的请用左上角的＋选它';
+const NO_FOLDER_TEXT = '找不到工作空间的文件夹，改了名或移走的请用左上角的＋选它';
 
 const WORKSPACE_FAILURES = {
   FILE_EXISTS: '已有同名文件',
@@ -29,8 +29,8 @@ const WORKSPACE_FAILURES = {
   BACKUP_FAILED: '旧版本没能留存，所以没有改动文件',
   BACKUP_NOT_FOUND: '这个版本已不在了',
   BACKUP_CORRUPT: '这个版本已损坏，无法恢复',
-  WORKSPACE_UNAVAILABLE: NO_FOLDER,
-  WORKSPACE_NOT_ACTIVE_CANDIDATE: NO_FOLDER,
+  WORKSPACE_UNAVAILABLE: NO_FOLDER_TEXT,
+  WORKSPACE_NOT_ACTIVE_CANDIDATE: NO_FOLDER_TEXT,
   CONVERSATION_CACHE_TOO_LARGE: '对话太长，关闭后只能看到助手留存的部分',
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
 } satisfies Record<UserErrorCode, string>;
@@ -87,7 +87,7 @@ const UNSAVED_FILE_TEXTS = {
   expired: '这份文件放得太久，或者助手重新启动过，已经不能保存了。可以请助手再交付一次',
   'validation-failed': '这份文件有问题，没有保存',
   'turn-limit-exceeded': '这次回答的文件太多太大，没有保存',
-  'workspace-unavailable': NO_FOLDER,
+  'workspace-unavailable': NO_FOLDER_TEXT,
   'version-mismatch': '原文件刚有改动，没有替换',
 } satisfies Partial<Record<ArtifactDecisionOutcome['outcome'], string>>;
 

@@ -27,6 +27,6 @@ export function runAfterComposition(
   }
   const ended = new Promise((resolve) => addEventListener('compositionend', resolve, { once: true }));
   // The input method moves the cursor right after the event, so wait for that, too.
-  const cursorSet = Promise.race([ended, pause(msLeft)]).then(() => pause(0));
-  void cursorSet.then(() => runAfterComposition(element, work, until));
+  const cursorMoved = Promise.race([ended, pause(msLeft)]).then(() => pause(0));
+  void cursorMoved.then(() => runAfterComposition(element, work, until));
 }

@@ -6,9 +6,9 @@ const latestRequests = new Map<string, object>();
  * its kind. If it returns false, drop the request.
  */
 export function markLatestRequest(
-  thing: 'file' | 'save' | 'workspace' | `sharing of ${string}`,
+  kind: 'file' | 'save' | 'workspace' | `sharing of ${string}`,
 ): () => boolean {
   const request = {};
-  latestRequests.set(thing, request);
-  return () => latestRequests.get(thing) === request;
+  latestRequests.set(kind, request);
+  return () => latestRequests.get(kind) === request;
 }

@@ -21,8 +21,8 @@ interface MenuProps<Subject> {
 export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
-  const shown = items.filter(({ isShown }) => isShown?.(subject) ?? true);
-  if (shown.length === 0) return null;
+  const shownItems = items.filter(({ isShown }) => isShown?.(subject) ?? true);
+  if (shownItems.length === 0) return null;
 
   /** Places the menu above or below the button, and towards the left or right, where there is more room. */
   function positionMenu(button: HTMLElement): void {
@@ -63,7 +63,7 @@ export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
         ⋯
       </button>
       <div id={id} ref={list} popover="auto">
-        {shown.map(drawItem)}
+        {shownItems.map(drawItem)}
       </div>
     </span>
   );

@@ -47,15 +47,17 @@ function movedIndex(
 
   const end = oldEnd + growth;
   // A line that was only indented counts as unchanged.
-  const indexes = Map.groupBy(lines.keys().take(end).drop(start), (index) => lines[index].trim());
-  const oldIndexes = Map.groupBy(oldLines.keys().take(oldEnd).drop(start), (index) => oldLines[index].trim());
+  const indexesByLine = Map.groupBy(lines.keys().take(end).drop(start), (index) => lines[index].trim());
+  const oldIndexesByLine = Map.groupBy(oldLines.keys().take(oldEnd).drop(start), (index) =>
+    oldLines[index].trim(),
+  );
   /** Returns how far a line has moved. Undefined if the line is gone or occurs several times. */
   function shiftOf(index: number): number | undefined {
     if (index < start) return 0;
     if (index >= oldEnd) return growth;
     const line = oldLines[index].trim();
-    const found = indexes.get(line);
-    const isUnique = found?.length === 1 && oldIndexes.get(line)?.length === 1;
+    const found = indexesByLine.get(line);
+    const isUnique = found?.length === 1 && oldIndexesByLine.get(line)?.length === 1;
     return isUnique ? found[0] - index : undefined;
   }
   const expectedIndexes = [-1, 1].map((step) => {
@@ -70,9 +72,9 @@ function movedIndex(
     const [change, changeAbove, changeBelow] = [0, -1, 1].map((step) =>
       changedShare(lines[index + step], oldLines[oldIndex + step]),
     );
-    const missingWords = words.filter((part) => !lines[index].includes(part)).length;
+    const missingWordCount = words.filter((part) => !lines[index].includes(part)).length;
     const cost =
-      distance + CHANGE_WEIGHT * change + changeAbove + changeBelow + MISSING_WORDS_WEIGHT * missingWords;
+      distance + CHANGE_WEIGHT * change + changeAbove + changeBelow + MISSING_WORDS_WEIGHT * missingWordCount;
     if (cost < best.cost) best = { index, cost };
   }
   return best.index;
@@ -93,7 +95,7 @@ function countEqual<Items extends string | readonly string[]>(
 ): number {
   const length = Math.min(one.length, other.length);
   let count = 0;
-  const next = () => (isAtEnd ? -1 - count : count);
-  while (count < length && one.at(next()) === other.at(next())) count += 1;
+  const nextIndex = () => (isAtEnd ? -1 - count : count);
+  while (count < length && one.at(nextIndex()) === other.at(nextIndex())) count += 1;
   return count;
 }

@@ -7,7 +7,7 @@ import { movedCursor } from './movedCursor.ts';
 export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: () => void): void {
   const old = fieldRef.current;
   const hasFocus = document.activeElement === old;
-  const before = old instanceof HTMLTextAreaElement && {
+  const oldState = old instanceof HTMLTextAreaElement && {
     text: old.value,
     cursors: [old.selectionStart, old.selectionEnd] as const,
     direction: old.selectionDirection,
@@ -17,12 +17,13 @@ export function replaceField(fieldRef: RefObject<HTMLElement | null>, showNext: 
   // Draw the page at once: what the user types from now on belongs to the new text.
   drawNow();
   const field = fieldRef.current;
-  if (!before || field === old || !(field instanceof HTMLTextAreaElement)) return;
-  const [start, end] = before.cursors.map((cursor) => movedCursor(field.value, before.text, cursor));
-  field.setSelectionRange(start!, end!, before.direction);
+  if (!oldState || field === old || !(field instanceof HTMLTextAreaElement)) return;
+  const [start, end] = oldState.cursors.map((cursor) => movedCursor(field.value, oldState.text, cursor));
+  field.setSelectionRange(start!, end!, oldState.direction);
   if (hasFocus) field.focus({ preventScroll: true });
   // Scroll by as many lines as were added above the cursor, so that it stays in view.
-  const linesBefore = (text: string, cursor: number) => text.slice(0, cursor).split('\n').length;
-  const addedLines = linesBefore(field.value, start!) - linesBefore(before.text, before.cursors[0]);
-  field.scrollTop = before.scrollTop + addedLines * Number.parseFloat(getComputedStyle(field).lineHeight);
+  const countLinesBefore = (text: string, cursor: number) => text.slice(0, cursor).split('\n').length;
+  const addedLines =
+    countLinesBefore(field.value, start!) - countLinesBefore(oldState.text, oldState.cursors[0]);
+  field.scrollTop = oldState.scrollTop + addedLines * Number.parseFloat(getComputedStyle(field).lineHeight);
 }

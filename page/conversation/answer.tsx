@@ -8,10 +8,10 @@ import type { ShownTurn } from './question.ts';
 export function Answer({ text, turn }: { readonly text: string; readonly turn?: ShownTurn }) {
   const sources = turn ? sourcesOf(turn) : [];
   // `turn` is a new object whenever more text arrives. Compare the titles instead: only new sources change the links.
-  const titles = sources.map(({ document_title }) => document_title).join('\n');
+  const joinedTitles = sources.map(({ document_title }) => document_title).join('\n');
   const drawWords = useMemo(
     () => turn && ((words: string) => <WithSourceNumbers text={words} turn={turn} />),
-    [turn?.turnId, titles],
+    [turn?.turnId, joinedTitles],
   );
   return (
     <div class="answer">

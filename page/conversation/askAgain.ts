@@ -32,9 +32,9 @@ async function askWithFiles(
 ): Promise<void> {
   // `ask` shows this question at once. `readFiles` replaces its files before it is sent.
   const question = { ...turn };
-  const filesRead = readFiles(turn).then((present) => Object.assign(question, present));
-  const allowedAndRead = Promise.all([refuseIfNotAllowed({ turn, conversation }), filesRead]);
-  await conversation.ask(question, allowedAndRead).catch((error: Error) => {
+  const filesReady = readFiles(turn).then((present) => Object.assign(question, present));
+  const allowedAndReady = Promise.all([refuseIfNotAllowed({ turn, conversation }), filesReady]);
+  await conversation.ask(question, allowedAndReady).catch((error: Error) => {
     if (!error.message.endsWith(ATTACH_AGAIN_ADVICE)) throw error;
     const change = error.message.slice(0, -ATTACH_AGAIN_ADVICE.length);
     const explanation = '重新生成会使用现在的内容。';

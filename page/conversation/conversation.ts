@@ -17,7 +17,7 @@ import { notify, notifyFailure } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
 import { textIfWorkspaceOpen } from '../desk.ts';
 import type { WaitingFile } from '../files/agentFiles.ts';
-import { withUserVersions } from '../files/ownVersions.ts';
+import { pinUserVersions } from '../files/ownVersions.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { pageEvents } from '../pageEvents.ts';
 import { hasLeftWorkspace } from '../workspace/workspaces.ts';
@@ -34,7 +34,7 @@ const RECONNECT_DELAY_MS = 500;
 /** How long the engine may take to send a session's turns. Questions that have no turn by then count as lost. */
 const REPLAY_LIMIT_MS = 1000;
 /** The conversation is saved after these events. Sources may arrive after the end of their turn. */
-const SAVED_EVENT_TYPES = /^(turn\.|citations\.)/;
+const SAVE_TRIGGERS = /^(turn\.|citations\.)/;
 /** How long a sign-out waits for the host, at most. */
 const WITHDRAWAL_LIMIT_MS = 3000;
 export const NOT_SENT = '刚才切换了工作空间，问题没有发出。它留在原来工作空间的输入框里';
@@ -60,10 +60,10 @@ export class Conversation {
   #questionsChecked: Promise<unknown> = Promise.resolve();
   readonly #sessionId = signal<string | null>(null);
   #session: Promise<string> | null = null;
-  #streamLosses = 0;
+  #streamLossCount = 0;
   #stopFollowing = () => {};
   /** The id of the newest turn when this object last restarted a crashed engine. */
-  #engineStartedFor: string | undefined;
+  #newestTurnAtRestart: string | undefined;
   #projection: DshMessageProjection;
   /** Turns whose end is already known. The engine may send the end again, but it is announced only once. */
   readonly #endedTurnIds = new Set<unknown>();
@@ -157,8 +157,8 @@ export class Conversation {
 
   async #followSession(): Promise<string> {
     await this.#restartCrashedEngine();
-    const known = this.id ? { sessionId: this.id } : {};
-    const { sessionId } = await askAgent('createSession', known);
+    const request = this.id ? { sessionId: this.id } : {};
+    const { sessionId } = await askAgent('createSession', request);
     this.#sessionId.value = sessionId;
     if (this.#isClosed) return sessionId;
     // After each subscription, the session's earlier events arrive again, so start with a new projection.
@@ -178,8 +178,8 @@ export class Conversation {
    */
   async #restartCrashedEngine(): Promise<void> {
     const turnId = this.newestTurnId;
-    if (turnId === this.#engineStartedFor || (await agentStatus()) !== 'crashed') return;
-    this.#engineStartedFor = turnId;
+    if (turnId === this.#newestTurnAtRestart || (await agentStatus()) !== 'crashed') return;
+    this.#newestTurnAtRestart = turnId;
     await provideModelAccess();
   }
 
@@ -214,18 +214,18 @@ export class Conversation {
 
   async #send(question: Question, draft: Draft, untilAllowed?: Promise<unknown>): Promise<void> {
     const sessionId = await this.#waitUntilReady(question, draft, untilAllowed);
-    const gone = (draft.goneFiles ?? []).map((name) => [name, '已不在原处'] as const);
-    this.#notifyUnsentFiles(gone);
+    const goneFiles = (draft.goneFiles ?? []).map((name) => [name, '已不在原处'] as const);
+    this.#notifyUnsentFiles(goneFiles);
     const session = this.#session;
     const prompt = { sessionId, ...promptOf(question) };
-    const answer = await this.#sendPrompt(question, prompt).finally(() => {
+    const response = await this.#sendPrompt(question, prompt).finally(() => {
       this.#questionsAtHost.value = this.#questionsAtHost.value.filter((other) => other !== question);
     });
     // If the connection was lost while the question was being sent, check whether the engine has the question.
     if (this.#session !== session)
       this.#questionsChecked = Promise.all([this.#questionsChecked, this.#giveUpLostQuestions([question])]);
-    if (!answer) return;
-    const unsent = answer.droppedFiles.map(
+    if (!response) return;
+    const unsent = response.droppedFiles.map(
       ({ displayName, message }) => [displayName, wordsForUnsentFile(message)] as const,
     );
     this.#updateQuestion(question, {
@@ -233,7 +233,7 @@ export class Conversation {
       unsentReasons: Object.fromEntries(unsent),
     });
     // This notice replaces the one about missing files, so it names these files again.
-    this.#notifyUnsentFiles([...gone, ...unsent]);
+    this.#notifyUnsentFiles([...goneFiles, ...unsent]);
   }
 
   /** Returns the session's id when the question can be sent. Rejects if the user cancels the question before that. */
@@ -263,7 +263,7 @@ export class Conversation {
       listenersDone,
     ]);
     // Since the user sent the question, more files may have been attached, and he may have saved changes in them.
-    Object.assign(question, { files: await withUserVersions(draft.files) });
+    Object.assign(question, { files: await pinUserVersions(draft.files) });
     this.#markChanged();
     return sessionId;
   }
@@ -318,9 +318,9 @@ export class Conversation {
     this.#projection.applyAll(events);
     for (const { turnId } of eventsOfType(events, 'turn.started')) this.#assignTurn(turnId);
     this.#changeCount.value += 1;
-    for (const event of events) if (isTurnEnd(event)) this.#announceEnd(event.turnId);
+    for (const event of events) if (isTurnEnd(event)) this.#handleTurnEnd(event.turnId);
     this.#markChanged();
-    if (events.some(({ type }) => SAVED_EVENT_TYPES.test(type))) this.#save();
+    if (events.some(({ type }) => SAVE_TRIGGERS.test(type))) this.#save();
   }
 
   /**
@@ -339,7 +339,7 @@ export class Conversation {
     if (question) Object.assign(question, { turnId, isWaiting: false });
   }
 
-  #announceEnd(turnId: unknown): void {
+  #handleTurnEnd(turnId: unknown): void {
     const turn = this.#endedTurnIds.has(turnId)
       ? undefined
       : this.turns.find((known) => known.turnId === turnId);
@@ -391,17 +391,19 @@ export class Conversation {
    * stream was lost, the engine still has them.
    */
   async #reconnect(): Promise<void> {
-    this.#streamLosses += 1;
-    const losses = this.#streamLosses;
+    this.#streamLossCount += 1;
+    const lossCount = this.#streamLossCount;
     this.#stopFollowing();
-    const sent = this.#questions.filter((question) => !this.#questionsAtHost.value.includes(question));
+    const sentQuestions = this.#questions.filter(
+      (question) => !this.#questionsAtHost.value.includes(question),
+    );
     this.#session = null;
     if ((await agentStatus()) === 'ready') this.#expectRealEnd();
-    else this.#giveUp(sent);
+    else this.#giveUp(sentQuestions);
     await pause(RECONNECT_DELAY_MS);
     if (this.#isClosed) return;
     await this.ensureSession().catch(notifyFailure);
-    await this.#giveUpOnceIdle(sent, losses);
+    await this.#giveUpOnceIdle(sentQuestions, lossCount);
   }
 
   /**
@@ -409,32 +411,32 @@ export class Conversation {
    * real end of the answer is still expected.
    */
   #expectRealEnd(): void {
-    const newest = this.turns.findLast(({ view }) => view);
-    if (newest?.view?.status !== 'failed') return;
-    this.#endedTurnIds.delete(newest.turnId);
-    this.#failuresByTurn.set(newest.turnId, explainIncompleteAnswer(newest));
+    const newestTurn = this.turns.findLast(({ view }) => view);
+    if (newestTurn?.view?.status !== 'failed') return;
+    this.#endedTurnIds.delete(newestTurn.turnId);
+    this.#failuresByTurn.set(newestTurn.turnId, explainIncompleteAnswer(newestTurn));
   }
 
   async #checkKeptQuestions(): Promise<void> {
-    const waiting = this.#questions.filter(({ isWaiting }) => isWaiting);
-    if (waiting.length > 0) await this.#giveUpLostQuestions(waiting);
+    const waitingQuestions = this.#questions.filter(({ isWaiting }) => isWaiting);
+    if (waitingQuestions.length > 0) await this.#giveUpLostQuestions(waitingQuestions);
   }
 
   async #giveUpLostQuestions(questions: readonly Question[]): Promise<void> {
-    const losses = this.#streamLosses;
+    const lossCount = this.#streamLossCount;
     await provideModelAccess()
       .then(() => this.ensureSession())
       .catch(() => {});
-    await this.#giveUpOnceIdle(questions, losses);
+    await this.#giveUpOnceIdle(questions, lossCount);
   }
 
   /**
    * Gives up the questions if the engine is idle and the host isn't preparing a question: in this case, the engine
    * doesn't have them. Otherwise, checks again later. If the stream is lost meanwhile, `#reconnect` checks instead.
    */
-  async #giveUpOnceIdle(questions: readonly Question[], losses: number): Promise<void> {
+  async #giveUpOnceIdle(questions: readonly Question[], lossCount: number): Promise<void> {
     if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
-    if (this.#streamLosses !== losses) {
+    if (this.#streamLossCount !== lossCount) {
       await this.#questionsChecked;
       return;
     }
@@ -442,11 +444,11 @@ export class Conversation {
     const wasIdle = await this.#isIdleAfterWait();
     const isIdle = await this.#isIdleAfterWait();
     // The engine is also idle for a moment between two turns, so check twice.
-    if (wasIdle && isIdle && !isOnWay && this.#streamLosses === losses) {
+    if (wasIdle && isIdle && !isOnWay && this.#streamLossCount === lossCount) {
       this.#giveUp(questions);
       return;
     }
-    const givenUp = this.#giveUpOnceIdle(questions, losses);
+    const givenUp = this.#giveUpOnceIdle(questions, lossCount);
     if (isIdle) await givenUp;
   }
 
@@ -468,7 +470,7 @@ export class Conversation {
    * Adds a file to the question of the turn. The host sends all files again whenever the page follows the session, so a
    * file that is already known stays where it is.
    */
-  addFile(file: ArtifactRefDto, turnId?: string): void {
+  addAgentFile(file: ArtifactRefDto, turnId?: string): void {
     const isKnown = this.#questions.some(({ agentFiles }) =>
       agentFiles?.some((other) => artifactKeyOf(other) === artifactKeyOf(file)),
     );
@@ -477,7 +479,7 @@ export class Conversation {
   }
 
   /** Removes a file from its question. Settles when this is saved. */
-  removeFile(file: ArtifactRefDto): Promise<void> {
+  removeAgentFile(file: ArtifactRefDto): Promise<void> {
     for (const question of this.#questions)
       question.agentFiles = question.agentFiles?.filter(
         (other) => artifactKeyOf(other) !== artifactKeyOf(file),
@@ -500,7 +502,7 @@ export class Conversation {
   hasRunningTaskFor = ({ cloudTasks }: Pick<Question, 'cloudTasks'>): boolean =>
     this.runningCloudTasks.value.some((taskId) => cloudTasks?.includes(taskId));
 
-  addTaskWithoutResult(taskId: string, words: string): void {
+  markTaskWithoutResult(taskId: string, words: string): void {
     const question = this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId));
     if (question)
       this.#updateQuestion(question, { undoneTasks: { ...question.undoneTasks, [taskId]: words } });
@@ -508,11 +510,11 @@ export class Conversation {
 
   /** Assigns new sub-agents to the newest turn. */
   addSubAgents(runs: readonly SubAgentSession[]): void {
-    const known = new Set(
+    const knownSessionIds = new Set(
       this.#questions.flatMap(({ subAgents = [] }) => subAgents.map(({ subSessionId }) => subSessionId)),
     );
     const added = runs
-      .filter(({ subSessionId }) => !known.has(subSessionId))
+      .filter(({ subSessionId }) => !knownSessionIds.has(subSessionId))
       .map(({ callId, subSessionId }) => ({ callId, subSessionId }));
     const question = added.length > 0 ? this.#findOrAddQuestion() : null;
     if (question) this.#updateQuestion(question, { subAgents: [...(question.subAgents ?? []), ...added] });
@@ -527,8 +529,8 @@ export class Conversation {
   /** Returns the question of a turn, by default of the newest. If the turn has no question, adds one without text. */
   #findOrAddQuestion(turnId = this.newestTurnId) {
     if (!turnId) return null;
-    const known = this.#questions.find((question) => question.turnId === turnId);
-    if (known) return known;
+    const knownQuestion = this.#questions.find((question) => question.turnId === turnId);
+    if (knownQuestion) return knownQuestion;
     const question: Question = { text: '', files: [], turnId, isWaiting: false };
     this.#questions.push(question);
     return question;
@@ -561,8 +563,8 @@ export class Conversation {
 
   /** Saves the turns without the unsent questions at the end of the list. Those are stored with the question box. */
   async #saveNow(): Promise<void> {
-    const sent = this.turns.slice(0, this.turns.length - this.#unsentQuestions.size);
-    if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sent);
+    const sentTurns = this.turns.slice(0, this.turns.length - this.#unsentQuestions.size);
+    if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sentTurns);
   }
 
   #notifyUnsentFiles(files: readonly (readonly [name: string, reason: string])[]): void {

@@ -45,10 +45,10 @@ export function flushAllSaves(): void {
 export async function openConversations(workspace: Workspace | null): Promise<Conversations> {
   if (!workspace) return createConversations();
   const { id } = workspace;
-  const known = conversationsByWorkspace.get(id) ?? loadConversations(id);
-  conversationsByWorkspace.set(id, known);
-  known.catch(() => conversationsByWorkspace.delete(id));
-  return known;
+  const opening = conversationsByWorkspace.get(id) ?? loadConversations(id);
+  conversationsByWorkspace.set(id, opening);
+  opening.catch(() => conversationsByWorkspace.delete(id));
+  return opening;
 }
 
 async function loadConversations(workspaceId: string): Promise<Conversations> {
@@ -107,8 +107,11 @@ export function createConversations(workspaceId = '') {
     /** Moves a conversation to the top of the list. If it is new, its first question becomes its title. */
     addOrMoveToTop(id: string, firstQuestion: string): Promise<void> {
       const title = titleOf(firstQuestion);
-      const known = find(id);
-      return keepEntries([known ?? { id, title }, ...entries.value.filter((entry) => entry !== known)]);
+      const knownEntry = find(id);
+      return keepEntries([
+        knownEntry ?? { id, title },
+        ...entries.value.filter((entry) => entry !== knownEntry),
+      ]);
     },
     /** Does nothing if the conversation isn't in the list. */
     async changeEntry(id: string, changes: Partial<ConversationEntry>): Promise<void> {
@@ -196,9 +199,11 @@ function createWriteQueue<Payload>(write: (kind: string, key: string, payload: P
     waitingJobs.set(place, job);
     lastJobs.set(place, job);
     const isLast = () => lastJobs.get(place) === job;
-    const end = () => isLast() && lastJobs.delete(place);
+    const forgetJob = () => isLast() && lastJobs.delete(place);
     const tryAgain = () => isLast() && keep(kind, key, job.payload).catch(() => {});
-    written.then(end, (error) => (isTooLongToKeep(error) ? end() : setTimeout(tryAgain, RETRY_DELAY_MS)));
+    written.then(forgetJob, (error) =>
+      isTooLongToKeep(error) ? forgetJob() : setTimeout(tryAgain, RETRY_DELAY_MS),
+    );
     return written;
   }
   function flushSaves(): void {

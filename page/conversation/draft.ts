@@ -24,7 +24,7 @@ export const draft = signal(EMPTY_DRAFT);
 export const isDraftLoaded = signal(true);
 
 /** The conversation to which the draft belongs. */
-let owner: Conversation | null = null;
+let draftConversation: Conversation | null = null;
 /** Changes to the draft that wait until the user has finished composing a word in the question box. */
 let pendingInsertions: ((boxDraft: Draft) => Draft)[] = [];
 let saveTimer = 0;
@@ -94,7 +94,7 @@ export async function saveDrafts(): Promise<void> {
     sentFrom,
     boxOf(conversation),
   ]);
-  if (owner) boxes.push(boxOf(owner));
+  if (draftConversation) boxes.push(boxOf(draftConversation));
   await Promise.all(boxes.map(saveBox));
 }
 
@@ -126,7 +126,8 @@ const areSameBoxes = (one: Box, other: Box): boolean =>
 export const haveSameBox = (one: Conversation, other: Conversation): boolean =>
   areSameBoxes(boxOf(one), boxOf(other));
 
-const isBoxOpen = (box: Box): boolean => owner !== null && areSameBoxes(boxOf(owner), box);
+const isBoxOpen = (box: Box): boolean =>
+  draftConversation !== null && areSameBoxes(boxOf(draftConversation), box);
 
 export function saveCardText(card: object, conversation: Conversation, text: string): void {
   if (isBlank(text)) unsentTexts.delete(card);
@@ -150,19 +151,20 @@ export async function openDraft(conversation: Conversation): Promise<void> {
   applyInsertions();
   void saveDrafts();
   const { value: previousDraft } = draft;
-  const previousOwner = owner;
-  owner = conversation;
+  const previousConversation = draftConversation;
+  draftConversation = conversation;
   draft.value = EMPTY_DRAFT;
   clearUndoHistory(questionBox.current);
-  if (previousOwner && isDraftLoaded.value)
-    previousOwner.conversations.inactiveDrafts.set(boxOf(previousOwner).id, previousDraft);
-  else if (previousOwner && previousDraft !== EMPTY_DRAFT) void returnToBox(previousOwner, previousDraft);
+  if (previousConversation && isDraftLoaded.value)
+    previousConversation.conversations.inactiveDrafts.set(boxOf(previousConversation).id, previousDraft);
+  else if (previousConversation && previousDraft !== EMPTY_DRAFT)
+    void returnToBox(previousConversation, previousDraft);
   isDraftLoaded.value = false;
   try {
     await returningToBoxes;
     const box = boxOf(conversation);
     const keptDraft = await draftIn(box);
-    if (owner !== conversation) return;
+    if (draftConversation !== conversation) return;
     const { conversations } = conversation;
     conversations.inactiveDrafts.delete(box.id);
     if (keptDraft.sessionId && !conversations.find(keptDraft.sessionId))
@@ -170,7 +172,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
     // Meanwhile, a file may have been attached, or a question may have come back.
     draft.value = joinDrafts(keptDraft, draft.value);
   } finally {
-    if (owner === conversation) isDraftLoaded.value = true;
+    if (draftConversation === conversation) isDraftLoaded.value = true;
   }
 }
 
@@ -228,21 +230,21 @@ export async function attachToDraft(
     return;
   }
   if (sessionId) {
-    owner?.adoptSession(sessionId);
+    draftConversation?.adoptSession(sessionId);
     changeDraft({ sessionId });
   }
   // If the file is already attached, detach it first. This also removes the message that the file has changed.
-  const earlier = draft.value.files.find((other) => idOf(other) === file.id);
-  if (earlier) detachFile(earlier.id);
+  const earlierFile = draft.value.files.find((other) => idOf(other) === file.id);
+  if (earlierFile) detachFile(earlierFile.id);
   changeDraft({ files: [...draft.value.files, file] });
 }
 
 /** Sends the draft in the conversation to which it belongs, even if the page still shows another one. */
 export async function sendDraft(): Promise<void> {
   const { value } = draft;
-  if (!owner || isBlank(value.text)) return;
+  if (!draftConversation || isBlank(value.text)) return;
   draft.value = EMPTY_DRAFT;
-  await sendQuestion(owner, { ...value, refusal: undefined }, waitForFiles);
+  await sendQuestion(draftConversation, { ...value, refusal: undefined }, waitForFiles);
 }
 
 /** Sends a question. If it is refused, it returns to the question box with the reason. */
@@ -252,7 +254,7 @@ export async function sendQuestion(
   untilComplete: typeof waitForFiles = async () => {},
 ): Promise<void> {
   const asked = { ...written, sentAs: crypto.randomUUID() };
-  const sendOrder = ++questionsSent;
+  const sendOrder = ++sentQuestionCount;
   const sentFrom = boxOf(conversation);
   unsentTexts.set(asked, { conversation, written: asked, sentFrom });
   void saveDrafts();
@@ -287,7 +289,7 @@ export async function unlistConversation(conversation: Conversation): Promise<vo
   if (id === null) return;
   // No `await` until the text has moved: the user may go on writing in the question box, or leave the conversation.
   const unlisted = conversations.removeEntry(id);
-  const isOpenHere = owner === conversation;
+  const isOpenHere = draftConversation === conversation;
   const boxDraft = conversations.inactiveDrafts.get(isOpenHere ? null : id) ?? EMPTY_DRAFT;
   for (const [asked, other] of unsentTexts)
     if (other.conversation === conversation)
@@ -299,7 +301,7 @@ export async function unlistConversation(conversation: Conversation): Promise<vo
 }
 
 let returningToBoxes = Promise.resolve();
-let questionsSent = 0;
+let sentQuestionCount = 0;
 
 /** Puts a text back into its question box. Returning questions keep the order in which they were sent. */
 function returnToBox(conversation: Conversation, asked: Draft, sendOrder = 0): Promise<void> {

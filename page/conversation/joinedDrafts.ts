@@ -34,8 +34,8 @@ export const AFTER_ALL_QUESTIONS = Number.POSITIVE_INFINITY;
 /** Inserts a returned question: after returned questions that were sent earlier, and before everything else. */
 export function insertInOrder(asked: Draft, sendOrder: number, boxDraft: Draft): Draft {
   const { text } = boxDraft;
-  const earlier = [...returnedTextBySendOrder].filter(([other]) => other < sendOrder);
-  const end = Math.max(0, ...earlier.map(([, written]) => endOfQuestionIn(text, written)));
+  const earlierTexts = [...returnedTextBySendOrder].filter(([other]) => other < sendOrder);
+  const end = Math.max(0, ...earlierTexts.map(([, written]) => endOfQuestionIn(text, written)));
   if (asked.text) returnedTextBySendOrder.set(sendOrder, asked.text);
   if (end === 0) return joinDrafts(asked, boxDraft);
   const first = { ...EMPTY_DRAFT, text: text.slice(0, end) };
@@ -51,10 +51,10 @@ function endOfQuestionIn(text: string, question: string): number {
 /** Joins two drafts without losing text or files. */
 export function joinDrafts(first: Draft, second: Draft): Draft {
   if (second === EMPTY_DRAFT) return first;
-  const others = second.files.filter(({ id }) => !first.files.some((file) => file.id === id));
+  const otherFiles = second.files.filter(({ id }) => !first.files.some((file) => file.id === id));
   return {
     text: [first.text, second.text].filter(Boolean).join('\n\n'),
-    files: [...first.files, ...others],
+    files: [...first.files, ...otherFiles],
     choices: { ...first.choices, ...second.choices },
     sessionId: first.sessionId ?? second.sessionId,
     sentAs: first.sentAs ?? second.sentAs,

@@ -27,8 +27,8 @@ export function PermissionControls() {
   }, []);
 
   async function changePermissions(changes: Partial<Permissions>): Promise<void> {
-    const before = permissions.value;
-    permissions.value = { ...before, ...changes };
+    const previousPermissions = permissions.value;
+    permissions.value = { ...previousPermissions, ...changes };
     try {
       permissions.value = await askAgent('accessMode', {
         op: 'set',
@@ -36,7 +36,7 @@ export function PermissionControls() {
         aiRead: changes.aiRead,
       });
     } catch (error) {
-      permissions.value = before;
+      permissions.value = previousPermissions;
       throw error;
     }
     const { mode } = permissions.value;

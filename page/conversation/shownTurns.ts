@@ -69,11 +69,11 @@ function isSameQuestion(one: ShownTurn, other: ShownTurn): boolean {
 }
 
 /** Returns the previous object if the turn hasn't changed. Then the turn isn't drawn again. */
-function reuseIfUnchanged(turn: ShownTurn, before: ShownTurn | undefined): ShownTurn {
-  if (!before) return turn;
-  const fields = Object.entries(before);
+function reuseIfUnchanged(turn: ShownTurn, previousTurn: ShownTurn | undefined): ShownTurn {
+  if (!previousTurn) return turn;
+  const fields = Object.entries(previousTurn);
   const isSame =
     fields.length === Object.keys(turn).length &&
     fields.every(([name, value]) => turn[name as keyof ShownTurn] === value);
-  return isSame ? before : turn;
+  return isSame ? previousTurn : turn;
 }

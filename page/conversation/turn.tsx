@@ -20,10 +20,10 @@ export interface TurnProps {
 
 /** Draws the turn again only if it has changed, because a conversation may have hundreds of turns. */
 export function TurnArticle({ turn, conversation }: TurnProps) {
-  return useMemo(() => <Article turn={turn} conversation={conversation} />, [turn, conversation]);
+  return useMemo(() => <TurnContent turn={turn} conversation={conversation} />, [turn, conversation]);
 }
 
-function Article({ turn, conversation }: TurnProps) {
+function TurnContent({ turn, conversation }: TurnProps) {
   const { text, files, view } = turn;
   const ending = explainIncompleteAnswer(turn);
   return (
@@ -51,9 +51,9 @@ const isLong = (text: string) => text.length > 120 || text.split('\n').length > 
 
 function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
   const { files, unsentFiles = [], unsentReasons = {} } = turn;
-  const missing = unsentFiles.map((name) => fileCalled(name, files));
-  const sent = files.filter((file) => !missing.includes(file));
-  const unsent = unsentFiles.map((name) => {
+  const filesNotSent = unsentFiles.map((name) => fileCalled(name, files));
+  const sent = files.filter((file) => !filesNotSent.includes(file));
+  const unsentRemarks = unsentFiles.map((name) => {
     const reason = ownValue(unsentReasons, name);
     return `未发送《${name}》${reason ? `：${reason}` : ''}`;
   });
@@ -62,7 +62,7 @@ function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
       {sent.length > 0 && (
         <p class="remark">{sent.map((file) => `《${distinctName(file, files)}》`).join(' ')}</p>
       )}
-      {unsent.length > 0 && <p class="remark">{unsent.join('\n')}</p>}
+      {unsentRemarks.length > 0 && <p class="remark">{unsentRemarks.join('\n')}</p>}
     </>
   );
 }

@@ -13,6 +13,7 @@ const MAX_KEPT_LENGTH = 1_700_000;
 /** How many characters are reserved for the texts of sources and the agent's thoughts, however long the answers are. */
 const RESERVED_PASSAGES_LENGTH = 400_000;
 
+/** Returns all turns without their steps. If they are too long for the cache, leaves out more of their contents. */
 export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): readonly Turn[] {
   const whole = turns.map(withoutSteps);
   if (lengthOf(whole) <= MAX_KEPT_LENGTH) return whole;
@@ -43,9 +44,9 @@ function changeView<Turn extends AnsweredTurn>(
 /** Removes the steps. One completed call of each tool stays: these calls show whether the agent has looked at files. */
 const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
   changeView(turn, ({ tools }) => {
-    const completed = tools.filter(({ phase }) => phase === 'completed');
+    const completedCalls = tools.filter(({ phase }) => phase === 'completed');
     return {
-      tools: [...new Map(completed.map((tool) => [tool.toolId, tool])).values()],
+      tools: [...new Map(completedCalls.map((tool) => [tool.toolId, tool])).values()],
       traceTimeline: [],
       // This text isn't needed: when the turn has ended, `answerText` contains it, too.
       restoredAnswerText: '',

@@ -31,12 +31,12 @@ function handleStage(conversation: Conversation, event: DshProjectedEventDto<'cl
     stage === CLOUD_TASK_WITHOUT_RESULT_STAGE;
   conversation.addCloudTask(taskId, isAfterAnswer ? findTurnOfCloudWork(conversation, event) : undefined);
   if (stage === CLOUD_TASK_WITHOUT_RESULT_STAGE)
-    conversation.addTaskWithoutResult(taskId, `云端的${capabilityNameOf(capabilityId)}没有完成：${title}`);
-  const others = conversation.runningCloudTasks.value.filter((other) => other !== taskId);
+    conversation.markTaskWithoutResult(taskId, `云端的${capabilityNameOf(capabilityId)}没有完成：${title}`);
+  const otherTasks = conversation.runningCloudTasks.value.filter((other) => other !== taskId);
   if (stage === CLOUD_TASK_ENDED.stage || stage === CLOUD_TASK_ENDED_AGAIN.stage)
-    conversation.runningCloudTasks.value = others;
+    conversation.runningCloudTasks.value = otherTasks;
   if (stage === CLOUD_TASK_RUNNING.stage || stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE_PREFIX))
-    conversation.runningCloudTasks.value = [...others, taskId];
+    conversation.runningCloudTasks.value = [...otherTasks, taskId];
 }
 
 /**
@@ -48,11 +48,11 @@ function findTurnOfCloudWork(
   conversation: Conversation,
   { taskId, stage, capabilityId }: DshProjectedEventDto<'cloud.progress'>,
 ): string | undefined {
-  const named = conversation.turns.find(({ turnId }) => {
+  const identifiedTurn = conversation.turns.find(({ turnId }) => {
     const workId = workIdOfTurn(turnId ?? '');
     return taskId === workId || stage === afterAnswerStageOf(workId) || stage === fileStageOf(workId);
   });
-  const newest = conversation.turns.findLast((turn) => {
+  const newestMatch = conversation.turns.findLast((turn) => {
     const { choices, cloudTasks = [], view, turnId } = turn;
     return (
       choices?.capabilityId === capabilityId &&
@@ -61,7 +61,7 @@ function findTurnOfCloudWork(
       (view?.status === 'completed' || view?.status === 'failed')
     );
   });
-  return (named ?? newest)?.turnId ?? undefined;
+  return (identifiedTurn ?? newestMatch)?.turnId ?? undefined;
 }
 
 const capabilityNameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '专业处理';

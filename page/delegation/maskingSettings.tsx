@@ -83,10 +83,10 @@ export function MaskingSettings() {
 function changeMasking(changes: Partial<Masking>): void {
   const { choices } = draft.value;
   if (!choices?.masking) return;
-  const changed = Object.entries({ ...choices.masking, ...changes }).filter(([, value]) =>
+  const filledSettings = Object.entries({ ...choices.masking, ...changes }).filter(([, value]) =>
     Array.isArray(value) ? value.length > 0 : value,
   );
-  changeDraft({ choices: { ...choices, masking: Object.fromEntries(changed) }, refusal: undefined });
+  changeDraft({ choices: { ...choices, masking: Object.fromEntries(filledSettings) }, refusal: undefined });
 }
 
 /** Enter finishes the input in a field. Without this, it would send the question. */

@@ -29,7 +29,7 @@ export interface WaitingFile {
 export interface NameConflict {
   readonly suggestedName: string;
   /** The decision that replaces the other file. Missing if that isn't possible. */
-  readonly replacing?: FileDecision;
+  readonly replaceDecision?: FileDecision;
 }
 
 type FileDecision = Omit<ArtifactDecision, 'candidateId'>;
@@ -80,7 +80,7 @@ function addAgentFile(conversation: Conversation, file: ArtifactRefDto): void {
     ? conversation.turnOfTask(cloudTask)
     : (waitingFile?.turnId ?? turnByFetchedFile.get(savedFileIdOf(file)));
   turnByFetchedFile.delete(savedFileIdOf(file));
-  conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
+  conversation.addAgentFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
 
 /** Asks for the waiting files after a short pause. Does nothing if no workspace is open: files couldn't be saved. */
@@ -130,8 +130,8 @@ export async function saveFile(
     throw new Error(wordsForUnsavedFile('version-mismatch'));
   const result = await sendDecision(file, choice);
   if (result.outcome !== 'name-conflict') return null;
-  const replacing = await buildReplaceDecision(files, displayName).catch(() => undefined);
-  return { suggestedName: result.suggestedName, replacing };
+  const replaceDecision = await buildReplaceDecision(files, displayName).catch(() => undefined);
+  return { suggestedName: result.suggestedName, replaceDecision };
 }
 
 /** Returns the decision that replaces the file with this name. The list may be out of date, so the file is read. */
@@ -140,10 +140,15 @@ async function buildReplaceDecision(
   displayName: string,
 ): Promise<FileDecision | undefined> {
   await files?.refresh();
-  const listed = files?.listed.value.find(({ relative_path }) => relative_path === displayName);
-  if (!listed) return undefined;
-  const { version } = await files!.read(listed.id);
-  return { decision: 'overwrite', displayName, overwriteFileId: listed.id, overwriteContentVersion: version };
+  const listedFile = files?.listed.value.find(({ relative_path }) => relative_path === displayName);
+  if (!listedFile) return undefined;
+  const { version } = await files!.read(listedFile.id);
+  return {
+    decision: 'overwrite',
+    displayName,
+    overwriteFileId: listedFile.id,
+    overwriteContentVersion: version,
+  };
 }
 
 export const refuseFile = (file: WaitingFile) => sendDecision(file, { decision: 'reject' });
@@ -189,29 +194,29 @@ async function fetchFile(
   const { result } = await askAgent('artifacts', request);
   if (result.outcome !== 'created')
     throw new Error(CLOUD_FILE_REFUSALS[result.outcome] ?? '没能取回这份文件，请稍后再试');
-  moveToTurn(conversation, ownTurnId, result.fileId);
+  moveFileToTurn(conversation, ownTurnId, result.fileId);
   loadWaitingFilesSoon(conversation);
-  await conversation.removeFile(file);
+  await conversation.removeAgentFile(file);
 }
 
 /**
  * Assigns a fetched file to its turn. Usually, the host has already reported the file, and the page has assigned it to
  * the newest turn.
  */
-function moveToTurn(conversation: Conversation, turnId: string | undefined, fileId: string): void {
+function moveFileToTurn(conversation: Conversation, turnId: string | undefined, fileId: string): void {
   const files = conversation.turns.flatMap(({ agentFiles = [] }) => agentFiles);
-  const saved = files.find((file) => savedFileIdOf(file) === fileId);
-  if (saved) {
-    void conversation.removeFile(saved);
-    conversation.addFile(saved, turnId);
+  const savedFile = files.find((file) => savedFileIdOf(file) === fileId);
+  if (savedFile) {
+    void conversation.removeAgentFile(savedFile);
+    conversation.addAgentFile(savedFile, turnId);
   } else turnByFetchedFile.set(fileId, turnId);
 }
 
 export async function openSavedFile(saved: ArtifactRefDto): Promise<void> {
   const fileId = savedFileIdOf(saved);
-  const find = () => desk.value.files?.listed.value.find(({ id }) => id === fileId);
-  if (!find()) await desk.value.files?.refresh();
-  const file = find();
+  const findFile = () => desk.value.files?.listed.value.find(({ id }) => id === fileId);
+  if (!findFile()) await desk.value.files?.refresh();
+  const file = findFile();
   if (file) await openFile(file);
   else notify('文件已不在这个工作空间');
 }

@@ -41,11 +41,11 @@ export function AnswerFiles({ turn, conversation }: TurnProps) {
 }
 
 function WaitingRow({ file }: { readonly file: WaitingFile }) {
-  const [nameConflict, setTakenName] = useState<NameConflict | null>(null);
+  const [nameConflict, setNameConflict] = useState<NameConflict | null>(null);
   const save = (choice?: Parameters<typeof saveFile>[1]) =>
-    saveFile(file, choice).then(setTakenName, (error) => {
+    saveFile(file, choice).then(setNameConflict, (error) => {
       // The file that should be replaced may have changed, so let the user start again.
-      setTakenName(null);
+      setNameConflict(null);
       throw error;
     });
   return (
@@ -62,7 +62,9 @@ function WaitingRow({ file }: { readonly file: WaitingFile }) {
           <Action run={() => save({ decision: 'create', displayName: nameConflict.suggestedName })}>
             存为《{nameConflict.suggestedName}》
           </Action>
-          {nameConflict.replacing && <Action run={() => save(nameConflict.replacing!)}>替换原文件</Action>}
+          {nameConflict.replaceDecision && (
+            <Action run={() => save(nameConflict.replaceDecision!)}>替换原文件</Action>
+          )}
         </>
       )}
       <Action run={() => refuseFile(file)}>不要</Action>

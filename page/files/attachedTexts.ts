@@ -1,5 +1,5 @@
 import type { Question } from '../conversation/question.ts';
-import { openDocument } from './openDocument.ts';
+import { currentDocument } from './openDocument.ts';
 import { idOf } from './ownVersions.ts';
 
 /**
@@ -7,7 +7,7 @@ import { idOf } from './ownVersions.ts';
  * from the disk. Also shows what other programs have changed in the file.
  */
 export async function saveAttachedText({ files }: Question): Promise<void> {
-  const { value: document } = openDocument;
+  const { value: document } = currentDocument;
   if (!document || !files.some((file) => idOf(file) === document.file().id)) return;
   await document.syncWithFile().catch((error) => {
     // If nothing is unsaved, the question can be sent: the host checks the file itself.

@@ -16,7 +16,7 @@ import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { hashOf } from './contentHash.ts';
 import { type DroppedItem, processDroppedFiles } from './droppedFiles.ts';
 import { rememberUserVersion } from './ownVersions.ts';
-import { type Group, OwnWords } from './ownWords.ts';
+import { type CountedGroup, OwnWords } from './ownWords.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 
@@ -50,9 +50,9 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
     const lists = await Promise.all(
       USER_FILE_AREAS.map((area) => askWorkspace('listFiles', { workspaceId, area, limit: MAX_LISTED })),
     );
-    const full = lists.filter(({ length }) => length === MAX_LISTED);
+    const fullLists = lists.filter(({ length }) => length === MAX_LISTED);
     listedSince.value =
-      full
+      fullLists
         .map((files) => files.at(-1)!.updated_at)
         .sort()
         .at(-1) ?? '';
@@ -95,7 +95,7 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
     // A dropped file that isn't on the disk has no path, so its content is passed instead.
     const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
     if (path) await askWorkspace('importFiles', { workspaceId, sourcePaths: [path] });
-    else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
+    else await askWorkspace('importFileBytes', { workspaceId, ...(await readFile(file)) });
   }
 
   /** The cache entry for the words that the user has added to the file with his last save (see `OwnWords`). */
@@ -176,7 +176,7 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
     /** Imports a file that was dropped into a conversation. It belongs only to this conversation. */
     async attachToSession(sessionId: string, file: File) {
       const sourcePath = hollarvineDesktop.localWorkspace.getPathForFile(file);
-      const source = sourcePath ? { name: file.name, sourcePath } : await bytesOf(file);
+      const source = sourcePath ? { name: file.name, sourcePath } : await readFile(file);
       return askWorkspace('importSessionAttachment', { workspaceId, sessionId, ...source });
     },
     listAttachments: (sessionId: string) =>
@@ -199,8 +199,8 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
       return version;
     },
     async readOwnWords(fileId: string): Promise<OwnWords> {
-      const kept = await askCache('read', ownWordsEntry(fileId)).catch(() => null);
-      return new OwnWords((kept as readonly Group[] | null) ?? []);
+      const storedGroups = await askCache('read', ownWordsEntry(fileId)).catch(() => null);
+      return new OwnWords((storedGroups as readonly CountedGroup[] | null) ?? []);
     },
     keepOwnWords: (fileId: string, words: OwnWords) =>
       void askCache('write', { ...ownWordsEntry(fileId), payload: words.toStored() }).catch(() => {}),
@@ -254,13 +254,13 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
  */
 function freeName(wanted: string, taken: ReadonlySet<string>): string {
   const [stem, extension] = splitName(wanted);
-  const namesFrom = (first: string): readonly string[] => {
+  const numberedNames = (first: string): readonly string[] => {
     const names = [first + extension];
     while (taken.has(names.at(-1)!)) names.push(`${first} ${names.length + 1}${extension}`);
     return names;
   };
-  const copies = namesFrom(withoutNumber(stem));
-  return (copies.includes(wanted) ? copies : namesFrom(stem)).at(-1)!;
+  const copies = numberedNames(withoutNumber(stem));
+  return (copies.includes(wanted) ? copies : numberedNames(stem)).at(-1)!;
 }
 
 const withoutNumber = (stem: string) => stem.replace(/ \d+$/, '');
@@ -280,7 +280,7 @@ export function splitName(name: string): [string, string] {
 }
 
 /** Reads a file into memory. If it is too large for the host, throws before reading it. */
-async function bytesOf(file: File) {
+async function readFile(file: File) {
   if (file.size > MAX_CASE_FILE_BYTES) throw new Error(wordsForWorkspaceFailure('FILE_TOO_LARGE'));
   return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()), mimeType: file.type };
 }

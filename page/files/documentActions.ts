@@ -86,13 +86,13 @@ export async function remove(document: OpenDocument): Promise<void> {
   const file = document.file();
   // Check before the deletion, which may also delete the record of a copy, and after it, because a copy may be sent
   // meanwhile.
-  const hadCopy = await hasCopyOnWeb(file).catch(() => false);
+  const hadWebCopy = await hasCopyOnWeb(file).catch(() => false);
   await files.remove(file.id);
-  const hasCopy = hadCopy || (await hasCopyOnWeb(file).catch(() => false));
+  const hasWebCopy = hadWebCopy || (await hasCopyOnWeb(file).catch(() => false));
   // Text that the user has written during the deletion is saved in a new file.
   if (!(await saveAndClose())) return;
   const deleted = `已删除《${file.name}》`;
-  notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', async () => {
+  notify(hasWebCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', async () => {
     const name = await files.restoreDeletedFile(file.id);
     if (name !== file.name) notify(`已有新的《${file.name}》，恢复的文件存成了《${name}》`);
   });

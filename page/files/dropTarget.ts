@@ -15,11 +15,11 @@ export function createDropHandlers(handleFiles: (files: readonly DroppedItem[]) 
       event.preventDefault();
       markDropTarget(event, false);
       // Read the files now: they aren't available after the event.
-      const dropped = Array.from(event.dataTransfer?.items ?? [], (item) => ({
+      const droppedItems = Array.from(event.dataTransfer?.items ?? [], (item) => ({
         file: item.getAsFile(),
         isFolder: item.webkitGetAsEntry()?.isDirectory === true,
       }));
-      void attempt(() => handleFiles(dropped.filter((one): one is DroppedItem => one.file !== null)));
+      void attempt(() => handleFiles(droppedItems.filter((one): one is DroppedItem => one.file !== null)));
     },
   };
 }

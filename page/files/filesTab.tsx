@@ -9,7 +9,7 @@ import { DocumentView } from './documentView.tsx';
 import { createDropHandlers } from './dropTarget.ts';
 import { FolderTree } from './folderTree.tsx';
 import { type ListName, searchText, shownList } from './lists.ts';
-import { createFile, openDocument } from './openDocument.ts';
+import { createFile, currentDocument } from './openDocument.ts';
 import { RecentFiles } from './recentFiles.tsx';
 import { searchBox } from './returnFocus.ts';
 
@@ -28,7 +28,7 @@ export function FilesTab() {
         <p class="hint">{workspaces.problem}</p>
       </aside>
     );
-  const document = openDocument.value;
+  const document = currentDocument.value;
   return (
     <aside class="files" aria-label="文件" {...createDropHandlers(files.importDroppedFiles)}>
       {document ? <DocumentView key={document} document={document} /> : <Catalogue files={files} />}

@@ -12,17 +12,17 @@ export type ListName = 'recent' | 'folders' | 'attachments' | 'deleted';
 export const shownList = signal<ListName>('recent');
 export const searchText = signal('');
 /** The open folders of the tree, as "workspace id/path". They are remembered while a file is open. */
-const openFolders = signal<ReadonlySet<string>>(new Set());
+const openFolderPaths = signal<ReadonlySet<string>>(new Set());
 
 export const isFolderOpen = (workspaceId: string, path: string): boolean =>
-  openFolders.value.has(`${workspaceId}/${path}`);
+  openFolderPaths.value.has(`${workspaceId}/${path}`);
 
 export function setFolderOpen(workspaceId: string, path: string, isOpen: boolean): void {
   if (isOpen === isFolderOpen(workspaceId, path)) return;
-  const next = new Set(openFolders.value);
+  const next = new Set(openFolderPaths.value);
   if (isOpen) next.add(`${workspaceId}/${path}`);
   else next.delete(`${workspaceId}/${path}`);
-  openFolders.value = next;
+  openFolderPaths.value = next;
 }
 
 export function resetLists(): void {

@@ -17,23 +17,23 @@ import { createSafekeeping, type OpenCase, wordsForCopy } from './safekeeping.ts
 
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
-export const openDocument = signal<OpenDocument | null>(null);
+export const currentDocument = signal<OpenDocument | null>(null);
 /** The element that gets the focus when a file opens: the text field or the preview. */
 export const contentBox = createRef<HTMLElement>();
 
-const NEW_FILE = '新文档.txt';
+const NEW_FILE_NAME = '新文档.txt';
 
 // Unsaved text is stored in the cache when the user leaves or closes the window. Saving it in the file might fail: the
 // host may be quitting, or the folder may be missing.
-const storeOpenText = () => openDocument.value?.storeUnsaved().catch(() => {});
+const storeOpenText = () => currentDocument.value?.storeUnsaved().catch(() => {});
 addEventListener('blur', storeOpenText);
 addEventListener('beforeunload', () => {
   void storeOpenText();
   flushAllSaves();
-  openDocument.value?.save().catch(() => {});
+  currentDocument.value?.save().catch(() => {});
 });
 
-effect(() => void openDocument.value?.handleListChange());
+effect(() => void currentDocument.value?.handleListChange());
 
 /**
  * Call this when the user wants to open a file. Opening may take long. The returned function returns false if the user
@@ -57,14 +57,14 @@ export async function openFile(file: CaseFile): Promise<void> {
     if (isWanted()) throw error;
   });
   if (!opened || !isWanted()) return;
-  openDocument.value = opened;
+  currentDocument.value = opened;
   showTab('files');
   focusWhenDrawn(contentBox, activeElement);
 }
 
 export async function createFile(): Promise<void> {
   const isWanted = markLatestFileRequest();
-  const file = await desk.value.files?.create(NEW_FILE, '');
+  const file = await desk.value.files?.create(NEW_FILE_NAME, '');
   if (file && isWanted()) await openFile(file);
 }
 
@@ -75,7 +75,7 @@ export function closeDocument(): Promise<boolean> {
 }
 
 async function closeAndCheck(): Promise<boolean> {
-  const { value: document } = openDocument;
+  const { value: document } = currentDocument;
   const isClosed = await saveAndClose();
   if (isClosed && document) startFinalCheck(document);
   return isClosed;
@@ -100,7 +100,7 @@ export async function closeAndFinishChecks(): Promise<boolean> {
 
 /** Like `closeDocument`, but doesn't check the file for changes afterwards. */
 export async function saveAndClose(): Promise<boolean> {
-  const { value: document } = openDocument;
+  const { value: document } = currentDocument;
   const error = await document?.saveSomewhere().catch((failure: Error) => failure);
   if (error) askToConfirm(error.message, '放弃改动', document!.discardChanges);
   else hideDocument(document);
@@ -114,14 +114,14 @@ export async function saveAndClose(): Promise<boolean> {
  */
 export async function closeForWorkspaceChange(): Promise<boolean> {
   // If the text can't be stored in the cache either, `closeDocument` asks the user whether to give it up.
-  const isKept = await openDocument.value?.storeIfFolderMissing().catch(() => false);
+  const isKept = await currentDocument.value?.storeIfFolderMissing().catch(() => false);
   return isKept || closeDocument();
 }
 
 /** Takes the document off the page. Doesn't save its text: do this before or afterwards. */
 function hideDocument(document: OpenDocument | null): void {
-  if (!document || openDocument.value !== document) return;
-  openDocument.value = null;
+  if (!document || currentDocument.value !== document) return;
+  currentDocument.value = null;
   // The text may be unsaved, for example if the folder is missing. Store it in the cache, in case the page closes.
   document.storeUnsaved().catch(() => {});
   // If the user is still composing a word in the text field, removing the focus finishes the word.
@@ -168,7 +168,7 @@ async function openUnsavedText(): Promise<boolean> {
   if (desk.value.files !== files) return true;
   if (!document) return saveUnsavedAsCopy(unsaved, { files, conversations });
   if (document.isChanged()) {
-    openDocument.value = document;
+    currentDocument.value = document;
     showTab('files');
     // Save now: if another program has changed the file since, the user learns this at once.
     void document.saveOrNotify();
@@ -197,13 +197,13 @@ async function saveUnsavedAsCopy(unsaved: UnsavedText, { files, conversations }:
 
 /** Closes and saves a document that is still open although the user has switched to another workspace. */
 async function saveLeftDocument(): Promise<void> {
-  const { value: document } = openDocument;
+  const { value: document } = currentDocument;
   if (!document || document.files === desk.value.files) return;
   hideDocument(document);
   try {
     await document.save().catch(document.storeUnsaved);
   } catch (error) {
-    openDocument.value = document;
+    currentDocument.value = document;
     throw error;
   }
   if (document.isChanged()) notify(`《${document.file().name}》还没有保存，您写的文字留在它的工作空间里`);
@@ -214,7 +214,7 @@ async function readDocument(opened: CaseFile, openCase: OpenCase, unsaved: Unsav
   const { files } = openCase;
   const ownWords = await files.readOwnWords(opened.id);
   const content = signal(await readContent(opened, files, unsaved));
-  const isOpen = (): boolean => openDocument.value?.content === content;
+  const isOpen = (): boolean => currentDocument.value?.content === content;
   const field = {
     get current() {
       return isOpen() ? contentBox.current : null;
@@ -227,7 +227,7 @@ async function readDocument(opened: CaseFile, openCase: OpenCase, unsaved: Unsav
   async function discardChanges(): Promise<void> {
     // Since the user was asked, the document may have been closed and opened again.
     if (!isOpen()) return;
-    hideDocument(openDocument.value);
+    hideDocument(currentDocument.value);
     clearUnsaved();
   }
 

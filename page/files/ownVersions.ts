@@ -7,20 +7,21 @@ import { desk } from '../desk.ts';
 import { askCache, askWorkspace } from '../host.ts';
 import { hashOf } from './contentHash.ts';
 
-type KnownFile = Pick<AttachedFile, 'id' | 'workspace_id' | 'content_hash'>;
+type HashedFile = Pick<AttachedFile, 'id' | 'workspace_id' | 'content_hash'>;
 
-const cacheEntryOf = ({ id, workspace_id }: KnownFile) => ({
+const cacheEntryOf = ({ id, workspace_id }: HashedFile) => ({
   ...cachePlaceOf(workspace_id),
   cacheKey: cacheKeyOf('saved', id),
 });
 
+/** Settles when the versions that were passed to `rememberUserVersion` are stored, or can't be stored. */
 let versionsRemembered: Promise<unknown> = Promise.resolve();
 
 /**
  * Remembers the user's version of a file, even after a restart. Questions with files wait until the promise `file`
  * settles.
  */
-export function rememberUserVersion(file: KnownFile | Promise<KnownFile>): void {
+export function rememberUserVersion(file: HashedFile | Promise<HashedFile>): void {
   const remember = async () => {
     const own = await file;
     await askCache('write', { ...cacheEntryOf(own), payload: own.content_hash });
@@ -47,7 +48,7 @@ export function adoptCurrentVersion<File extends AttachedFile>(file: File): Prom
 }
 
 /** Returns the files with the user's versions of them. If a file has changed since, the host refuses the question. */
-export async function withUserVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
+export async function pinUserVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
   if (files.length > 0) await versionsRemembered;
   const readUserVersionHash = (file: AttachedFile) =>
     askCache('read', cacheEntryOf(file)) as Promise<string | null>;

@@ -4,7 +4,7 @@
 
 /** How often each group of three characters occurs. A short addition such as “是” may also occur elsewhere. */
 type GroupCounts = ReadonlyMap<string, number>;
-export type Group = readonly [letters: string, count: number];
+export type CountedGroup = readonly [letters: string, count: number];
 
 const MAX_KEPT_GROUPS = 1000;
 const MAX_FORMER_TEXTS = 100;
@@ -17,18 +17,18 @@ export class OwnWords {
   /** Hashes of the texts that the user's saves have replaced. */
   readonly #formerTextHashes: Set<string>;
 
-  constructor(kept: readonly Group[] = []) {
+  constructor(kept: readonly CountedGroup[] = []) {
     this.#groups = new Map(kept.filter(([, count]) => count > 0));
-    this.#formerTextHashes = new Set(kept.filter(([, count]) => count === 0).map(([mark]) => mark));
+    this.#formerTextHashes = new Set(kept.filter(([, count]) => count === 0).map(([hash]) => hash));
   }
 
   /**
    * Returns the data for the cache. The hashes are stored as groups with the count 0. Of a long text, only some groups
    * are stored, which is enough.
    */
-  toStored(): readonly Group[] {
-    const former = [...this.#formerTextHashes].slice(-MAX_FORMER_TEXTS).map((mark) => [mark, 0] as const);
-    return [...former, ...[...this.#groups].slice(0, MAX_KEPT_GROUPS)];
+  toStored(): readonly CountedGroup[] {
+    const hashGroups = [...this.#formerTextHashes].slice(-MAX_FORMER_TEXTS).map((hash) => [hash, 0] as const);
+    return [...hashGroups, ...[...this.#groups].slice(0, MAX_KEPT_GROUPS)];
   }
 
   /** Call this after each save. If the user has only deleted something, the words of earlier saves stay remembered. */
@@ -38,18 +38,18 @@ export class OwnWords {
     this.#formerTextHashes.delete(shortHashOf(text));
     const added = newGroupsIn(text, before);
     if (added.size > 0) this.#groups = added;
-    else this.markChanged(before, text);
+    else this.forgetRemoved(before, text);
   }
 
-  markChanged(before: string, text: string): void {
+  forgetRemoved(before: string, text: string): void {
     this.#groups = subtractGroups(this.#groups, newGroupsIn(before, text));
   }
 
   /** True if another program has overwritten the user's words when it changed the text to `next`. */
   areLost(text: string, next: string): boolean {
     if (this.#formerTextHashes.has(shortHashOf(next))) return true;
-    const left = subtractGroups(this.#groups, newGroupsIn(text, next));
-    return totalCountOf(left) * 3 < totalCountOf(this.#groups);
+    const remaining = subtractGroups(this.#groups, newGroupsIn(text, next));
+    return totalCountOf(remaining) * 3 < totalCountOf(this.#groups);
   }
 }
 
@@ -64,7 +64,7 @@ function shortHashOf(text: string): string {
 function newGroupsIn(text: string, other: string): GroupCounts {
   const [start, end] = commonEnds(text, other);
   const counts = new Map<string, number>();
-  const count = (part: string, by: number) => {
+  const countGroups = (part: string, by: number) => {
     // Punctuation and spaces between two words count as a single space.
     const letters = ` ${part} `.replace(/[\p{P}\s]+/gu, ' ');
     for (let at = 3; at <= letters.length; at++) {
@@ -72,8 +72,8 @@ function newGroupsIn(text: string, other: string): GroupCounts {
       counts.set(group, (counts.get(group) ?? 0) + by);
     }
   };
-  count(text.slice(start, text.length - end), 1);
-  count(other.slice(start, other.length - end), -1);
+  countGroups(text.slice(start, text.length - end), 1);
+  countGroups(other.slice(start, other.length - end), -1);
   return new Map([...counts].filter(([, more]) => more > 0));
 }
 
@@ -91,8 +91,8 @@ function commonEnds(text: string, other: string): readonly [start: number, end: 
 }
 
 function subtractGroups(groups: GroupCounts, missing: GroupCounts): GroupCounts {
-  const left = [...groups].map(([group, count]) => [group, count - (missing.get(group) ?? 0)] as const);
-  return new Map(left.filter(([, count]) => count > 0));
+  const remaining = [...groups].map(([group, count]) => [group, count - (missing.get(group) ?? 0)] as const);
+  return new Map(remaining.filter(([, count]) => count > 0));
 }
 
 const totalCountOf = (groups: GroupCounts): number =>

@@ -107,7 +107,7 @@ export function createSafekeeping(
         if (field.current) storeUnsavedSoon();
         return false;
       }
-      currentOwnWords.markChanged(shown.current, next.text.current);
+      currentOwnWords.forgetRemoved(shown.current, next.text.current);
     }
     if ('read' in next) next.shownHash = shownHash(content.peek()) ?? next.shownHash;
     replaceField(field, () => {
@@ -196,8 +196,9 @@ export function createSafekeeping(
     const { relative_path: path } = file();
     for (const copy of files.listed.value.filter(({ relative_path }) => areCopies(relative_path, path))) {
       // The list may still contain a copy that no longer exists.
-      const found = await files.read(copy.id).catch(() => null);
-      if (found && new TextDecoder('utf-8', { ignoreBOM: true }).decode(found.bytes) === content) return copy;
+      const copyContent = await files.read(copy.id).catch(() => null);
+      if (copyContent && new TextDecoder('utf-8', { ignoreBOM: true }).decode(copyContent.bytes) === content)
+        return copy;
     }
     return files.create(path, content);
   }

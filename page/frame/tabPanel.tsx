@@ -5,7 +5,7 @@ import { tabs } from '../registry.ts';
 import {
   isSidebarOpen,
   loadedTabs,
-  openTab,
+  openTabId,
   toggleSidebar,
   toggleTab,
   uncoverConversation,
@@ -13,7 +13,7 @@ import {
 
 export function TabPanel() {
   const availableTabs = tabs.filter(({ isForSignedOut }) => isForSignedOut || user.value);
-  const shownTab = availableTabs.find(({ id }) => id === openTab.value);
+  const shownTab = availableTabs.find(({ id }) => id === openTabId.value);
   return (
     <>
       <div class={`side ${shownTab ? 'open' : ''} ${shownTab?.isWide?.() ? 'wide' : ''}`}>
@@ -31,7 +31,7 @@ export function TabPanel() {
             <button
               type="button"
               class="to-conversation"
-              aria-expanded={openTab.value === null}
+              aria-expanded={openTabId.value === null}
               onClick={uncoverConversation}
             >
               对话

@@ -3,8 +3,8 @@ import { chosenKnowledgeBases, knowledgeBases, toggleKnowledgeBase } from './kno
 
 /** Lets the user choose which knowledge bases the agent searches. Shown in the menu of the question box. */
 export function KnowledgeBaseChoice() {
-  const chosen = new Set(chosenKnowledgeBases().map(({ id }) => id));
-  const isFull = chosen.size >= MAX_MOUNTED_KB_IDS;
+  const chosenIds = new Set(chosenKnowledgeBases().map(({ id }) => id));
+  const isFull = chosenIds.size >= MAX_MOUNTED_KB_IDS;
   return (
     <fieldset>
       <legend>检索知识库{isFull && `（最多 ${MAX_MOUNTED_KB_IDS} 个）`}</legend>
@@ -12,8 +12,8 @@ export function KnowledgeBaseChoice() {
         <label key={base.id}>
           <input
             type="checkbox"
-            checked={chosen.has(base.id)}
-            disabled={isFull && !chosen.has(base.id)}
+            checked={chosenIds.has(base.id)}
+            disabled={isFull && !chosenIds.has(base.id)}
             onChange={() => toggleKnowledgeBase(base)}
           />
           {base.name}

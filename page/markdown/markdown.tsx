@@ -18,7 +18,7 @@ interface MarkdownProps {
 const drawPlain: DrawWords = (words) => words;
 const BLOCKS_PER_GROUP = 40;
 /** The page and the question have headings of level 1 and 2, so the headings of an answer begin at level 3. */
-const OUTER_HEADINGS = 2;
+const OUTER_HEADING_LEVELS = 2;
 
 export function Markdown({ text, drawWords = drawPlain }: MarkdownProps) {
   const read = useRef(NOTHING_READ);
@@ -61,7 +61,7 @@ function drawToken(given: Token, drawWords: DrawWords): ComponentChildren {
     case 'space':
       return null;
     case 'heading':
-      return h(`h${Math.min(token.depth + OUTER_HEADINGS, 6)}`, null, drawChildren(token.tokens));
+      return h(`h${Math.min(token.depth + OUTER_HEADING_LEVELS, 6)}`, null, drawChildren(token.tokens));
     case 'paragraph':
       return <p>{drawChildren(token.tokens)}</p>;
     case 'blockquote':

@@ -131,20 +131,22 @@ const TWO_STARS = new RegExp(
  * elsewhere. In **陈**律师 (WS), the second `**` ends the bold text. In **张**与李**的合同**有效 (WSSW), it doesn't, because the
  * last `**` would then be left over: 张** and 李** are masked names. The limit of 99 keeps this fast.
  */
-const BOLD_SPAN_KINDS = /WS(?!(?:S|[RW]{2}){0,99}[RW]$)|[RW]S*[RW]/g;
+const BOLD_STAR_KINDS = /WS(?!(?:S|[RW]{2}){0,99}[RW]$)|[RW]S*[RW]/g;
 
 /**
  * Hides the stars of masked names such as 张**. Two stars after a common surname belong to the name, unless bold text
  * ends there.
  */
 function hideMaskedNameStars(sentence: string): string {
-  const kinds = Array.from(sentence.matchAll(TWO_STARS), ({ groups }) => {
+  const starKinds = Array.from(sentence.matchAll(TWO_STARS), ({ groups }) => {
     if (groups?.surname) return 'S';
     return groups?.rarer ? 'R' : 'W';
   });
-  const resolvedKinds = kinds.join('').replace(BOLD_SPAN_KINDS, (words) => (words === 'WS' ? 'WW' : words));
+  const finalStarKinds = starKinds
+    .join('')
+    .replace(BOLD_STAR_KINDS, (words) => (words === 'WS' ? 'WW' : words));
   let next = 0;
-  return sentence.replace(TWO_STARS, (stars) => (resolvedKinds[next++] === 'S' ? hideMarks(stars) : stars));
+  return sentence.replace(TWO_STARS, (stars) => (finalStarKinds[next++] === 'S' ? hideMarks(stars) : stars));
 }
 
 class TextHooks extends Hooks {
@@ -163,6 +165,7 @@ class TextHooks extends Hooks {
   }
 }
 
+/** Returns the options for the parser that contain the settings above. */
 export const textReading = () =>
   ({ gfm: true, tokenizer: new TextTokenizer(), hooks: new TextHooks() }) satisfies MarkedOptions;
 
@@ -171,6 +174,8 @@ export const textReading = () =>
  * them instead.
  */
 export function numbersIn({ items }: Tokens.List): readonly number[] {
-  const written = items.map(({ raw }) => Number.parseInt(raw, 10));
-  return written.every((number) => number === 1) ? written.map((_, index) => index + 1) : written;
+  const writtenNumbers = items.map(({ raw }) => Number.parseInt(raw, 10));
+  return writtenNumbers.every((number) => number === 1)
+    ? writtenNumbers.map((_, index) => index + 1)
+    : writtenNumbers;
 }

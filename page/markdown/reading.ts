@@ -13,7 +13,7 @@ export const NOTHING_READ: ParsedText = { text: '', blocks: [] };
  * How many tokens at the end are read again when the text gets longer. An unfinished last line may become part of the
  * block before it. Both blocks may be followed by a token for empty lines.
  */
-const UNFINISHED_TOKENS = 4;
+const UNFINISHED_TOKEN_COUNT = 4;
 /**
  * How many levels deep text can be nested, for example in lists. A quote counts as two levels. Deeper text isn't
  * parsed: a thousand levels would crash the page.
@@ -30,8 +30,8 @@ export function readMarkdown(text: string, earlier: ParsedText = NOTHING_READ): 
   const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text;
   if (source === earlier.text) return earlier;
   const isLonger = source.startsWith(earlier.text);
-  const unfinished = isLonger ? earlier.blocks.slice(-UNFINISHED_TOKENS) : [];
-  const finished = isLonger ? earlier.blocks.slice(0, -UNFINISHED_TOKENS) : [];
+  const unfinished = isLonger ? earlier.blocks.slice(-UNFINISHED_TOKEN_COUNT) : [];
+  const finished = isLonger ? earlier.blocks.slice(0, -UNFINISHED_TOKEN_COUNT) : [];
   const openLength = unfinished.reduce((length, { raw }) => length + raw.length, 0);
   const start = isLonger ? earlier.text.length - openLength : 0;
   return { text: source, blocks: [...finished, ...blocksOf(source.slice(start))] };

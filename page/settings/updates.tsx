@@ -14,13 +14,13 @@ const INSTALL = { label: '安装更新', take: desktop.updates.install };
 const updaterState = signal<DesktopUpdaterState | null>(null);
 
 /** The status and version of the last announcement, which isn't repeated. */
-let announced = '';
+let lastAnnouncement = '';
 desktop.updates.onState((next) => {
   updaterState.value = next;
   const { status, availableVersion } = next;
   const news = `${status} ${availableVersion}`;
-  if (news === announced || (status !== 'available' && status !== 'downloaded')) return;
-  announced = news;
+  if (news === lastAnnouncement || (status !== 'available' && status !== 'downloaded')) return;
+  lastAnnouncement = news;
   notify(describe(next), '查看', openSettings);
 });
 

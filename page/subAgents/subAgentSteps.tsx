@@ -13,15 +13,15 @@ export function SubAgentSteps({ step, turn, conversation }: StepProps) {
     if (!sessionId) return;
     let isClosed = false;
     const projection = createDshMessageProjection({ sessionId });
-    const following = followSession(sessionId, (event) => {
+    const subscription = followSession(sessionId, (event) => {
       if (isClosed || event.kind !== 'events') return;
       projection.applyAll(event.events);
       setView(projection.views().at(-1) ?? null);
     });
-    following.catch(notifyFailure);
+    subscription.catch(notifyFailure);
     return () => {
       isClosed = true;
-      following.then((stop) => stop()).catch(() => {});
+      subscription.then((stop) => stop()).catch(() => {});
     };
   }, [sessionId]);
   if (!sessionId) return <p class="remark">{step.status === 'running' ? '还没有开始' : '没有开始'}</p>;

@@ -44,7 +44,7 @@ export function LostFolders() {
         {lost.map((workspace) => (
           <li key={workspace.id}>
             “{workspace.name}”原来在 {workspace.rootPath}
-            <Action run={() => offerToContinue(workspace)}>在那里继续</Action>
+            <Action run={() => reopenAtOldPath(workspace)}>在那里继续</Action>
           </li>
         ))}
       </ul>
@@ -56,7 +56,7 @@ export function LostFolders() {
  * Opens the workspace with the folder at its old path. If there is no folder, creates an empty one. Asks the user
  * first: if he has only renamed his folder, the workspace won't recognise that folder afterwards.
  */
-async function offerToContinue(workspace: LostWorkspace): Promise<void> {
+async function reopenAtOldPath(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;
   const isWanted = markLatestRequest('workspace');
   if (!(await isFolderLost(workspace))) return openLostWorkspace(id, isWanted);
@@ -76,11 +76,13 @@ async function openLostWorkspace(workspaceId: string, isWanted: () => boolean): 
 /** Asks the user whether the folder that he has added belongs to a workspace whose folder is missing. */
 export async function offerFormerWorkspace(added: Workspace): Promise<void> {
   const { rootPath } = await detailsOf(added.id);
-  const lost = await findLostWorkspaces(desk.value.workspaces.all.filter(({ is_default }) => !is_default));
+  const lostWorkspaces = await findLostWorkspaces(
+    desk.value.workspaces.all.filter(({ is_default }) => !is_default),
+  );
   const folderNameOf = (workspace: LostWorkspace) => folderName(workspace.rootPath);
   const former =
-    lost.find((workspace) => workspace.rootPath === rootPath) ??
-    lost
+    lostWorkspaces.find((workspace) => workspace.rootPath === rootPath) ??
+    lostWorkspaces
       .filter((workspace) => isNamedAfter(folderName(rootPath), folderNameOf(workspace)))
       // Choose the longest name: 张三-二审-backup belongs to 张三-二审, not to 张三.
       .sort((one, other) => folderNameOf(other).length - folderNameOf(one).length)[0];

@@ -71,33 +71,34 @@ export const assignFolder = (workspaceId: string, rootPath?: string) =>
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
 /** The last successful activation of a workspace, and all later requests. Any of these workspaces may be active now. */
-let activations: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
+let activationRequests: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 
 /** False as long as the active workspace is still the one that the host chose at the start. */
-export const hasChosenWorkspace = () => activations.length > 0;
+export const hasChosenWorkspace = () => activationRequests.length > 0;
 
 /** True if another workspace may be active in the host by now. False for an empty id, which means no workspace. */
 export const hasLeftWorkspace = (workspaceId: string) =>
-  workspaceId !== '' && activations.some((choice) => choice.workspaceId !== workspaceId);
+  workspaceId !== '' && activationRequests.some((choice) => choice.workspaceId !== workspaceId);
 
 /** Makes this the active workspace. That can take long, so the user may choose another one before it is done. */
 export async function activateWorkspace(workspaceId: string): Promise<void> {
   refuseWhileRemoving(workspaceId);
   const activation = { workspaceId, answer: askWorkspace('setActiveWorkspace', { workspaceId }) };
-  activations = [...activations, activation];
+  activationRequests = [...activationRequests, activation];
   try {
     await activation.answer;
     // The host now ignores the earlier requests, so remove them.
-    if (activations.includes(activation)) activations = activations.slice(activations.indexOf(activation));
+    if (activationRequests.includes(activation))
+      activationRequests = activationRequests.slice(activationRequests.indexOf(activation));
   } catch (error) {
-    activations = activations.filter((other) => other !== activation);
+    activationRequests = activationRequests.filter((other) => other !== activation);
     throw error;
   }
 }
 
 /** Activates the next workspace, unless the user has already switched to another one. */
 export async function activateInsteadOf({ id }: Workspace, next: Workspace): Promise<void> {
-  await Promise.allSettled(activations.map(({ answer }) => answer));
+  await Promise.allSettled(activationRequests.map(({ answer }) => answer));
   if (!hasLeftWorkspace(id)) await activateWorkspace(next.id);
 }
 

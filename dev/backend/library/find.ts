@@ -17,8 +17,8 @@ export function bestMatches<Text extends Searchable>(
 ): readonly Text[] {
   const characterPairs = characterPairsOf(query);
   const weights = characterPairs.map((pair) => {
-    const textsWithPair = texts.filter(({ title, text }) => (title + text).includes(pair)).length;
-    return Math.log(1 + (texts.length - textsWithPair + 0.5) / (textsWithPair + 0.5));
+    const matchingTextCount = texts.filter(({ title, text }) => (title + text).includes(pair)).length;
+    return Math.log(1 + (texts.length - matchingTextCount + 0.5) / (matchingTextCount + 0.5));
   });
   const scored = texts.map((candidate) => {
     const scores = characterPairs.map((pair, index) => {
@@ -28,9 +28,9 @@ export function bestMatches<Text extends Searchable>(
     });
     return { candidate, score: scores.reduce((sum, score) => sum + score, 0) };
   });
-  const best = Math.max(...scored.map(({ score }) => score));
+  const bestScore = Math.max(...scored.map(({ score }) => score));
   return scored
-    .filter(({ score }) => score > 0 && score >= best * MIN_SHARE_OF_BEST)
+    .filter(({ score }) => score > 0 && score >= bestScore * MIN_SHARE_OF_BEST)
     .sort((one, other) => other.score - one.score)
     .slice(0, limit)
     .map(({ candidate }) => candidate);

@@ -1,7 +1,7 @@
 // How the scripted model reads a file of the case, and answers questions about its text.
 import { filesOfKind, KIND_OF_FILE, NAME_WITH_EXTENSION, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
-import { type ModelStep, type NamedFile, type Row, type ToolResult, toolCallSteps } from './row.ts';
+import { type ModelStep, type NamedFile, type TaskRow, type ToolResult, toolCallSteps } from './row.ts';
 
 const MAX_EXCERPT_LENGTH = 300;
 const ASKS_ABOUT_FILE = new RegExp(
@@ -12,11 +12,11 @@ const ASKS_ABOUT_FILE = new RegExp(
  * Returns the next calls that read a file. The first call asks for the whole text. If the text is too long, the result
  * only says how many segments it has, and the next calls read all segments.
  */
-export function stepsToReadFile(fileId: string, read: readonly ToolResult[]): readonly ModelStep[] {
-  if (read.length === 0) return toolCallSteps('workspace_read', { fileId });
-  if (read.length > 1) return [];
-  const segments = Number(/，共 (\d+) 段（/.exec(read[0].text)?.[1] ?? 0);
-  return Array.from({ length: segments }, (_, index) => ({
+export function stepsToReadFile(fileId: string, results: readonly ToolResult[]): readonly ModelStep[] {
+  if (results.length === 0) return toolCallSteps('workspace_read', { fileId });
+  if (results.length > 1) return [];
+  const segmentCount = Number(/，共 (\d+) 段（/.exec(results[0].text)?.[1] ?? 0);
+  return Array.from({ length: segmentCount }, (_, index) => ({
     call: { name: 'workspace_read', args: { fileId, segment: index + 1 } },
   }));
 }
@@ -25,7 +25,7 @@ export function stepsToReadFile(fileId: string, read: readonly ToolResult[]): re
 export const linesWithoutFrame = ({ text }: Pick<ToolResult, 'text'>): readonly string[] =>
   text.split('\n').slice(3, -2);
 
-export const readNamedFile: Row = withCaseFiles(
+export const readNamedFile: TaskRow = withCaseFiles(
   {
     words: new RegExp(
       [QUOTED_NAME, NAME_WITH_EXTENSION, ASKS_ABOUT_FILE].map(({ source }) => source).join('|'),
@@ -42,11 +42,11 @@ export const readNamedFile: Row = withCaseFiles(
       if (!file) return ['没有找到您说的文件。请把文件名写全，或者把文件附上。'];
       const segments = results.slice(1);
       const readResults = segments.length > 0 ? segments : results;
-      const text =
+      const allLines =
         results.length > 0
           ? readResults.flatMap(linesWithoutFrame)
           : attachedText(file, question).split('\n');
-      const lines = text.filter((line) => line.trim() !== '' && !line.startsWith('【分段 '));
+      const lines = allLines.filter((line) => line.trim() !== '' && !line.startsWith('【分段 '));
       if (lines.length === 0) return [`《${file.name}》的正文没有读到。`];
       const passages = passagesOn(pointsNamedIn(task.replace(file.name, '')), lines);
       if (passages.length > 0) return [`《${file.name}》里写的是：\n\n`, ...passages];

@@ -1,5 +1,5 @@
 // If the user wants a formal opinion, the scripted model asks the cloud agent, and repeats the cloud agent's answer.
-import type { Row, ToolResult, Turn } from './row.ts';
+import type { TaskRow, ToolResult, Turn } from './row.ts';
 
 const CAPABILITIES = [
   { words: /起诉状/, id: 'legal.element.indictment' },
@@ -7,7 +7,7 @@ const CAPABILITIES = [
   { words: /证据/, id: 'legal.evidence.organization' },
 ];
 
-export const formalOpinion: Row = {
+export const requestFormalOpinion: TaskRow = {
   words: /正式意见/,
   tool: 'cloud_delegate',
   next({ task, results }) {
@@ -21,6 +21,7 @@ export const formalOpinion: Row = {
   answer: (turn) => relayed(turn, turn.results[0]),
 };
 
+/** Returns what the user gets to read of the cloud agent's result. If there is no answer in it, says so. */
 export function relayed({ question }: Turn, { text: result }: ToolResult): string[] {
   if (result.includes('CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE'))
     return question.includes('只要求在本机对该文件脱敏')

@@ -1,6 +1,6 @@
 // How the scripted model converts attached files to PDF, and saves letters as Word files.
-import { LETTER_KINDS, type Letter, letterFor, letterRequestPattern } from './letters.ts';
-import type { Row, Turn } from './row.ts';
+import { LETTER_KINDS_TEXT, type Letter, letterFor, letterRequestPattern } from './letters.ts';
+import type { TaskRow, Turn } from './row.ts';
 
 const TOOL = 'document_capability';
 
@@ -12,7 +12,7 @@ function describeCreatedFiles({ results }: Turn): string[] {
   return [`已生成${names.map((name) => `《${name}》`).join('、')}，在工作空间的文件列表里可以打开。`];
 }
 
-export const convertToPdf: Row = {
+export const convertToPdf: TaskRow = {
   name: '把附件转成 PDF',
   words: /转成\s*PDF/i,
   tool: TOOL,
@@ -39,7 +39,7 @@ function letterForWordFile(turn: Turn): Letter | null {
   return /改成|把[^成，。；：\n]{0,20}(?:函|[诉辩]状)/.test(turn.task) ? null : requestedLetter;
 }
 
-export const writeWord: Row = {
+export const writeWord: TaskRow = {
   /** Matches 改成Word, but not questions such as 改成Word了吗. */
   words: /[写改]成\s*Word(?!.*(?:怎么|了))/i,
   tool: TOOL,
@@ -52,5 +52,5 @@ export const writeWord: Row = {
   answer: (turn) =>
     letterForWordFile(turn)
       ? describeCreatedFiles(turn)
-      : [`我只会把自己起草的写成 Word。我会写这几种：${LETTER_KINDS}。`],
+      : [`我只会把自己起草的写成 Word。我会写这几种：${LETTER_KINDS_TEXT}。`],
 };

@@ -3,10 +3,10 @@
 import { parseJson } from '#shared/text.ts';
 import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import { linesWithoutFrame, stepsToReadFile } from './caseFiles.ts';
-import { LETTER_KINDS, letterFor, letterRequestPattern } from './letters.ts';
+import { LETTER_KINDS_TEXT, letterFor, letterRequestPattern } from './letters.ts';
 import { filesInResult, stepsToSearch, withCaseFiles } from './meantFiles.ts';
 import { isPresented, stepsToWriteAndPresent } from './presentedFiles.ts';
-import { type Row, type ToolResult, type Turn, toolCallSteps } from './row.ts';
+import { type TaskRow, type ToolResult, type Turn, toolCallSteps } from './row.ts';
 
 const DRAFT_PATH = '草稿.md';
 
@@ -30,44 +30,44 @@ export function stepsToWriteLetter(turn: Turn, results = turn.results) {
 }
 
 export const draftLetter = {
-  name: `起草${LETTER_KINDS}`,
+  name: `起草${LETTER_KINDS_TEXT}`,
   words: new RegExp(`${letterRequestPattern().source}|起草(?:一次)?$`),
   tool: 'write',
   next: (turn: Turn) => stepsToWriteLetter(turn),
   answer(turn: Turn) {
     const letter = letterFor(turn);
-    if (!letter) return [`要起草哪一种？我会写这几种：${LETTER_KINDS}。`];
+    if (!letter) return [`要起草哪一种？我会写这几种：${LETTER_KINDS_TEXT}。`];
     if (!isPresented(turn)) return ['草稿没有写入。需要时请再告诉我。'];
     return [`${letter.name}的草稿已写好，文件见下方。`];
   },
-} satisfies Row;
+} satisfies TaskRow;
 
 export const draftLetterWithCaseFiles = withCaseFiles(draftLetter);
 
 const isDraft = ({ text }: ToolResult) => text.startsWith('# ');
 
-export const readDraft: Row = {
+export const readDraft: TaskRow = {
   words: /看看?草稿|草稿.{0,3}(?:看|写了什么)/,
   tool: 'read',
   /**
    * Reads the draft from the engine's folder. After the host has saved the draft, reads it from the files of the case.
    */
-  next({ results: [workingCopy, searchResult, ...read] }) {
+  next({ results: [workingCopy, searchResult, ...readResults] }) {
     if (!workingCopy) return toolCallSteps('read', { path: DRAFT_PATH });
     if (isDraft(workingCopy)) return [];
     if (!searchResult) return stepsToSearch('草稿');
     // The search returns the newest file first.
     const latestDraft = filesInResult(searchResult).find(({ name }) => /^草稿(?: \d+ )?\.md$/.test(name));
-    return latestDraft ? stepsToReadFile(latestDraft.id, read) : [];
+    return latestDraft ? stepsToReadFile(latestDraft.id, readResults) : [];
   },
-  answer({ results: [workingCopy, , read] }) {
-    const lines = isDraft(workingCopy) ? [workingCopy.text] : read ? linesWithoutFrame(read) : [];
+  answer({ results: [workingCopy, , readResult] }) {
+    const lines = isDraft(workingCopy) ? [workingCopy.text] : readResult ? linesWithoutFrame(readResult) : [];
     if (lines.length === 0) return ['现在读不到草稿，请先让我起草。'];
     return [`草稿的内容是：\n\n${lines.join('\n')}\n\n`];
   },
 };
 
-export const askFirst: Row = {
+export const askFirst: TaskRow = {
   words: /先问我/,
   tool: ENGINE_ASK_USER_TOOL,
   next: ({ results }) =>

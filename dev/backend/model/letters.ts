@@ -70,15 +70,15 @@ const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
   },
 };
 
-const ALL_KINDS = Object.keys(LETTER_TEMPLATES).join('|');
+const ALL_KINDS_PATTERN = Object.keys(LETTER_TEMPLATES).join('|');
 /** Matches these kinds of letters, but not a reply to a letter, such as 催款函的回函 or 催款函的书面答复. */
 const kindPattern = (kinds: string) =>
   `(?:${kinds})(?!的[^，。；：\\n]{0,3}(?:[函状]|[答回]复)|[答回复]{1,2}函)`;
-const ANY_KIND = new RegExp(kindPattern(ALL_KINDS));
-export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
+const ANY_KIND = new RegExp(kindPattern(ALL_KINDS_PATTERN));
+export const LETTER_KINDS_TEXT = ALL_KINDS_PATTERN.replaceAll('|', '、');
 
 /** Matches a request to write one of these kinds of letters, but not 对方写的律师函, which only mentions a letter. */
-export const letterRequestPattern = (kinds = ALL_KINDS): RegExp =>
+export const letterRequestPattern = (kinds = ALL_KINDS_PATTERN): RegExp =>
   new RegExp(
     `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?${kindPattern(kinds)}|` +
       `(?<=^|[，。：我])给[^，。；：\\n]{2,12}发${kindPattern(kinds)}|(?<=^|：)(?:${kinds})(?=$|[，。：\\n])`,
@@ -122,7 +122,7 @@ const PARTY = `(?:${PERSON}|${COMPANY})`;
  * no such clause, or if several clauses have different names.
  */
 function partyAfterLabel(labels: string, ownWords: string): string {
-  const clause = `(?<=^|[\\s，。；：,;:])(?:${labels})[是为：]?(${PARTY}(?:、${PARTY})*)(?=$|[\\s，。；,;])`;
-  const names = new Set(Array.from(ownWords.matchAll(new RegExp(clause, 'gu')), ([, name]) => name));
+  const clausePattern = `(?<=^|[\\s，。；：,;:])(?:${labels})[是为：]?(${PARTY}(?:、${PARTY})*)(?=$|[\\s，。；,;])`;
+  const names = new Set(Array.from(ownWords.matchAll(new RegExp(clausePattern, 'gu')), ([, name]) => name));
   return names.size === 1 ? [...names][0] : BLANK;
 }

@@ -7,7 +7,7 @@ import { draftLetter, stepsToWriteLetter } from './drafts.ts';
 import { letterRequestPattern } from './letters.ts';
 import { filesOfKind, hasPastedText, materialIn, withCaseFiles } from './meantFiles.ts';
 import { passagesOn, quote, REVIEW_POINTS } from './passages.ts';
-import { type Row, type ToolResult, type Turn, toolCallSteps } from './row.ts';
+import { type TaskRow, type ToolResult, type Turn, toolCallSteps } from './row.ts';
 
 const fileIdsOf = ({ files }: Turn) => files.map(({ id }) => id);
 
@@ -24,7 +24,7 @@ const createToolRow = (tool: string, args: object = {}, maxFiles?: number) => ({
       : toolCallSteps(tool, { resources: fileIdsOf(turn).slice(0, maxFiles), ...args }),
 });
 
-export const reviewContract: Row = withCaseFiles(
+export const reviewContract: TaskRow = withCaseFiles(
   {
     name: '审核合同',
     words: /(?:^|[请我您：，])(?:审[核查阅]|看看).{0,12}(?:合同|协议)|审[核查阅]?一下|审[核查阅]$/,
@@ -53,7 +53,7 @@ export const reviewContract: Row = withCaseFiles(
 const MAX_EVIDENCE_FILES = 8;
 
 /** Lists the attached or named evidence. If there is none, lists the files of the workspace, except drafts. */
-export const listEvidence: Row = withCaseFiles(
+export const listEvidence: TaskRow = withCaseFiles(
   {
     name: '梳理证据',
     words: /(?:梳理|整理).{0,4}证据|[做列写]一?[份个]?证据清单/,
@@ -84,25 +84,30 @@ export const listEvidence: Row = withCaseFiles(
   { guessFiles: (listed) => listed.filter(({ name }) => !name.startsWith('草稿')) },
 );
 
-export const maskFiles: Row = withCaseFiles({
+export const maskFiles: TaskRow = withCaseFiles({
   name: '文件脱敏',
   words: /脱敏/,
   ...createToolRow('file_desensitization'),
   answer({ files, results: [masked] }) {
-    const answer = parseJson(masked?.text ?? '');
+    const result = parseJson(masked?.text ?? '');
     const listOf = (key: string) =>
-      isRecord(answer) && Array.isArray(answer[key]) ? answer[key].filter(isRecord) : [];
+      isRecord(result) && Array.isArray(result[key]) ? result[key].filter(isRecord) : [];
     const maskedFiles = listOf('desensitized');
-    const copies = maskedFiles.map(({ output }) => `《${output}》`);
-    if (copies.length === 0) return [files.length > 0 ? '没有生成脱敏副本。' : '请先附上要脱敏的文件。'];
-    const failed = listOf('outOfScope').map(({ name, reason }) => `《${name}》没有处理：${reason}。`);
+    const copyNames = maskedFiles.map(({ output }) => `《${output}》`);
+    if (copyNames.length === 0) return [files.length > 0 ? '没有生成脱敏副本。' : '请先附上要脱敏的文件。'];
+    const failureTexts = listOf('outOfScope').map(({ name, reason }) => `《${name}》没有处理：${reason}。`);
     const unmetConditions = new Set(
       maskedFiles.flatMap(({ unresolvedConditions = [] }) => unresolvedConditions),
     );
     const unmetTexts = Array.from(unmetConditions, (condition) => `没有做到：${condition}。`);
     const notes = new Set(maskedFiles.flatMap(({ notes = [] }) => notes));
     const noteTexts = Array.from(notes, (note) => `${note}。`);
-    return [`脱敏副本已存为${copies.join('、')}，原文件没有改动。`, ...failed, ...unmetTexts, ...noteTexts];
+    return [
+      `脱敏副本已存为${copyNames.join('、')}，原文件没有改动。`,
+      ...failureTexts,
+      ...unmetTexts,
+      ...noteTexts,
+    ];
   },
 });
 
@@ -116,7 +121,7 @@ const resultsWithoutQuestion = ({ results }: Turn) => results.filter((result) =>
  * Fills in the court's form with values from the question and the files. If there are no files, or no values are found,
  * the model drafts a simple letter instead.
  */
-export const fillPleading: Row = withCaseFiles({
+export const fillPleading: TaskRow = withCaseFiles({
   words: letterRequestPattern('起诉状'),
   tool: 'element_indictment',
   next(turn) {
@@ -147,11 +152,11 @@ export const fillPleading: Row = withCaseFiles({
     const renderedFile = parseJson(rendered?.text ?? '');
     if (isRecord(renderedFile) && isFilled(renderedFile.fileName))
       return [`起诉状已写好，存为《${renderedFile.fileName}》。`];
-    const answer = parseJson(saved?.text ?? '');
-    if (isRecord(answer) && Array.isArray(answer.missingLabels))
+    const saveResult = parseJson(saved?.text ?? '');
+    if (isRecord(saveResult) && Array.isArray(saveResult.missingLabels))
       return [
-        `还缺这些内容，请告诉我：${answer.missingLabels.join('、')}。\n\n`,
-        `请附上同样的材料，这样写：“起诉状，${answer.missingLabels[0]}：……”。`,
+        `还缺这些内容，请告诉我：${saveResult.missingLabels.join('、')}。\n\n`,
+        `请附上同样的材料，这样写：“起诉状，${saveResult.missingLabels[0]}：……”。`,
       ];
     if (rendered || saved) return ['起诉状没有写成。需要时请再告诉我。'];
     return [prepared ? '没有读到案件材料。请允许我读取，再问一次。' : '没有找到合适的起诉状格式。'];

@@ -6,7 +6,7 @@ import {
   type ModelStep,
   type NamedFile,
   ownWordsIn,
-  type Row,
+  type TaskRow,
   type ToolResult,
   type Turn,
   toolCallSteps,
@@ -77,9 +77,9 @@ interface FileChoiceOptions {
  * answer asks the user.
  */
 export function withCaseFiles(
-  row: Row & Required<Pick<Row, 'answer'>>,
+  row: TaskRow & Required<Pick<TaskRow, 'answer'>>,
   { isForOneFile = false, guessFiles }: FileChoiceOptions = {},
-): Row {
+): TaskRow {
   /**
    * Finds the files that the question means. Null if the files of the workspace have to be listed or searched first.
    * The user may have to allow this, so it is done only if necessary.
@@ -133,8 +133,8 @@ export const stepsToSearch = (name: string): readonly ModelStep[] =>
   toolCallSteps('workspace_search', { query: name });
 
 export function filesInResult({ text }: ToolResult): readonly NamedFile[] {
-  const answer = parseJson(text);
-  const files = isRecord(answer) ? (answer.candidates ?? answer.files) : [];
+  const result = parseJson(text);
+  const files = isRecord(result) ? (result.candidates ?? result.files) : [];
   return Array.isArray(files) ? files.map(({ fileId, fileName }) => ({ id: fileId, name: fileName })) : [];
 }
 

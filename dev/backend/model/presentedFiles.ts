@@ -1,6 +1,6 @@
 // How the scripted model writes files and hands them over to the user.
 import { ENGINE_PRESENT_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
-import type { ModelStep, Row, Turn } from './row.ts';
+import type { ModelStep, TaskRow, Turn } from './row.ts';
 
 interface MadeFile {
   readonly path: string;
@@ -34,7 +34,7 @@ export function stepsToWriteAndPresent(
 
 export const isPresented = ({ results }: Turn): boolean => results.at(-1)?.tool === ENGINE_PRESENT_TOOL;
 
-export const writeFiles: Row = {
+export const writeFiles: TaskRow = {
   words: REQUEST_WORDS,
   tool: 'write',
   next(turn) {

@@ -1,9 +1,9 @@
 // How the scripted model answers from the user's knowledge bases, with an installed skill, or without any source.
 import { relayed } from './delegation.ts';
-import type { Row } from './row.ts';
+import type { TaskRow } from './row.ts';
 
 /** Cites an article without looking it up, so that the host has a citation to check. */
-export const fromMemory: Row = {
+export const answerFromMemory: TaskRow = {
   words: /凭记忆/,
   next: () => [],
   answer({ task }) {
@@ -14,7 +14,7 @@ export const fromMemory: Row = {
 };
 
 /** Searches the chosen knowledge bases one after the other. The page lists them at the end of the question. */
-export const askKnowledgeBases: Row = {
+export const askKnowledgeBases: TaskRow = {
   name: '查知识库',
   words: /知识库/,
   tool: 'kb_search',
@@ -28,7 +28,7 @@ export const askKnowledgeBases: Row = {
   },
 };
 
-export const followSkill: Row = {
+export const followSkill: TaskRow = {
   words: /用.{0,12}技能/,
   tool: 'load_skill',
   next({ task, results }) {

@@ -35,7 +35,7 @@ export interface ToolResult {
 }
 
 /** Says how the scripted model handles one kind of question. */
-export interface Row {
+export interface TaskRow {
   /**
    * A short name for the list of tasks that the model shows to the user. A question with just this text starts the
    * task.
@@ -57,15 +57,15 @@ export const toolCallSteps = (name: string, args: object): readonly ModelStep[] 
 
 /** Returns what the user has typed, without the texts that the page and the host add after it. */
 export function ownWordsIn(question: string): string {
-  const [said] = question.split(
+  const [ownWords] = question.split(
     /\n(?=【用户提供的文件资料开始】|\[morvelin-|附件名字里的编号|可以检索的知识库：)/,
     1,
   );
-  return said.trim();
+  return ownWords.trim();
 }
 
 /** Creates a row that calls a search tool once, with the user's request as the query. */
-export function createSearchRow(tool: string, words: RegExp, name?: string): Row {
+export function createSearchRow(tool: string, words: RegExp, name?: string): TaskRow {
   return {
     name,
     words,

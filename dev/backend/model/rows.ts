@@ -1,19 +1,19 @@
 // The tasks that the scripted model knows. A question may match several rows: the first of them is used, so their
 // order matters.
 import { readNamedFile } from './caseFiles.ts';
-import { formalOpinion } from './delegation.ts';
+import { requestFormalOpinion } from './delegation.ts';
 import { convertToPdf, writeWord } from './documents.ts';
 import { askFirst, draftLetterWithCaseFiles, readDraft } from './drafts.ts';
 import { fillPleading, listEvidence, maskFiles, reviewContract } from './materials.ts';
 import { writeFiles } from './presentedFiles.ts';
-import { askKnowledgeBases, followSkill, fromMemory } from './research.ts';
-import { createSearchRow, type Row } from './row.ts';
+import { answerFromMemory, askKnowledgeBases, followSkill } from './research.ts';
+import { createSearchRow, type TaskRow } from './row.ts';
 import { divideWork } from './subAgents.ts';
 
-export const ROWS: readonly Row[] = [
+export const ROWS: readonly TaskRow[] = [
   divideWork,
-  fromMemory,
-  formalOpinion,
+  answerFromMemory,
+  requestFormalOpinion,
   writeFiles,
   convertToPdf,
   writeWord,

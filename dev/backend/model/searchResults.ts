@@ -8,13 +8,13 @@ interface SearchResult {
   readonly text: string;
 }
 
-const MAX_NAMED_CASES = 3;
+const MAX_NAMED_JUDGMENTS = 3;
 
 /** Returns a text for each search. */
 export function describeSearchResults(results: readonly ToolResult[]): string[] {
   return results.map(({ tool, text }) => {
     if (text.startsWith('{"error"')) return '这次没有查到资料。\n\n';
-    if (tool === 'case_search') return describeCases(text);
+    if (tool === 'case_search') return describeJudgments(text);
     const searchResults = parseSearchResults(text);
     if (searchResults === null) return `工具返回：${text.replace(/\s+/g, ' ').slice(0, 200)}\n\n`;
     if (searchResults.length === 0) return '没有找到与问题相关的资料。\n\n';
@@ -39,12 +39,12 @@ function introductionOf(tool: string, { title }: SearchResult): string {
   return law ? `《${law}》${article}规定：` : `${title}：`;
 }
 
-function describeCases(text: string): string {
-  const answer = parseJson(text);
-  const cases = isRecord(answer) && Array.isArray(answer.cases) ? answer.cases.filter(isRecord) : [];
-  if (cases.length === 0) return '没有找到相近的案例。\n\n';
-  const caseTexts = cases
-    .slice(0, MAX_NAMED_CASES)
+function describeJudgments(text: string): string {
+  const result = parseJson(text);
+  const judgments = isRecord(result) && Array.isArray(result.cases) ? result.cases.filter(isRecord) : [];
+  if (judgments.length === 0) return '没有找到相近的案例。\n\n';
+  const judgmentTexts = judgments
+    .slice(0, MAX_NAMED_JUDGMENTS)
     .map((found) => `${found.case_no}，${found.title}：${found.text}`);
-  return `相近的案例有：\n\n${caseTexts.join('\n\n')}\n\n`;
+  return `相近的案例有：\n\n${judgmentTexts.join('\n\n')}\n\n`;
 }

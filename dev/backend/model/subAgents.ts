@@ -1,12 +1,12 @@
 // How the scripted model gives parts of a question to sub-agents, and how it answers as a sub-agent.
-import { createSearchRow, type Row } from './row.ts';
+import { createSearchRow, type TaskRow } from './row.ts';
 import { describeSearchResults } from './searchResults.ts';
 
 const PARTS_REQUEST = /分头查[：:](.+)/;
 /** The host allows at most this many sub-agents at a time. */
 const MAX_PARALLEL_AGENTS = 3;
 
-export const divideWork: Row = {
+export const divideWork: TaskRow = {
   words: PARTS_REQUEST,
   tool: 'spawn_agent',
   next: ({ task, results }) =>
@@ -35,7 +35,7 @@ export const SUB_AGENT_PROMPT = /^你是一个独立的后台子任务执行者/
  * How the model answers as a sub-agent: it searches for statutes, and ends with the list of sources that the host
  * expects.
  */
-export const answerAsSubAgent: Row = {
+export const answerAsSubAgent: TaskRow = {
   ...createSearchRow('legal_retrieval', /^/),
   answer({ results }) {
     const [found] = describeSearchResults(results);

@@ -57,8 +57,8 @@ export const cloudAgent: ServiceGroup = {
     'POST /morvelin/api/cloud-agent/delegate'({ state, body, pause }) {
       const { tasks, byRequest } = tasksOf(state);
       const requestId = textOrEmpty(body.request_id);
-      const known = byRequest[requestId];
-      if (known) return { task_id: known, idempotent_replay: true };
+      const knownTaskId = byRequest[requestId];
+      if (knownTaskId) return { task_id: knownTaskId, idempotent_replay: true };
       const task: CloudTask = {
         id: crypto.randomUUID(),
         capabilityId: textOrEmpty(body.capability_id),
@@ -105,12 +105,12 @@ export const cloudAgent: ServiceGroup = {
   },
 };
 
-function withTask(answer: (task: CloudTask, call: SignedInCall) => unknown) {
+function withTask(handleTask: (task: CloudTask, call: SignedInCall) => unknown) {
   return (call: SignedInCall) => {
-    const task = tasksOf(call.state).tasks[call.places.task];
+    const task = tasksOf(call.state).tasks[call.pathParams.task];
     if (!task) return refusal(404);
     if (task.status === 'running' && !runningTasks.has(task)) void runTask(task, call.state, call.pause);
-    return answer(task, call);
+    return handleTask(task, call);
   };
 }
 
@@ -126,9 +126,9 @@ async function* eventsAfter(task: CloudTask, sequence: number): AsyncGenerator<S
 
 async function runTask(task: CloudTask, state: UserState, pause: ServiceCall['pause']): Promise<void> {
   runningTasks.add(task);
-  let eventsToSkip = task.events.length;
+  let skipCount = task.events.length;
   const emit = async (event: string, data: Record<string, unknown>, pieces = 10) => {
-    if (eventsToSkip-- > 0) return;
+    if (skipCount-- > 0) return;
     if (task.status === 'running') task.events.push({ event, data });
     await pause(pieces);
   };
@@ -171,14 +171,14 @@ function makeFile(
   name: string,
   opinion: readonly string[],
 ) {
-  const isDocument = dshDelegationCapabilityQualityOf(capabilityId).allowedArtifactTypes.includes('docx');
+  const isWordFile = dshDelegationCapabilityQualityOf(capabilityId).allowedArtifactTypes.includes('docx');
   const file = {
     artifact_id: '1',
     title: `${name}意见`,
-    artifact_type: isDocument ? 'docx' : 'markdown',
+    artifact_type: isWordFile ? 'docx' : 'markdown',
   };
   const content = docx(opinion.map((paragraph) => paragraph.replace(/^# /, '').trim()));
-  if (isDocument)
+  if (isWordFile)
     putTaskArtifact(state, {
       taskId: id,
       artifactId: file.artifact_id,
@@ -188,7 +188,7 @@ function makeFile(
   return file;
 }
 
-const EXPLANATIONS: Partial<Record<EndStatus, string>> = {
+const END_EXPLANATIONS: Partial<Record<EndStatus, string>> = {
   unsupported: '暂不支持扫描件中的手写内容。',
   needs_input: '还缺少合同正文，请上传后再试。',
   failed: '处理时遇到内部错误。',
@@ -203,9 +203,9 @@ function endTask(task: CloudTask, status: EndStatus): void {
     event: status,
     data: {
       conversation_id: task.conversationId,
-      answer_preview: answerPieces.join('') || (EXPLANATIONS[status] ?? ''),
+      answer_preview: answerPieces.join('') || (END_EXPLANATIONS[status] ?? ''),
       error_code: status === 'failed' ? 'INTERNAL' : null,
-      message: EXPLANATIONS[status] ?? '',
+      message: END_EXPLANATIONS[status] ?? '',
       citations: answerPieces.length > 0 ? [CITATION] : [],
     },
   });

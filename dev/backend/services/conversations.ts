@@ -20,9 +20,13 @@ export const conversations: ServiceGroup = {
       return { conversation_id: createConversation(state, textOrEmpty(body.title), workspaceId).id };
     },
 
-    'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns'({ state, places, body }) {
-      const conversation = findConversation(state, places.conversation);
-      if (!conversation) return notFoundReply(conversationsOf(state)[places.conversation] !== undefined);
+    'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns'({
+      state,
+      pathParams,
+      body,
+    }) {
+      const conversation = findConversation(state, pathParams.conversation);
+      if (!conversation) return notFoundReply(conversationsOf(state)[pathParams.conversation] !== undefined);
       const outcome = recordTurn(conversation, {
         question: textOrEmpty(body.user_content),
         answer: textOrEmpty(body.assistant_content),
@@ -39,11 +43,11 @@ export const conversations: ServiceGroup = {
 
     'GET /morvelin/api/bank/agents/conversations/{conversation}/messages/increments'({
       state,
-      places,
+      pathParams,
       query,
     }) {
-      const conversation = findConversation(state, places.conversation);
-      if (!conversation) return notFoundReply(conversationsOf(state)[places.conversation] !== undefined);
+      const conversation = findConversation(state, pathParams.conversation);
+      if (!conversation) return notFoundReply(conversationsOf(state)[pathParams.conversation] !== undefined);
       const limit = Math.min(Number(query.get('limit')), MAX_PAGE_SIZE);
       return incrementsAfter(conversation, Number(query.get('after_sync_seq')), limit);
     },

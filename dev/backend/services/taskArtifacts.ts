@@ -4,13 +4,13 @@ import { mimeForExtension } from '../../../host/localWorkspace/store/fileKinds.t
 import { Reply, refusal, type ServiceGroup } from '../service.ts';
 import type { UserState } from '../userStates.ts';
 
-interface TaskArtifact {
+interface ArtifactResponse {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
 }
 
-const artifactsOf = (state: UserState) =>
-  state.document('taskArtifacts', (): Record<string, TaskArtifact> => ({}));
+const artifactResponsesOf = (state: UserState) =>
+  state.document('taskArtifacts', (): Record<string, ArtifactResponse> => ({}));
 
 const keyOf = (taskId: string, artifactId: string) => `${taskId}/${artifactId}`;
 
@@ -34,7 +34,7 @@ export function putTaskArtifact(
   },
 ): void {
   state.files.set(keyOf(taskId, artifactId), content);
-  artifactsOf(state)[keyOf(taskId, artifactId)] = {
+  artifactResponsesOf(state)[keyOf(taskId, artifactId)] = {
     status,
     headers: {
       'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(fileName)}`,
@@ -49,9 +49,9 @@ export function putTaskArtifact(
 export const taskArtifacts: ServiceGroup = {
   token: 'bearer',
   services: {
-    'GET /morvelin/api/cloud-agent/tasks/{task}/artifacts/{artifact}/download'({ state, places }) {
-      const key = keyOf(places.task, places.artifact);
-      const { status, headers } = artifactsOf(state)[key] ?? {};
+    'GET /morvelin/api/cloud-agent/tasks/{task}/artifacts/{artifact}/download'({ state, pathParams }) {
+      const key = keyOf(pathParams.task, pathParams.artifact);
+      const { status, headers } = artifactResponsesOf(state)[key] ?? {};
       const content = state.files.get(key);
       return status && headers && content ? new Reply(status, headers, content) : refusal(404);
     },

@@ -66,11 +66,11 @@ export const tasks: ServiceGroup = {
 
     async 'POST /morvelin/api/bank/agents/conversations/{conversation}/messages'({
       state,
-      places,
+      pathParams,
       body,
       pause,
     }) {
-      const conversation = findConversation(state, places.conversation);
+      const conversation = findConversation(state, pathParams.conversation);
       if (!conversation) return refusal(404);
       await pause(50);
       const content = textOrEmpty(body.content);
@@ -99,7 +99,7 @@ export const tasks: ServiceGroup = {
 
 /** Handles a report about a task. Refuses it if the sender hasn't claimed the task, or if the task has ended. */
 function withOpenTask(call: SignedInCall, handleTask: (task: PcTask) => unknown): unknown {
-  const task = pcTasksOf(call.state)[call.places.task];
+  const task = pcTasksOf(call.state)[call.pathParams.task];
   if (!task) return refusal(404);
   if (task.claimToken !== call.body.claim_token) return refusal(403);
   return task.state === 'claimed' ? handleTask(task) : refusal(409);

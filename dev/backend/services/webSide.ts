@@ -29,7 +29,7 @@ interface Visit extends ServiceCall {
 
 const withAccount = (show: (visit: Visit) => unknown): Service<ServiceCall> => {
   return (call) => {
-    const account = ACCOUNTS.find(({ userId }) => userId === call.places.user);
+    const account = ACCOUNTS.find(({ userId }) => userId === call.pathParams.user);
     return account ? show({ ...call, account, state: call.stateOf(account) }) : refusal(404);
   };
 };
@@ -47,7 +47,7 @@ const createConversationHandler = (
   change: (conversation: CloudConversation, form: FormData, visit: Visit) => void,
 ) =>
   createFormHandler((visit, form) => {
-    const conversation = findConversation(visit.state, visit.places.conversation);
+    const conversation = findConversation(visit.state, visit.pathParams.conversation);
     if (conversation) change(conversation, form, visit);
   });
 
@@ -74,34 +74,38 @@ export const webSide: ServiceGroup = {
       },
     ),
     'POST /web/{user}/conversations/{conversation}/messages/{message}/delete': createConversationHandler(
-      (conversation, _form, { places }) => {
-        const message = conversation.messages.find(({ message_id }) => message_id === places.message);
+      (conversation, _form, { pathParams }) => {
+        const message = conversation.messages.find(({ message_id }) => message_id === pathParams.message);
         if (message) changeMessage(conversation, message, { isDeleted: true });
       },
     ),
 
-    'POST /web/{user}/workspaces/{workspace}/files/{file}/delete': createFormHandler(({ state, places }) => {
-      const workspace = workspacesOf(state)[places.workspace];
-      if (workspace) removeFile(state, workspace, places.file);
-    }),
-    'POST /web/{user}/workspaces/{workspace}/delete': createFormHandler(({ state, places }) => {
-      const workspace = findWorkspace(state, places.workspace);
+    'POST /web/{user}/workspaces/{workspace}/files/{file}/delete': createFormHandler(
+      ({ state, pathParams }) => {
+        const workspace = workspacesOf(state)[pathParams.workspace];
+        if (workspace) removeFile(state, workspace, pathParams.file);
+      },
+    ),
+    'POST /web/{user}/workspaces/{workspace}/delete': createFormHandler(({ state, pathParams }) => {
+      const workspace = findWorkspace(state, pathParams.workspace);
       if (!workspace) return;
       deleteWorkspace(state, workspace);
       for (const conversation of Object.values(conversationsOf(state)))
         if (conversation.workspaceId === workspace.id) conversation.isDeleted = true;
     }),
-    'POST /web/{user}/workspaces/{workspace}/tasks': createFormHandler(async ({ state, places }, form) => {
-      const workspace = workspacesOf(state)[places.workspace];
-      const text = String(form.get('text') ?? '').trim();
-      if (!workspace || !text) return;
-      const attached = form.get('file');
-      const files =
-        attached instanceof File && attached.size > 0
-          ? [putFile(state, workspace, attached.name, new Uint8Array(await attached.arrayBuffer()))]
-          : [];
-      queueTask(state, workspace, { text, files });
-    }),
+    'POST /web/{user}/workspaces/{workspace}/tasks': createFormHandler(
+      async ({ state, pathParams }, form) => {
+        const workspace = workspacesOf(state)[pathParams.workspace];
+        const text = String(form.get('text') ?? '').trim();
+        if (!workspace || !text) return;
+        const attached = form.get('file');
+        const files =
+          attached instanceof File && attached.size > 0
+            ? [putFile(state, workspace, attached.name, new Uint8Array(await attached.arrayBuffer()))]
+            : [];
+        queueTask(state, workspace, { text, files });
+      },
+    ),
   },
 };
 
@@ -129,10 +133,10 @@ function workspaceSection(base: string, workspace: CloudWorkspace): string {
     (file) =>
       `<li>${escapeHtml(file.name)} · ${file.size} B${htmlForm(`${base}/${id}/files/${file.id}/delete`, '', '删除')}`,
   );
-  const instruction =
+  const taskFields =
     '<input name="text" required placeholder="请电脑处理：整理一份证据清单"><input type="file" name="file">';
   return `<section><h3>${escapeHtml(name)}</h3><p>${isOnPc ? '在电脑上' : '没有电脑提供它'}</p><ul>${rows.join('')}</ul>
-    ${isOnPc ? htmlForm(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}
+    ${isOnPc ? htmlForm(`${base}/${id}/tasks`, taskFields, '交给电脑') : ''}
     ${htmlForm(`${base}/${id}/delete`, '', '删除工作空间')}</section>`;
 }
 
@@ -167,5 +171,5 @@ function htmlPage(title: string, body: string): Reply {
 }
 
 function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+  return text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -19,23 +19,23 @@ export const workspaces: ServiceGroup = {
       return registered ? { conversation_workspace_id: registered.id } : refusal(410);
     },
 
-    [`POST ${WORKSPACE_PATH}/unlink-device`]({ state, places, body }) {
-      const workspace = findWorkspace(state, places.workspace);
+    [`POST ${WORKSPACE_PATH}/unlink-device`]({ state, pathParams, body }) {
+      const workspace = findWorkspace(state, pathParams.workspace);
       if (!workspace) return refusal(404);
       if (workspace.deviceId !== body.device_id) return refusal(409);
       workspace.deviceId = '';
       return {};
     },
 
-    [`GET ${WORKSPACE_PATH}/files`]({ state, places }) {
-      const workspace = findWorkspace(state, places.workspace);
+    [`GET ${WORKSPACE_PATH}/files`]({ state, pathParams }) {
+      const workspace = findWorkspace(state, pathParams.workspace);
       return workspace ? { files: workspace.files } : refusal(404);
     },
 
-    async [`POST ${WORKSPACE_PATH}/files`]({ state, places, form }) {
+    async [`POST ${WORKSPACE_PATH}/files`]({ state, pathParams, form }) {
       const fields = await form();
       const file = fields.get('file');
-      const workspace = findWorkspace(state, places.workspace);
+      const workspace = findWorkspace(state, pathParams.workspace);
       if (!workspace) return refusal(404);
       if (!(file instanceof File)) return refusal(422);
       const content = new Uint8Array(await file.arrayBuffer());
@@ -43,8 +43,8 @@ export const workspaces: ServiceGroup = {
       return putFile(state, workspace, file.name, content, replacedId);
     },
 
-    [`GET ${WORKSPACE_PATH}/files/{file}/download`]({ state, places }) {
-      const content = state.files.get(places.file);
+    [`GET ${WORKSPACE_PATH}/files/{file}/download`]({ state, pathParams }) {
+      const content = state.files.get(pathParams.file);
       return content ? bytesReply(content) : refusal(404);
     },
   },

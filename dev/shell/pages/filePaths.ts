@@ -6,7 +6,7 @@ import { replaceIn } from './packing.ts';
 
 export function createFilePathResolver(cdp: CDPSession) {
   const pathsByPlaceholder = new Map<unknown, string>();
-  let pathsKnown: Promise<unknown> = Promise.resolve();
+  let pathRequests: Promise<unknown> = Promise.resolve();
 
   async function requestPath(placeholder: string): Promise<void> {
     const expression = `shellSide.files.get(${JSON.stringify(placeholder)})`;
@@ -20,10 +20,10 @@ export function createFilePathResolver(cdp: CDPSession) {
   return {
     /** Asks the browser for the paths of the files. `insertPaths` waits until they are known. */
     requestPaths(placeholders: readonly string[]): void {
-      pathsKnown = Promise.allSettled([pathsKnown, ...placeholders.map(requestPath)]);
+      pathRequests = Promise.allSettled([pathRequests, ...placeholders.map(requestPath)]);
     },
     async insertPaths(args: unknown): Promise<unknown> {
-      await pathsKnown;
+      await pathRequests;
       return replaceIn(args, (member) => pathsByPlaceholder.get(member) ?? member);
     },
   };

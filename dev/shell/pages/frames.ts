@@ -8,13 +8,13 @@ type StandInFrame = Pick<
   'url' | 'origin' | 'parent' | 'top' | 'name' | 'isDestroyed' | 'detached'
 >;
 
-const hostFrames = new WeakMap<Frame, WebFrameMain>();
+const framesByBrowserFrame = new WeakMap<Frame, WebFrameMain>();
 
 export function frameOf(frame: Frame): WebFrameMain {
-  const knownFrame = hostFrames.get(frame);
+  const knownFrame = framesByBrowserFrame.get(frame);
   if (knownFrame) return knownFrame;
   const newFrame = createFrame(frame) as WebFrameMain;
-  hostFrames.set(frame, newFrame);
+  framesByBrowserFrame.set(frame, newFrame);
   return newFrame;
 }
 

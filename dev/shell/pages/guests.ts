@@ -12,14 +12,14 @@ export type GuestElementMessage = { kind: 'guest'; id: number } & (
 );
 
 /** The guests in each window's page, by the number of their <webview> element. */
-const guestsByOwner = new WeakMap<StandInPage, Map<number, StandInPage>>();
+const guestsByPage = new WeakMap<StandInPage, Map<number, StandInPage>>();
 
-export function handleGuestElement(owner: StandInPage, message: GuestElementMessage): void {
+export function handleGuestElement(page: StandInPage, message: GuestElementMessage): void {
   if (message.action === 'attach') {
-    attachGuest(owner, message.id, message.attributes, message.size);
+    attachGuest(page, message.id, message.attributes, message.size);
     return;
   }
-  const guest = guestsByOwner.get(owner)?.get(message.id);
+  const guest = guestsByPage.get(page)?.get(message.id);
   if (message.action === 'load') guest?.loadURL(message.url).catch(() => {});
   else if (message.action === 'reload') guest?.reload();
   else if (message.action === 'back') guest?.browserPage?.goBack().catch(() => {});
@@ -27,18 +27,18 @@ export function handleGuestElement(owner: StandInPage, message: GuestElementMess
   else guest?.close();
 }
 
-function attachGuest(owner: StandInPage, id: number, attributes: Record<string, string>, size: Size): void {
+function attachGuest(page: StandInPage, id: number, attributes: Record<string, string>, size: Size): void {
   const preferences: WebPreferences = { partition: attributes['partition'] ?? '' };
-  if (heldBack(owner, 'will-attach-webview', {}, preferences, attributes)) return;
+  if (heldBack(page, 'will-attach-webview', {}, preferences, attributes)) return;
 
   const guest = new StandInPage({
     bounds: { x: 0, y: 0, ...size },
     guestSession: session.fromPartition(preferences.partition ?? ''),
   });
-  const guests = guestsByOwner.get(owner) ?? new Map<number, StandInPage>();
-  guestsByOwner.set(owner, guests.set(id, guest));
+  const guests = guestsByPage.get(page) ?? new Map<number, StandInPage>();
+  guestsByPage.set(page, guests.set(id, guest));
   const notifyElement = (content: object) => {
-    if (owner.browserPage) owner.sendToPage(owner.browserPage.mainFrame(), { kind: 'guest', id, ...content });
+    if (page.browserPage) page.sendToPage(page.browserPage.mainFrame(), { kind: 'guest', id, ...content });
   };
   guest.on('dom-ready', () => notifyElement({ event: 'dom-ready' }));
   guest.on('did-navigate', (_event, url) => notifyElement({ event: 'did-navigate', detail: { url } }));
@@ -54,10 +54,10 @@ function attachGuest(owner: StandInPage, id: number, attributes: Record<string, 
     guests.delete(id);
     notifyElement({ event: 'close' });
   });
-  owner.emit('did-attach-webview', {}, guest);
+  page.emit('did-attach-webview', {}, guest);
   const address = attributes['src'] || 'about:blank';
-  const loaded = guest.loadURL(address);
+  const loading = guest.loadURL(address);
   // A new browser page is already blank, so the browser doesn't report that it has loaded a blank page.
-  if (address.startsWith('about:blank')) loaded.then(() => guest.emit('dom-ready', {}));
-  loaded.catch(() => {});
+  if (address.startsWith('about:blank')) loading.then(() => guest.emit('dom-ready', {}));
+  loading.catch(() => {});
 }

@@ -6,8 +6,8 @@
  * inside it.
  */
 export function replaceIn(value: unknown, replace: (value: unknown) => unknown): unknown {
-  const other = replace(value);
-  if (other !== value) return other;
+  const replacement = replace(value);
+  if (replacement !== value) return replacement;
   if (Array.isArray(value)) return value.map((member) => replaceIn(member, replace));
   if (Object.prototype.toString.call(value) !== '[object Object]') return value;
   return Object.fromEntries(

@@ -15,6 +15,7 @@ import { pack, replaceIn, unpack } from './packing.ts';
 type PageMessage =
   | ({ kind: 'request' } & PageRequest)
   | { kind: 'context-menu'; params: object }
+  /** The user has selected or dropped files. `words` are the placeholders for their paths. */
   | { kind: 'files'; words: string[] }
   | { kind: 'painted' }
   | { kind: 'resized'; bounds: Rectangle }
@@ -36,13 +37,13 @@ export async function connectToHost(
   preload: string | undefined,
 ): Promise<void> {
   const preloadScript = preload ? readFileSync(preload, 'utf8') : '';
-  const runPreloadScript = `(require, module, exports, process) => {\n${preloadScript}\n}`;
-  const startCall = `pageSide(${JSON.stringify(process.platform)}, ${runPreloadScript});`;
+  const preloadFunctionSource = `(require, module, exports, process) => {\n${preloadScript}\n}`;
+  const pageSideCall = `pageSide(${JSON.stringify(process.platform)}, ${preloadFunctionSource});`;
   const filePaths = createFilePathResolver(cdp);
   await browserPage.exposeBinding('toShell', ({ frame }, message: PageMessage) =>
     handleMessage(page, filePaths, frame, message),
   );
-  await browserPage.addInitScript({ content: `(() => {\n${PAGE_SIDE_SOURCE}\n${startCall}\n})();` });
+  await browserPage.addInitScript({ content: `(() => {\n${PAGE_SIDE_SOURCE}\n${pageSideCall}\n})();` });
 }
 
 function handleMessage(
@@ -57,7 +58,7 @@ function handleMessage(
       const answer = filePaths
         .insertPaths(message.value)
         .then((value) => answerRequest(event as unknown as IpcMainInvokeEvent, { ...message, value }));
-      return void answer.then((sent) => page.sendToPage(frame, sent));
+      return void answer.then((reply) => page.sendToPage(frame, reply));
     }
     case 'context-menu':
       return void page.emit('context-menu', {}, message.params);

@@ -28,11 +28,13 @@ export async function readLines(page: Canvas, lines: readonly Corners[]): Promis
 }
 
 function cutOutLine(page: Canvas, [topLeft, topRight, bottomRight]: Corners): Canvas {
-  const across = Math.hypot(topRight.x - topLeft.x, topRight.y - topLeft.y);
-  const down = Math.hypot(bottomRight.x - topRight.x, bottomRight.y - topRight.y);
+  const topLength = Math.hypot(topRight.x - topLeft.x, topRight.y - topLeft.y);
+  const rightLength = Math.hypot(bottomRight.x - topRight.x, bottomRight.y - topRight.y);
   // Turns vertical text on its side, so that it can be read like any other line.
   const [start, end, length, height] =
-    down < 1.5 * across ? [topLeft, topRight, across, down] : [topRight, bottomRight, down, across];
+    rightLength < 1.5 * topLength
+      ? [topLeft, topRight, topLength, rightLength]
+      : [topRight, bottomRight, rightLength, topLength];
   const line = createCanvas(Math.ceil((HORIZONTAL_STRETCH * LINE_HEIGHT * length) / height), LINE_HEIGHT);
   const context = line.getContext('2d');
   context.imageSmoothingQuality = 'high';

@@ -41,13 +41,13 @@ function findEmptyRow(piece: Canvas): number {
   const { width, height } = piece;
   const { data } = piece.getContext('2d').getImageData(0, 0, width, height);
   const rowOf = (y: number) => data.subarray(4 * width * y, 4 * width * (y + 1));
-  const edges = Array.from({ length: height }, (_, y) =>
+  const contrastByRow = Array.from({ length: height }, (_, y) =>
     rowOf(y).reduce((sum, light, place, row) => sum + Math.abs(light - row[Math.max(0, place - 4)]), 0),
   );
-  let best = { edges: Number.POSITIVE_INFINITY, y: 0 };
+  let best = { contrast: Number.POSITIVE_INFINITY, y: 0 };
   for (let y = height >> 1; y < height - 2 * MARGIN; y++) {
-    const nearbyEdges = edges.slice(y - 8, y + 9).reduce((sum, row) => sum + row);
-    if (nearbyEdges <= best.edges) best = { edges: nearbyEdges, y };
+    const nearbyContrast = contrastByRow.slice(y - 8, y + 9).reduce((sum, row) => sum + row);
+    if (nearbyContrast <= best.contrast) best = { contrast: nearbyContrast, y };
   }
   return best.y - MARGIN;
 }

@@ -13,8 +13,8 @@ async function readText(picture: Uint8Array): Promise<string> {
   for await (const page of pagesOf(picture)) {
     const lines = await findLines(page);
     const texts = await readLines(page, lines);
-    const read = lines.map((corners, index) => ({ corners, text: texts[index].trim() }));
-    pages.push(textInRows(read.filter(({ text }) => text)));
+    const recognizedLines = lines.map((corners, index) => ({ corners, text: texts[index].trim() }));
+    pages.push(textInRows(recognizedLines.filter(({ text }) => text)));
   }
   return pages.join('\n');
 }

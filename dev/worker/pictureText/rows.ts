@@ -22,13 +22,13 @@ export function textInRows(found: readonly Line[]): string {
       return Math.abs(rise) / Math.min(heightOf(line), heightOf(lastLine));
     };
     const distances = rows.map(distanceTo);
-    const nearest = Math.min(...distances);
-    if (nearest < 0.5) rows[distances.indexOf(nearest)].push(line);
+    const smallestDistance = Math.min(...distances);
+    if (smallestDistance < 0.5) rows[distances.indexOf(smallestDistance)].push(line);
     else rows.push([line]);
   }
-  const levelOf = ([line]: Line[]) => startOf(line).y - tilt * startOf(line).x;
+  const positionOf = ([line]: Line[]) => startOf(line).y - tilt * startOf(line).x;
   return rows
-    .sort((one, other) => levelOf(one) - levelOf(other))
+    .sort((one, other) => positionOf(one) - positionOf(other))
     .map((row) => row.map(({ text }) => text).join(' '))
     .join('\n')
     .replace(AMOUNT, formatAmount)

@@ -113,6 +113,7 @@ export interface PendingArtifactCandidate {
   writtenAt: bigint;
   readonly presentedAt: string;
   readonly expiresAt: number;
+  /** What the host found when it checked the file. */
   readonly validated: {
     /** The file is saved under this name unless the user chooses another. */
     readonly displayName: string;

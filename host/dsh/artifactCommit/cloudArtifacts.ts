@@ -11,7 +11,7 @@ export { isTextualArtifactType as isCloudArtifactTextualType };
 
 export const CLOUD_ARTIFACT_STAGE_MAX_TEXT_BYTES = ARTIFACT_MAX_TEXT_BYTES;
 const STAGING_FOLDER = 'cloud-artifacts';
-const MAX_KEY_LENGTH = 64;
+const MAX_PATH_PART_LENGTH = 64;
 
 export interface CloudArtifactStageKeys {
   readonly turnId: string;
@@ -30,7 +30,7 @@ export function cloudArtifactStageKeys({
   readonly taskId: string;
   readonly artifactIndex: number;
 }): CloudArtifactStageKeys {
-  const taskKey = toPathPart(taskId).slice(0, MAX_KEY_LENGTH);
+  const taskKey = toPathPart(taskId).slice(0, MAX_PATH_PART_LENGTH);
   return {
     turnId: CLOUD_TASK_TURN_PREFIX + taskKey,
     turnNumber: 0,
@@ -94,7 +94,7 @@ export function cloudArtifactBinaryStagingPath(
   artifactId: string,
   extension: string,
 ): string {
-  const [task, artifact] = [taskId, artifactId].map((id) => toPathPart(id).slice(0, MAX_KEY_LENGTH));
+  const [task, artifact] = [taskId, artifactId].map((id) => toPathPart(id).slice(0, MAX_PATH_PART_LENGTH));
   return `${STAGING_FOLDER}/${task}-${artifact}${extension.startsWith('.') ? '' : '.'}${extension}`;
 }
 

@@ -66,8 +66,8 @@ async function saveCandidate(
 ): Promise<DecisionResult> {
   const file = rereadFile(state, entry);
   if ('outcome' in file) return file;
-  const target = buildCommitRequest(state, entry, file, request, context);
-  return 'outcome' in target ? target : commitCandidate(state, entry, target);
+  const commitRequest = buildCommitRequest(state, entry, file, request, context);
+  return 'outcome' in commitRequest ? commitRequest : commitCandidate(state, entry, commitRequest);
 }
 
 function rereadFile(

@@ -30,13 +30,13 @@ export class BodyTooLarge extends Error {}
 
 export function createDownloadHttp(clock: Clock = realClock): CloudArtifactDownloadHttp {
   return async (url, request) => {
-    const silence = createSilenceLimit(clock);
+    const silenceLimit = createSilenceLimit(clock);
     const reply = await fetchBackendBytes({
       url,
       ...request,
-      signal: silence.signal,
-      http: silence.watchHttp(fetchWithoutRedirects),
-    }).finally(silence.stopTimer);
+      signal: silenceLimit.signal,
+      http: silenceLimit.watchHttp(fetchWithoutRedirects),
+    }).finally(silenceLimit.stopTimer);
     if (reply.status === 0) throw new Error('no answer');
     return {
       status: reply.status,

@@ -95,11 +95,12 @@ export class PendingCandidates {
     { ownerScope, sessionId, turnId }: PresentedArtifacts,
     sandboxPaths: readonly string[],
   ): void {
-    const corrected = this.ofSession(ownerScope, sessionId)
+    const correctedCandidates = this.ofSession(ownerScope, sessionId)
       .filter((entry) => entry.turnId === turnId && entry.state === 'proposed')
       .filter(({ sandboxPath }) => sandboxPaths.includes(sandboxPath))
       .filter(({ folder, sandboxPath }) => this.hasNewFileAt(folder, sandboxPath));
-    for (const { candidateId } of corrected) this.end(ownerScope, candidateId, 'expired', 'CONTENT_MUTATED');
+    for (const { candidateId } of correctedCandidates)
+      this.end(ownerScope, candidateId, 'expired', 'CONTENT_MUTATED');
   }
 
   /**

@@ -85,9 +85,9 @@ export function safeReadArtifactFile(
   const file = sandboxPathOf(io, folder, presentedPath);
   if (!isBelow(folder, file)) return refuse('PATH_ESCAPE');
   if (!io.existsSync(file)) return refuse('FILE_NOT_FOUND');
-  const link = io.lstatSync(file);
-  if (link.isSymbolicLink() || !link.isFile()) return refuse('NOT_REGULAR_FILE');
-  if (link.nlink > 1) return refuse('MULTI_LINK');
+  const linkStatus = io.lstatSync(file);
+  if (linkStatus.isSymbolicLink() || !linkStatus.isFile()) return refuse('NOT_REGULAR_FILE');
+  if (linkStatus.nlink > 1) return refuse('MULTI_LINK');
   let realPath: string;
   try {
     realPath = io.realpathSync(file);

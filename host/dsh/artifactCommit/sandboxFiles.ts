@@ -41,9 +41,9 @@ export function writeCloudArtifactStagingAtomic(
     if (!isBelow(root, target) || leadsOutThroughLink(io, root, target))
       return { ok: false, code: 'PATH_ESCAPE' };
     io.mkdirSync(path.dirname(target));
-    const temporary = `${target}.tmp-${randomBytes(6).toString('hex')}`;
-    io.writeFileSync(temporary, bytes);
-    io.renameSync(temporary, target);
+    const temporaryFile = `${target}.tmp-${randomBytes(6).toString('hex')}`;
+    io.writeFileSync(temporaryFile, bytes);
+    io.renameSync(temporaryFile, target);
     return { ok: true, absolutePath: target };
   } catch {
     return { ok: false, code: 'WRITE_FAILED' };

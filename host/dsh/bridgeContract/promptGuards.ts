@@ -36,7 +36,7 @@ const FORBIDDEN_IN_FILE_NAME = /[/\\\0\r\n]/;
 const isTermText = nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength);
 const isStemText = nonBlankTextUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationOutputStemLength);
 const isPolicyText = textUpTo(DSH_BRIDGE_LIMITS.maxDesensitizationPolicyJsonLength);
-const isFileName = filledTextUpTo(DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength);
+const isFileNameText = filledTextUpTo(DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength);
 
 function isExtraTerm(value: unknown): value is string {
   return isTermText(value) && !FORBIDDEN_IN_TERM.test(value);
@@ -82,7 +82,7 @@ export const isDelegationSourceUriLike = isOpaqueUri;
 
 /** True for a file name, but not for a path. Spaces alone count as a name. */
 export function isDelegationDisplayNameLike(value: unknown): value is string {
-  return isFileName(value) && !FORBIDDEN_IN_FILE_NAME.test(value);
+  return isFileNameText(value) && !FORBIDDEN_IN_FILE_NAME.test(value);
 }
 
 const ATTACHMENT_REF: ShapeOf<DshDelegationAttachmentRef> = {

@@ -39,7 +39,7 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
       if (!authOk) return refuseCall(401, 'CASE_SEARCH_UNAUTHENTICATED');
       const input = parseJson(body);
       if (typeof input !== 'object' || input === null) return refuseCall(400, 'CASE_SEARCH_BAD_REQUEST');
-      const search = readSearch(input as Record<string, unknown>);
+      const search = buildSearchRequest(input as Record<string, unknown>);
       const { keyword: query = '', case_no } = search;
       if (query === '' && case_no === undefined) return refuseQuery('query 和 case_no 至少提供一个');
       if (query.length > MAX_QUERY_LENGTH) return refuseQuery(`query 超过 ${MAX_QUERY_LENGTH} 字符上限`);
@@ -81,7 +81,7 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
 }
 
 /** Builds the request for the database. Invalid filters are left out. An invalid page or page size gets its default. */
-function readSearch(input: Readonly<Record<string, unknown>>) {
+function buildSearchRequest(input: Readonly<Record<string, unknown>>) {
   const textOf = (member: string) => textOrEmpty(input[member]).trim() || undefined;
   return {
     page: readCount(input.page) ?? 1,

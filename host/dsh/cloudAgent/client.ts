@@ -233,12 +233,12 @@ async function readStream(
   { onEvent, onDone, onError }: CloudAgentStreamHandlers,
   closeSignal: AbortSignal,
 ): Promise<void> {
-  const frames = createSseFrameParser();
+  const frameParser = createSseFrameParser();
   const decoder = new TextDecoder();
   try {
     for await (const piece of stream) {
       const text = typeof piece === 'string' ? piece : decoder.decode(piece, { stream: true });
-      for (const frame of frames.push(text)) {
+      for (const frame of frameParser.push(text)) {
         if (closeSignal.aborted) return;
         const event = parseSseFrame(frame);
         if (event) onEvent?.(event);

@@ -26,12 +26,12 @@ const MAX_REQUEST_ID_LENGTH = 200;
  * If the user himself chose this kind of task, a question longer than this is added to the model's text: the question
  * may contain pasted material, such as a contract, that the model left out.
  */
-const MAX_BARE_QUESTION_LENGTH = 20;
+const MAX_OMITTABLE_QUESTION_LENGTH = 20;
 /**
  * The same limit for questions with attached files. The material is then in the files, and the question may contain
  * remarks that are meant only for the local agent.
  */
-const MAX_BARE_QUESTION_LENGTH_WITH_FILES = 1000;
+const MAX_OMITTABLE_QUESTION_LENGTH_WITH_FILES = 1000;
 
 /** The first line of the text block that contains the attached files. */
 export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].title}开始】`;
@@ -82,15 +82,15 @@ export function parseSelectionSnapshot(snapshot: unknown): CloudDelegateSelectio
   const selection = isRecord(parsed) ? parsed : {};
   const isUpTo = (value: unknown, length: number): value is string =>
     isFilled(value) && value.length <= length;
-  const ids = (list: unknown) =>
+  const validIdsIn = (list: unknown) =>
     (Array.isArray(list) ? list : []).filter((id): id is string => isUpTo(id, MAX_ID_LENGTH));
   return {
     ...(isUpTo(selection.agent_id, MAX_ID_LENGTH) ? { agentId: selection.agent_id } : {}),
     ...(isUpTo(selection.capability_version, MAX_VERSION_LENGTH)
       ? { capabilityVersion: selection.capability_version }
       : {}),
-    skillIds: ids(selection.skill_ids),
-    knowledgeBaseIds: ids(selection.knowledge_base_ids),
+    skillIds: validIdsIn(selection.skill_ids),
+    knowledgeBaseIds: validIdsIn(selection.knowledge_base_ids),
   };
 }
 
@@ -163,10 +163,12 @@ export function buildCloudDelegateQuestion(input: string, attachments: string): 
  * ignored in the comparison.
  */
 function appendMissingQuestion(task: string, question: string, hasFiles: boolean): string {
-  const wordsOf = (text: string) => text.replace(/\s/g, '');
+  const withoutSpaces = (text: string) => text.replace(/\s/g, '');
   const isTaskOnly =
-    question.length <= (hasFiles ? MAX_BARE_QUESTION_LENGTH_WITH_FILES : MAX_BARE_QUESTION_LENGTH);
-  return isTaskOnly || wordsOf(task).includes(wordsOf(question)) ? task : `${task}\n\n${question}`;
+    question.length <= (hasFiles ? MAX_OMITTABLE_QUESTION_LENGTH_WITH_FILES : MAX_OMITTABLE_QUESTION_LENGTH);
+  return isTaskOnly || withoutSpaces(task).includes(withoutSpaces(question))
+    ? task
+    : `${task}\n\n${question}`;
 }
 
 /** If the engine repeats a call, the request id stays the same, so that the cloud returns the existing task. */

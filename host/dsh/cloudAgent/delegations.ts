@@ -116,8 +116,10 @@ export class Delegations {
    * cancelled.
    */
   #unfollowedTasksOf(user: string): readonly OpenTask[] {
-    const known = new Set([...this.#running, ...this.#stopped].map(({ taskId }) => taskId));
-    return (this.#deps.openTasks?.undeliveredTasksOf(user) ?? []).filter(({ taskId }) => !known.has(taskId));
+    const knownTaskIds = new Set([...this.#running, ...this.#stopped].map(({ taskId }) => taskId));
+    return (this.#deps.openTasks?.undeliveredTasksOf(user) ?? []).filter(
+      ({ taskId }) => !knownTaskIds.has(taskId),
+    );
   }
 
   #resume(task: OpenTask, access: TaskAccess): void {
@@ -136,13 +138,13 @@ export class Delegations {
     const { accessNow, openTasks } = this.#deps;
     const { user } = accessNow() ?? {};
     if (user === undefined) return [];
-    const running = [...this.#running].filter(
+    const runningDelegations = [...this.#running].filter(
       ({ access, isCancelled }) => access.user === user && !isCancelled,
     );
-    const unfollowed = this.#unfollowedTasksOf(user).filter((task) => !openTasks?.wasReported(task));
+    const unfollowedTasks = this.#unfollowedTasksOf(user).filter((task) => !openTasks?.wasReported(task));
     return [
-      ...running.map(({ askingSessionId, workId }) => workId ?? askingSessionId),
-      ...unfollowed.map(({ sessionId, choiceId }) => choiceId ?? sessionId),
+      ...runningDelegations.map(({ askingSessionId, workId }) => workId ?? askingSessionId),
+      ...unfollowedTasks.map(({ sessionId, choiceId }) => choiceId ?? sessionId),
     ];
   }
 
@@ -178,11 +180,11 @@ export class Delegations {
   async #cancel(sessionId: string, matches: (delegation: Delegation) => boolean): Promise<number> {
     const { cancel, cancelSoon, accessNow, tasks, notices, logger } = this.#deps;
     tasks.clearTurnTerminal(sessionId);
-    const cancelled = [...this.#running].filter(
+    const cancelledDelegations = [...this.#running].filter(
       (one) => one.askingSessionId === sessionId && !one.isCancelled && matches(one),
     );
     const access = accessNow();
-    for (const delegation of cancelled) {
+    for (const delegation of cancelledDelegations) {
       delegation.isCancelled = true;
       // Keep the current token for the cancellation: the user may sign out before the request is sent.
       if (access?.user === delegation.access.user) delegation.access = access;
@@ -191,16 +193,16 @@ export class Delegations {
       notices.reportWork(delegation, false);
     }
     // Tasks that the cloud hasn't accepted yet are cancelled as soon as they are accepted.
-    const accepted = cancelled.filter(({ taskId }) => taskId !== null);
-    if (accepted.length === 0) return 0;
+    const acceptedDelegations = cancelledDelegations.filter(({ taskId }) => taskId !== null);
+    if (acceptedDelegations.length === 0) return 0;
     if (!access) {
-      accepted.forEach(cancelSoon);
+      acceptedDelegations.forEach(cancelSoon);
       return 0;
     }
     let count = 0;
-    for (const delegation of accepted) if (await cancel(delegation)) count += 1;
+    for (const delegation of acceptedDelegations) if (await cancel(delegation)) count += 1;
     logger?.info(
-      `cloud delegate cancel cascade: session=${sessionId} requested=${accepted.length} ok=${count}`,
+      `cloud delegate cancel cascade: session=${sessionId} requested=${acceptedDelegations.length} ok=${count}`,
     );
     return count;
   }

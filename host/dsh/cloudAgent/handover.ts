@@ -57,9 +57,9 @@ export function createTaskHandover(deps: HandoverDeps) {
   /** Tasks for which the cloud hasn't yet answered a request to start or cancel them. */
   const pending = new Set<Delegation>();
 
-  function trackPending<T>(delegation: Delegation, answer: Promise<T>): Promise<T> {
+  function trackPending<T>(delegation: Delegation, response: Promise<T>): Promise<T> {
     pending.add(delegation);
-    return answer.finally(() => pending.delete(delegation));
+    return response.finally(() => pending.delete(delegation));
   }
 
   /** Returns the id of the accepted task, or an error response for the engine. */
@@ -187,7 +187,7 @@ export function createTaskHandover(deps: HandoverDeps) {
      * Waits until the cloud has answered all requests to start or cancel tasks. Doesn't wait for a request that has to
      * be repeated, unless its task was cancelled: the cancellation needs the task's id.
      */
-    async waitForCloudAnswers(): Promise<void> {
+    async waitForCloudResponses(): Promise<void> {
       const isAwaited = ({ isCancelled, isRetryPending }: Delegation) => isCancelled || !isRetryPending;
       while ([...pending].some(isAwaited)) await pause(POLL_MS, clock);
     },

@@ -46,21 +46,21 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
     maxItems: MAX_TASKS,
   });
   /** Changes that couldn't be saved yet, for example because the disk is full. In memory they already apply. */
-  let unwritten: readonly Change[] = [];
-  const applyUnwritten: Change = (tasks) => unwritten.reduce((before, next) => next(before), tasks);
+  let unwrittenChanges: readonly Change[] = [];
+  const applyUnwritten: Change = (tasks) => unwrittenChanges.reduce((before, next) => next(before), tasks);
   const list = () => applyUnwritten(document.list());
   /** Tasks whose results were given to the model in a running turn. The turn's answer should include them. */
-  const relayed = new Map<string, RelayedTask>();
+  const relayedTasks = new Map<string, RelayedTask>();
   /** Tasks whose end was reported to the user, although their complete result may not have arrived yet. */
-  const reported = new Set<string>();
+  const reportedTaskIds = new Set<string>();
 
   function change(next: Change): void {
-    unwritten = [...unwritten, next];
+    unwrittenChanges = [...unwrittenChanges, next];
     write();
   }
 
   function write(): void {
-    if (unwritten.length > 0 && document.change(applyUnwritten)) unwritten = [];
+    if (unwrittenChanges.length > 0 && document.change(applyUnwritten)) unwrittenChanges = [];
   }
 
   function removeWhere(matches: (task: OpenTask) => boolean): void {
@@ -72,28 +72,28 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
       change((tasks) => [...tasks.filter(({ taskId }) => taskId !== task.taskId), task]);
     },
     removeWhere,
-    markReported: (taskId: string): void => void reported.add(taskId),
-    wasReported: ({ taskId }: OpenTask): boolean => reported.has(taskId),
-    markRelayed: (taskId: string, task: RelayedTask): void => void relayed.set(taskId, task),
+    markReported: (taskId: string): void => void reportedTaskIds.add(taskId),
+    wasReported: ({ taskId }: OpenTask): boolean => reportedTaskIds.has(taskId),
+    markRelayed: (taskId: string, task: RelayedTask): void => void relayedTasks.set(taskId, task),
     forgetRelayedTo(sessionId: string): void {
-      for (const [taskId, { receiverSessionId }] of relayed)
-        if (receiverSessionId === sessionId) relayed.delete(taskId);
+      for (const [taskId, { receiverSessionId }] of relayedTasks)
+        if (receiverSessionId === sessionId) relayedTasks.delete(taskId);
     },
     /**
      * Call this when a turn has ended. If the turn was completed, its answer included the results, so their tasks are
      * removed. Tasks requested after `endedAt` belong to the next turn.
      */
     endTurn(sessionId: string, endedAt: number, isCompleted: boolean): void {
-      const taskIdsOfTurn = [...relayed]
+      const taskIdsOfTurn = [...relayedTasks]
         .filter(([, task]) => task.sessionId === sessionId && task.askedAt <= endedAt)
         .map(([taskId]) => taskId);
-      for (const taskId of taskIdsOfTurn) relayed.delete(taskId);
+      for (const taskId of taskIdsOfTurn) relayedTasks.delete(taskId);
       if (isCompleted && taskIdsOfTurn.length > 0)
         removeWhere(({ taskId }) => taskIdsOfTurn.includes(taskId));
       write();
     },
     /** The user's tasks, except those whose results will be in the answer of a running turn. */
     undeliveredTasksOf: (user: string): readonly OpenTask[] =>
-      list().filter((task) => task.user === user && !relayed.has(task.taskId)),
+      list().filter((task) => task.user === user && !relayedTasks.has(task.taskId)),
   };
 }

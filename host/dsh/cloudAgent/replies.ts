@@ -67,8 +67,8 @@ export function unwrapApiData(endpoint: string, body: string): Readonly<Record<s
 }
 
 export function isDelegateVersionConflictBody(body: string): boolean {
-  const answer = parseJson(body);
-  return isRecord(answer) && answer.error_code === 'version_conflict';
+  const parsedBody = parseJson(body);
+  return isRecord(parsedBody) && parsedBody.error_code === 'version_conflict';
 }
 
 export function readTaskStatus(data: Readonly<Record<string, unknown>>): CloudAgentTaskStatus {

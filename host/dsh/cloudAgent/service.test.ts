@@ -1121,7 +1121,7 @@ test('the application quits only after the cloud has answered all requests to st
     if (stop === 'answer') void service.cancelSessionDelegations(SESSION);
     if (stop === 'conversation') service.clearSession(SESSION);
     const quitAt = clock.now();
-    const ended = service.waitForCloudAnswers().then(() => Math.round((clock.now() - quitAt) / 1000));
+    const ended = service.waitForCloudResponses().then(() => Math.round((clock.now() - quitAt) / 1000));
     await clock.advance(8_000);
     const seconds = await ended;
     const { length: left } = startService({ openTasks: openTasks() }).service.listRunningWork();

@@ -74,7 +74,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now, logger });
   const callIds = createCallIds(now);
   const sharedDeps = { tasks, openTasks, callIds, notices, clock, now, pollIntervalMs, logger };
-  const { waitForCloudAnswers, ...handover } = createTaskHandover({
+  const { waitForCloudResponses, ...handover } = createTaskHandover({
     ...sharedDeps,
     buildRequest: (delegation) => buildDelegateInput(delegation, choices, deps.resolveAttachmentInjection),
   });
@@ -111,7 +111,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     /** Cancels the tasks of an answer that the user has stopped. The answer's turn may already have ended. */
     cancelSessionDelegations: (sessionId: string, stoppedAt = now()) =>
       delegations.cancelTasksOfAnswer(sessionId, stoppedAt),
-    waitForCloudAnswers,
+    waitForCloudResponses,
     handleFailedSubAgent: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
     clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
       store.clearTurnTerminal(sessionId, endedAt);

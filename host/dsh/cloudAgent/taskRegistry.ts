@@ -73,19 +73,19 @@ export function createCloudDelegateTaskRegistry({
   const attemptsBySession = new Map<string, Map<string, Attempts>>();
 
   function removeWhere(matches: (entry: CloudDelegateTaskEntry) => boolean): number {
-    const removed = [...taskByCall].filter(([, { entry }]) => matches(entry));
-    for (const [key, task] of removed) {
+    const removedTasks = [...taskByCall].filter(([, { entry }]) => matches(entry));
+    for (const [key, task] of removedTasks) {
       taskByCall.delete(key);
       if (taskById.get(task.entry.taskId) === task) taskById.delete(task.entry.taskId);
     }
-    return removed.length;
+    return removedTasks.length;
   }
 
   function countAttempt(sessionId: string, { capabilityId, registeredAt }: Submission): Attempts {
-    const ofSession = attemptsBySession.get(sessionId) ?? new Map<string, Attempts>();
-    attemptsBySession.set(sessionId, ofSession);
-    const record = ofSession.get(capabilityId) ?? { count: 0, lastAt: 0, lastTerminal: null };
-    ofSession.set(capabilityId, record);
+    const attemptsByCapability = attemptsBySession.get(sessionId) ?? new Map<string, Attempts>();
+    attemptsBySession.set(sessionId, attemptsByCapability);
+    const record = attemptsByCapability.get(capabilityId) ?? { count: 0, lastAt: 0, lastTerminal: null };
+    attemptsByCapability.set(capabilityId, record);
     record.count += 1;
     record.lastAt = registeredAt;
     record.lastTerminal = null;
@@ -94,11 +94,11 @@ export function createCloudDelegateTaskRegistry({
 
   /** Resets the limits of a turn that has ended. Work requested after `endedAt` belongs to the next turn. */
   function clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): number {
-    const ofSession = attemptsBySession.get(sessionId) ?? new Map<string, Attempts>();
-    const ended = [...ofSession].filter(([, { lastAt }]) => lastAt <= endedAt);
-    for (const [capabilityId] of ended) ofSession.delete(capabilityId);
-    if (ofSession.size === 0) attemptsBySession.delete(sessionId);
-    return ended.length;
+    const attemptsByCapability = attemptsBySession.get(sessionId) ?? new Map<string, Attempts>();
+    const endedAttempts = [...attemptsByCapability].filter(([, { lastAt }]) => lastAt <= endedAt);
+    for (const [capabilityId] of endedAttempts) attemptsByCapability.delete(capabilityId);
+    if (attemptsByCapability.size === 0) attemptsBySession.delete(sessionId);
+    return endedAttempts.length;
   }
 
   return {

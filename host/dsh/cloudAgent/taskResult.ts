@@ -161,7 +161,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
         retryExhausted: reason === 'blocked-retry-exhausted',
       }),
       ...(removedNotice !== null && !answerText.includes(removedNotice) ? [removedNotice] : []),
-      ...(isResult(status, answerText) && end.knownFrom !== 'events' ? [PREVIEW_NOTICE] : []),
+      ...(isResultText(status, answerText) && end.knownFrom !== 'events' ? [PREVIEW_NOTICE] : []),
     ];
     return { status, remarks };
   }
@@ -174,18 +174,18 @@ export function createResultRelay(deps: ResultRelayDeps) {
     answerText: string,
     status: CloudDelegateTerminalStatus,
   ): readonly CloudAgentArtifactSummary[] {
-    if (!isDeliveredDirectly(delegation) || !isResult(status, answerText) || knownFrom !== 'events')
+    if (!isDeliveredDirectly(delegation) || !isResultText(status, answerText) || knownFrom !== 'events')
       return artifacts;
-    const withAnswer = withAnswerFile(taskId, delegation.capabilityId, artifacts);
-    for (const answer of withAnswer.slice(artifacts.length))
-      notices.reportArtifact(delegation, taskId, answer);
-    return withAnswer;
+    const artifactsWithAnswer = withAnswerFile(taskId, delegation.capabilityId, artifacts);
+    for (const answerFile of artifactsWithAnswer.slice(artifacts.length))
+      notices.reportArtifact(delegation, taskId, answerFile);
+    return artifactsWithAnswer;
   }
 
   return relayResult;
 }
 
-const isResult = (status: CloudDelegateTerminalStatus, answerText: string): boolean =>
+const isResultText = (status: CloudDelegateTerminalStatus, answerText: string): boolean =>
   !isBlank(answerText) && (status === 'completed' || status === 'partial');
 
 /** Adds the task's answer as a file, unless one of the files already contains the answer. */

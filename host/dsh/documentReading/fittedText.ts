@@ -1,6 +1,6 @@
 // Shortens a long text by leaving out its middle. The parties and claims of a legal document usually stand at the
 // beginning, its reasons and signatures at the end.
-import { cutText, cutTextEnd, withoutTrailing } from '#shared/text.ts';
+import { cutText, keepTextEnd, withoutTrailing } from '#shared/text.ts';
 import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/safeCuts.ts';
 
 const READING_TEXT_MAX_CHARS = 60_000;
@@ -11,6 +11,7 @@ export interface FittedText {
   readonly truncated: boolean;
 }
 
+/** If the text has more than `budget` characters, leaves out its middle. */
 export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MAX_CHARS): FittedText {
   const text = normalizeText(raw);
   if (text.length <= budget) return { text, truncated: false };
@@ -24,7 +25,7 @@ export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MA
     // Each line after the first also takes up one character for its line break.
     if (lineCount > 0) charsLeft -= 1;
     const fits = line.length <= charsLeft;
-    const keptPart = fits ? line : (isFront ? cutText : cutTextEnd)(line, Math.max(charsLeft, 0));
+    const keptPart = fits ? line : (isFront ? cutText : keepTextEnd)(line, Math.max(charsLeft, 0));
     if (keptPart !== '' || fits) (isFront ? front : back).push(keptPart);
     charsLeft -= keptPart.length;
     if (!fits) break;

@@ -50,7 +50,7 @@ const MAX_NOTES = 20;
 const SEARCHED_LENGTH = 4 * 1024 * 1024;
 const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
   '智能排版需要云端大模型重排，本地脱敏（零出网）未执行智能排版，已保留原文行结构与分段。';
-const SPELLINGS_LEFT_OUT =
+const SPELLINGS_LEFT_OUT_NOTE =
   '要遮盖的词写法太多，没有逐一查找（如中间有空格的姓名、大小写不同的外文名），请核对副本';
 
 /** How the files of one call are masked: the user's settings, combined with what the model asks for. */
@@ -192,7 +192,7 @@ async function maskFile(
     notes: desensitizeStringList(result.condition_notes, maskedNote),
     unresolvedConditions: [
       ...options.unmaskedNotes,
-      ...(spellings.length > MAX_EXTRA_TERMS ? [SPELLINGS_LEFT_OUT] : []),
+      ...(spellings.length > MAX_EXTRA_TERMS ? [SPELLINGS_LEFT_OUT_NOTE] : []),
       ...desensitizeStringList(result.unresolved_conditions, maskedNote),
     ].slice(0, MAX_NOTES),
     maskedSummary: desensitizeMaskedSummary(result.masked_summary, (text) => maskText(text, extraTerms)),
@@ -310,7 +310,10 @@ function answerOf(
   };
 }
 
-/** Masks each text before shortening it: otherwise part of a phone number could remain at the end. */
+/**
+ * Cleans up a list of notes from the document worker. Masks each text before shortening it: otherwise part of a phone
+ * number could remain at the end.
+ */
 export function desensitizeStringList(value: unknown, mask = (text: string) => text): string[] {
   return (Array.isArray(value) ? value : [])
     .map((text) => textOrEmpty(text).trim())
@@ -319,6 +322,7 @@ export function desensitizeStringList(value: unknown, mask = (text: string) => t
     .map((text) => cutText(mask(text), 300));
 }
 
+/** Cleans up the worker's report on how often each kind of data was masked. */
 export function desensitizeMaskedSummary(
   value: unknown,
   mask = (text: string) => text,

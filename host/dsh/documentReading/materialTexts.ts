@@ -56,6 +56,7 @@ export function formatDocumentReadingInjection({
   return { injection, parser, extractedChars, truncated, truncatedMaterials: [] };
 }
 
+/** Formats several files, or one file with numbered paragraphs. Not only the tool `case_retrospective` uses this. */
 export function formatCaseRetrospectiveInjection({
   materials,
   outOfScope = [],

@@ -49,12 +49,12 @@ export interface ReadingContext {
   hasUserChanged(): boolean;
 }
 
-export interface ReadMaterials {
+export interface ReadingResult {
   readonly materials: readonly ReadingMaterial[];
   readonly skipped: readonly SkippedMaterial[];
 }
 
-interface UnreadFile {
+interface UnreadableFile {
   /** The answer to a call that can't go on without the file. */
   readonly refusal: ToolEndpointOutcome;
   /** Tells the model why the file is missing, if the call goes on without it. */
@@ -62,7 +62,7 @@ interface UnreadFile {
 }
 
 /** Thrown to end the whole call with the answer `outcome`, even if the tool usually skips files that can't be read. */
-class Refused extends Error {
+class RefusedError extends Error {
   override readonly name = 'Refused';
   readonly outcome: ToolEndpointOutcome;
 
@@ -75,7 +75,7 @@ class Refused extends Error {
 export async function readMaterials(
   context: ReadingContext,
   files: readonly WorkspaceFileEntry[],
-): Promise<ReadMaterials | ToolEndpointOutcome> {
+): Promise<ReadingResult | ToolEndpointOutcome> {
   const { shouldSkipUnreadable = false } = readingToolOf(context.call.toolId);
   const materials: ReadingMaterial[] = [];
   const skipped: SkippedMaterial[] = [];
@@ -90,7 +90,7 @@ export async function readMaterials(
     }
     return { materials, skipped };
   } catch (error) {
-    if (error instanceof Refused) return error.outcome;
+    if (error instanceof RefusedError) return error.outcome;
     throw error;
   }
 }
@@ -99,7 +99,7 @@ async function readMaterial(
   context: ReadingContext,
   readWithWorker: WorkerReader,
   file: WorkspaceFileEntry,
-): Promise<ReadingMaterial | UnreadFile> {
+): Promise<ReadingMaterial | UnreadableFile> {
   const extension = file.extension.toLowerCase();
   if (TEXT_EXTENSIONS.includes(extension)) return readText(context, file);
   if (AV_EXTENSIONS.includes(extension))
@@ -115,7 +115,7 @@ async function readMaterial(
 async function readText(
   context: ReadingContext,
   file: WorkspaceFileEntry,
-): Promise<ReadingMaterial | UnreadFile> {
+): Promise<ReadingMaterial | UnreadableFile> {
   const { workspaceId, fileId, name } = file;
   const pages: string[] = [];
   for (let offset = 0, hasMore = true; hasMore; ) {
@@ -139,13 +139,13 @@ function reportUnreadable(
   { workspaceId, fileId }: WorkspaceFileEntry,
   step: string,
   reason: string,
-): UnreadFile {
+): UnreadableFile {
   const fileIds = `workspace=${workspaceId} file=${fileId}`;
   warn(`document reading ${step} failed: tool=${call.toolId} reason=${reason} ${fileIds}`);
   return { refusal: refuse('NOT_FOUND'), reason: READ_FAILED_REASON };
 }
 
-type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | UnreadFile>;
+type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | UnreadableFile>;
 
 /**
  * Returns a function that reads a file with the document worker. Before the first file, the worker is started and told
@@ -158,10 +158,10 @@ function createWorkerReader(context: ReadingContext): WorkerReader {
 
   async function prepareWorker() {
     const manager = getWorker();
-    const running = await manager?.ensure().catch(() => null);
-    if (!manager || !running)
-      throw new Refused(refuse('UNAVAILABLE', { message: manager?.needsRestart?.() }));
-    const worker = limitToSignedInUser(running, hasUserChanged);
+    const runningWorker = await manager?.ensure().catch(() => null);
+    if (!manager || !runningWorker)
+      throw new RefusedError(refuse('UNAVAILABLE', { message: manager?.needsRestart?.() }));
+    const worker = limitToSignedInUser(runningWorker, hasUserChanged);
     readyWorker = { worker, cancel: () => void manager.cancel(requestId) };
     await configureWorker(worker, scope);
     return readyWorker;
@@ -173,11 +173,11 @@ function createWorkerReader(context: ReadingContext): WorkerReader {
    */
   async function cancelIfAbandoned<Result>(work: Promise<Result>): Promise<Result> {
     let timer: TimerHandle;
-    const check = () => {
+    const checkIfAbandoned = () => {
       if (isAbandonedByAll()) readyWorker?.cancel();
-      else timer = clock.setTimeout(check, ABANDONED_CHECK_MS);
+      else timer = clock.setTimeout(checkIfAbandoned, ABANDONED_CHECK_MS);
     };
-    timer = clock.setTimeout(check, ABANDONED_CHECK_MS);
+    timer = clock.setTimeout(checkIfAbandoned, ABANDONED_CHECK_MS);
     return work.finally(() => clock.clearTimeout(timer));
   }
 
@@ -194,14 +194,14 @@ function createWorkerReader(context: ReadingContext): WorkerReader {
           ...renderSnapshotText(outcome.result.snapshot),
         };
       const [status, reason] = refusalForCode(outcome.code);
-      if (status === 499) throw new Refused(refuse('CANCELLED'));
+      if (status === 499) throw new RefusedError(refuse('CANCELLED'));
       const refusal = refuse(reason === 'WRITE_FAILED' ? 'WORKER_FAILED' : reason, { status });
       return { refusal, reason: status === 415 ? '本地暂不支持读取该格式' : READ_FAILED_REASON };
     } catch (error) {
-      if (error instanceof Refused) throw error;
-      if (!isAbandonedByAll()) throw new Refused(refuse('WORKER_FAILED'));
+      if (error instanceof RefusedError) throw error;
+      if (!isAbandonedByAll()) throw new RefusedError(refuse('WORKER_FAILED'));
       readyWorker?.cancel();
-      throw new Refused(refuse('CANCELLED'));
+      throw new RefusedError(refuse('CANCELLED'));
     }
   };
 }

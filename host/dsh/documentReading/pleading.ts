@@ -23,20 +23,20 @@ import {
   arePartiesUnclear,
   createElementDrafts,
   type ElementDraft,
-  markNewsInDrafts,
+  markNewFilesInDrafts,
 } from './pleadingDrafts.ts';
 import { describeParties, findDraft, findDraftForMaterials } from './pleadingParties.ts';
 import { createPleadingSaves } from './pleadingSaves.ts';
 import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
-import { buildSaveMessage, changeDraft } from './pleadingValues.ts';
+import { buildSaveMessage, computeDraftChange } from './pleadingValues.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
-const MAX_INVALID_CHOICES = 10;
+const MAX_NAMED_CHOICES = 10;
 const DEFAULT_TITLE = '要素式文书';
 const NO_DRAFT_FOLDER = '草稿目录不可用';
 const SAVED_MEANWHILE = '文书未生成：草稿同时在保存。请先按各次 save 的结果处理，再单独执行 render';
 
-export function createElementActions(deps: MaterialToolDeps) {
+export function createPleadingActions(deps: MaterialToolDeps) {
   const { readElementDrafts, writeElementDrafts } = createElementDrafts(deps.draftFolder);
   const saves = createPleadingSaves();
 
@@ -73,7 +73,7 @@ export function createElementActions(deps: MaterialToolDeps) {
       return { template };
     }, '模板加载失败');
 
-  async function query({ input }: MaterialCall): Promise<ToolEndpointOutcome> {
+  async function findTemplates({ input }: MaterialCall): Promise<ToolEndpointOutcome> {
     const request = { query: textOrEmpty(input.query) };
     return withWorker(async (worker) => {
       const { templates, total } = await worker('element_templates', request);
@@ -124,7 +124,7 @@ export function createElementActions(deps: MaterialToolDeps) {
       return refuse('BAD_REQUEST', { message: draftOrQuestion.question });
     }
     const { draft } = draftOrQuestion;
-    const change = changeDraft(fields, draftState, draft, {
+    const change = computeDraftChange(fields, draftState, draft, {
       ...input,
       values: cleanedValues,
       hasDraftName: draftName !== '',
@@ -135,7 +135,7 @@ export function createElementActions(deps: MaterialToolDeps) {
       if (draft !== (draftState.drafts[0] ?? null)) markPartiesUnclear();
       return buildAnswer({
         status: 'invalid-choice',
-        invalidChoices: change.invalidChoices.slice(0, MAX_INVALID_CHOICES),
+        invalidChoices: change.invalidChoices.slice(0, MAX_NAMED_CHOICES),
         message: '存在不在模板允许选项内的选择值，请修正后再保存',
       });
     }
@@ -165,8 +165,8 @@ export function createElementActions(deps: MaterialToolDeps) {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const scope = callScopeOf(deps, sessionId);
-    const checkSavesRead = () => saves.areAnswersRead(formKeyOf(call), call);
-    const areSavesRead = await checkSavesRead();
+    const checkSaveAnswersRead = () => saves.checkAnswersRead(formKeyOf(call), call);
+    const areSavesRead = await checkSaveAnswersRead();
     const draftState = draftsOf(sessionId, templateId);
     if (draftState.drafts.length === 0 || arePartiesUnclear(draftState))
       return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
@@ -195,20 +195,20 @@ export function createElementActions(deps: MaterialToolDeps) {
      * Loads the draft again, because the model may have changed it meanwhile. Returns undefined if a save had an error
      * or a message that the model hasn't read yet.
      */
-    const latestDraft = async () => {
-      const areSavesRead = await checkSavesRead();
+    const reloadDraft = async () => {
+      const areSavesRead = await checkSaveAnswersRead();
       const { drafts } = draftsOf(sessionId, templateId);
       return areSavesRead ? drafts.find((draft) => bracketedPartiesOf(draft) === parties) : undefined;
     };
     const renderDraft = async (worker: DocumentWorkerCall) => {
-      const draft = await latestDraft();
+      const draft = await reloadDraft();
       if (!draft) return savedMeanwhile;
       const { values, repeatGroups, ready, missingCount } = draft;
       const renderParams = { template_id: templateId, values, repeat_groups: repeatGroups };
       const { artifact_b64, filename } = await worker('element_render', renderParams);
       const bytes = Buffer.from(textOrEmpty(artifact_b64), 'base64');
       if (bytes.length === 0) return refuse('WORKER_FAILED', { message: '渲染产物为空' });
-      const isOld = (await latestDraft())?.updatedAt !== draft.updatedAt;
+      const isOld = (await reloadDraft())?.updatedAt !== draft.updatedAt;
       const refusal = refusalNow();
       if (refusal) return refusal;
       if (isOld) return savedMeanwhile;
@@ -249,7 +249,7 @@ export function createElementActions(deps: MaterialToolDeps) {
 
     async handle(call: MaterialCall, isAbandonedByAll: () => boolean): Promise<ToolEndpointOutcome> {
       const action = textOrEmpty(call.input.action);
-      if (action === 'query') return query(call);
+      if (action === 'query') return findTemplates(call);
       if (action === 'save') {
         const ownerScope = deps.ownerScope();
         return saves.runSave(formKeyOf(call), call, () =>
@@ -278,7 +278,7 @@ export function createElementActions(deps: MaterialToolDeps) {
      * parties. Returns null if the call can go on.
      */
     markReading({ toolId, sessionId }: MaterialCall): ToolEndpointOutcome | null {
-      const isMarked = markNewsInDrafts(deps.draftFolder(), askingSessionOf(sessionId));
+      const isMarked = markNewFilesInDrafts(deps.draftFolder(), askingSessionOf(sessionId));
       return isMarked || toolId !== 'element_indictment'
         ? null
         : refuse('UNAVAILABLE', { message: NO_DRAFT_FOLDER });

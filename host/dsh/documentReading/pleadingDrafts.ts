@@ -71,7 +71,7 @@ export function createElementDrafts(getFolder: () => string) {
  * Records in the session's drafts that files were read, so that the next save must name its parties. Returns false if a
  * draft can't be saved.
  */
-export function markNewsInDrafts(folder: string, sessionId: string): boolean {
+export function markNewFilesInDrafts(folder: string, sessionId: string): boolean {
   let areAllSaved = true;
   for (const file of draftFilesOf(folder, sessionId)) {
     const draftState = parseDrafts(readJsonDocument(file));

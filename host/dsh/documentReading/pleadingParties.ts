@@ -73,6 +73,6 @@ function buildDraftQuestion(fields: readonly ElementFieldView[], { drafts, hasNe
   const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
   const reason = hasNews ? '读取了新的材料' : otherReason;
   const titles = new Set(drafts.map(({ values }) => describeParties(fields, values)));
-  const quoted = Array.from(titles, (title) => `“${title}”`).join('、');
-  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出全部当事人名称`;
+  const quotedTitles = Array.from(titles, (title) => `“${title}”`).join('、');
+  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quotedTitles}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出全部当事人名称`;
 }

@@ -30,7 +30,7 @@ export function createPleadingSaves() {
      * Waits for the form's running saves. Returns false if the model hasn't read their errors or messages yet. In this
      * case, they count as read after the next request to the model.
      */
-    areAnswersRead: (form: string, { sessionId }: ToolCall): Promise<boolean> =>
+    checkAnswersRead: (form: string, { sessionId }: ToolCall): Promise<boolean> =>
       runSerially(form, () => {
         const saveKey = idKey(form, sessionId);
         const isUnread = unreadCallIds.has(saveKey);

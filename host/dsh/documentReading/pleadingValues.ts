@@ -35,7 +35,7 @@ interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missin
 }
 
 /** Returns the changed draft and what to tell the model about it. `draft` is null if the save is for new parties. */
-export function changeDraft(
+export function computeDraftChange(
   fields: readonly ElementFieldView[],
   draftState: ElementDrafts,
   draft: ElementDraft | null,
@@ -46,11 +46,11 @@ export function changeDraft(
   const { values, unclear } = readNewValues(given.values, stored, drafts);
   const { invalidChoices } = evaluateElementCompletion(fields, values);
   const allValues = { ...omitRemovedParties(fields, stored, { ...given.values, ...values }), ...values };
-  const merged = Object.fromEntries(Object.entries(allValues).filter(([, text]) => text !== ''));
-  const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
+  const mergedValues = Object.fromEntries(Object.entries(allValues).filter(([, text]) => text !== ''));
+  const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, mergedValues);
   const newlyConfirmed = Array.isArray(given.confirmed) ? given.confirmed : [];
   const confirmed = [...new Set([...(draft?.confirmed ?? []), ...newlyConfirmed])].filter(
-    (id) => typeof id === 'string' && Object.hasOwn(merged, id),
+    (id) => typeof id === 'string' && Object.hasOwn(mergedValues, id),
   );
 
   // If the save contains no repeated parts, the stored ones are deleted, unless the save only says for which parties it
@@ -68,10 +68,10 @@ export function changeDraft(
   // Files that were read since the last save may contain newer numbers. The model can't see them, so tell it which
   // numbers stay.
   const unseenNumbers = hasNews
-    ? findFieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id))
+    ? findFieldsWithNumbers(mergedValues).filter((id) => !Object.hasOwn(values, id))
     : [];
   return {
-    draft: { values: merged, repeatGroups, confirmed, ready, missingCount },
+    draft: { values: mergedValues, repeatGroups, confirmed, ready, missingCount },
     invalidChoices,
     missingLabels,
     unchanged: [...new Set([...unclear, ...unseenNumbers, ...(isPart ? [REPEAT_GROUPS_ID] : [])])],
@@ -112,11 +112,11 @@ export function readNewValues(
   const givenTexts = Object.entries(given)
     .filter((entry): entry is [string, string] => hasValue(entry[1]))
     .map(([id, text]) => [id, isDeletionRequest(text) ? '' : text.trim()] as const);
-  const isPart = ([id, text]: readonly [string, string]) =>
+  const isIncomplete = ([id, text]: readonly [string, string]) =>
     hasPlaceholder(text) ||
     isFromBeginningOnly(text, ownValue(stored, id)) ||
     drafts.some(({ values }) => isMaskedOrShortened(text, ownValue(values, id)));
-  const partialTexts = givenTexts.filter(isPart);
+  const partialTexts = givenTexts.filter(isIncomplete);
   return {
     values: Object.fromEntries(givenTexts.filter((text) => !partialTexts.includes(text))),
     unclear: partialTexts
@@ -150,7 +150,7 @@ const findFieldsWithNumbers = (values: ElementValues): string[] =>
 /** Stands for the repeated parts in lists of field ids. */
 const REPEAT_GROUPS_ID = 'repeatGroups';
 
-const MAX_UNKNOWN_FIELDS = 10;
+const MAX_NAMED_FIELDS = 10;
 
 /** Tells the model which values weren't saved or won't appear in the document. Empty if there is nothing to tell. */
 export function buildSaveMessage(
@@ -165,15 +165,15 @@ export function buildSaveMessage(
   const listFieldNames = (ids: readonly string[]) =>
     ids.map((id) => `${labels.get(id) ?? ''}（${id}）`).join('、');
   const isKnown = (id: string) => id !== REPEAT_GROUPS_ID && labels.has(id);
-  const filled = Object.keys(given).filter((id) => !isEmpty(given[id]));
-  const nonTextFields = filled.filter((id) => isKnown(id) && typeof given[id] !== 'string');
-  const unknownFields = filled.filter((id) => !isKnown(id));
+  const filledFields = Object.keys(given).filter((id) => !isEmpty(given[id]));
+  const nonTextFields = filledFields.filter((id) => isKnown(id) && typeof given[id] !== 'string');
+  const unknownFields = filledFields.filter((id) => !isKnown(id));
   // If the model sends only empty values, it probably wants to delete the stored values.
   const emptiedFields =
-    filled.length === 0 ? Object.keys(given).filter((id) => ownValue(draft.values, id)) : [];
+    filledFields.length === 0 ? Object.keys(given).filter((id) => ownValue(draft.values, id)) : [];
   const notUpdated = [...new Set([...unchanged, ...emptiedFields])];
   // The model may send any text as a field id, even a phone number, so mask it.
-  const unknownNames = unknownFields.slice(0, MAX_UNKNOWN_FIELDS).map(maskAndShorten).join('、');
+  const unknownNames = unknownFields.slice(0, MAX_NAMED_FIELDS).map(maskAndShorten).join('、');
   return [
     nonTextFields.length > 0 &&
       `以下各项的值不是文字，没有保存：${listFieldNames(nonTextFields)}。请写成文字再保存，数字也一样，多个选项用“、”分隔`,

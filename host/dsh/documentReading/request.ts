@@ -9,9 +9,10 @@ import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { isReadingTool, READING_TOOLS } from './readingTools.ts';
 
 const MAX_REQUEST_ID_LENGTH = 128;
+/** How many files a call may name. Applies to all tools that read files. */
 const MAX_RETROSPECTIVE_MATERIALS = 8;
 const FOCUS_MAX_CHARS = 500;
-const MAX_DETAIL_LENGTH = 50;
+const MAX_OPTION_LENGTH = 50;
 
 const STATUS_BY_REASON = {
   ...DOCUMENT_REFUSAL_STATUSES,
@@ -39,7 +40,7 @@ export interface MaterialCall extends ToolCall {
 export function readMaterialCall(body: string): MaterialCall | ToolEndpointOutcome {
   const input = parseJson(body);
   if (!isRecord(input)) return refuse('BAD_REQUEST');
-  const isTooLong = (key: string) => textOrEmpty(input[key]).length > MAX_DETAIL_LENGTH;
+  const isTooLong = (key: string) => textOrEmpty(input[key]).length > MAX_OPTION_LENGTH;
   if (isTooLong('identity')) return refuse('BAD_IDENTITY');
   if (['monitoringType', 'predictionType', 'predictor'].some(isTooLong)) return refuse('BAD_REQUEST');
   const call = toolCallOf(input, { maxRequestIdLength: MAX_REQUEST_ID_LENGTH });

@@ -7,8 +7,8 @@ import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
-  useNameForModel,
   type WorkspaceFileEntry,
+  withNameForModel,
 } from '../resourceContext/index.ts';
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
@@ -16,14 +16,14 @@ import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { NO_ROOM_FOR_TEXT, registerAnswer, runOrJoinCall, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { createDesensitizeAction } from './masking.ts';
-import { type ReadMaterials, readMaterials, type StoreAdapter } from './materials.ts';
+import { type ReadingResult, readMaterials, type StoreAdapter } from './materials.ts';
 import {
   formatCaseRetrospectiveInjection,
   formatDocumentReadingInjection,
   type MaterialInjection,
 } from './materialTexts.ts';
 import { fileRefOf, type MaterialToolDeps } from './materialTools.ts';
-import { createElementActions } from './pleading.ts';
+import { createPleadingActions } from './pleading.ts';
 import { readingToolOf } from './readingTools.ts';
 import { type ReadingRequest, readMaterialCall, readReadingRequest, refuse } from './request.ts';
 
@@ -38,7 +38,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
   const logger = documentToolsLogger(deps.logger, 'reading');
   const store = documentReading.getSharedStore();
   const desensitize = createDesensitizeAction(deps, logger);
-  const elementActions = createElementActions(deps);
+  const elementActions = createPleadingActions(deps);
 
   async function handleReading(
     request: ReadingRequest,
@@ -131,7 +131,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
         logger.warn(`document reading lookup failed: tool=${toolId} reason=${found.reason} ${details}`);
         return refuse('NOT_FOUND');
       }
-      files.push(useNameForModel(found.entry));
+      files.push(withNameForModel(found.entry));
     }
     return { adapter, files };
   }
@@ -156,7 +156,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
 
   async function buildInjection(
     { call }: ReadingRequest,
-    { materials, skipped }: ReadMaterials,
+    { materials, skipped }: ReadingResult,
   ): Promise<(MaterialInjection & { readonly displayName: string }) | ToolEndpointOutcome> {
     const { toolId, sessionId, input } = call;
     const { length } = materials;

@@ -32,7 +32,7 @@ import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroke
 import {
   createDefaultWorkspaceResourceStoreAdapter,
   hasPlaceholder,
-  useNameForModel,
+  withNameForModel,
 } from '../resourceContext/index.ts';
 import { targetOfRef } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
@@ -257,7 +257,10 @@ async function loadFile(
   }
   const readResult = await readWorkspaceFileBytes(found.entry, adapter);
   if (!readResult.ok) return refuse('NOT_FOUND');
-  const file = workerFileOf(action === 'read' ? useNameForModel(found.entry) : found.entry, readResult.bytes);
+  const file = workerFileOf(
+    action === 'read' ? withNameForModel(found.entry) : found.entry,
+    readResult.bytes,
+  );
   const isTooLarge = READ_IMAGE_FORMATS.includes(file.format) && file.sizeBytes > READ_IMAGE_MAX_BYTES;
   return action === 'read' && isTooLarge ? refuse('TOO_LARGE') : file;
 }

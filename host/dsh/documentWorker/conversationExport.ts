@@ -27,7 +27,7 @@ const MEDIA_TYPE_BY_FORMAT: Readonly<Record<ConversationToExport['format'], stri
 };
 
 /** Throws a `ConversationExportError` if the export fails. */
-type ConversationExport = (conversation: ConversationToExport) => Promise<ExportedConversation>;
+type ExportConversation = (conversation: ConversationToExport) => Promise<ExportedConversation>;
 
 export interface ConversationExportDeps extends WorkerLocations {
   /** If given, used instead of the shared manager. */
@@ -35,7 +35,7 @@ export interface ConversationExportDeps extends WorkerLocations {
   readonly logger?: LogDelegate;
 }
 
-export function createConversationExportInvoker(deps: ConversationExportDeps): ConversationExport {
+export function createConversationExportInvoker(deps: ConversationExportDeps): ExportConversation {
   const { getWorkerManager = createDocumentWorkerSource(deps) } = deps;
   const logger = documentToolsLogger(deps.logger, 'conversationExport');
 

@@ -13,14 +13,14 @@ const PARTY_LABEL =
   /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全名|全称).*)?$/;
 
 /** Returns the label without notes in brackets, spaces, punctuation and digits. */
-const wordsOf = ({ label }: ElementFieldView) => label.replace(/[（(][^（）()]*[）)]|\P{L}/gu, '');
+const cleanedLabelOf = ({ label }: ElementFieldView) => label.replace(/[（(][^（）()]*[）)]|\P{L}/gu, '');
 
 function isPartyNameField(field: ElementFieldView): boolean {
   const { section, group_label: group, label, input_type: type } = field;
   // The sections on claims and facts name other people, such as children and insurers. Choice fields (抚养方：原告) hold no
   // names.
   if (type === 'choice' || /事实|请求(?!人)/.test(section)) return false;
-  return PARTY_LABEL.test(wordsOf(field)) && !NOT_A_PARTY_LABEL.test(group + label);
+  return PARTY_LABEL.test(cleanedLabelOf(field)) && !NOT_A_PARTY_LABEL.test(group + label);
 }
 
 /** The parties' names by field id. An empty name means that there is no such party. */
@@ -55,10 +55,10 @@ function mapFieldsToParties(fields: readonly ElementFieldView[]): ReadonlyMap<st
   const nameFields: ElementFieldView[] = [];
   const partyFieldOf = (field: ElementFieldView) => {
     if (isPartyNameField(field)) nameFields.push(field);
-    const inSamePart = nameFields.filter((name) => name === field || areInSamePart(name, field));
+    const nameFieldsInPart = nameFields.filter((name) => name === field || areInSamePart(name, field));
     // 被告一电话 may come after 被告二姓名, so choose the name field whose label begins most like this field's label.
-    const shared = inSamePart.map((name) => measureSharedStart(name.label, field.label));
-    return inSamePart[shared.lastIndexOf(Math.max(...shared))];
+    const sharedLengths = nameFieldsInPart.map((name) => measureSharedStart(name.label, field.label));
+    return nameFieldsInPart[sharedLengths.lastIndexOf(Math.max(...sharedLengths))];
   };
   return new Map(fields.map((field) => [field.field_id, partyFieldOf(field)?.field_id]));
 }

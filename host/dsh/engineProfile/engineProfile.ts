@@ -164,11 +164,11 @@ async function initialiseProfile(
 }
 
 export function withTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock, label: string): Promise<T> {
-  const workWithError = work.catch((error: unknown) => {
+  const workWithErrorObjects = work.catch((error: unknown) => {
     throw toError(error);
   });
   return withTimeLimit(
-    workWithError,
+    workWithErrorObjects,
     timeoutMs,
     () => new Error(`${label} timed out after ${timeoutMs}ms`),
     clock,

@@ -28,7 +28,7 @@ export function mergeDshSettingsDocument(
 ): SettingsMergeResult {
   if (route === null) return { content: existing, changed: false };
   try {
-    const lines = mergeDefaultModel(mergeProvider(readLines(existing), route), route);
+    const lines = mergeDefaultModel(mergeProvider(parseLines(existing), route), route);
     const content = lines.join('\n');
     return { content, changed: content !== existing };
   } catch (error) {
@@ -41,9 +41,10 @@ export function mergeDshSettingsDocument(
  * Returns true if the settings contain another base URL for this route. Works for settings that can't be merged, too.
  */
 export function hasOtherBaseUrl(document: string, route: ModelGatewayRoute): boolean {
-  const start = new RegExp(`["']?${escapePattern(route.routeId)}["']?[ \\t]*:`).exec(document);
+  const routeKeyMatch = new RegExp(`["']?${escapePattern(route.routeId)}["']?[ \\t]*:`).exec(document);
   const baseUrlMatch =
-    start && /["']?baseURL["']?[ \t]*:[ \t]*["']?([^\s"',}]+)/.exec(document.slice(start.index));
+    routeKeyMatch &&
+    /["']?baseURL["']?[ \t]*:[ \t]*["']?([^\s"',}]+)/.exec(document.slice(routeKeyMatch.index));
   return Boolean(baseUrlMatch) && baseUrlMatch?.[1] !== route.baseURL;
 }
 
@@ -77,15 +78,15 @@ export function yamlValue(text: string): string {
   return /^[A-Za-z0-9._-]+$/.test(text) ? text : `"${text.replace(/[\\"]/g, '\\$&')}"`;
 }
 
-function readLines(document: string): string[] {
+function parseLines(document: string): string[] {
   // After a power cut, the file may contain nothing but zero bytes.
   if (document.trim() === '{}' || /^\0+$/.test(document)) return [''];
   const lines = document.split('\n');
   if (lines.some((line) => /^ *\t/.test(line) && line.trim() !== ''))
     throw new UnmergeableDocument('settings document uses tab indentation');
-  const first = lines.find((line) => isSignificant(line) && !/^(?:---\s*$|%)/.test(line));
+  const firstContentLine = lines.find((line) => isSignificant(line) && !/^(?:---\s*$|%)/.test(line));
   const blockKey = /^(?:"[^"]*"\s*|'[^']*'\s*|(?:[^\s"'[\]{}&*!|>%@`,#?:-]|-\S)(?:[^:]|:(?=\S))*):(?:\s|$)/;
-  if (first !== undefined && !blockKey.test(first))
+  if (firstContentLine !== undefined && !blockKey.test(firstContentLine))
     throw new UnmergeableDocument('settings document is not a block map');
   return lines;
 }
@@ -222,8 +223,8 @@ function skipCommentsBackward(
 }
 
 function appendBlock(lines: readonly string[], block: readonly string[]): string[] {
-  const linesToKeep = lines.slice(0, lines.findLastIndex((line) => line.trim() !== '') + 1);
-  return [...linesToKeep, ...(linesToKeep.length > 0 ? [''] : []), ...block, ''];
+  const trimmedLines = lines.slice(0, lines.findLastIndex((line) => line.trim() !== '') + 1);
+  return [...trimmedLines, ...(trimmedLines.length > 0 ? [''] : []), ...block, ''];
 }
 
 function escapePattern(text: string): string {

@@ -223,11 +223,11 @@ function isPackagePath(relativePath: string): boolean {
 
 function packageFingerprint({ version, files }: PackageContent): string {
   // `sort` without a comparison function gives the same order on every computer.
-  const lines = [...files.keys()].sort().map((relativePath) => {
+  const digestLines = [...files.keys()].sort().map((relativePath) => {
     const digest = createHash('sha256').update(files.get(relativePath)!).digest('hex');
     return `${relativePath}=${digest}`;
   });
-  return [`version=${version}`, ...lines].join('\n');
+  return [`version=${version}`, ...digestLines].join('\n');
 }
 
 /**

@@ -26,7 +26,7 @@ export function createFsKilledAfter(changes: number): ProfileAssemblyFs {
     remove: (file) =>
       runChange(
         () => disk.remove(file),
-        () => removeHalf(file),
+        () => removeAllButFingerprint(file),
       ),
     write: (file, content) =>
       runChange(
@@ -40,7 +40,7 @@ export function createFsKilledAfter(changes: number): ProfileAssemblyFs {
  * Deletes everything in the folder except the fingerprint file. This is the worst case: the remaining fingerprint could
  * make the folder look complete.
  */
-function removeHalf(file: string): void {
+function removeAllButFingerprint(file: string): void {
   if (!disk.status(file)?.isDirectory()) return;
   for (const name of disk.list(file)) {
     if (name !== PROFILE_FINGERPRINT_FILE) disk.remove(path.join(file, name));

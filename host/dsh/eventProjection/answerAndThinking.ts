@@ -19,6 +19,7 @@ import type { ProjectionBatch, SkippedReason } from './projectedEvents.ts';
 import { findTextChange, incrementCount, type SessionFold } from './sessionFold.ts';
 import type { TurnRecord } from './state.ts';
 
+/** An opinion up to this length is replaced by any later text, however short. */
 const MIN_OPINION_LENGTH = 1000;
 
 export function applyLiveDeltaFrame(fold: SessionFold, frame: unknown): ProjectionBatch {

@@ -123,8 +123,8 @@ export class SessionFold {
     if (kind === 'answer') this.shownAnswer = mode === 'delta' ? this.shownAnswer + text : text;
     let piece = cutText(text, DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
     this.emit(`${kind}.${mode}`, { turnId, text: piece });
-    for (let sent = piece.length; sent < text.length; sent += piece.length) {
-      piece = cutText(text.slice(sent), DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
+    for (let sentLength = piece.length; sentLength < text.length; sentLength += piece.length) {
+      piece = cutText(text.slice(sentLength), DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
       this.emit(`${kind}.delta`, { turnId, text: piece });
     }
   }

@@ -84,6 +84,7 @@ export interface SynthesizeTurnFailuresInput {
   readonly startedBefore?: number;
 }
 
+/** The error of turns that fail because the model can't be reached. */
 export const GATEWAY_RETRY_SYNTHESIS = Object.freeze({
   code: 'DSH_GATEWAY_UNAVAILABLE',
   message: '模型网关暂时不可达，本轮回答未完成',
@@ -216,6 +217,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     if (watchdog.isArmed && isModelOutput(frame)) watchdog.disarm();
   }
 
+  /** Shows the text of a live frame, in the answer or in the thinking. */
   function feedLiveRaw(frame: unknown): void {
     const answer = projector.applyLiveDeltaFrame(frame);
     const thinking = projector.applyLiveReasoningFrame(frame);
@@ -240,18 +242,18 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
   }
 
   function deliver(events: readonly ProjectedEvent[], replayed: boolean, recordedAt?: number): void {
-    const records: DshProjectedEventDto[] = [];
+    const pageEvents: DshProjectedEventDto[] = [];
     for (const event of events) {
-      const record = toProjectedEventDto(event, maxTextLength, reportDtoRejection);
-      if (record !== null) records.push(record);
+      const pageEvent = toProjectedEventDto(event, maxTextLength, reportDtoRejection);
+      if (pageEvent !== null) pageEvents.push(pageEvent);
       else if (isOneOf(event.type, DEFERRED_EVENT_TYPES)) {
         deferredCount += 1;
         logger.info(`projection deferred s3+ event ${event.type} (total ${deferredCount})`);
       } else reportDtoRejection(makeRejectionRecord(event.type, 'field-shape'));
     }
     // `onEvents` may dispose the pipeline, so check `disposed` before each call.
-    for (let start = 0; start < records.length && !disposed; start += maxEventsPerDelivery)
-      onEvents(records.slice(start, start + maxEventsPerDelivery), { replayed, recordedAt });
+    for (let start = 0; start < pageEvents.length && !disposed; start += maxEventsPerDelivery)
+      onEvents(pageEvents.slice(start, start + maxEventsPerDelivery), { replayed, recordedAt });
   }
 
   function reportDtoRejection({ type, codeShape, policyRevision }: DtoRejectionRecord): void {
@@ -308,6 +310,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     applyCloudDelegateDelta: (delta: DelegationDelta) =>
       applyHostInput(() => projector.applyDelegationDelta(delta)),
     synthesizeTurnFailures,
+    /** How many turns have started and not ended. */
     get runningTurns(): number {
       return runningTurns.size;
     },

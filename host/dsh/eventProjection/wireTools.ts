@@ -23,7 +23,7 @@ export const TOOL_RESULT_FAILURE_COPY_CODES: readonly string[] = Object.freeze(
 const TOOL_SUMMARY_SENSITIVE_SHAPES: readonly ((text: string) => string)[] = [
   (text) => text.replace(TOKEN_LIKE_RUN, TOOL_SUMMARY_MASKED),
   (text) => maskMobileNumbers(text, () => TOOL_SUMMARY_MASKED),
-  maskPathsAndAddresses,
+  maskPathsAndUris,
 ];
 
 export interface ToolCallInfo {
@@ -113,7 +113,7 @@ export function safeCloudDelegateSummary(callArguments: unknown): string {
 }
 
 /** Masks paths and URIs, each up to the next white space. */
-function maskPathsAndAddresses(text: string): string {
+function maskPathsAndUris(text: string): string {
   return text.replace(/\S+/g, (word) => {
     const start = pathOrUriStart(word);
     return start === -1 ? word : word.slice(0, start) + TOOL_SUMMARY_MASKED;

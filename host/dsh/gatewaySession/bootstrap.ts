@@ -124,7 +124,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     } catch (error) {
       throwIfSignedOut(signIn);
       const isRefused = error instanceof GatewayCredentialError && error.kind === 'auth-required';
-      const retriedCredential = isRefused ? await issueForRegisteredDevice(voktToken, aliases) : null;
+      const retriedCredential = isRefused ? await reregisterAndIssue(voktToken, aliases) : null;
       if (retriedCredential === null) throw error;
       credential = retriedCredential;
     }
@@ -140,7 +140,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
    * Registers this computer again and requests the credential once more: the backend may have forgotten the computer.
    * Returns null if that fails, too.
    */
-  async function issueForRegisteredDevice(
+  async function reregisterAndIssue(
     voktToken: string,
     aliases: readonly string[],
   ): Promise<GatewayCredential | null> {

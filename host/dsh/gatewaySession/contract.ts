@@ -19,6 +19,7 @@ const MINUTE_MS = 60_000;
 export const CREDENTIAL_ABSOLUTE_TTL_MS = 720 * MINUTE_MS;
 /** A credential is renewed when it expires in less than this time. */
 export const RENEW_THRESHOLD_MS = 30 * MINUTE_MS;
+/** How long to wait before checking the credential again if it couldn't be renewed or replaced. */
 export const IDLE_RECHECK_INTERVAL_MS = 5 * MINUTE_MS;
 /** Timers for the credential run at most this long: a long timer is late after a sleep or a change of the clock. */
 export const CLOCK_CHECK_INTERVAL_MS = MINUTE_MS;
@@ -27,6 +28,7 @@ export const MAX_CLOCK_DIFFERENCE_MS = 5 * MINUTE_MS;
 export const GATEWAY_CALL_TIMEOUT_MS = 10_000;
 /** How long cancelled turns may take to end before the engine is restarted with the current credential. */
 export const DEFAULT_DELIVERY_IDLE_WAIT_MS = 10_000;
+/** After this many failures in a row to renew or replace the credential, the session counts as degraded. */
 export const MAX_CONSECUTIVE_FAILURES = 3;
 export const BOOTSTRAP_CACHE_LIMIT = 16;
 

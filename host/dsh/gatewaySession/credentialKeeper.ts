@@ -59,10 +59,10 @@ export function createCredentialKeeper(
   /** The credential that is being renewed or replaced. An earlier credential's renewal may still be running. */
   let credentialInProgress: GatewayCredential | null = null;
   /** While this credential is being replaced, no new turn may start. */
-  let turnsBlockedFor: GatewayCredential | null = null;
-  let lastFailure: string | null = null;
+  let credentialBlockingTurns: GatewayCredential | null = null;
+  let lastFailureKind: string | null = null;
   /** The credential that the last successful renewal or replacement returned. */
-  let lastRefreshed: GatewayCredential | null = null;
+  let lastRefreshedCredential: GatewayCredential | null = null;
 
   async function issue(
     voktToken: string,
@@ -121,7 +121,7 @@ export function createCredentialKeeper(
     if (remainingMs <= 0 || session.record.pendingAliases.length > 0) return 0;
     const msUntilDue = remainingMs - timings.renewThresholdMs + 1;
     // A credential with a very short lifetime is always due for renewal, so wait between renewals.
-    if (msUntilDue < 1 && credential === lastRefreshed && session.consecutiveFailures === 0)
+    if (msUntilDue < 1 && credential === lastRefreshedCredential && session.consecutiveFailures === 0)
       return Math.min(timings.idleRecheckIntervalMs, remainingMs / 2);
     return Math.max(msUntilDue, 1);
   }
@@ -140,7 +140,7 @@ export function createCredentialKeeper(
   async function checkCredential(credential: GatewayCredential, signIn: SignIn): Promise<void> {
     const { state } = session;
     // Another try wouldn't help: the user must sign in again, or the engine must first get the credential.
-    if (state === 'degraded' && (session.deliveryBlocked || lastFailure === 'auth-required')) return;
+    if (state === 'degraded' && (session.deliveryBlocked || lastFailureKind === 'auth-required')) return;
     const remainingMs = session.remainingMsOf(credential);
     if (remainingMs > 0) {
       if (session.record.pendingAliases.length > 0) await reissue('further-aliases', credential, signIn);
@@ -174,20 +174,20 @@ export function createCredentialKeeper(
   function storeRefreshedCredential(credential: GatewayCredential): void {
     const pendingAliases = findMissingAliases(credential, session.record.pendingAliases);
     session.record = { ...session.record, credential, pendingAliases };
-    lastRefreshed = credential;
+    lastRefreshedCredential = credential;
     session.consecutiveFailures = 0;
     session.setActiveOrDegraded(null);
   }
 
   function recordRefreshFailure(error: unknown, credential: GatewayCredential): void {
     if (session.record.credential !== credential) return;
-    lastFailure = error instanceof GatewayCredentialError ? error.kind : 'unknown';
+    lastFailureKind = error instanceof GatewayCredentialError ? error.kind : 'unknown';
     session.consecutiveFailures += 1;
-    logger.warn(`gateway refresh failed (${lastFailure}); consecutive=${session.consecutiveFailures}`);
+    logger.warn(`gateway refresh failed (${lastFailureKind}); consecutive=${session.consecutiveFailures}`);
     if (session.consecutiveFailures >= MAX_CONSECUTIVE_FAILURES) {
       session.setState('degraded', 'relogin-required');
       logger.error('gateway refresh failures exhausted; re-login required');
-    } else if (lastFailure === 'auth-required' && session.remainingMsOf(credential) <= 0)
+    } else if (lastFailureKind === 'auth-required' && session.remainingMsOf(credential) <= 0)
       session.setState('expired', 'credential-expired');
     else if (session.state !== 'reissue-pending' && session.state !== 'expired')
       session.setActiveOrDegraded();
@@ -218,7 +218,7 @@ export function createCredentialKeeper(
     } catch (error) {
       recordRefreshFailure(error, heldCredential);
     } finally {
-      if (turnsBlockedFor === oldCredential) turnsBlockedFor = null;
+      if (credentialBlockingTurns === oldCredential) credentialBlockingTurns = null;
     }
   }
 
@@ -252,10 +252,10 @@ export function createCredentialKeeper(
 
   async function waitForIdleAndBlockTurns(credential: GatewayCredential): Promise<void> {
     do {
-      if (turnsBlockedFor === credential) turnsBlockedFor = null;
+      if (credentialBlockingTurns === credential) credentialBlockingTurns = null;
       await session.idleSignal?.waitForIdle();
       if (session.record.credential !== credential) return;
-      turnsBlockedFor = credential;
+      credentialBlockingTurns = credential;
     } while (session.idleSignal?.isIdle?.() === false);
   }
 
@@ -279,7 +279,7 @@ export function createCredentialKeeper(
       void runStep((credential, signIn) => reissue('idle-signal-attached', credential, signIn));
     },
     get isClosedToTurns() {
-      return turnsBlockedFor !== null && turnsBlockedFor === session.record.credential;
+      return credentialBlockingTurns !== null && credentialBlockingTurns === session.record.credential;
     },
   };
 }

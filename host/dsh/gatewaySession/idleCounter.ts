@@ -7,15 +7,15 @@ export interface IdleCounter extends Required<IdleSignal> {
   trackInFlight(): { release(): void };
   noteObservedActiveTurns(count: number): void;
   readonly inFlight: number;
-  readonly activeTurns: number;
+  readonly activeTurnCount: number;
 }
 
 export function createIdleCounter(logger: Pick<BoundedLogger, 'info'>): IdleCounter {
   let inFlight = 0;
-  let activeTurns = 0;
+  let activeTurnCount = 0;
   let waiters: (() => void)[] = [];
 
-  const isIdle = () => inFlight === 0 && activeTurns === 0;
+  const isIdle = () => inFlight === 0 && activeTurnCount === 0;
 
   function wakeWaitersIfIdle(): void {
     if (!isIdle()) return;
@@ -41,16 +41,16 @@ export function createIdleCounter(logger: Pick<BoundedLogger, 'info'>): IdleCoun
     },
     noteObservedActiveTurns(count) {
       const turns = Number.isFinite(count) ? Math.max(0, Math.floor(count)) : 0;
-      if (turns === activeTurns) return;
-      activeTurns = turns;
+      if (turns === activeTurnCount) return;
+      activeTurnCount = turns;
       logger.info(`gateway session observed active turns -> ${turns}`);
       wakeWaitersIfIdle();
     },
     get inFlight() {
       return inFlight;
     },
-    get activeTurns() {
-      return activeTurns;
+    get activeTurnCount() {
+      return activeTurnCount;
     },
   };
 }

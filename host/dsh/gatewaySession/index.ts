@@ -76,7 +76,7 @@ export class GatewaySessionManager {
   }
 
   get observedActiveTurnCount(): number {
-    return this.idleCounter.activeTurns;
+    return this.idleCounter.activeTurnCount;
   }
 
   isIdle(): boolean {
@@ -169,11 +169,15 @@ export class GatewaySessionManager {
    * stopped.
    */
   async revokeForLogout(): Promise<void> {
-    const revoked = this.revokeCurrent('user-logout', ({ token }) => ({ token }), SIGNED_OUT_RECORD);
-    const stopped = (async () => this.deps.stopSidecar?.())();
-    const ended = Promise.allSettled([this.formerSessionEnd, stopped, this.delivery.waitForRestarts()]);
-    this.formerSessionEnd = ended;
-    await Promise.all([revoked, ended]);
+    const revocation = this.revokeCurrent('user-logout', ({ token }) => ({ token }), SIGNED_OUT_RECORD);
+    const engineStop = (async () => this.deps.stopSidecar?.())();
+    const sessionEnd = Promise.allSettled([
+      this.formerSessionEnd,
+      engineStop,
+      this.delivery.waitForRestarts(),
+    ]);
+    this.formerSessionEnd = sessionEnd;
+    await Promise.all([revocation, sessionEnd]);
   }
 
   /** Ends the current session like `revokeForLogout`, but only if the token belongs to another user. */

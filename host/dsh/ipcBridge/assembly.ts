@@ -13,7 +13,7 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
 import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
-import { persistRefusedFiles } from '../tools/guardedFiles.ts';
+import { loadAndPersistRefusedFiles } from '../tools/guardedFiles.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge, type BridgeParts } from './bridge.ts';
@@ -72,7 +72,7 @@ export function createBridge(deps: DshIpcBridgeDeps): Bridge {
     aiReadFor: (sessionId) => (sessionId === null ? bridge.accessMode.aiRead() : aiReadOf(bridge, sessionId)),
   });
   const refusedFilesPath = getPathOrNull(deps.getRefusedFilesFilePath);
-  if (refusedFilesPath) persistRefusedFiles(refusedFilesPath);
+  if (refusedFilesPath) loadAndPersistRefusedFiles(refusedFilesPath);
   registerSharedTurnNews({ waitUntilArrived: (sessionIds) => waitUntilTurnsKnown(bridge, sessionIds) });
   ensureManagerWatcher(bridge);
   return bridge;

@@ -49,7 +49,7 @@ export interface EngineManager
     | 'setOnSessionCreatedHook'
     | 'currentStartSequence'
     | 'dshHome'
-    | 'isStopped'
+    | 'isShutDown'
   > {
   /** Returns null unless the engine is ready. */
   getClient(): EngineClient | null;
@@ -64,6 +64,7 @@ export interface BridgePage extends CallerPage {
 }
 
 export interface ShellBridgeDeps {
+  /** Registers the function that answers the page's requests on a channel. */
   handle(
     channel: DshBridgeChannel,
     listener: (caller: Caller, input: unknown) => Promise<DshBridgeResult>,

@@ -35,7 +35,7 @@ export function createTestManager(calls: string[] = []) {
     setOnSessionCreatedHook() {},
     currentStartSequence: 1,
     dshHome: '',
-    get isStopped() {
+    get isShutDown() {
       return status === 'stopped';
     },
   };
@@ -181,9 +181,9 @@ export function createTestBridge(
     prompt: (requestId: string, payload: object = {}) =>
       request('dsh.prompt', { requestId, sessionId: SESSION, text: '问题', ...payload }),
     async subscribe(): Promise<string> {
-      const answer = await request('dsh.subscribe', { sessionId: SESSION });
-      if (!answer.ok) throw new Error(answer.error.message);
-      return (answer.value as { subscriptionId: string }).subscriptionId;
+      const response = await request('dsh.subscribe', { sessionId: SESSION });
+      if (!response.ok) throw new Error(response.error.message);
+      return (response.value as { subscriptionId: string }).subscriptionId;
     },
     unsubscribe: (subscriptionId: string) =>
       bridge.dispatch('dsh.subscribe', caller, { protocolVersion: 0, op: 'unsubscribe', subscriptionId }),

@@ -57,8 +57,8 @@ export function createSupplement(
     if (!voktToken) return refusal('BACKEND_UNAVAILABLE');
 
     const used = queryCounts.of(turnRequestId);
-    const executable = queries.slice(0, Math.max(0, CITATION_REPAIR_MAX_QUERIES - used));
-    const executed = executable.length;
+    const allowedQueries = queries.slice(0, Math.max(0, CITATION_REPAIR_MAX_QUERIES - used));
+    const executed = allowedQueries.length;
     const truncated = request.queries.length - executed;
     if (truncated > 0)
       logger?.warn(
@@ -68,7 +68,7 @@ export function createSupplement(
     // Count the queries before sending them: another request for the same turn may arrive before they are answered.
     reserveQueries(sessionId, turnRequestId, executed);
     const citations: RetrievalCitation[] = [];
-    for (const [index, query] of executable.entries()) {
+    for (const [index, query] of allowedQueries.entries()) {
       const requestId = repairCallId(turnRequestId, used + index + 1);
       const found = readCitations(
         await retrieval.requestBackend(voktToken, { sessionId, requestId }, { query }),

@@ -157,6 +157,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     modeFor: (sessionId: string, requestId?: string): DshAccessMode => stateOfTurn(sessionId, requestId).mode,
     aiReadFor: (sessionId: string, requestId?: string): boolean => stateOfTurn(sessionId, requestId).aiRead,
     hasActiveTurnSnapshot: (sessionId: string): boolean => turnSnapshots.latest(sessionId) !== null,
+    /** Called when a turn has ended and the engine has no other prompt of the session. */
     clearTurnTerminal: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
     clearTurnSnapshots: (sessionId: string): void => void turnSnapshots.clearSession(sessionId),
 

@@ -66,6 +66,7 @@ export interface ApprovalChannelDeps {
   readonly clock?: DeskClock;
   readonly ttlMs?: number;
   readonly maxPending?: number;
+  /** How many settled requests are remembered. */
   readonly terminalRetention?: number;
   /** Creates the ids for requests of the host's own tools. */
   readonly localRandom?: () => string;
@@ -167,7 +168,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   }
 
   /** Describes the request for the log. */
-  function kindOf(approvalId: string): string {
+  function requestKindOf(approvalId: string): string {
     const request = desk.find(approvalId);
     if (request) return request.eventId === null ? 'local' : 'waterfall';
     return desk.isSettled(approvalId) ? 'terminal' : 'unknown';
@@ -183,12 +184,13 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   return {
     ...desk.sharedMethods,
     noteWaterfall,
+    /** Calls `project` for each waiting card of the session, so that a page that has just opened can show it. */
     reprojectPending: (sessionId: string, project: (card: Omit<ApprovalCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ card: { sessionId: _, ...card } }) => project(card)),
 
     async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<AnswerOutcome> {
       const request = desk.find(approvalId);
-      const kind = kindOf(approvalId);
+      const kind = requestKindOf(approvalId);
       const isAllowed = decision === 'allow-once';
       const outcome = await desk.answer(approvalId, isAllowed ? 'allowed-once' : 'rejected', (answered) => {
         if (isAllowed && grant) recordGrant(grant, answered);

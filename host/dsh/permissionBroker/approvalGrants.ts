@@ -5,6 +5,7 @@ import { isOneOf } from '#shared/protocol/guards.ts';
 import { isFilled, isRecord } from '#shared/text.ts';
 import type { ApprovalGrantStore } from '../../localWorkspace/access.ts';
 
+/** A tool call for which a grant is looked up or recorded. */
 export interface GrantCapabilitySource {
   readonly sessionId?: string;
   readonly toolId: string;
@@ -14,6 +15,7 @@ export interface GrantCapabilitySource {
 
 export interface GrantCheckResult {
   readonly hit: boolean;
+  /** What the grant that was found is valid for. This isn't the access tier. */
   readonly tier: 'session' | 'workspace' | null;
   /** Empty if the call is invalid and must be denied. */
   readonly capabilityKey: string;
@@ -56,12 +58,12 @@ export function hasEgressContentClass(source: WithEgress): boolean {
 export function approvalCapabilityKey(source: GrantCapabilitySource): string | null {
   const { toolId, action, dataEgress } = source;
   if (!KEY_PART.test(toolId) || (action && !KEY_PART.test(action))) return null;
-  const key = ['tool', DSH_FS_WRITE_TOOL_IDS.includes(toolId) ? FS_WRITE_CAPABILITY_TOOL_ID : toolId];
-  if (action) key.push(action);
+  const keyParts = ['tool', DSH_FS_WRITE_TOOL_IDS.includes(toolId) ? FS_WRITE_CAPABILITY_TOOL_ID : toolId];
+  if (action) keyParts.push(action);
   const egressClass = egressClassOf(source);
-  if (egressClass !== null) key.push('egress', egressClass);
+  if (egressClass !== null) keyParts.push('egress', egressClass);
   else if (isRecord(dataEgress) && (dataEgress.contentClass ?? 'none') !== 'none') return null;
-  return key.join(':');
+  return keyParts.join(':');
 }
 
 export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {

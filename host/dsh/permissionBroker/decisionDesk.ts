@@ -246,6 +246,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     logger?.info(`${name} ${pending.request.id} cancelled by host`);
   }
 
+  /** Cancels all waiting requests, because the engine is no longer connected. */
   failClosed(reason: FailClosedReason): void {
     this.#isConnected = false;
     for (const pending of [...this.#pending.values()]) this.#withdraw(pending, pending);

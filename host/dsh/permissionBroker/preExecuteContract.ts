@@ -8,9 +8,9 @@ import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
  * The plug-in's entry in the table of tool packages. It names the environment variables that give the plug-in the
  * endpoint's address and token.
  */
-const guard = toolFace('preExecuteGuard');
-export const PRE_EXECUTE_GUARD_URL_ENV = guard.urlEnv as string;
-export const PRE_EXECUTE_GUARD_TOKEN_ENV = guard.tokenEnv as string;
+const guardFace = toolFace('preExecuteGuard');
+export const PRE_EXECUTE_GUARD_URL_ENV = guardFace.urlEnv as string;
+export const PRE_EXECUTE_GUARD_TOKEN_ENV = guardFace.tokenEnv as string;
 
 export const PRE_EXECUTE_DECISION_ENDPOINT_PATH = '/morvelin/tools/pre-execute.decide';
 export const PRE_EXECUTE_DECISION_MAX_BODY_BYTES = 4096;

@@ -18,12 +18,7 @@ import {
   readFingerprintFile,
   readText,
 } from '../engineProfile/profileLayer.ts';
-import {
-  entryEnd,
-  hasPrunableEntries,
-  pluginNames,
-  pruneUnsafeBuiltInPresetEntries,
-} from './presetEntries.ts';
+import { entryEnd, hasExpectedForm, pluginNames, pruneUnsafeBuiltInPresetEntries } from './presetEntries.ts';
 
 export const DSH_USER_PRESET_DIR = '.agent-presets';
 export const HOLLARVINE_PRESET_ID = 'hollarvine';
@@ -152,7 +147,7 @@ export function personaPresetComposition(
   const lines = personaText === null ? shipped : replacePersona(shipped, personaText);
   if (lines === null) return null;
   const kept = pruneUnsafeBuiltInPresetEntries(lines, fsToolsEnabled);
-  return hasPrunableEntries(kept) ? [...GENERATED_HEADER, '', ...kept].join('\n') : null;
+  return hasExpectedForm(kept) ? [...GENERATED_HEADER, '', ...kept].join('\n') : null;
 }
 
 function replacePersona(lines: readonly string[], personaText: string): string[] | null {
@@ -161,8 +156,8 @@ function replacePersona(lines: readonly string[], personaText: string): string[]
   const start = lines.findIndex(isPersona);
   if (start === -1 || lines.findLastIndex(isPersona) !== start) return null;
   const endOfEntry = entryEnd(lines, start);
-  const next = lines.findIndex((line, index) => index >= endOfEntry && /^\S/.test(line));
-  const end = next === -1 ? lines.length : next;
+  const nextStart = lines.findIndex((line, index) => index >= endOfEntry && /^\S/.test(line));
+  const end = nextStart === -1 ? lines.length : nextStart;
   const persona = lines.slice(start, end);
   const isExpected = pluginNames(persona).includes(DSH_PERSONA_PLUGIN_NAME);
   if (!isExpected || !persona.some((line) => line.includes('prefix:'))) return null;

@@ -58,8 +58,9 @@ export function pruneEntries(
     const line = lines[index];
     const end = isEntryStart(line) ? entryEnd(lines, index) : index;
     if (end > index && isDenied(lines.slice(index, end))) {
-      const next = lines.find((other, at) => at >= end && isSignificant(other)) ?? '';
-      if (!isEntryStart(next) || indentOf(next) !== indentOf(line)) markListEmpty(kept, indentOf(line));
+      const nextLine = lines.find((other, at) => at >= end && isSignificant(other)) ?? '';
+      if (!isEntryStart(nextLine) || indentOf(nextLine) !== indentOf(line))
+        markListEmpty(kept, indentOf(line));
       index = end;
     } else {
       kept.push(line);
@@ -152,9 +153,9 @@ function ownLines(block: readonly string[]): string[] {
 
 /** Returns true if the entry itself is an unsafe tool. Its nested entries don't matter. */
 export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean): boolean {
-  const unsafe = fsToolsEnabled ? UNSAFE_TOOLS.filter((tool) => !FS_TOOLS.includes(tool)) : UNSAFE_TOOLS;
+  const unsafeTools = fsToolsEnabled ? UNSAFE_TOOLS.filter((tool) => !FS_TOOLS.includes(tool)) : UNSAFE_TOOLS;
   return namesWithin(ownLines(block)).some((name) =>
-    unsafe.some((tool) => name === tool || name.startsWith(`${tool}/`)),
+    unsafeTools.some((tool) => name === tool || name.startsWith(`${tool}/`)),
   );
 }
 
@@ -162,11 +163,15 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
  * Checks that the preset has its entries in a list, where `pruneEntries` can remove unsafe tools. Returns false if
  * known entries or unsafe tools are outside a list, or if no known entry is found.
  */
-export function hasPrunableEntries(lines: readonly string[]): boolean {
-  const outside = ownLines(['', ...lines]);
+export function hasExpectedForm(lines: readonly string[]): boolean {
+  const linesOutsideEntries = ownLines(['', ...lines]);
   const hasKnownEntry = (part: readonly string[]) =>
     namesWithin(part).some((name) => KNOWN_SAFE_ENTRIES.includes(name));
-  return hasKnownEntry(lines) && !hasKnownEntry(outside) && !isDeniedPresetEntry(null, outside, false);
+  return (
+    hasKnownEntry(lines) &&
+    !hasKnownEntry(linesOutsideEntries) &&
+    !isDeniedPresetEntry(null, linesOutsideEntries, false)
+  );
 }
 
 const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];

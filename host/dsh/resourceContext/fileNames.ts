@@ -2,7 +2,7 @@
 // folders in which their paths differ are added: 张三案 借条.docx. In a large case, only the newest files are compared, and
 // all other files are shown with all their folders.
 import { normalizeName } from '#shared/nameSpellings.ts';
-import { cutText, cutTextEnd } from '#shared/text.ts';
+import { cutText, keepTextEnd } from '#shared/text.ts';
 import { type PublicFile, SESSION_ATTACHMENT_AREA, USER_FILE_AREAS } from '#shared/workspaceRecords.ts';
 import {
   DISPLAY_NAME_MAX_LENGTH,
@@ -86,7 +86,7 @@ function nameWithFolders(file: ListedFile): string {
 function cutInMiddle(folder: string, length: number): string {
   if (folder.length <= length) return folder;
   const half = (length - 1) / 2;
-  return `${cutText(folder, Math.ceil(half))}…${cutTextEnd(folder, Math.floor(half))}`;
+  return `${cutText(folder, Math.ceil(half))}…${keepTextEnd(folder, Math.floor(half))}`;
 }
 
 interface FolderNode {

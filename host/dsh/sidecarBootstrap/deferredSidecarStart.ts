@@ -33,6 +33,7 @@ export interface DeferredSidecarStartController {
 interface Epoch {
   startedOnce: boolean;
   credentialReady: boolean;
+  /** Also true if the configuration couldn't be loaded after several attempts. */
   configApplied: boolean;
   gateRunning: boolean;
 }

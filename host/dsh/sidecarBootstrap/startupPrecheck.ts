@@ -43,7 +43,7 @@ export async function runDshStartupPrecheck(deps: DshStartupPrecheckDeps): Promi
   try {
     const hasTimeLeft = () => clock.now() < deadline;
     await waitForEngine(deps, engine, hasTimeLeft);
-    const credentialState = await checkCredential(deps, clock.now());
+    const credentialState = await ensureCredential(deps, clock.now());
     const backendReachable = await probeBackend(deps, hasTimeLeft);
     const findings = { sidecarReady: engine.ready, credentialState, backendReachable };
     const scenario = engine.waiting ? 'waiting-credential' : classifyDshStartupPrecheck(findings);
@@ -84,7 +84,7 @@ async function waitForEngine(
   );
 }
 
-async function checkCredential(
+async function ensureCredential(
   { session, log }: DshStartupPrecheckDeps,
   now: number,
 ): Promise<CredentialState> {

@@ -17,7 +17,7 @@ export function resolveFirstStartReadinessTimeoutMs(env: Environment = process.e
 }
 
 /** Creates a function that returns the timeout for each launch: first `firstMs`, then always `usualTimeoutMs`. */
-export function createReadinessTimeout(firstMs: number, logger: Pick<BoundedLogger, 'info'>) {
+export function createNextReadinessTimeout(firstMs: number, logger: Pick<BoundedLogger, 'info'>) {
   let isFirst = true;
   return (usualTimeoutMs: number): number => {
     if (!isFirst) return usualTimeoutMs;

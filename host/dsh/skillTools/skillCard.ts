@@ -41,11 +41,11 @@ export function readSkillCard(skill: unknown, skillId: string): SkillCard | null
 /** Returns the steps as numbered lines. Invalid steps are left out, but the other steps keep their numbers. */
 function serializeWorkflowSteps(steps: unknown): string {
   if (!Array.isArray(steps)) return textOrEmpty(steps);
-  const lines = steps.map((step, index) => {
+  const stepLines = steps.map((step, index) => {
     const text = textOrJson(step);
     return text === null ? [] : `${index + 1}. ${text}`;
   });
-  return lines.flat().join('\n');
+  return stepLines.flat().join('\n');
 }
 
 function textOrJson(value: unknown): string | null {

@@ -100,9 +100,9 @@ export function normalizeConclusionCitations(
  */
 function findSource<S extends Source>(entryText: string, sources: readonly S[]): S | undefined {
   const entry = readName(entryText);
-  const similar = sources.filter((source) => hasMatchingName(entry, source));
+  const similarSources = sources.filter((source) => hasMatchingName(entry, source));
   // If a source has exactly the entry's name, ignore sources with longer names: 采购合同 isn't 采购合同补充协议.
-  const versions = filterIfAny(similar, ({ law }) => law === entry.law);
+  const versions = filterIfAny(similarSources, ({ law }) => law === entry.law);
   // If several versions of a law were found, choose the version whose year the entry names.
   const [year = ''] = /(?:19|20)\d\d/.exec(entryText) ?? [];
   const candidates = filterIfAny(versions, ({ title }) => title.includes(year));
@@ -115,13 +115,15 @@ function findSource<S extends Source>(entryText: string, sources: readonly S[]):
   const maxShared = Math.max(...sharedCounts);
   if (maxShared > 0) return candidates[sharedCounts.indexOf(maxShared)];
 
-  const possible = candidates.filter(({ articles }) => entry.articles.length === 0 || articles.length === 0);
+  const possibleSources = candidates.filter(
+    ({ articles }) => entry.articles.length === 0 || articles.length === 0,
+  );
   const text = normalizeName(entryText);
-  const [fullMatch] = possible
+  const [fullMatch] = possibleSources
     .filter(({ issuer, law, piece }) => text.includes(issuer + law) && text.includes(piece))
     .sort((one, other) => (other.law + other.piece).length - (one.law + one.piece).length);
-  const isOnlyPiece = possible.length === 1 && (entry.part === '' || possible[0].piece === '');
-  return fullMatch ?? (isOnlyPiece ? possible[0] : undefined);
+  const isOnlyPiece = possibleSources.length === 1 && (entry.part === '' || possibleSources[0].piece === '');
+  return fullMatch ?? (isOnlyPiece ? possibleSources[0] : undefined);
 }
 
 /** Returns the items that pass the test, or all items if none does. */

@@ -123,12 +123,12 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     if (!authOk) return refuse('UNAUTHENTICATED');
     const call = readToolCall(body, { maxRequestIdLength: MAX_REQUEST_ID_LENGTH });
     if (!call) return refuse('BAD_REQUEST');
-    const task = textOrEmpty(call.input.task);
+    const taskText = textOrEmpty(call.input.task);
     const context = textOrEmpty(call.input.context);
-    if (isBlank(task) || task.length > MAX_TEXT_LENGTH || context.length > MAX_TEXT_LENGTH)
+    if (isBlank(taskText) || taskText.length > MAX_TEXT_LENGTH || context.length > MAX_TEXT_LENGTH)
       return refuse('BAD_TASK');
     const { sessionId, requestId } = call;
-    const prompt = buildSubAgentPrompt(task, context);
+    const prompt = buildSubAgentPrompt(taskText, context);
     if (subSessionIds.has(sessionId)) {
       logger?.warn(`spawn agent recursion denied: parent=${sessionId}`);
       return refuse('RECURSION_DENIED');
@@ -152,9 +152,9 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     prompt: string,
     isAbandonedByAll: () => boolean,
   ): Promise<ToolEndpointOutcome> {
-    const active = runningTasks().length;
-    if (active >= MAX_ACTIVE) {
-      logger?.warn(`spawn agent capacity reached: active=${active}`);
+    const activeTaskCount = runningTasks().length;
+    if (activeTaskCount >= MAX_ACTIVE) {
+      logger?.warn(`spawn agent capacity reached: active=${activeTaskCount}`);
       return refuse('CAPACITY');
     }
     const client = deps.sidecarClientProvider();
@@ -189,12 +189,12 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
   ): Promise<ToolEndpointOutcome> {
     const { taskId, parentSessionId } = task;
     const onFilesPresented = deps.createFilesListener?.(parentSessionId);
-    const created = await client.sessionCreate({ askingSessionId: parentSessionId }).catch(() => null);
-    if (!created?.sessionId || task.cancelRequested) {
+    const createdSession = await client.sessionCreate({ askingSessionId: parentSessionId }).catch(() => null);
+    if (!createdSession?.sessionId || task.cancelRequested) {
       tasks.delete(taskId);
-      return refuse(created?.sessionId ? 'CANCELLED' : 'UNAVAILABLE');
+      return refuse(createdSession?.sessionId ? 'CANCELLED' : 'UNAVAILABLE');
     }
-    const { sessionId } = created;
+    const { sessionId } = createdSession;
     task.subSessionId = sessionId;
     subSessionIds.add(sessionId);
     dropOldest(subSessionIds, MAX_TRACKED_SUB_SESSIONS);
@@ -231,8 +231,8 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     }
     unregisterRuntimeSession(subSessionId);
     deps.onSubSessionSettled?.(subSessionId, end.state === 'completed');
-    const settled = [...tasks.values()].filter(({ state }) => state !== 'running');
-    for (const old of settled.slice(0, -MAX_ENDED_TASKS)) tasks.delete(old.taskId);
+    const settledTasks = [...tasks.values()].filter(({ state }) => state !== 'running');
+    for (const old of settledTasks.slice(0, -MAX_ENDED_TASKS)) tasks.delete(old.taskId);
     logger?.info(`spawn agent task ${end.state}: task=${taskId} parent=${parentSessionId}`);
 
     if (end.state === 'cancelled') return refuse('CANCELLED');
@@ -258,16 +258,16 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
 
   /** Cancels the session's sub-agents. Returns how many were running. */
   async function cancelByParentSession(parentSessionId: string): Promise<number> {
-    const running = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
-    const cancellations = running.map((task) => {
+    const tasksToCancel = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
+    const cancellations = tasksToCancel.map((task) => {
       task.cancelRequested = true;
       return task.run?.cancel();
     });
     turnCitations.clearShownCitations(parentSessionId);
     await Promise.all(cancellations);
-    if (running.length > 0)
-      logger?.info(`spawn agent cancelled ${running.length} task(s) of parent=${parentSessionId}`);
-    return running.length;
+    if (tasksToCancel.length > 0)
+      logger?.info(`spawn agent cancelled ${tasksToCancel.length} task(s) of parent=${parentSessionId}`);
+    return tasksToCancel.length;
   }
 
   return {
@@ -290,6 +290,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       const isRunning = runningTasks().some((task) => task.subSessionId === subSessionId);
       if (subSessionId !== '' && isRunning) turnCitations.recordSubCitations(subSessionId, callId, citations);
     },
+    /** Forgets which sources the page shows in the running turn. */
     resetCitationWindow: turnCitations.clearShownCitations,
   };
 }

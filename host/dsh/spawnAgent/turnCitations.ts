@@ -46,11 +46,11 @@ export function createTurnCitations(now: () => number) {
     recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void {
       const earlierBatches = batchesBySubSession.get(subSessionId) ?? [];
       const total = earlierBatches.reduce((sum, batch) => sum + batch.citations.length, 0);
-      const accepted = citations
+      const acceptedCitations = citations
         .flatMap(readSubAgentCitation)
         .slice(0, MAX_SUB_CITATIONS_PER_SESSION - total);
-      if (accepted.length > 0)
-        batchesBySubSession.set(subSessionId, [...earlierBatches, { callId, citations: accepted }]);
+      if (acceptedCitations.length > 0)
+        batchesBySubSession.set(subSessionId, [...earlierBatches, { callId, citations: acceptedCitations }]);
     },
 
     /**

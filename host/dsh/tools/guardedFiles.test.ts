@@ -13,8 +13,8 @@ import {
   authorizeFileCall,
   forgetFilesToMask,
   forgetRefusedFiles,
+  loadAndPersistRefusedFiles,
   markFilesToMask,
-  persistRefusedFiles,
 } from './guardedFiles.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from './toolServices.ts';
 
@@ -90,14 +90,14 @@ test('after the user has refused a file, every tool asks about it until he lets 
 test('a refusal still applies after a restart, unless the conversation was deleted', async (t) => {
   const { isAsked, refuse } = openDesk();
   const filePath = path.join(temporaryFolder(t), 'refused.json');
-  persistRefusedFiles(filePath);
+  loadAndPersistRefusedFiles(filePath);
   await refuse('a');
   const kept = readFileSync(filePath);
   forgetRefusedFiles(SESSION);
-  persistRefusedFiles(filePath);
+  loadAndPersistRefusedFiles(filePath);
   assert.equal(await isAsked('workspace_read', 'a'), false);
   writeFileSync(filePath, kept);
-  persistRefusedFiles(filePath);
+  loadAndPersistRefusedFiles(filePath);
   assert.equal(await isAsked('workspace_read', 'a'), true);
   forgetRefusedFiles(SESSION);
 });

@@ -18,7 +18,7 @@ import { createTurnNotes } from './turnNotes.ts';
  * The refused files by session and file id. The value is true if the user refused to send the file's text to the model.
  */
 const refusedFilesBySession = new Map<string, Map<string, boolean>>();
-/** Until `persistRefusedFiles` is called, refusals are stored only in memory. */
+/** Until `loadAndPersistRefusedFiles` is called, refusals are stored only in memory. */
 let saveRefusedFiles = () => {};
 const filesToMask = createTurnNotes<string>(Date.now);
 
@@ -70,7 +70,7 @@ type RefusedFile = readonly [sessionId: string, fileId: string, isReading: boole
 const MAX_STORED_FILES = 5000;
 
 /** Loads the refused files from `filePath` and saves all changes there. So a refusal still applies after a restart. */
-export function persistRefusedFiles(filePath: string): void {
+export function loadAndPersistRefusedFiles(filePath: string): void {
   const { list, change } = createListDocument({
     ...documentFiles,
     filePath,

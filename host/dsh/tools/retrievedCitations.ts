@@ -96,6 +96,7 @@ function sanitizeCitations(rawCitations: unknown): CitationContent[] {
   });
 }
 
+/** Adds to each citation its id and the kind of search. */
 function projectCitationsWithIds(
   citations: readonly CitationContent[],
   { prefix, sourceType }: CitationKind,

@@ -60,7 +60,7 @@ interface ToolEndpointRoute<Operation extends string> {
   readonly label: string;
 }
 
-function toolRoute<Operation extends string>(route: ToolEndpointRoute<Operation>): ToolRouteHandler {
+function createRouteHandler<Operation extends string>(route: ToolEndpointRoute<Operation>): ToolRouteHandler {
   const { operation, codePrefix, canSeeHangUp, label } = route;
   return async (request, response, body, secret, logger) => {
     if (request.method !== 'POST') {
@@ -83,7 +83,7 @@ function toolRoute<Operation extends string>(route: ToolEndpointRoute<Operation>
   };
 }
 
-export const handleWorkspaceToolRequest = toolRoute({
+export const handleWorkspaceToolRequest = createRouteHandler({
   service: getSharedWorkspaceToolService,
   operation: 'handleWorkspaceRead',
   codePrefix: 'WORKSPACE_READ',
@@ -92,7 +92,7 @@ export const handleWorkspaceToolRequest = toolRoute({
   label: 'workspace tool endpoint',
 });
 
-export const handleCloudAgentToolRequest = toolRoute({
+export const handleCloudAgentToolRequest = createRouteHandler({
   service: getSharedCloudAgentToolService,
   operation: 'handleCloudDelegate',
   codePrefix: 'CLOUD_DELEGATE',
@@ -101,7 +101,7 @@ export const handleCloudAgentToolRequest = toolRoute({
   label: 'cloud delegate tool endpoint',
 });
 
-export const handleDocumentToolRequest = toolRoute({
+export const handleDocumentToolRequest = createRouteHandler({
   service: getSharedDocumentToolService,
   operation: 'handleDocumentTool',
   codePrefix: 'DOCUMENT_TOOL',
@@ -111,7 +111,7 @@ export const handleDocumentToolRequest = toolRoute({
 });
 
 /** The document-reading service handles several tools. It reads the tool's name from the body, not from the path. */
-export const handleDocumentReadingToolRequest = toolRoute({
+export const handleDocumentReadingToolRequest = createRouteHandler({
   service: getSharedDocumentReadingService,
   operation: 'handleDocumentReading',
   codePrefix: 'DOCUMENT_READING',
@@ -120,7 +120,7 @@ export const handleDocumentReadingToolRequest = toolRoute({
   label: 'document reading tool endpoint',
 });
 
-export const handleLegalRetrievalToolRequest = toolRoute({
+export const handleLegalRetrievalToolRequest = createRouteHandler({
   service: getSharedLegalRetrievalService,
   operation: 'handleLegalRetrieval',
   codePrefix: 'LEGAL_RETRIEVAL',
@@ -129,7 +129,7 @@ export const handleLegalRetrievalToolRequest = toolRoute({
   label: 'legal retrieval tool endpoint',
 });
 
-export const handleWebSearchToolRequest = toolRoute({
+export const handleWebSearchToolRequest = createRouteHandler({
   service: getSharedWebSearchService,
   operation: 'handleWebSearch',
   codePrefix: 'WEB_SEARCH',
@@ -138,7 +138,7 @@ export const handleWebSearchToolRequest = toolRoute({
   label: 'web search tool endpoint',
 });
 
-export const handleKbSearchToolRequest = toolRoute({
+export const handleKbSearchToolRequest = createRouteHandler({
   service: getSharedKbSearchService,
   operation: 'handleKbSearch',
   codePrefix: 'KB_SEARCH',
@@ -147,7 +147,7 @@ export const handleKbSearchToolRequest = toolRoute({
   label: 'kb search tool endpoint',
 });
 
-export const handleSkillLoadToolRequest = toolRoute({
+export const handleSkillLoadToolRequest = createRouteHandler({
   service: getSharedSkillToolService,
   operation: 'handleSkillLoad',
   codePrefix: 'SKILL_LOAD',
@@ -156,7 +156,7 @@ export const handleSkillLoadToolRequest = toolRoute({
   label: 'skill load tool endpoint',
 });
 
-export const handleSpawnAgentToolRequest = toolRoute({
+export const handleSpawnAgentToolRequest = createRouteHandler({
   service: getSharedSpawnAgentToolService,
   operation: 'handleSpawnAgent',
   codePrefix: 'SPAWN_AGENT',

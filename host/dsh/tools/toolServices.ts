@@ -94,7 +94,7 @@ interface CloudDelegation extends PerTurnState {
    * Waits until the cloud has answered the requests to start or to cancel tasks. The host must not end earlier, because
    * the user pays for each task.
    */
-  waitForCloudAnswers(): Promise<void>;
+  waitForCloudResponses(): Promise<void>;
   /**
    * Call this when a sub-agent has failed or was cancelled. The answer won't contain the cloud results that the
    * sub-agent has received, so the user must get them in another way.
@@ -124,6 +124,7 @@ interface SubAgents extends PerTurnState {
    */
   notePanelCitations(parentSessionId: string, citations: readonly unknown[]): readonly (number | null)[];
   recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void;
+  /** Forgets which citations the page has shown in the turn that ended at `endedAt`. */
   resetCitationWindow(parentSessionId: string, endedAt?: number): void;
   cancelByParentSession(parentSessionId: string): Promise<number>;
   clearSession(parentSessionId: string): Promise<number>;

@@ -8,7 +8,7 @@ const MAX_KEYS = 512;
 export function createTurnNotes<Note>(now: () => number) {
   const notesByKey = new Map<string, { readonly note: Note; readonly at: number }[]>();
 
-  function of(key: string, endedAt = Number.POSITIVE_INFINITY): Note[] {
+  function notesOf(key: string, endedAt = Number.POSITIVE_INFINITY): Note[] {
     const notes = notesByKey.get(key) ?? [];
     return notes.filter(({ at }) => at <= endedAt).map(({ note }) => note);
   }
@@ -21,12 +21,12 @@ export function createTurnNotes<Note>(now: () => number) {
       dropOldest(notesByKey, MAX_KEYS);
     },
     /** Returns the notes until `endedAt`, the oldest first. Without `endedAt`, returns all notes. */
-    of,
+    of: notesOf,
     /** Removes the notes until `endedAt` and returns them. Without `endedAt`, removes all notes. */
     clear(key: string, endedAt = Number.POSITIVE_INFINITY): Note[] {
-      const ended = of(key, endedAt);
-      const later = notesByKey.get(key)?.filter(({ at }) => at > endedAt) ?? [];
-      if (later.length > 0) notesByKey.set(key, later);
+      const ended = notesOf(key, endedAt);
+      const laterNotes = notesByKey.get(key)?.filter(({ at }) => at > endedAt) ?? [];
+      if (laterNotes.length > 0) notesByKey.set(key, laterNotes);
       else notesByKey.delete(key);
       return ended;
     },

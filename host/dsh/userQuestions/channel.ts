@@ -29,7 +29,7 @@ export interface QuestionAnswers {
   readonly answers: readonly UserQuestionAnswer[];
 }
 
-export interface QuestionAnswer extends QuestionAnswers {
+export interface AnsweredCard extends QuestionAnswers {
   readonly questionId: string;
 }
 
@@ -45,6 +45,7 @@ export interface UserQuestionChannelDeps {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly clock?: Pick<DeskClock, 'now'>;
   readonly maxPending?: number;
+  /** How many settled requests are remembered. */
   readonly terminalRetention?: number;
 }
 
@@ -113,10 +114,11 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   return {
     ...desk.sharedMethods,
     noteWaterfall,
+    /** Calls `project` for each waiting card of the session, so that a page that has just opened can show it. */
     reprojectPending: (sessionId: string, project: (card: Omit<QuestionCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ id: questionId, questions }) => project({ questionId, questions })),
 
-    async answer({ questionId, answers }: QuestionAnswer): Promise<QuestionAnswerOutcome> {
+    async answer({ questionId, answers }: AnsweredCard): Promise<QuestionAnswerOutcome> {
       const question = desk.findUnanswered(questionId);
       if (question && !validateQuestionAnswers(question.questions, answers))
         return { status: desk.isSettled(questionId) ? 'settled' : 'invalid-answers' };

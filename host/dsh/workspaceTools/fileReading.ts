@@ -18,10 +18,10 @@ import {
   type ImageOcrReader,
   type PromptOcrContext,
   resolveWorkspaceResourceRefs,
-  useNameForModel,
   type WorkspaceFileEntry,
   type WorkspaceResourceResolution,
   type WorkspaceResourceStoreAdapter,
+  withNameForModel,
 } from '../resourceContext/index.ts';
 import type { ApprovalCardText } from '../tools/authorizeToolCall.ts';
 import { targetOfRef } from '../tools/fileTarget.ts';
@@ -135,7 +135,7 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
     // All other failures have the same code, so that the agent can't find out which files other users have.
     return refuseCall(403, 'WORKSPACE_FILE_ID_INVALID');
   }
-  const entry = useNameForModel(found.entry);
+  const entry = withNameForModel(found.entry);
   const { extension } = entry;
   if (isWorkspaceReadableImageExtension(extension))
     return readImage(entry, adapter, call.requestId, deps.imageOcr);

@@ -33,7 +33,7 @@ const TASK_EXECUTE_FAILURE_CORRECTION_WINDOW_MS = 30_000;
 const MAX_DEVICE_NAME_LENGTH = 100;
 const NO_RELEASE: FileRelease = { isReadable: () => false, mask: (text) => text };
 /** If a start takes longer than this many heartbeat intervals, the agent may start again. */
-const MAX_START_HEARTBEATS = 3;
+const START_TIMEOUT_HEARTBEATS = 3;
 
 export interface LocalDeviceAgentOptions extends ReportHooks {
   /** Without a store, the agent doesn't start. */
@@ -144,7 +144,7 @@ export class LocalDeviceAgent {
       this.#receipts.releaseAll();
       this.#startingSince = null;
     }
-    this.#ensureStarted();
+    this.#restartLoops();
   }
 
   clearIdentity(): void {
@@ -205,11 +205,11 @@ export class LocalDeviceAgent {
     }
   }
 
-  #ensureStarted(): void {
+  #restartLoops(): void {
     if (!this.identity || !this.#options.store) return;
     const now = this.#clock.now();
     const since = this.#startingSince;
-    if (since !== null && now - since <= MAX_START_HEARTBEATS * this.#heartbeatMs) return;
+    if (since !== null && now - since <= START_TIMEOUT_HEARTBEATS * this.#heartbeatMs) return;
     this.#startingSince = now;
     this.#startLoops()
       .catch((error) => {

@@ -14,7 +14,7 @@ import type { SyncIdentity } from '../cloudSync/syncLoop.ts';
 /** The largest file that is downloaded. A workspace accepts no larger files either. */
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
 /** A larger response is a file and not an error message, so it isn't parsed as JSON. */
-const MAX_ENVELOPE_BYTES = 64 * 1024;
+const MAX_ERROR_MESSAGE_BYTES = 64 * 1024;
 const JSON_TYPE = 'application/json';
 
 /** Thrown if the cloud refuses a request, or if the user isn't signed in. */
@@ -133,7 +133,7 @@ function redirectTarget({ status, header }: BackendBytes, requestedUrl: string):
 
 /** True if the response is an error message instead of the file. Some services send error messages with status 200. */
 function isErrorMessage(bytes: Uint8Array): boolean {
-  if (bytes.length > MAX_ENVELOPE_BYTES) return false;
+  if (bytes.length > MAX_ERROR_MESSAGE_BYTES) return false;
   const answer = parseJson(Buffer.from(bytes).toString());
   return isRecord(answer) && answer.success === false;
 }

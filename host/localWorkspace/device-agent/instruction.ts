@@ -2,7 +2,7 @@
 // information about the workspace.
 import { createNamePattern } from '#shared/nameSpellings.ts';
 
-const EXTENSION = /\.(?:markdown|docx|xlsx|pptx|doc|pdf|xls|csv|ppt|txt|md)/gi;
+const EXTENSION_PATTERN = /\.(?:markdown|docx|xlsx|pptx|doc|pdf|xls|csv|ppt|txt|md)/gi;
 const MAX_STEM_LENGTH = 40;
 /** The search for the start of a file's name goes backwards from its extension and ends at one of these characters. */
 const NAME_BORDER = /[，。、；：,.;:!?！？()（）《》'"‘’“”]/;
@@ -44,13 +44,13 @@ export function findNamedFiles<File extends FileWithPath>(
     file,
     folders: path.split('/').slice(0, -1),
   }));
-  const folders = longestFirst(filesInFolders.flatMap((one) => one.folders));
+  const folders = sortLongestFirst(filesInFolders.flatMap((one) => one.folders));
   const filesByPathEnding = groupByPathEnding(filesInFolders);
   const mentions: { readonly name: string; readonly sameNameFiles: readonly FileInFolders<File>[] }[] = [];
   const missing: string[] = [];
   let remainingText = normalizeForMatching(text);
   // Look for the longest names first: 合同.docx is also the end of 补充合同.docx.
-  for (const name of longestFirst(filesByPathEnding.keys())) {
+  for (const name of sortLongestFirst(filesByPathEnding.keys())) {
     const sameNameFiles = filesByPathEnding.get(name)!;
     const textWithoutName = removeName(remainingText, name, (before) =>
       isInOtherFolder(before, sameNameFiles, folders),
@@ -149,7 +149,10 @@ function chooseByFolders<File>(
   text: string,
 ): readonly File[] {
   if (sameNameFiles.length === 1) return [sameNameFiles[0].file];
-  const foldersInText = findNamedFolders(text, longestFirst(sameNameFiles.flatMap(({ folders }) => folders)));
+  const foldersInText = findNamedFolders(
+    text,
+    sortLongestFirst(sameNameFiles.flatMap(({ folders }) => folders)),
+  );
   const meant = sameNameFiles.filter(({ folders }) =>
     foldersInText.length > 0
       ? isSubset(foldersInText, folders)
@@ -177,14 +180,14 @@ function findNamedFolders(text: string, folders: readonly string[]): string[] {
 const isNamedIn = (text: string, folder: string): boolean =>
   text.includes(folder) && text.search(createNamePattern(folder)) >= 0;
 
-const longestFirst = (names: Iterable<string>): string[] =>
+const sortLongestFirst = (names: Iterable<string>): string[] =>
   [...new Set(names)].filter(Boolean).sort((one, other) => other.length - one.length);
 
 /** Finds file names in the text. A result may begin with other words, as in 请阅读合同.docx. */
 export function findFileNameTokens(text: string): string[] {
   const compactText = removeSpaces(text);
   const tokens = new Set<string>();
-  for (const { 0: extension, index } of compactText.matchAll(EXTENSION)) {
+  for (const { 0: extension, index } of compactText.matchAll(EXTENSION_PATTERN)) {
     let start = index;
     while (start > 0 && index - start < MAX_STEM_LENGTH && !NAME_BORDER.test(compactText[start - 1]))
       start -= 1;

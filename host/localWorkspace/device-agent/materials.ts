@@ -15,7 +15,7 @@ import type { CloudAccess } from './cloudAccess.ts';
 import { createNameMatcher, findNamedFiles } from './instruction.ts';
 import { type LocalWorkspaceTask, listSharedWorkspaces, reportProgress, type TaskContext } from './task.ts';
 
-const MAX_CONTEXT_LENGTH = 65_536;
+const MAX_FILE_TEXT_LENGTH = 65_536;
 const MAX_READ_CHUNK = 16_384;
 /** At most this many of the user's own files are listed for the cloud, and as many output files. */
 const MAX_DESCRIBED_FILES = 100;
@@ -130,13 +130,13 @@ function readText(
       });
       if (text === '') name = cloudFileNameOf(page.relative_path) || fileId;
       text += page.content;
-      if (!page.has_more || page.content === '' || text.length >= MAX_CONTEXT_LENGTH) break;
+      if (!page.has_more || page.content === '' || text.length >= MAX_FILE_TEXT_LENGTH) break;
     }
-    const truncated = text.length >= MAX_CONTEXT_LENGTH;
+    const truncated = text.length >= MAX_FILE_TEXT_LENGTH;
     return {
       fileId,
       name: fileRelease.mask(name),
-      text: cutText(fileRelease.mask(text), MAX_CONTEXT_LENGTH),
+      text: cutText(fileRelease.mask(text), MAX_FILE_TEXT_LENGTH),
       truncated,
       unreadable: false,
     };

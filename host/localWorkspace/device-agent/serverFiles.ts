@@ -16,7 +16,7 @@ import {
   type TaskContext,
 } from './task.ts';
 
-const WORKSPACE_FILE_ID = /^wf_[a-f0-9]{32}$/;
+const WORKSPACE_FILE_ID_PATTERN = /^wf_[a-f0-9]{32}$/;
 const MAX_NAME_LENGTH = 255;
 
 /** Returns the task's files, including the copied ones. A file that can't be copied is left out. */
@@ -61,7 +61,7 @@ async function copyServerFile(
   { localWorkspaceId: workspaceId, conversationWorkspaceId }: LocalWorkspaceTask,
   { workspaceFileId, fileName }: ServerFileReference,
 ): Promise<Pick<PublicFile, 'id' | 'name'>> {
-  if (!WORKSPACE_FILE_ID.test(workspaceFileId)) throw new Error('文件引用无效');
+  if (!WORKSPACE_FILE_ID_PATTERN.test(workspaceFileId)) throw new Error('文件引用无效');
   const cloudWorkspace = encodeURIComponent(conversationWorkspaceId);
   const bytes = await cloudAccess.fetchFile(
     `/bank/agents/conversation-workspaces/${cloudWorkspace}/files/${workspaceFileId}/download`,

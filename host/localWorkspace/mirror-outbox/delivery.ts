@@ -9,22 +9,22 @@ import { LONGEST_RETRY_DELAY_MS, type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } 
  * At most this much of the time between two tries counts as failing. In a longer gap, the computer probably slept or
  * the application was closed.
  */
-const MAX_FAILING_MS_PER_TRY = 2 * LONGEST_RETRY_DELAY_MS;
+const MAX_COUNTED_FAILING_MS = 2 * LONGEST_RETRY_DELAY_MS;
 
 export interface DeliveryContext {
   readonly store: MirrorOutboxStore;
   readonly findWorkspace: FindWorkspace;
   readonly now: () => number;
   readonly log: (message: string) => void;
-  /** Logs that a row has been given up. */
-  readonly trace: (line: string) => void;
+  /** Logs that a row is given up after too many failed tries. */
+  readonly logExhausted: (line: string) => void;
   /** Sends a request to the cloud. Returns null, without sending anything, if the sweep has to end. */
   readonly post: (sweep: SweepContext, path: string, body: unknown) => Promise<ReplyWithToken | null>;
   readonly notifyRecreated: (notice: WorkspacePushPayload<'onMirrorConversationRecreated'>) => void;
   readonly notifyDeleted: (notice: WorkspacePushPayload<'onMirrorConversationDeleted'>) => void;
-  readonly countSent: () => void;
+  readonly increaseSentCount: () => void;
   /** When the cloud could last be reached. */
-  readonly lastAnswerAtMs: () => number;
+  readonly lastCloudAnswerAtMs: () => number;
   readonly loop: SyncLoop;
   /** Ids of rows whose 403 response has already paused the loop. Another 403 only postpones the row itself. */
   readonly forbiddenRowIds: Set<number>;
@@ -43,7 +43,7 @@ export interface ReplyWithToken extends CloudReply {
  * Returns false if the row changed during the request: its turn may have been cancelled, or replaced by a newer
  * version. Then the response must not change the row.
  */
-export function isStillCurrent({ store }: DeliveryContext, row: MirrorOutboxRow): boolean {
+export function isRowUnchanged({ store }: DeliveryContext, row: MirrorOutboxRow): boolean {
   const stored = store.getRow(row.id);
   return stored?.sendStatus === 'pending' && stored.resultVersion === row.resultVersion;
 }
@@ -72,14 +72,14 @@ export function handleRefusedToken(
  * time: the row isn't the cause then.
  */
 function failedForMs(
-  { lastAnswerAtMs }: DeliveryContext,
+  { lastCloudAnswerAtMs }: DeliveryContext,
   { updatedAtMs }: MirrorOutboxRow,
   now: number,
 ): number {
-  const lastAnswerAt = lastAnswerAtMs();
+  const lastAnswerAt = lastCloudAnswerAtMs();
   // A time in the future means that the clock was set back: ignore that answer.
   const hasCloudAnswered = updatedAtMs <= lastAnswerAt && lastAnswerAt <= now;
-  return hasCloudAnswered ? Math.min(now - updatedAtMs, MAX_FAILING_MS_PER_TRY) : 0;
+  return hasCloudAnswered ? Math.min(now - updatedAtMs, MAX_COUNTED_FAILING_MS) : 0;
 }
 
 export function retryLater(
@@ -88,7 +88,7 @@ export function retryLater(
   failure: { readonly status: number; readonly code: string; readonly neverExhausts?: boolean },
 ): void {
   const { status, code, neverExhausts = false } = failure;
-  const { store, log, trace } = delivery;
+  const { store, log, logExhausted } = delivery;
   const now = delivery.now();
   const { exhausted } = store.scheduleRetry({
     id: row.id,
@@ -100,14 +100,14 @@ export function retryLater(
     log(`mirror outbox row retry scheduled: operation_id=${row.operationId} status=${status}`);
     return;
   }
-  trace(
+  logExhausted(
     `[mirror-outbox] 发送退避耗尽（${OUTBOX_RETRY_DELAYS_MS.length} 次）：终态未同步到服务端，kind=${row.kind} ` +
       `operation_id=${row.operationId} task_id=${row.taskId} turn_id=${row.turnId} last_status=${status} code=${code}`,
   );
 }
 
 /** Schedules another try. A try without a response (status 0) doesn't count: the network was probably down. */
-export function retryAfterReply(
+export function retryAfterFailure(
   delivery: DeliveryContext,
   row: MirrorOutboxRow,
   { status }: CloudReply,

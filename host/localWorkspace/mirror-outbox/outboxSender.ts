@@ -28,6 +28,7 @@ export interface OutboxSenderOptions extends ClockOptions {
   readonly fetchImpl?: FetchImpl;
   readonly baseUrl?: string;
   readonly log?: (message: string) => void;
+  /** void; => Logs that a row is given up after too many failed tries. By default, prints an error. */
   readonly trace?: (line: string) => void;
   readonly findWorkspace?: FindWorkspace;
   readonly tickIntervalMs?: number;
@@ -44,7 +45,7 @@ export class MirrorOutboxSender extends SyncLoopRunner<never> {
   readonly #delivery: DeliveryContext;
   /** Counted since the start of the application. */
   #sentCount = 0;
-  #lastAnswerAtMs = 0;
+  #lastCloudAnswerAtMs = 0;
 
   constructor(options: OutboxSenderOptions) {
     super();
@@ -81,7 +82,7 @@ export class MirrorOutboxSender extends SyncLoopRunner<never> {
       findWorkspace,
       now: clock.now,
       log,
-      trace: options.trace ?? ((line) => console.error(line)),
+      logExhausted: options.trace ?? ((line) => console.error(line)),
       post: async (sweep, path, body) => {
         const token = sweep.token();
         if (token === null) return null;
@@ -92,10 +93,10 @@ export class MirrorOutboxSender extends SyncLoopRunner<never> {
       },
       notifyRecreated: createNotifier(options.onConversationRecreated, 'conversation-recreated'),
       notifyDeleted: createNotifier(options.onConversationDeleted, 'conversation-deleted'),
-      countSent: () => {
+      increaseSentCount: () => {
         this.#sentCount += 1;
       },
-      lastAnswerAtMs: () => this.#lastAnswerAtMs,
+      lastCloudAnswerAtMs: () => this.#lastCloudAnswerAtMs,
       loop: this.loop,
       forbiddenRowIds: new Set(),
       unstoredConversationsByRow: new Map(),
@@ -110,7 +111,7 @@ export class MirrorOutboxSender extends SyncLoopRunner<never> {
 
   /** Records that the cloud can be reached. If a row fails now, the network isn't the cause. */
   noteCloudAnswer(): void {
-    this.#lastAnswerAtMs = this.#clock.now();
+    this.#lastCloudAnswerAtMs = this.#clock.now();
   }
 
   getStatus(): OutboxStatus {

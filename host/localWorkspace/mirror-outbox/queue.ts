@@ -121,12 +121,12 @@ export function markSynced(
       Date.now(),
       id,
     );
-    if (row && note.startsWith('stale_version')) countStaleReject(database, row.owner_scope_hash);
+    if (row && note.startsWith('stale_version')) increaseStaleRejects(database, row.owner_scope_hash);
   });
 }
 
 /** Counts how often the cloud already had a newer version. The total stays when the rows are deleted. */
-function countStaleReject(database: SealedDatabase, owner: string): void {
+function increaseStaleRejects(database: SealedDatabase, owner: string): void {
   database.run(
     `INSERT INTO outbox_stats (owner_scope_hash, stale_rejects_total, updated_at_ms) VALUES (?, 1, ?)
      ON CONFLICT DO UPDATE SET
@@ -228,6 +228,7 @@ export function scheduleRetry(
   return { exhausted: false, nextDelayMs };
 }
 
+/** `id` is the row's id. The other fields describe the cloud conversation to which the row is sent. */
 interface ConversationTarget {
   readonly id: number;
   readonly serverConversationId: string;

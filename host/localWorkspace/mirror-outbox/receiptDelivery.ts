@@ -1,7 +1,7 @@
 // Sends a task report that the device agent couldn't deliver.
 import { isRecord } from '#shared/text.ts';
 import type { SweepContext } from '../cloudSync/syncLoop.ts';
-import { type DeliveryContext, handleRefusedToken, isStillCurrent, retryAfterReply } from './delivery.ts';
+import { type DeliveryContext, handleRefusedToken, isRowUnchanged, retryAfterFailure } from './delivery.ts';
 import type { MirrorOutboxRow } from './rows.ts';
 
 export async function deliverReceipt(
@@ -9,7 +9,7 @@ export async function deliverReceipt(
   sweep: SweepContext,
   row: MirrorOutboxRow,
 ): Promise<void> {
-  const { store, log, countSent } = delivery;
+  const { store, log, increaseSentCount } = delivery;
   const { id, taskId } = row;
   if (!isRecord(row.payload)) {
     store.markTerminal({ id, sendStatus: 'terminal_error', errorCode: 'RECEIPT_PAYLOAD_CORRUPT' });
@@ -17,10 +17,10 @@ export async function deliverReceipt(
   }
   const path = `/local-workspace-tasks/${encodeURIComponent(taskId)}/complete`;
   const reply = await delivery.post(sweep, path, row.payload);
-  if (reply === null || !isStillCurrent(delivery, row)) return;
+  if (reply === null || !isRowUnchanged(delivery, row)) return;
   if (reply.ok) {
     store.markSynced({ id, note: 'receipt_delivered' });
-    countSent();
+    increaseSentCount();
     log(`mirror outbox task receipt delivered: task_id=${taskId}`);
     return;
   }
@@ -41,6 +41,6 @@ export async function deliverReceipt(
       store.markTerminal({ id, sendStatus: 'terminal_error', errorCode: 'RECEIPT_REJECTED' });
       return;
     default:
-      retryAfterReply(delivery, row, reply, 'RECEIPT_RETRYABLE');
+      retryAfterFailure(delivery, row, reply, 'RECEIPT_RETRYABLE');
   }
 }

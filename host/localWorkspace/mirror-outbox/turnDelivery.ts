@@ -8,9 +8,9 @@ import type { SweepContext } from '../cloudSync/syncLoop.ts';
 import {
   type DeliveryContext,
   handleRefusedToken,
-  isStillCurrent,
+  isRowUnchanged,
   type ReplyWithToken,
-  retryAfterReply,
+  retryAfterFailure,
   retryLater,
 } from './delivery.ts';
 import { parseRecordedTurnAck } from './recordedTurnAck.ts';
@@ -169,7 +169,7 @@ async function makeConversation(turn: TurnDelivery, previousId: string): Promise
     if (id === previousId) newConversationsByAddress.set(key, conversationId);
   newConversationsByAddress.set(addressKey(turn, previousId), conversationId);
   // During the request, the user may have cancelled the turn or stopped sharing the workspace.
-  return isStillCurrent(delivery, row) && findWorkspaceOrSkip(delivery, turn.sweep, row)
+  return isRowUnchanged(delivery, row) && findWorkspaceOrSkip(delivery, turn.sweep, row)
     ? conversationId
     : null;
 }
@@ -184,7 +184,7 @@ async function postConversation(turn: TurnDelivery): Promise<string | null> {
   const data = isRecord(reply.payload?.data) ? reply.payload.data : {};
   const conversationId = reply.ok ? toText(data.conversation_id).trim() : '';
   if (conversationId !== '') return conversationId;
-  if (!isStillCurrent(delivery, row)) return null;
+  if (!isRowUnchanged(delivery, row)) return null;
   if (reply.ok) retryLater(delivery, row, { status: 0, code: 'CREATE_RESPONSE_INVALID' });
   else handleFailure(turn, reply, 'CREATE_FAILED');
   return null;
@@ -234,7 +234,7 @@ async function recordTurn(
     handleCloudDeletion(turn, conversationId);
     return 'noted';
   }
-  if (!isStillCurrent(delivery, row)) return 'noted';
+  if (!isRowUnchanged(delivery, row)) return 'noted';
   if (reply.status === 404) return 'conversation-gone';
   if (reply.status === 410) giveUpRow(turn, 'terminal_error', 'WORKSPACE_DELETED');
   else if (reply.ok || reply.status === 409) handleAcknowledgement(turn, reply);
@@ -273,7 +273,7 @@ function handleCloudDeletion(turn: TurnDelivery, serverConversationId: string): 
     delivery.log(`mirror outbox deletion-mark write failed: ${errorText(error)}`);
   }
   const { serverWorkspaceId } = delivery.store.getRow(row.id) ?? row;
-  if (isStillCurrent(delivery, row)) giveUpRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
+  if (isRowUnchanged(delivery, row)) giveUpRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
   delivery.log(
     `mirror outbox row skipped (conversation deleted; delete intent respected): operation_id=${operationId}`,
   );
@@ -309,7 +309,7 @@ function handleAcknowledgement(turn: TurnDelivery, reply: ReplyWithToken): void 
     retryLater(delivery, row, { status: reply.status, code: 'RECORD_409' });
   } else {
     store.markSynced({ id, assistantMessageId, note: ack.state });
-    delivery.countSent();
+    delivery.increaseSentCount();
     log(`mirror outbox row synced (${ack.state}/${ack.mode}): operation_id=${operationId}`);
   }
 }
@@ -321,7 +321,7 @@ function handleFailure(turn: TurnDelivery, reply: ReplyWithToken, code: string):
   else if (status === 400 || status === 422) {
     giveUpRow(turn, 'terminal_error', `HTTP_${status}`);
     delivery.log(`mirror outbox row terminal (http ${status}): operation_id=${row.operationId}`);
-  } else retryAfterReply(delivery, row, reply, code);
+  } else retryAfterFailure(delivery, row, reply, code);
 }
 
 function giveUpRow(

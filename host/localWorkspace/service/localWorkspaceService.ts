@@ -56,7 +56,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   let currentOwnerScope = '';
   let signInCount = 0;
   /** Settles when the signed-in user's active workspace has been chosen. */
-  let workspaceChosen: Promise<unknown> | undefined;
+  let workspaceChoice: Promise<unknown> | undefined;
   const isFolderThere = createFolderCheck();
 
   const storeContext = { userDataDir, keyProtector, clock };
@@ -80,7 +80,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       getDeviceId: () => sync.deviceAgent?.ensureDeviceId() || 'desktop-unassigned',
       getEnvironment: () => (shell.app.isPackaged ? 'production' : 'development'),
       isFolderThere,
-      getSignIn: () => signInCount,
+      getSignInNumber: () => signInCount,
     });
 
   function requireStore(): LinkedWorkspaceStore {
@@ -137,7 +137,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     const tokenText = toText(token);
     if (isBlank(tokenText)) signOut();
     else signIn(tokenText);
-    await workspaceChosen;
+    await workspaceChoice;
     return true;
   }
 
@@ -152,7 +152,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       } catch {}
     }
     currentOwnerScope = '';
-    workspaceChosen = undefined;
+    workspaceChoice = undefined;
   }
 
   function signIn(token: string): void {
@@ -169,7 +169,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     }
     // If the user only gets a new token, his open case stays open, even if its folder is missing for a moment. The
     // agent must not continue in another case.
-    if (!isCaseStillOpen) workspaceChosen = bootstrap?.ensureBootstrapped({ ownerScope });
+    if (!isCaseStillOpen) workspaceChoice = bootstrap?.ensureBootstrapped({ ownerScope });
   }
 
   /** A case that the user has removed from the list no longer counts as open. */

@@ -182,7 +182,7 @@ export function overwriteDocumentBytesById(
     () => request,
     async () => {
       const cloudExtension = toText(cloudFileExt).toLowerCase().replace(/^\./, '');
-      const contentFor = (filePath: string): Buffer => {
+      const checkContentFor = (filePath: string): Buffer => {
         const extension = extensionOf(filePath);
         if (cloudExtension !== '' && `.${cloudExtension}` !== extension)
           throw storeError('FORMAT_UNSUPPORTED');
@@ -191,13 +191,13 @@ export function overwriteDocumentBytesById(
         assertSize(context, extension, content.length);
         return content;
       };
-      contentFor(readFileRecord(context, request).relativePath);
+      checkContentFor(readFileRecord(context, request).relativePath);
       const file = await writeUnderLock(
         context,
         () => locateFile(context, request),
         (location) => {
           if (!statSync(location.target).isFile()) throw storeError('FILE_NOT_FOUND');
-          return replaceContent(context, location, contentFor(location.relative));
+          return replaceContent(context, location, checkContentFor(location.relative));
         },
       );
       return publicFileFromIndexed(file);

@@ -82,17 +82,17 @@ export function countWorkspaceFiles(context: StoreContext, request: WorkspaceReq
 }
 
 /** The last active workspace is stored separately for each user, device and environment. */
-export interface RuntimeScope extends OwnerRequest {
+export interface ActiveWorkspaceScope extends OwnerRequest {
   readonly deviceId: string;
   readonly environment: string;
 }
 
-function runtimeScopeKey({ ownerScope, deviceId, environment }: RuntimeScope): string {
+function runtimeScopeKey({ ownerScope, deviceId, environment }: ActiveWorkspaceScope): string {
   return hashIdentity(`${ownerScope}|${deviceId}|${environment}`);
 }
 
 /** Returns an empty string if no workspace is recorded. The recorded workspace may have been deleted since. */
-export function getLastActiveWorkspaceId({ database }: StoreContext, scope: RuntimeScope): string {
+export function getLastActiveWorkspaceId({ database }: StoreContext, scope: ActiveWorkspaceScope): string {
   const id = database.get<{ active_workspace_id: string }>(
     'SELECT active_workspace_id FROM workspace_runtime_state WHERE scope_key = ?',
     runtimeScopeKey(scope),
@@ -102,7 +102,7 @@ export function getLastActiveWorkspaceId({ database }: StoreContext, scope: Runt
 
 export function setLastActiveWorkspaceId(
   context: StoreContext,
-  { workspaceId, ...scope }: RuntimeScope & WorkspaceRequest,
+  { workspaceId, ...scope }: ActiveWorkspaceScope & WorkspaceRequest,
 ): true {
   context.database.run(
     'INSERT OR REPLACE INTO workspace_runtime_state (scope_key, active_workspace_id, updated_at) VALUES (?, ?, ?)',

@@ -4,7 +4,7 @@ import { contentBox } from '../../files/openDocument.ts';
 import type { PdfPage } from './pdfEngine.ts';
 import { PageView } from './pdfPage.tsx';
 import { useWholeFileCopying } from './wholeFile.ts';
-import { startWordSelection } from './wordSelection.ts';
+import { startTextSelection } from './wordSelection.ts';
 
 export interface ShownFile {
   readonly pages: readonly PdfPage[];
@@ -43,7 +43,7 @@ export function PageList({ pages, readText, readingPosition }: PageListProps) {
   useWholeFileCopying(readText);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Words are selected with the mouse.
-    <div class="pages" ref={list} onMouseDown={startWordSelection} onCopy={copyWords}>
+    <div class="pages" ref={list} onMouseDown={startTextSelection} onCopy={copyWords}>
       {pages.map((page, index) => (
         <PageView key={index} page={page} name={`第 ${index + 1} 页`} />
       ))}

@@ -7,13 +7,13 @@ import { PreviewFailure } from '../previewFailure.tsx';
 import { PageList, type ShownFile } from './pageList.tsx';
 import { openPdf, type PdfFile } from './pdfEngine.ts';
 
-const DAMAGED = '这份文件已损坏，在这里看不了。';
+const DAMAGED_TEXT = '这份文件已损坏，在这里看不了。';
 /** Texts for the user, by the name of the error that pdf.js throws. */
 const FAILURE_TEXTS: Readonly<Record<string, string>> = {
   PasswordException: '这份文件有密码，在这里看不了。',
-  InvalidPDFException: DAMAGED,
+  InvalidPDFException: DAMAGED_TEXT,
   // For example, one page is damaged. Don't show the others alone: a reader could miss that something is left out.
-  UnknownErrorException: DAMAGED,
+  UnknownErrorException: DAMAGED_TEXT,
 };
 
 /** The `key` makes sure that another document doesn't inherit the reading position. */
@@ -33,13 +33,13 @@ function Preview({ document, content }: PreviewProps) {
  */
 function usePdfFile(content: PagedContent): ShownFile | string | null {
   const [shown, setShown] = useState<ShownFile | string | null>(null);
-  const openFile = useRef<PdfFile | null>(null);
+  const openedFile = useRef<PdfFile | null>(null);
   useEffect(() => {
     let next: PdfFile | null = null;
     let isCancelled = false;
     const replaceOpenFile = (file: PdfFile | null) => {
-      openFile.current?.close();
-      openFile.current = file;
+      openedFile.current?.close();
+      openedFile.current = file;
       next = null;
     };
     const load = async () => {
@@ -54,7 +54,7 @@ function usePdfFile(content: PagedContent): ShownFile | string | null {
     };
     load().catch(({ name, message }: Error) => {
       // If the changed file can't be read, keep showing the old pages.
-      if (isCancelled || (openFile.current && !next)) return;
+      if (isCancelled || (openedFile.current && !next)) return;
       next?.close();
       replaceOpenFile(null);
       setShown(FAILURE_TEXTS[name] ?? (isForUser(message) ? `${message}。` : '这份文件在这里看不了。'));
@@ -64,6 +64,6 @@ function usePdfFile(content: PagedContent): ShownFile | string | null {
       next?.close();
     };
   }, [content]);
-  useEffect(() => () => openFile.current?.close(), []);
+  useEffect(() => () => openedFile.current?.close(), []);
   return shown;
 }

@@ -2,7 +2,7 @@
 // text of all its pages, even of those that aren't drawn.
 import { useEffect } from 'preact/hooks';
 import { attempt, notify } from '../../common/notices.ts';
-import { contentBox, openDocument } from '../../files/openDocument.ts';
+import { contentBox, currentDocument } from '../../files/openDocument.ts';
 
 /** The last copy event. If the user copies something else while a file's text is being read, that text is dropped. */
 let lastCopyEvent: Event | null = null;
@@ -28,7 +28,7 @@ export function useWholeFileCopying(readText: () => Promise<string>): void {
       event.stopPropagation();
       // If the text isn't ready yet, empty the clipboard, so that the user doesn't paste something else by mistake.
       event.clipboardData!.setData('text/plain', text ?? '');
-      const { name } = openDocument.value!.file();
+      const { name } = currentDocument.value!.file();
       if (text === null) void attempt(() => copyWhenRead(name, readText(), event));
       else notifyCopied(name, text);
     };

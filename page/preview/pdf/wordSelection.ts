@@ -7,7 +7,7 @@ import { isWholeFileSelected } from './wholeFile.ts';
 const VERTICAL_WEIGHT = 20;
 
 /** Call this when the mouse button is pressed. The browser does the selecting until the mouse is on a blank part. */
-export function startWordSelection(event: MouseEvent): void {
+export function startTextSelection(event: MouseEvent): void {
   if (event.button !== 0) return;
   const selection = getSelection()!;
   // If everything is selected, the browser would drag the pages instead of starting a new selection.

@@ -29,7 +29,7 @@ export async function convert(file: Uint8Array<ArrayBuffer>, abortSignal: AbortS
   }
 }
 
-async function convertInThread({ data: file }: MessageEvent<Uint8Array<ArrayBuffer>>): Promise<void> {
+async function convertAndPost({ data: file }: MessageEvent<Uint8Array<ArrayBuffer>>): Promise<void> {
   const { createWordPage, TOO_LARGE } = await import('./wordPage.ts');
   const pictures = new Map<string, Blob>();
   const addPicture = async (picture: Uint8Array<ArrayBuffer>) => {
@@ -45,4 +45,4 @@ async function convertInThread({ data: file }: MessageEvent<Uint8Array<ArrayBuff
   postMessage(await outcome);
 }
 
-if (!('document' in globalThis)) addEventListener('message', (event) => void convertInThread(event));
+if (!('document' in globalThis)) addEventListener('message', (event) => void convertAndPost(event));

@@ -82,7 +82,7 @@ export async function createWordPage(
 }
 
 /** Tags for formatting and line breaks, which the web page needs. */
-const LOOK_TAGS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
+const FORMATTING_TAGS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
 /**
  * Formatting that the web page doesn't show. Removing this markup halves the time of the conversion. Text that is
  * struck through has already been marked in another way.
@@ -95,7 +95,7 @@ const UNSHOWN_MARKUP =
  * needs.
  */
 const removeUnshownMarkup = (xml: string): string =>
-  simplifyMarkup(xml.replace(UNSHOWN_MARKUP, '').replace(LOOK_TAGS, '$&shown-')).replace(
+  simplifyMarkup(xml.replace(UNSHOWN_MARKUP, '').replace(FORMATTING_TAGS, '$&shown-')).replace(
     /(?<=<\/?)shown-/g,
     '',
   );

@@ -59,8 +59,8 @@ function usePictures(): (page: ConvertedPage) => WordPage {
   return ({ html, pictures, hasTrackedChanges }) => {
     for (const [name, picture] of pictures)
       if (!urlByPicture.has(name)) urlByPicture.set(name, URL.createObjectURL(picture));
-    const shown = html.replace(/(?<=<img src=")[^"]+/g, (name) => urlByPicture.get(name) ?? '');
-    return { html: shown, hasTrackedChanges };
+    const shownHtml = html.replace(/(?<=<img src=")[^"]+/g, (name) => urlByPicture.get(name) ?? '');
+    return { html: shownHtml, hasTrackedChanges };
   };
 }
 

@@ -59,8 +59,8 @@ export function isNamedAfter(text: string, name: string): boolean {
 export function spellingsOf(name: string): string[] {
   const spellings = [
     name,
-    ...variantsWithEach(name, DOTS),
-    ...variantsWithEach(name, APOSTROPHES),
+    ...variantsWithEachMark(name, DOTS),
+    ...variantsWithEachMark(name, APOSTROPHES),
     name.replace(/[（）]/g, (bracket) => bracket.normalize('NFKC')),
     name.replaceAll('(', '（').replaceAll(')', '）'),
   ];
@@ -86,7 +86,7 @@ const WORD_LETTER = /[\p{Script=Latin}\p{M}0-9]/u;
 
 const anyCharacterOf = (characters: string) => new RegExp(`[${characters}]`, 'g');
 
-const variantsWithEach = (name: string, characters: string) =>
+const variantsWithEachMark = (name: string, characters: string) =>
   anyCharacterOf(characters).test(name)
     ? Array.from(characters, (sign) => name.replace(anyCharacterOf(characters), sign))
     : [];

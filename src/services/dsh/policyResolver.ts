@@ -51,7 +51,7 @@ export interface GrayscalePolicy {
 const isPolicyId = filledTextUpTo(POLICY_ID_MAX_LENGTH);
 const isVersion = textMatching(DOTTED_VERSION_PATTERN);
 const isIdList: ValueRule = (value) => isListOf(value, isPolicyId, 0, POLICY_LIST_MAX_ITEMS);
-const isVersionBound: ValueRule = (value) => value === null || isVersion(value);
+const isVersionLimit: ValueRule = (value) => value === null || isVersion(value);
 
 const FIELD_RULES: { readonly [Field in keyof Required<GrayscalePolicy>]: ValueRule } = {
   rollout_mode: (value) => isOneOf(value, ROLLOUT_MODES),
@@ -59,8 +59,8 @@ const FIELD_RULES: { readonly [Field in keyof Required<GrayscalePolicy>]: ValueR
   device_allowlist: isIdList,
   user_denylist: isIdList,
   device_denylist: isIdList,
-  version_min: isVersionBound,
-  version_max: isVersionBound,
+  version_min: isVersionLimit,
+  version_max: isVersionLimit,
   percent: (value) => isWholeNumber(value, 0) && value <= 100,
   salt: filledTextUpTo(POLICY_SALT_MAX_LENGTH),
   policy_revision: filledTextUpTo(POLICY_REVISION_MAX_LENGTH),

@@ -105,6 +105,7 @@ export const RUNTIME_FAILURE_JARGON_TOKENS = Object.freeze([
   'daemon',
 ]);
 
+/** Returns the message and codes for a situation. If it isn't listed, returns those for "unknown". */
 export function dshRuntimeFailureCopy(scenario: string): DshRuntimeFailureCopyEntry {
   return ownValue(DSH_RUNTIME_FAILURE_COPY, scenario) ?? DSH_RUNTIME_FAILURE_COPY.unknown;
 }

@@ -1,18 +1,18 @@
 // Decides whether the user sees an answer as checked by the citation gate, or the original answer for comparison. While
 // the gate is on, only test accounts in development runs can see the original.
 
-export type GateSlot = 'original' | 'gated';
+export type AnswerVersion = 'original' | 'gated';
 
 export interface GateModeRequest {
   readonly gateEnabled: boolean;
-  readonly requestedSlot: GateSlot;
+  readonly requestedSlot: AnswerVersion;
   readonly production: boolean;
   readonly isTestAccount: boolean;
 }
 
 export interface GateModeDecision {
   readonly effectiveGate: boolean;
-  readonly slot: GateSlot;
+  readonly slot: AnswerVersion;
   readonly comparisonAllowed: boolean;
   readonly reason:
     | 'gate-off-flag'

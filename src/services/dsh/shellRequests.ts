@@ -26,7 +26,7 @@ interface ShellPushPayloads {
   /** The address of a page of the application, which the window should open. */
   onOpenInWindow: string;
   'updates.onState': DesktopUpdaterState;
-  onDownloadSaved: SavedDownload;
+  onDownloadSaved: EndedDownload;
   'browserGuest.onOpenRequested': { readonly lease: string; readonly url: string };
 }
 
@@ -84,7 +84,7 @@ export interface BrowserGuestLease {
   readonly partition: string;
 }
 
-interface SavedDownload {
+interface EndedDownload {
   readonly filename: string;
   readonly path: string;
   /** Missing if the download is complete. */

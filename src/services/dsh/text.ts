@@ -119,7 +119,7 @@ export function cutText(text: string, maxLength: number): string {
 }
 
 /** Returns the last `maxLength` code units, or one less if the cut would split a surrogate pair. */
-export function cutTextEnd(text: string, maxLength: number): string {
+export function keepTextEnd(text: string, maxLength: number): string {
   const start = Math.max(text.length - maxLength, 0);
   return text.slice(start > 0 && isLeadingSurrogate(text.charCodeAt(start - 1)) ? start + 1 : start);
 }

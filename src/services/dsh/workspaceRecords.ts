@@ -10,6 +10,7 @@ export type WorkspaceType = (typeof WORKSPACE_TYPES)[number];
 export type WorkspaceSource = (typeof WORKSPACE_SOURCES)[number];
 export type WorkspaceStatus = 'available' | 'degraded';
 
+/** What the page gets to know about a workspace of the signed-in user. */
 export interface PublicWorkspace {
   readonly id: string;
   readonly name: string;
@@ -111,6 +112,7 @@ export interface WrittenFile {
   readonly capability: FileCapability;
 }
 
+/** What the page gets to know about a file of a workspace. */
 export interface PublicFile extends WrittenFile {
   readonly summary: string;
   readonly summary_provider: 'rule' | 'metadata';

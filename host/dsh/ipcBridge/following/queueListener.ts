@@ -26,7 +26,7 @@ export function followWhileQueued(
   wasLost = false,
 ): void {
   const { queueListeners, clock } = bridge;
-  const hasQueue = () => turnsOf(bridge, sessionId).promptsAtEngine > 1;
+  const hasQueue = () => turnsOf(bridge, sessionId).promptCountAtEngine > 1;
   if (!hasQueue() || streamsOf(bridge, sessionId).length > 0) return;
   const observer: TurnObserver = {
     sessionId,

@@ -11,7 +11,7 @@ import { firstTurnNumber } from '../../eventProjection/turnId.ts';
 import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
 import { handlePresentedFiles } from '../services/artifacts.ts';
-import { trackHandedOverFiles } from '../services/missingFiles.ts';
+import { addMissingFilesCheck } from '../services/missingFiles.ts';
 
 type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
@@ -32,7 +32,7 @@ export function createSessionPipeline(
     logger,
     onPresented: (presented) => handlePresentedFiles(bridge, presented),
     onPresentedRefused: (refused) =>
-      trackHandedOverFiles(bridge, {
+      addMissingFilesCheck(bridge, {
         sessionId,
         workspaceId: workspaceOf(bridge, sessionId, null),
         ...refused,

@@ -5,19 +5,19 @@ import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 export class PendingPrompt {
   readonly sessionId: string;
   /** The number of the sign-in during which the user sent the prompt. Null if nobody was signed in. */
-  readonly signIn: number | null;
+  readonly signInId: number | null;
   /**
    * True once the prompt is being prepared for the engine. Until it is sent, other prompts of the session are refused.
    */
   isAdmitted = false;
   readonly #bridge: Bridge;
   #wasStopped = false;
-  readonly #stopped = Promise.withResolvers<null>();
+  readonly #stopSignal = Promise.withResolvers<null>();
 
   constructor(bridge: Bridge, sessionId: string) {
     this.#bridge = bridge;
     this.sessionId = sessionId;
-    this.signIn = currentSignInIdOf(bridge);
+    this.signInId = currentSignInIdOf(bridge);
   }
 
   get isStopped(): boolean {
@@ -25,12 +25,12 @@ export class PendingPrompt {
   }
 
   get hasUserChanged(): boolean {
-    return currentSignInIdOf(this.#bridge) !== this.signIn;
+    return currentSignInIdOf(this.#bridge) !== this.signInId;
   }
 
   stop(): void {
     this.#wasStopped = true;
-    this.#stopped.resolve(null);
+    this.#stopSignal.resolve(null);
   }
 
   /**
@@ -38,7 +38,7 @@ export class PendingPrompt {
    * when `work` is done.
    */
   async unlessStopped<T>(work: Promise<T>): Promise<T | null> {
-    const result = await Promise.race([work, this.#stopped.promise]);
+    const result = await Promise.race([work, this.#stopSignal.promise]);
     return this.isStopped ? null : result;
   }
 }

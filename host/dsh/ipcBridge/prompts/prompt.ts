@@ -26,7 +26,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   const { sessionId } = input;
   const { promptReadinessWaitMs, promptReadinessPollMs, getGatewaySession } = bridge.deps;
   const pendingPrompt = new PendingPrompt(bridge, sessionId);
-  if (pendingPrompt.signIn === null) return notSignedIn();
+  if (pendingPrompt.signInId === null) return notSignedIn();
   bridge.pendingPrompts.add(pendingPrompt);
   // Find out now which case is open: the user may open another case while the engine starts or files are read.
   const questionWorkspaceId = readOpenWorkspaceId(bridge);

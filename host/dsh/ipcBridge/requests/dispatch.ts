@@ -97,12 +97,12 @@ function handleStatus(bridge: Bridge): AgentResult<'dsh.status'> {
     ...[...pendingPrompts].filter(({ isStopped }) => !isStopped),
     ...[...subscriptions.values()].filter(({ isUpToDate }) => !isUpToDate),
   ].map(({ sessionId }) => sessionId);
-  const prompted = { promptedSessionIds } satisfies Partial<AgentAnswer<'dsh.status'>>;
+  const promptedSessions = { promptedSessionIds } satisfies Partial<AgentAnswer<'dsh.status'>>;
   const runningWork = { workUnderWay: listRunningWork(bridge) } satisfies Partial<AgentAnswer<'dsh.status'>>;
   return ok({
     status,
     protocolVersion,
-    ...(promptedSessionIds.length > 0 && prompted),
+    ...(promptedSessionIds.length > 0 && promptedSessions),
     ...(runningWork.workUnderWay.length > 0 && runningWork),
   });
 }

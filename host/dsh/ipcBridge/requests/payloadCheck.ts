@@ -51,8 +51,8 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   if (!isRecord(input)) return refuseRequest('request body must be an object');
   const maxBytes =
     channel === 'dsh.exportConversation' ? LIMITS.maxExportConversationBytes : LIMITS.maxTotalBytes;
-  const tooLarge = err('payload-too-large', 'request body exceeds byte limit', false);
-  const tooDeep = err('field-limit-exceeded', 'request object depth exceeds limit', false);
+  const tooLargeError = err('payload-too-large', 'request body exceeds byte limit', false);
+  const tooDeepError = err('field-limit-exceeded', 'request object depth exceeds limit', false);
   let remainingLength = maxBytes;
   /**
    * Stops `JSON.stringify` as soon as the text gets too long. Otherwise huge values, or one object that is referenced
@@ -64,13 +64,13 @@ export function checkPayload<Channel extends DshBridgeChannel>(
     return value;
   }
   try {
-    if (measureBytes(JSON.stringify(input, countLength)) > maxBytes) return tooLarge;
+    if (measureBytes(JSON.stringify(input, countLength)) > maxBytes) return tooLargeError;
   } catch (error) {
-    if (remainingLength < 0) return tooLarge;
+    if (remainingLength < 0) return tooLargeError;
     // The object is nested so deeply that `JSON.stringify` has run out of stack.
-    return error instanceof RangeError ? tooDeep : refuseRequest('request body is not serializable');
+    return error instanceof RangeError ? tooDeepError : refuseRequest('request body is not serializable');
   }
-  if (!withinObjectDepth(input, LIMITS.maxObjectDepth)) return tooDeep;
+  if (!withinObjectDepth(input, LIMITS.maxObjectDepth)) return tooDeepError;
   const allowedKeys: readonly string[] = CHANNEL_ALLOWED_KEYS[channel];
   const unknownKey = Object.keys(input).find((key) => !allowedKeys.includes(key));
   if (unknownKey !== undefined)

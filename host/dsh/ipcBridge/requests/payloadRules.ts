@@ -106,11 +106,12 @@ export const CHANNEL_ALLOWED_KEYS: [ForgottenKey] extends [never]
   ? Readonly<Record<DshBridgeChannel, readonly string[]>>
   : ForgottenKey = Object.freeze(ALLOWED_KEYS);
 
-const ANSWER_KEYS: readonly (keyof UserQuestionAnswer)[] = ['id', 'selected', 'custom'];
+const USER_ANSWER_KEYS: readonly (keyof UserQuestionAnswer)[] = ['id', 'selected', 'custom'];
 
 export const isArtifactCandidateIdLike = textMatching(/^ac_[0-9a-f]{32}$/);
 export const isApprovalIdLike = textMatching(/^apr_[0-9a-f]{32}$/);
 export const isQuestionIdLike = textMatching(/^qst_[0-9a-f]{32}$/);
+/** For the ids of cloud tasks and of their files. */
 export const isCloudOpaqueIdLike = textMatching(/^[A-Za-z0-9][\w.-]{0,127}$/);
 export const isDshPurgeSessionIdLike = textMatching(/^dshs_[A-Za-z0-9-]{1,64}$/);
 const isPlatformModelAlias = textMatching(/^hollarvine-(?:default|model-[\w-]{1,128})$/);
@@ -329,7 +330,7 @@ export const CHANNEL_RULES: {
     needs('answers', atMost(LIMITS.maxQuestionItemsPerRequest), 'answers count exceeds limit', OVER_LIMIT),
     eachEntryOf(
       'answers',
-      refuseIf((entry) => !hasOnlyKeys(entry, ANSWER_KEYS), 'answers entry field not allowed'),
+      refuseIf((entry) => !hasOnlyKeys(entry, USER_ANSWER_KEYS), 'answers entry field not allowed'),
       needs('id', filledTextUpTo(LIMITS.maxIdLength), 'answers entry id must be a non-empty id'),
       needs('selected', Array.isArray, 'answers entry selected must be an array'),
       needs(

@@ -16,7 +16,7 @@ import { type Bridge, currentSignInIdOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { cancelPendingPrompts } from '../prompts/pendingPrompt.ts';
 import { err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
-import { trackFilesOfSubAgents } from '../services/missingFiles.ts';
+import { addSubAgentFileChecks } from '../services/missingFiles.ts';
 
 /** The greatest length of a new session's id. Leaves room for the suffix that is added to it in turn ids. */
 const MAX_NEW_SESSION_ID_LENGTH = 240;
@@ -27,8 +27,8 @@ export async function handleCreateSession(
 ): Promise<AgentResult<'dsh.createSession'>> {
   if (sessionId && (sessionId.length > MAX_NEW_SESSION_ID_LENGTH || sessionId.includes(TURN_ID_PREFIX)))
     return err('invalid-request', 'sessionId must be a non-empty id', false);
-  const signIn = currentSignInIdOf(bridge);
-  const hasUserChanged = () => signIn === null || currentSignInIdOf(bridge) !== signIn;
+  const signInId = currentSignInIdOf(bridge);
+  const hasUserChanged = () => signInId === null || currentSignInIdOf(bridge) !== signInId;
   retryFailedEngine(bridge);
   const { createSessionReadinessWaitMs, createSessionReadinessPollMs } = bridge.deps;
   const client = await waitFor(
@@ -39,15 +39,15 @@ export async function handleCreateSession(
   );
   if (client === 'nobody') return notSignedIn();
   if (client === null) return runtimeUnavailable();
-  const created = await callSidecar(bridge, 'createSession', () =>
+  const result = await callSidecar(bridge, 'createSession', () =>
     client.sessionCreate(sessionId ? { sessionId } : {}),
   );
-  if (!created.ok) return created;
-  const { sessionId: createdId, agentPreset } = created.value ?? {};
+  if (!result.ok) return result;
+  const { sessionId: createdId, agentPreset } = result.value ?? {};
   if (!isFilled(createdId))
     return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
   // Finds the files that sub-agents have handed over earlier. The page is told later which of these files are missing.
-  if (sessionId) await trackFilesOfSubAgents(bridge, sessionId);
+  if (sessionId) await addSubAgentFileChecks(bridge, sessionId);
   const preset = { agentPreset } satisfies Partial<AgentAnswer<'dsh.createSession'>>;
   return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && preset) });
 }

@@ -18,7 +18,7 @@ import {
 } from './artifactService.ts';
 import { autoCommitPresentedArtifacts, notifyWorkspaceIfCreated } from './automaticSave.ts';
 import { stageCloudArtifact } from './cloudArtifactStaging.ts';
-import { type HandedOverFiles, trackHandedOverFiles } from './missingFiles.ts';
+import { addMissingFilesCheck, type HandedOverFiles } from './missingFiles.ts';
 
 export function handlePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
   const { sessionId } = presented;
@@ -33,7 +33,7 @@ export function acceptPresentedFiles(bridge: Bridge, presented: PresentedFiles):
   const registration = registerAndSaveFiles(bridge, presented).catch((error) =>
     logRegistrationFailure(bridge, error),
   );
-  trackHandedOverFiles(bridge, presented, registration);
+  addMissingFilesCheck(bridge, presented, registration);
 }
 
 const logRegistrationFailure = ({ logger }: Bridge, error: unknown) =>
@@ -44,9 +44,9 @@ const logRegistrationFailure = ({ logger }: Bridge, error: unknown) =>
  * the check, so that the answer can end before the files are saved.
  */
 async function registerAndSaveFiles(bridge: Bridge, presented: PresentedFiles): Promise<void> {
-  const signedIn = await loadArtifactServiceAndUser(bridge);
-  if (signedIn === null) return;
-  const { service, ownerScope } = signedIn;
+  const serviceAndUser = await loadArtifactServiceAndUser(bridge);
+  if (serviceAndUser === null) return;
+  const { service, ownerScope } = serviceAndUser;
   const workspaceId = presented.workspaceId ?? service.context.activeWorkspaceId();
   const folder = sessionFolderOf(sandboxRootOf(bridge), presented.sessionId);
   const candidateIds = service.registry.notePresented({ ...presented, ownerScope, folder, workspaceId });
@@ -58,9 +58,9 @@ async function registerAndSaveFiles(bridge: Bridge, presented: PresentedFiles): 
 /** Tells all pages that follow the session about its saved files. */
 export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise<void> {
   try {
-    const signedIn = await loadArtifactServiceAndUser(bridge);
-    if (signedIn === null) return;
-    const { service, ownerScope } = signedIn;
+    const serviceAndUser = await loadArtifactServiceAndUser(bridge);
+    if (serviceAndUser === null) return;
+    const { service, ownerScope } = serviceAndUser;
     for (const { artifact, ledgerRowId } of service.registry.listCreatedArtifacts(ownerScope, sessionId))
       showArtifact(bridge, sessionId, artifact, ledgerRowId, true);
   } catch (error) {
@@ -70,9 +70,9 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
 
 /** Called when the user deletes the conversation. Rejecting the waiting files removes them from the sandbox. */
 export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Promise<void> {
-  const signedIn = bridge.artifacts.service && (await loadArtifactServiceAndUser(bridge));
-  if (!signedIn) return;
-  const { service, ownerScope } = signedIn;
+  const serviceAndUser = bridge.artifacts.service && (await loadArtifactServiceAndUser(bridge));
+  if (!serviceAndUser) return;
+  const { service, ownerScope } = serviceAndUser;
   for (const { candidateId } of service.registry.listCandidates(ownerScope, sessionId))
     await service.registry.decide(
       { requestId: 'deletion', candidateId, decision: 'reject' },

@@ -80,6 +80,6 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
 }
 
 function readAttachedText({ contextStore }: Bridge, sessionId: string): string | null {
-  const attached = contextStore.findActiveBySession(askingSessionOf(sessionId));
-  return attached?.modelContext.openForInjection('dsh-cloud-delegate') ?? null;
+  const attachedContext = contextStore.findActiveBySession(askingSessionOf(sessionId));
+  return attachedContext?.modelContext.openForInjection('dsh-cloud-delegate') ?? null;
 }

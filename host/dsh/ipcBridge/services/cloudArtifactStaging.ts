@@ -40,7 +40,7 @@ export async function stageCloudArtifact(
   if (loadCloudAgent(bridge) === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
   // True if another user has signed in: he must not get the file or be asked about it.
   const hasUserChanged = () => currentArtifactOwnerScope(service.context) !== ownerScope;
-  const task = await findTaskOutcome(bridge, request);
+  const task = await waitForTaskOutcome(bridge, request);
   if (task === null || hasUserChanged()) return { outcome: 'failed' };
   const loggedTask = `task=${taskId.slice(0, 12)}…`;
   if (task === 'not-found') {
@@ -54,19 +54,19 @@ export async function stageCloudArtifact(
     return { outcome: 'artifact-not-found' };
   }
   const event = { ownerScope, sessionId, ...cloudArtifactStageKeys({ taskId, artifactIndex }) };
-  let { row, presentedEventSeq } = findStaging(service, event);
+  let { row, presentedEventSeq } = findStagingAttempt(service, event);
   if (!row) {
-    const staged = isCloudArtifactTextualType(task.artifacts[artifactIndex].artifactType)
+    const stagedFile = isCloudArtifactTextualType(task.artifacts[artifactIndex].artifactType)
       ? stageText(bridge, request, task, artifactIndex)
       : await stageDownload(bridge, request, task.artifacts[artifactIndex].title);
-    if ('outcome' in staged) return staged;
-    const files = [{ ...staged, presentedFileIndex: event.presentedFileIndex }];
+    if ('outcome' in stagedFile) return stagedFile;
+    const files = [{ ...stagedFile, presentedFileIndex: event.presentedFileIndex }];
     if (!hasUserChanged()) {
       service.registry.notePresented({ ...event, presentedEventSeq, files, workspaceId: target.workspaceId });
-      ({ row } = findStaging(service, event));
+      ({ row } = findStagingAttempt(service, event));
     }
     const sandboxRoot = sandboxRootOf(bridge);
-    if (row?.status !== 'proposed') removeSandboxFile(sandboxRoot, path.join(sandboxRoot, staged.path));
+    if (row?.status !== 'proposed') removeSandboxFile(sandboxRoot, path.join(sandboxRoot, stagedFile.path));
   }
   if (row?.status === 'created') return buildCreatedResult(row);
   return row?.status === 'proposed'
@@ -81,7 +81,7 @@ type StageEvent = Parameters<ArtifactLedger['findArtifactCandidatesForEvent']>[0
  * Finds the ledger's record of the last attempt to fetch the file. If there was no attempt, or if it expired or failed,
  * `row` is undefined, and the file can be fetched with the number `presentedEventSeq`.
  */
-function findStaging({ registry, ledger }: ArtifactService, event: StageEvent) {
+function findStagingAttempt({ registry, ledger }: ArtifactService, event: StageEvent) {
   // This call marks files that have waited too long as expired.
   registry.listCandidates(event.ownerScope, event.sessionId);
   for (let { presentedEventSeq } = event; ; presentedEventSeq += 1) {
@@ -122,7 +122,7 @@ function buildCreatedResult(row: ArtifactRecord | null): StagingResult {
  * Returns the task's result. Waits for it if the task is still running, and asks the cloud if the host doesn't have the
  * complete result. Returns null if the result isn't available now.
  */
-async function findTaskOutcome(
+async function waitForTaskOutcome(
   bridge: Bridge,
   { sessionId, taskId, artifactId }: StagingRequest,
 ): Promise<DelegatedTaskOutcome | 'not-found' | null> {

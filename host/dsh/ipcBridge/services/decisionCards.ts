@@ -79,7 +79,7 @@ const DECISION_RESULTS = {
   'send-failed': err('sidecar-rpc-failed', 'approval result delivery failed', true),
 } satisfies Record<AnswerOutcome['status'], DshBridgeResult>;
 
-const ANSWER_RESULTS = {
+const USER_ANSWER_RESULTS = {
   answered: ok(null),
   settled: err('question-settled', 'question already settled', false),
   'not-found': err('question-not-found', 'question not found', false),
@@ -101,11 +101,11 @@ export function buildDecisionResult(
   return DECISION_RESULTS[status];
 }
 
-export function buildAnswerResult(
+export function buildUserAnswerResult(
   { logger }: Bridge,
-  { status, errorCode }: Outcome<keyof typeof ANSWER_RESULTS>,
+  { status, errorCode }: Outcome<keyof typeof USER_ANSWER_RESULTS>,
 ): DshBridgeResult<null> {
   if (status === 'send-failed')
     logger.warn(`answerUserQuestion result delivery failed (${sanitizeCode(errorCode)})`);
-  return ANSWER_RESULTS[status];
+  return USER_ANSWER_RESULTS[status];
 }

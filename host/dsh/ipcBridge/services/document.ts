@@ -8,7 +8,7 @@ import { scheduleDocumentWorkerPrewarm } from '../../documentWorker/prewarm.ts';
 import { createDocumentWorkerSource } from '../../documentWorker/sharedManager.ts';
 import { registerSharedDocumentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
-import { markReadingInDrafts } from './documentReading.ts';
+import { markDraftsAfterRead } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export type BridgeDocumentWorker = ReturnType<typeof createBridgeDocumentWorker>;
@@ -38,7 +38,7 @@ export const makeDocumentService: MakeToolService = (assembly) => {
     resourceContextStore: contextStore,
     getWorker,
     onFileWritten,
-    noteRead: (sessionId) => markReadingInDrafts(bridge, sessionId),
+    noteRead: (sessionId) => markDraftsAfterRead(bridge, sessionId),
     logger,
   });
   if (registerSharedDocumentToolService(service) === service)

@@ -1,7 +1,7 @@
 // Creates the service behind the tools that read files, mask files or fill in court forms.
 import path from 'node:path';
 import type { DshPromptDesensitizationSettings } from '#shared/protocol/agentRequests.ts';
-import { deleteElementDrafts, markNewsInDrafts } from '../../documentReading/pleadingDrafts.ts';
+import { deleteElementDrafts, markNewFilesInDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
 import { attachedFileIdsOf } from '../../documentWorker/turnResource.ts';
 import {
@@ -17,15 +17,15 @@ import {
 import { type Bridge, turnsOf } from '../bridge.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
-const settingsStore = getSharedDesensitizeTurnSettingsStore();
+const maskingSettingsStore = getSharedDesensitizeTurnSettingsStore();
 
 /** Stores the user's settings for masking files in the running turn. Null removes them. */
 export function setDesensitization(
   sessionId: string,
   chosenSettings: DshPromptDesensitizationSettings | null,
 ): void {
-  if (chosenSettings) settingsStore.set(sessionId, normalizeDesensitizeTurnSettings(chosenSettings));
-  else settingsStore.clear(sessionId);
+  if (chosenSettings) maskingSettingsStore.set(sessionId, normalizeDesensitizeTurnSettings(chosenSettings));
+  else maskingSettingsStore.clear(sessionId);
 }
 
 /**
@@ -35,7 +35,7 @@ export function setDesensitization(
 export function maskingSettingsOf(bridge: Bridge, sessionId: string) {
   const { maskingOfPromptsAtEngine } = turnsOf(bridge, sessionId);
   return addExtraTermsOf(
-    settingsStore.get(sessionId),
+    maskingSettingsStore.get(sessionId),
     maskingOfPromptsAtEngine.map(normalizeDesensitizeTurnSettings),
   );
 }
@@ -68,11 +68,14 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
  */
 export function markDraftsIfFilesAttached(bridge: Bridge, sessionId: string): void {
   if (attachedFileIdsOf(bridge.contextStore, sessionId).length > 0)
-    markNewsInDrafts(draftFolder(bridge), sessionId);
+    markNewFilesInDrafts(draftFolder(bridge), sessionId);
 }
 
-export function markReadingInDrafts(bridge: Bridge, sessionId: string): void {
-  markNewsInDrafts(draftFolder(bridge), askingSessionOf(sessionId));
+/**
+ * Marks the session's unfinished court forms after the agent has read a file. The next save must then name its parties.
+ */
+export function markDraftsAfterRead(bridge: Bridge, sessionId: string): void {
+  markNewFilesInDrafts(draftFolder(bridge), askingSessionOf(sessionId));
 }
 
 export function deleteDrafts(bridge: Bridge, sessionId: string): void {

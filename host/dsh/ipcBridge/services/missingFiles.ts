@@ -31,7 +31,7 @@ export interface HandedOverFiles extends RefusedDeliverables {
  * Adds a check that runs when the turn's end is shown and finds the files that the user doesn't get. `registration`
  * settles when the files are in the ledger.
  */
-export function trackHandedOverFiles(
+export function addMissingFilesCheck(
   bridge: Bridge,
   handedOver: HandedOverFiles,
   registration?: Promise<void>,
@@ -45,21 +45,21 @@ export function trackHandedOverFiles(
 }
 
 /**
- * Calls `trackHandedOverFiles` for files that sub-agents handed over before a restart. The engine's records of the
+ * Calls `addMissingFilesCheck` for files that sub-agents handed over before a restart. The engine's records of the
  * session don't contain these files, but the ledger does.
  */
-export async function trackFilesOfSubAgents(bridge: Bridge, sessionId: string): Promise<void> {
+export async function addSubAgentFileChecks(bridge: Bridge, sessionId: string): Promise<void> {
   try {
-    const signedIn = await loadArtifactServiceAndUser(bridge);
-    if (signedIn === null) return;
-    const { service, ownerScope } = signedIn;
+    const serviceAndUser = await loadArtifactServiceAndUser(bridge);
+    if (serviceAndUser === null) return;
+    const { service, ownerScope } = serviceAndUser;
     const rows = service.ledger
       .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ARTIFACT_CANDIDATE_STATUSES })
       .filter((row) => row.presented_event_seq >= FIRST_SEQ_OF_SUB_AGENTS);
     const workspaceId = workspaceOf(bridge, sessionId, null);
     for (const [presentedEventSeq, eventRows] of Map.groupBy(rows, (row) => row.presented_event_seq)) {
       const files = eventRows.map(({ display_name }) => ({ path: display_name ?? '' }));
-      trackHandedOverFiles(bridge, {
+      addMissingFilesCheck(bridge, {
         sessionId,
         turnId: eventRows[0]!.turn_id,
         workspaceId,
@@ -81,9 +81,9 @@ async function findMissing(
    */
   oldFileIndexes: Set<number>,
 ): Promise<readonly string[]> {
-  const signedIn = await loadArtifactServiceAndUser(bridge);
-  if (signedIn === null) return [];
-  const { service, ownerScope } = signedIn;
+  const serviceAndUser = await loadArtifactServiceAndUser(bridge);
+  if (serviceAndUser === null) return [];
+  const { service, ownerScope } = serviceAndUser;
   const { registry, ledger, context } = service;
   const { sessionId } = event;
   // This call marks files that have waited too long as expired.

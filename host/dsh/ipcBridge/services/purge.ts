@@ -58,9 +58,9 @@ async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
 
 /** Cancels once for each prompt: after a cancellation, the engine starts the next queued prompt. */
 async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
-  const { promptsAtEngine } = turnsOf(bridge, sessionId);
+  const { promptCountAtEngine } = turnsOf(bridge, sessionId);
   await requireClient(bridge)?.sessionCancel(sessionId);
-  for (let waiting = promptsAtEngine - 1; waiting > 0; waiting -= 1) {
+  for (let waitingCount = promptCountAtEngine - 1; waitingCount > 0; waitingCount -= 1) {
     await pause(TURN_START_WAIT_MS, bridge.clock);
     await requireClient(bridge)?.sessionCancel(sessionId);
   }
@@ -77,9 +77,9 @@ async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<
 function clearMemory(bridge: Bridge, sessionId: string): boolean {
   dropSentPrompts(bridge, sessionId);
   for (const { id } of subscriptionsOf(bridge, sessionId)) bridge.registry.dispose(id);
-  const subject = 'purge memory';
-  const isSessionCleared = clearSessionState(bridge, 'sessionEnd', sessionId, { subject });
-  const isDeletionCleared = clearSessionState(bridge, 'deletion', sessionId, { subject });
+  const logLabel = 'purge memory';
+  const isSessionCleared = clearSessionState(bridge, 'sessionEnd', sessionId, { logLabel });
+  const isDeletionCleared = clearSessionState(bridge, 'deletion', sessionId, { logLabel });
   bridge.turnsBySession.delete(sessionId);
   return isSessionCleared && isDeletionCleared;
 }

@@ -11,7 +11,7 @@ import { type Bridge, currentSignInIdOf, turnsOf, workspaceOf } from '../bridge.
 import { clearSessionState } from '../turns/clearing.ts';
 import { findFreeSourcesId } from '../turns/shownCitations.ts';
 import { acceptPresentedFiles } from './artifacts.ts';
-import { FIRST_SEQ_OF_SUB_AGENTS, trackHandedOverFiles } from './missingFiles.ts';
+import { addMissingFilesCheck, FIRST_SEQ_OF_SUB_AGENTS } from './missingFiles.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTier, showCitations }) => {
@@ -44,13 +44,13 @@ export function createFilesListener(bridge: Bridge, sessionId: string): (present
   // files are recorded under the session's id.
   const turnId = turnsOf(bridge, sessionId).runningTurnId ?? sessionId;
   const workspaceId = workspaceOf(bridge, sessionId, null);
-  const signIn = currentSignInIdOf(bridge);
+  const signInId = currentSignInIdOf(bridge);
   return (data) => {
-    if (currentSignInIdOf(bridge) !== signIn) return;
+    if (currentSignInIdOf(bridge) !== signInId) return;
     const presentedEventSeq = randomInt(FIRST_SEQ_OF_SUB_AGENTS, 2 * FIRST_SEQ_OF_SUB_AGENTS - 1);
     const handedOver = { sessionId, turnId, workspaceId, presentedEventSeq };
     const presented = extractPresentedFiles(data);
     if (presented) acceptPresentedFiles(bridge, { ...handedOver, ...presented, turnNumber: 0 });
-    else trackHandedOverFiles(bridge, { ...handedOver, files: extractRefusedFiles(data) });
+    else addMissingFilesCheck(bridge, { ...handedOver, files: extractRefusedFiles(data) });
   };
 }

@@ -29,8 +29,8 @@ import { requireClient } from '../engineCalls.ts';
 import { DecisionStream } from '../following/decisionStream.ts';
 import { runtimeUnavailable } from '../results.ts';
 import {
-  buildAnswerResult,
   buildDecisionResult,
+  buildUserAnswerResult,
   fromPageItemId,
   showApproval,
   showQuestion,
@@ -86,13 +86,13 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     logger,
     clock,
   });
-  const assembled: AssembledServices = {};
+  const assembledServices: AssembledServices = {};
   let assembly: Promise<ApprovalChannel | null> | null = null;
   let hasAssemblyFailed = false;
 
   /** Creates the services at the first call. If that fails, later calls don't try again. */
   function loadApprovalChannel(): Promise<ApprovalChannel | null> {
-    assembly ??= assembleServices(bridge, assembled).catch((error) => {
+    assembly ??= assembleServices(bridge, assembledServices).catch((error) => {
       logger.error(`approval service assembly failed: ${stackOrMessage(error)}`);
       hasAssemblyFailed = true;
       return null;
@@ -113,24 +113,24 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     ensureEventsStream: () => void decisionStream.open(),
     teardownEventsStream() {
       decisionStream.close();
-      assembled.tierApplier?.forgetAll();
+      assembledServices.tierApplier?.forgetAll();
       questions.failClosed('generation-reset');
       void loadApprovalChannel().then((approvals) => approvals?.failClosed('generation-reset'));
     },
     ensureCloudAgentService: () => void loadApprovalChannel().then(loadCloudAgentService),
     loadCloudAgentService,
-    tierApplier: () => assembled.tierApplier ?? (hasAssemblyFailed ? null : undefined),
+    tierApplier: () => assembledServices.tierApplier ?? (hasAssemblyFailed ? null : undefined),
     hasPending: (sessionId) =>
-      questions.hasPending(sessionId) || assembled.approvals?.hasPending(sessionId) === true,
+      questions.hasPending(sessionId) || assembledServices.approvals?.hasPending(sessionId) === true,
     showPending(sessionId, pipeline) {
-      assembled.approvals?.reprojectPending(sessionId, pipeline.applyApprovalRequest);
+      assembledServices.approvals?.reprojectPending(sessionId, pipeline.applyApprovalRequest);
       questions.reprojectPending(sessionId, (card) => pipeline.applyUserQuestionRequest(toPageCard(card)));
     },
     endTurn(sessionId, endedAt) {
-      assembled.approvals?.endTurn(sessionId, endedAt);
+      assembledServices.approvals?.endTurn(sessionId, endedAt);
       questions.endTurn(sessionId, endedAt);
     },
-    revokeGrants: (sessionId) => void assembled.grants?.clearSession(sessionId),
+    revokeGrants: (sessionId) => void assembledServices.grants?.clearSession(sessionId),
     async decideApproval({ approvalId, decision, grant }) {
       const approvals = await loadApprovalChannel();
       if (approvals === null) return runtimeUnavailable();
@@ -138,12 +138,15 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     },
     async answerUserQuestion({ questionId, answers }) {
       const engineAnswers = answers.map((answer) => ({ ...answer, id: fromPageItemId(answer.id) }));
-      return buildAnswerResult(bridge, await questions.answer({ questionId, answers: engineAnswers }));
+      return buildUserAnswerResult(bridge, await questions.answer({ questionId, answers: engineAnswers }));
     },
   };
 }
 
-async function assembleServices(bridge: Bridge, assembled: AssembledServices): Promise<ApprovalChannel> {
+async function assembleServices(
+  bridge: Bridge,
+  assembledServices: AssembledServices,
+): Promise<ApprovalChannel> {
   const { deps, logger, clock, accessMode } = bridge;
   const {
     getApprovalGrantStore = createDefaultApprovalGrantStore,
@@ -162,7 +165,7 @@ async function assembleServices(bridge: Bridge, assembled: AssembledServices): P
     }),
     askingSessionOf,
   });
-  assembled.grants = grants;
+  assembledServices.grants = grants;
   const broker = createPermissionBroker({
     grants,
     accessMode: { current: accessMode.current, currentFor: (sessionId) => tierOf(bridge, sessionId) },
@@ -176,7 +179,7 @@ async function assembleServices(bridge: Bridge, assembled: AssembledServices): P
     logger,
     clock: deps.approvalClock ?? deskClockOf(clock),
   });
-  assembled.approvals = approvals;
+  assembledServices.approvals = approvals;
   const tierApplier = createSessionTierApplier({
     client: {
       commandsExecute: async (...command) =>
@@ -189,7 +192,7 @@ async function assembleServices(bridge: Bridge, assembled: AssembledServices): P
     },
     logger,
   });
-  assembled.tierApplier = tierApplier;
+  assembledServices.tierApplier = tierApplier;
   deps.getManager()?.setOnSessionCreatedHook((sessionId) => void tierApplier.ensureApplied(sessionId));
   registerSharedPreExecuteDecisionSource({
     decide: (request) =>

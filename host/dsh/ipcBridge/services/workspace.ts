@@ -3,7 +3,7 @@ import { askingSessionOf, registerSharedWorkspaceToolService } from '../../tools
 import { createWorkspaceToolService } from '../../workspaceTools/service.ts';
 import { turnsOf } from '../bridge.ts';
 import { loadPromptOcrContext } from '../prompts/promptFiles.ts';
-import { markReadingInDrafts } from './documentReading.ts';
+import { markDraftsAfterRead } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspaceOf, bridge }) =>
@@ -15,7 +15,7 @@ export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspa
       getOcrContext: async () => loadPromptOcrContext(bridge),
       imageOcr: bridge.documentWorker.readImageText,
       runningPrompt: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).runningRequestId,
-      noteRead: (sessionId) => markReadingInDrafts(bridge, sessionId),
+      noteRead: (sessionId) => markDraftsAfterRead(bridge, sessionId),
       env: bridge.env,
       logger: bridge.logger,
     }),

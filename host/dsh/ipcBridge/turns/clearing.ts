@@ -143,12 +143,12 @@ export function clearSessionState(
   bridge: Bridge,
   moment: ClearingMoment,
   sessionId = '',
-  { subject = 'session state', endedAt }: { readonly subject?: string; readonly endedAt?: number } = {},
+  { logLabel = 'session state', endedAt }: { readonly logLabel?: string; readonly endedAt?: number } = {},
 ): boolean {
   let isComplete = true;
   for (const rule of CLEARING_RULES) {
     const logFailure = (error: unknown) =>
-      bridge.logger.warn(`${subject} step failed (${rule.name}): ${errorText(error)}`);
+      bridge.logger.warn(`${logLabel} step failed (${rule.name}): ${errorText(error)}`);
     try {
       const result = rule[moment]?.(bridge, sessionId, endedAt);
       if (result instanceof Promise) result.catch(logFailure);
@@ -164,8 +164,8 @@ export function clearSessionState(
 export function dropSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
   if (!turns.hasPromptAtEngine) return;
-  const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
-  turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'), withheld);
+  const withheldFailure = withheldContentFailure(consumeInjectionTerminals(sessionId));
+  turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'), withheldFailure);
   bridge.queueListeners.get(sessionId)?.close();
   clearSessionState(bridge, 'turnEnd', sessionId);
 }

@@ -76,7 +76,7 @@ function limitFor({ hangWatch }: Bridge, { openToolCalls }: Subscription): numbe
 function fireHangWatchdog(bridge: Bridge): void {
   bridge.hangWatch.timer = null;
   const hungSubscriptions = [...bridge.subscriptions.values()].filter((subscription) =>
-    hasHung(bridge, subscription),
+    checkIfHung(bridge, subscription),
   );
   const hungSessionIds = new Set<string>();
   for (const subscription of hungSubscriptions) {
@@ -93,7 +93,7 @@ function fireHangWatchdog(bridge: Bridge): void {
   scheduleHangWatchdog(bridge);
 }
 
-function hasHung(bridge: Bridge, subscription: Subscription): boolean {
+function checkIfHung(bridge: Bridge, subscription: Subscription): boolean {
   if (!isWatched(subscription)) return false;
   const now = bridge.hangWatch.clock.now();
   if (isWaitingForOthers(bridge, subscription.sessionId)) {

@@ -22,7 +22,7 @@ export function createMissingFileChecks() {
      * Call this each time the turn's end is shown, because the result changes when files expire or are handed over
      * again. Returns null if the turn has handed over no files.
      */
-    checkAgain(turnId: string): Promise<unknown> | null {
+    runChecks(turnId: string): Promise<unknown> | null {
       const checkBySeq = checksByTurn.get(turnId);
       if (!checkBySeq) return null;
       return Promise.all([...checkBySeq.values()].map((findMissing) => findMissing())).then((missingNames) =>

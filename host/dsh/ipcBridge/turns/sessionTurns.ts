@@ -31,6 +31,7 @@ export interface OpenPrompt {
 
 interface QueuedPrompt {
   readonly prompt: OpenPrompt;
+  /** Null until the prompt is sent to the engine. */
   sent: SentPrompt | null;
   isAccepted: boolean;
   hasBegun: boolean;
@@ -77,10 +78,10 @@ export class SessionTurns {
 
   /** Whether the engine has a prompt whose turn has not ended. */
   get hasPromptAtEngine(): boolean {
-    return this.promptsAtEngine > 0;
+    return this.promptCountAtEngine > 0;
   }
 
-  get promptsAtEngine(): number {
+  get promptCountAtEngine(): number {
     return this.#prompts.filter(({ sent }) => sent !== null).length;
   }
 
@@ -96,27 +97,27 @@ export class SessionTurns {
 
   /** The request id of the prompt whose turn is running or about to start. */
   get runningRequestId(): string | undefined {
-    return this.#running?.prompt.requestId;
+    return this.#runningPrompt?.prompt.requestId;
   }
 
   get runningTurnId(): string | null {
-    return this.#running?.sent?.turnId ?? null;
+    return this.#runningPrompt?.sent?.turnId ?? null;
   }
 
-  get #running() {
+  get #runningPrompt() {
     return this.#prompts.findLast(({ hasBegun }) => hasBegun);
   }
 
   /** Returns false if the prompt is already in the list: the engine won't start a second turn for it. */
   addPrompt(prompt: OpenPrompt): boolean {
-    if (this.#find(prompt.requestId)) return false;
+    if (this.#findPrompt(prompt.requestId)) return false;
     this.#prompts.push({ prompt, sent: null, isAccepted: false, hasBegun: false });
     return true;
   }
 
   /** Returns true if the prompt is the next to run. Removes the prompt if it was sent before and its turn has ended. */
   markSent(requestId: string): boolean {
-    const lacksMaskedCopy = this.#find(requestId)?.prompt.isForMasking === true;
+    const lacksMaskedCopy = this.#findPrompt(requestId)?.prompt.isForMasking === true;
     const sent = this.#sentByRequestId.get(requestId) ?? {
       sentAt: this.#now(),
       turnId: null,
@@ -124,13 +125,13 @@ export class SessionTurns {
     };
     this.#sentByRequestId.set(requestId, sent);
     if (sent.turnId !== null && this.#endByTurn.has(sent.turnId)) this.withdraw(requestId);
-    const ownPrompt = this.#find(requestId);
+    const ownPrompt = this.#findPrompt(requestId);
     if (ownPrompt) ownPrompt.sent = sent;
     return ownPrompt !== undefined && ownPrompt === this.#prompts[0];
   }
 
   markAccepted(requestId: string): void {
-    const queuedPrompt = this.#find(requestId);
+    const queuedPrompt = this.#findPrompt(requestId);
     if (queuedPrompt) this.#accept(queuedPrompt);
     this.#beginNext();
   }
@@ -143,11 +144,11 @@ export class SessionTurns {
 
   /**
    * Removes the prompts that were sent to the engine, usually because it has stopped. If it turns out later that the
-   * running turn had completed, its end is shown as the failure `withheld`, unless `withheld` is null.
+   * running turn had completed, its end is shown as `withheldFailure`, unless that is null.
    */
-  dropSent(ifCancelled: TurnFailure, withheld: TurnFailure | null): void {
+  dropSent(ifCancelled: TurnFailure, withheldFailure: TurnFailure | null): void {
     for (const { sent, prompt } of this.#prompts) {
-      const ifCompleted = prompt.requestId === this.runningRequestId ? withheld : null;
+      const ifCompleted = prompt.requestId === this.runningRequestId ? withheldFailure : null;
       if (sent?.turnId) this.#endByTurn.set(sent.turnId, { ifCancelled, ifCompleted });
       else if (sent && ifCompleted) sent.end = { ifCompleted };
     }
@@ -221,12 +222,12 @@ export class SessionTurns {
 
   /** Call this when a masked copy has been made in the running turn. */
   markMaskedCopyMade(): void {
-    const sent = this.#running?.sent;
+    const sent = this.#runningPrompt?.sent;
     if (sent) sent.lacksMaskedCopy = false;
   }
 
   /** Returns the notice about files that the user expected but didn't get. Empty if there are none. */
-  noticeOf(turnId: string): string {
+  fileNoticeOf(turnId: string): string {
     const isUnmasked = this.#sentByRequestId
       .values()
       .some((sent) => sent.turnId === turnId && sent.lacksMaskedCopy);
@@ -247,7 +248,7 @@ export class SessionTurns {
     if (this.#now() - this.#lastActivityAt >= SILENCE_OF_LOST_PROMPTS_MS) this.#prompts = [];
   }
 
-  #find(requestId: string): QueuedPrompt | undefined {
+  #findPrompt(requestId: string): QueuedPrompt | undefined {
     return this.#prompts.find(({ prompt }) => prompt.requestId === requestId);
   }
 

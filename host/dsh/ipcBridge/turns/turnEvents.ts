@@ -58,7 +58,7 @@ export function showEvents(
   const pendingChecks = events
     .flatMap((event) => [
       shownEndOf(turns, event),
-      isTurnCompleted(event) && turns.missingFileChecks.checkAgain(event.turnId),
+      isTurnCompleted(event) && turns.missingFileChecks.runChecks(event.turnId),
     ])
     .filter((found) => found instanceof Promise);
   const deliver = () =>
@@ -80,12 +80,15 @@ const isTurnCompleted = (event: DshProjectedEventDto): event is DshProjectedEven
   event.type === 'turn.completed';
 
 function toShownEvent(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
-  const shown = applyShownEnd(turns, event);
-  const notice = isTurnCompleted(event) && turns.noticeOf(event.turnId);
-  if (!notice) return shown;
+  const shownEvent = applyShownEnd(turns, event);
+  const notice = isTurnCompleted(event) && turns.fileNoticeOf(event.turnId);
+  if (!notice) return shownEvent;
   const withNotice = (words?: string) => (words ? `${words}\n${notice}` : notice);
-  if (shown.type === 'turn.completed') return { ...shown, gateNotice: withNotice(shown.gateNotice) };
-  return shown.type === 'turn.failed' ? { ...shown, message: withNotice(shown.message) } : shown;
+  if (shownEvent.type === 'turn.completed')
+    return { ...shownEvent, gateNotice: withNotice(shownEvent.gateNotice) };
+  return shownEvent.type === 'turn.failed'
+    ? { ...shownEvent, message: withNotice(shownEvent.message) }
+    : shownEvent;
 }
 
 function applyShownEnd(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
@@ -150,10 +153,10 @@ function settleTurn(
   // wrong if the system's clock was changed.
   const endedAt = turnsOf(bridge, sessionId).hasPromptAtEngine ? recordedAt : undefined;
   const isCompleted = event.type === 'turn.completed';
-  const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
+  const withheldFailure = withheldContentFailure(consumeInjectionTerminals(sessionId));
   const inputs = bridge.gateInputs.ofTurn(sessionId, endedAt);
-  let end: ShownEnd | Promise<ShownEnd> = isCompleted ? withheld : failureOf(event);
-  if (isCompleted && withheld === null && citationGateCandidate(bridge, sessionId, requestId)) {
+  let end: ShownEnd | Promise<ShownEnd> = isCompleted ? withheldFailure : failureOf(event);
+  if (isCompleted && withheldFailure === null && citationGateCandidate(bridge, sessionId, requestId)) {
     end = runDshAgentCitationGate(bridge, { sessionId, turnId, requestId, text, inputs }).catch((error) => {
       bridge.logger.error(`citation gate failed: ${errorText(error)}`);
       return null;
@@ -161,11 +164,11 @@ function settleTurn(
   }
   // Do this before clearing, because the cloud agent's service still reads the turn's data. Don't start cloud work if
   // the engine was stopped on purpose: the application may be quitting, and nobody would get the result.
-  if (event.type !== 'turn.cancelled' && !bridge.deps.getManager()?.isStopped)
+  if (event.type !== 'turn.cancelled' && !bridge.deps.getManager()?.isShutDown)
     getSharedCloudAgentToolService()?.autoDelegateOnTurnTerminal({
       sessionId,
       turnKey: turnId,
-      terminal: isCompleted && withheld === null ? 'completed' : 'failed',
+      terminal: isCompleted && withheldFailure === null ? 'completed' : 'failed',
       endedAt,
     });
   bridge.shownCitations.handleTurnEnd(sessionId, turnId, endedAt);

@@ -30,8 +30,8 @@ export function synthesizedTurnFailureFor(code: string): TurnFailure {
 /** Returns a failure if texts were withheld from the model, because the answer is then incomplete. */
 export function withheldContentFailure(counts: InjectionTerminalSummary): TurnFailure | null {
   const { denied, redaction_failed: unredacted, stale, partial } = counts;
-  const withheld = denied + unredacted + stale + partial;
-  if (withheld === 0) return null;
+  const withheldCount = denied + unredacted + stale + partial;
+  if (withheldCount === 0) return null;
   if (unredacted > 0 && denied === 0)
     return {
       code: 'redaction-failed',
@@ -39,6 +39,6 @@ export function withheldContentFailure(counts: InjectionTerminalSummary): TurnFa
     };
   return {
     code: 'needs-authorization',
-    message: `本轮有 ${withheld} 处正文未获授权注入，回答未包含该内容；请在权限中开启后重试`,
+    message: `本轮有 ${withheldCount} 处正文未获授权注入，回答未包含该内容；请在权限中开启后重试`,
   };
 }

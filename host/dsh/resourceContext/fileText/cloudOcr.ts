@@ -15,7 +15,7 @@ const READING_TIMEOUT_MS = 300_000;
  * A text that arrives after the time limit is kept for the next request, which may never come. So at most this many
  * readings are kept.
  */
-const MAX_READINGS = 50;
+const MAX_STORED_READINGS = 50;
 
 export interface CloudOcrFallbackDeps {
   /** The backend's web origin. Empty if no backend is configured. */
@@ -66,7 +66,7 @@ export function createCloudOcrFallback({
     if (isPaused && !existingReading) return null;
     const reading = existingReading ?? startReading(key, voktToken, bytes, filename);
     // During a pause, callers don't wait: they get the text only if it has already arrived.
-    const text = await (isPaused ? Promise.race([reading, null]) : waitUntilTimeout(reading));
+    const text = await (isPaused ? Promise.race([reading, null]) : waitForReading(reading));
     if (text !== null) readingByFile.delete(key);
     if (!existingReading) updateFailureCount(text !== null);
     return text;
@@ -75,12 +75,12 @@ export function createCloudOcrFallback({
   function startReading(key: string, voktToken: string, bytes: Uint8Array, filename: string) {
     const reading = requestExtraction(voktToken, bytes, filename);
     readingByFile.set(key, reading);
-    dropOldest(readingByFile, MAX_READINGS);
+    dropOldest(readingByFile, MAX_STORED_READINGS);
     reading.then((text) => text === null && readingByFile.delete(key));
     return reading;
   }
 
-  function waitUntilTimeout(reading: Promise<string | null>): Promise<string | null> {
+  function waitForReading(reading: Promise<string | null>): Promise<string | null> {
     return withTimeLimit(reading, timeoutMs, () => new Error('still being read'), clock).catch(() => null);
   }
 

@@ -7,7 +7,7 @@ import type { ExtractedText, PdfOcrCache } from './documentExtraction.ts';
 
 const MAX_ENTRIES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceOcrCacheEntries;
 /** In keys saved by earlier versions of the application, the file's id comes before the content hash. */
-const FORMER_FILE_ID_PREFIX = /^lf_[0-9a-f]{32}:(?=[0-9a-f]{64}(?::|$))/;
+const OLD_KEY_PREFIX = /^lf_[0-9a-f]{32}:(?=[0-9a-f]{64}(?::|$))/;
 const ENTRY_TEXT_MAX_CHARS = 4 * DSH_BRIDGE_LIMITS.maxWorkspaceResourceFileBytes;
 
 interface PdfOcrCacheEntry extends ExtractedText {
@@ -53,7 +53,7 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrC
   return {
     get(key) {
       const entry = loadEntries().findLast((row) =>
-        [row.key, row.key.replace(FORMER_FILE_ID_PREFIX, '')].includes(key),
+        [row.key, row.key.replace(OLD_KEY_PREFIX, '')].includes(key),
       );
       if (!entry) return null;
       storeAsLatest({ ...entry, usedAt: nowMs() });

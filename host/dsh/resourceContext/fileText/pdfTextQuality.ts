@@ -14,6 +14,7 @@ const OCR_LOW_CONFIDENCE_MARKER = '清晰度较低，本地识别结果可能不
 /** Matches amounts in which the commas were read as dots, such as 1.234.567.89. */
 const DEGRADED_AMOUNT = /\d\.\d{3}\./g;
 
+/** Returns the reason why the cloud should read the file. Null if the local text is good enough. */
 export function needsCloudOcrFallback({ text, pageCount }: ExtractedText): CloudOcrTriggerReason | null {
   if (isBlank(text)) return 'low-char-density';
   if (text.includes(OCR_LOW_CONFIDENCE_MARKER)) return 'low-confidence';

@@ -35,7 +35,7 @@ export function createPromptOcrContext({
     createPageRecognizer:
       ({ workspaceId, fileId, entry }) =>
       async ({ pngBytes: bytes, pageNumber }) => {
-        const page = createPageEntry(entry, pageNumber, bytes);
+        const page = createPageFileEntry(entry, pageNumber, bytes);
         const requestId = `pdf-ocr-${fileId}-p${pageNumber}`;
         const answer = await readImage({
           workspaceId,
@@ -56,7 +56,11 @@ export function createPromptOcrContext({
 }
 
 /** Describes the picture of a page as if it were a separate file in the workspace. */
-function createPageEntry(pdf: WorkspaceFileEntry, pageNumber: number, bytes: Uint8Array): WorkspaceFileEntry {
+function createPageFileEntry(
+  pdf: WorkspaceFileEntry,
+  pageNumber: number,
+  bytes: Uint8Array,
+): WorkspaceFileEntry {
   const baseName = pdf.name.replace(/\.[^.]+$/, '') || pdf.name;
   return {
     fileId: `${pdf.fileId}-ocr-p${pageNumber}`,

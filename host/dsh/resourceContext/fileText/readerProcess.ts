@@ -4,7 +4,7 @@ import { errorText } from '../../../common/errorText.ts';
 import { extractDocxText } from './readerProcess/docxText.ts';
 import { limitMemory } from './readerProcess/memoryLimit.ts';
 import { createPdfEngine } from './readerProcess/pdfEngine.ts';
-import { createPdfPages } from './readerProcess/pdfPages.ts';
+import { createPdfReader } from './readerProcess/pdfPages.ts';
 import { extractPptxText } from './readerProcess/pptxText.ts';
 import { extractXlsxText } from './readerProcess/xlsxText.ts';
 
@@ -13,7 +13,7 @@ export type ReaderTasks = typeof TASKS;
 const [appPath = '', maxBytes] = process.argv.slice(2);
 limitMemory(Number(maxBytes));
 
-const { readPdfPages, readPdfFields, drawPdfPage } = createPdfPages(createPdfEngine(() => appPath));
+const { readPdfPages, readPdfFields, drawPdfPage } = createPdfReader(createPdfEngine(() => appPath));
 const TASKS = {
   docx: extractDocxText,
   xlsx: extractXlsxText,

@@ -15,8 +15,10 @@ import type { PageFields } from './readerProcess/pdfFields.ts';
 export const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
 export const SCANNED_OCR_MARKER = `${SCANNED_OCR_MARKER_ANCHOR}（OCR）】`;
 
+/** The result of `raceOcrPageWithDeadline` if the time is over. */
 const OCR_PAGE_DEADLINE = 'ocr-page-deadline';
 
+/** The pages of a PDF before recognition: the text of normal pages, and which pages are scanned. */
 export interface PdfOcrPlan {
   /** The pages that were read, in order. For a scanned page, `text` is null. */
   readonly entries: readonly {

@@ -29,9 +29,9 @@ import {
   refuse,
 } from './workspaceFileText.ts';
 import {
-  useNameForModel,
   type WorkspaceFileEntry,
   type WorkspaceResourceStoreAdapter,
+  withNameForModel,
 } from './workspaceStoreAdapter.ts';
 
 export interface WorkspaceResourceRef
@@ -201,7 +201,7 @@ async function resolveOne(
   // Checks again just before reading, because reading the previous files may have taken minutes.
   if (await isNeededAndChanged(ref, call.adapter)) return { displayName, outcome: refuseChanged([ref]) };
   if (!lookup.ok) return { displayName, outcome: REFUSAL_BY_LOOKUP_FAILURE[lookup.reason] };
-  const entry = useNameForModel(lookup.entry);
+  const entry = withNameForModel(lookup.entry);
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
 

@@ -65,10 +65,10 @@ export interface WorkspaceResourceStoreAdapter {
 }
 
 /** The adapter for the host's own store, which has all functions. */
-type WorkspaceStoreAdapter = Required<WorkspaceResourceStoreAdapter>;
+type CompleteStoreAdapter = Required<WorkspaceResourceStoreAdapter>;
 
 /** Returns null while the local workspace isn't ready. */
-export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<WorkspaceStoreAdapter | null> {
+export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<CompleteStoreAdapter | null> {
   const access = getLocalWorkspaceAccess();
   return access && createWorkspaceResourceStoreAdapter(access);
 }
@@ -80,7 +80,7 @@ export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<Work
 export function createWorkspaceResourceStoreAdapter({
   store,
   ownerScope,
-}: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceStoreAdapter {
+}: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): CompleteStoreAdapter {
   const distinguisherByWorkspace = new Map<string, ReturnType<typeof createNameDistinguisher>>();
 
   /** Throws if the workspace belongs to another user. */
@@ -131,7 +131,7 @@ export function createWorkspaceResourceStoreAdapter({
 }
 
 /** Returns the entry with the name by which the model knows the file. */
-export const useNameForModel = (entry: WorkspaceFileEntry): WorkspaceFileEntry => ({
+export const withNameForModel = (entry: WorkspaceFileEntry): WorkspaceFileEntry => ({
   ...entry,
   name: entry.nameForModel ?? entry.name,
 });

@@ -13,14 +13,14 @@ export interface WorkspaceAiReadSource {
   aiReadFor(sessionId: string | null): boolean;
 }
 
-const aiReadSource = createSlot<WorkspaceAiReadSource>('last');
-export const registerSharedWorkspaceAiReadSource = aiReadSource.register;
-export const getSharedWorkspaceAiReadSource = aiReadSource.get;
+const aiReadSourceSlot = createSlot<WorkspaceAiReadSource>('last');
+export const registerSharedWorkspaceAiReadSource = aiReadSourceSlot.register;
+export const getSharedWorkspaceAiReadSource = aiReadSourceSlot.get;
 
 /** Returns false if the user's choice is unknown or can't be read. */
 export function isAiReadAuthorizedForSession(sessionId: string | null): boolean {
   try {
-    return aiReadSource.get()?.aiReadFor(sessionId) === true;
+    return aiReadSourceSlot.get()?.aiReadFor(sessionId) === true;
   } catch {
     return false;
   }
@@ -63,12 +63,13 @@ export function prepareWorkspaceInjectionForModel(
   }
 }
 
-const NO_TERMINALS = { injected: 0, denied: 0, redaction_failed: 0, stale: 0, partial: 0 };
+const ZERO_COUNTS = { injected: 0, denied: 0, redaction_failed: 0, stale: 0, partial: 0 };
 
-export type InjectionTerminalKind = keyof typeof NO_TERMINALS;
+/** What happened to a text that was meant for the model. `stale` and `partial` are never counted. */
+export type InjectionTerminalKind = keyof typeof ZERO_COUNTS;
 export type InjectionTerminalSummary = Readonly<Record<InjectionTerminalKind, number>>;
 
-interface SessionTerminals {
+interface SessionCounts {
   readonly summary: Record<InjectionTerminalKind, number>;
   /**
    * Markers that were already counted. Each model call contains the whole conversation, so its markers are replaced
@@ -77,8 +78,9 @@ interface SessionTerminals {
   readonly countedMarkers: Set<string>;
 }
 
-const terminalsBySession = new Map<string, SessionTerminals>();
+const countsBySession = new Map<string, SessionCounts>();
 
+/** Counts for the session what happened to a text that was meant for the model. */
 export function noteInjectionTerminal(
   sessionId: string | null,
   kind: InjectionTerminalKind,
@@ -88,11 +90,11 @@ export function noteInjectionTerminal(
   // Count a sub-agent's texts for the session that started the sub-agent: if a text was withheld, the answer of that
   // session is incomplete.
   const askingSessionId = askingSessionOf(sessionId);
-  const terminals = terminalsBySession.get(askingSessionId) ?? {
-    summary: { ...NO_TERMINALS },
+  const terminals = countsBySession.get(askingSessionId) ?? {
+    summary: { ...ZERO_COUNTS },
     countedMarkers: new Set(),
   };
-  terminalsBySession.set(askingSessionId, terminals);
+  countsBySession.set(askingSessionId, terminals);
   if (marker) {
     const key = `${kind} ${marker.token} ${marker.occurrence}`;
     if (terminals.countedMarkers.has(key)) return;
@@ -103,7 +105,7 @@ export function noteInjectionTerminal(
 
 /** Returns the session's counts and resets them to 0. */
 export function consumeInjectionTerminals(sessionId: string): InjectionTerminalSummary {
-  const summary = terminalsBySession.get(sessionId)?.summary ?? { ...NO_TERMINALS };
-  terminalsBySession.delete(sessionId);
+  const summary = countsBySession.get(sessionId)?.summary ?? { ...ZERO_COUNTS };
+  countsBySession.delete(sessionId);
   return summary;
 }

@@ -53,7 +53,7 @@ export function mutateChatCompletionsBody(
     : call.messages;
 
   const messagesWithFiles = containsDurableResourceMarkerToken(text)
-    ? (appendAttachedFiles(messages, contextStore) ?? maskMarkedNames(messages))
+    ? (appendAttachedFiles(messages, contextStore) ?? maskNamesInMarkers(messages))
     : null;
   if (messagesWithFiles !== null) return buildBody(messagesWithFiles);
   return hasToolMarkers ? buildBody(messages) : null;
@@ -251,7 +251,7 @@ function appendAttachedFiles(
  * Masks sensitive data in the file names inside markers. The names are encoded, but anybody can decode them. Returns
  * null if no name had to be masked.
  */
-function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
+function maskNamesInMarkers(messages: readonly unknown[]): unknown[] | null {
   let hasMaskedName = false;
   const maskName = (name: string) => {
     const { text, applied } = redactSensitiveContent(name);
@@ -259,10 +259,10 @@ function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
     return text;
   };
   const maskNamesIn = (text: string) => changeNamesInMarkers(text, maskName);
-  const changed = messages.map((message) =>
+  const maskedMessages = messages.map((message) =>
     hasRole(message, 'user') ? mapTexts(message, maskNamesIn) : message,
   );
-  return hasMaskedName ? changed : null;
+  return hasMaskedName ? maskedMessages : null;
 }
 
 function appendBlock(message: Message, block: string): Message {
@@ -302,6 +302,8 @@ function mapTexts(message: Message, changeText: (text: string) => string): Messa
   const { content } = message;
   if (typeof content === 'string') return { ...message, content: changeText(content) };
   if (!Array.isArray(content)) return message;
-  const changed = content.map((part) => (isTextPart(part) ? { ...part, text: changeText(part.text) } : part));
-  return { ...message, content: changed };
+  const changedParts = content.map((part) =>
+    isTextPart(part) ? { ...part, text: changeText(part.text) } : part,
+  );
+  return { ...message, content: changedParts };
 }

@@ -12,9 +12,9 @@ export function citationGatePartialNotice(input: {
   readonly report: CitationGateReport;
   readonly legalRetrievalFailed: boolean;
 }): string {
-  const failed = input.report.citations.filter((item) => !item.source_matched);
-  const missingSourceCount = failed.filter((item) => item.citation_id === null).length;
-  const differingTextCount = failed.length - missingSourceCount;
+  const unverified = input.report.citations.filter((item) => !item.source_matched);
+  const missingSourceCount = unverified.filter((item) => item.citation_id === null).length;
+  const differingTextCount = unverified.length - missingSourceCount;
   if (input.legalRetrievalFailed && missingSourceCount > 0) return CITATION_GATE_RETRIEVAL_FAILED_NOTICE;
   if (differingTextCount > 0 && missingSourceCount > 0)
     return `有 ${differingTextCount} 处法条引用与权威检索结果不一致，另有 ${missingSourceCount} 处未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索`;

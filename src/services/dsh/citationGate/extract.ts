@@ -23,7 +23,7 @@ interface Law {
  * The law or document to which an article belongs. An "unknown law" is one that the answer hasn't named in 《》: its
  * articles are left out.
  */
-type Source = Law | 'document' | 'unknown law';
+type ArticleSource = Law | 'document' | 'unknown law';
 
 /** A name in 《》. It may contain another name in 《》. A short name may follow it: （以下简称《…》）. */
 const MARKED_NAME =
@@ -44,7 +44,7 @@ const TOKEN = new RegExp(
   'g',
 );
 /** Numbers up to this one are "low": contracts and judicial interpretations seldom have more articles. */
-const MAX_LOW_NUMBER = 100;
+const MAX_LOW_ARTICLE_NUMBER = 100;
 
 const MIN_LAW_NAME_LENGTH = 2;
 /**
@@ -99,7 +99,7 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   const laws = new Map<string, Law>();
   const lastLawByKind = new Map<string | undefined, Law>();
   let lawNamedLast: Law | undefined;
-  let namedInPhrase: Source | undefined;
+  let namedInPhrase: ArticleSource | undefined;
   /** The source of articles with a low number if their phrase names none. Undefined means the law named last. */
   let sourceOfLowNumbers: 'document' | 'unknown law' | undefined;
   let lastTokenEnd = 0;
@@ -113,13 +113,13 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
     else if (name) namedInPhrase = resolveNameInTitleMarks(name, shortName, laws) ?? namedInPhrase;
     else if (!clauseSign) {
       namedInPhrase = resolveUnmarkedName(textBefore, laws, lastLawByKind) ?? namedInPhrase;
-      const isLow = (articleOf(match).articleNo ?? 0) <= MAX_LOW_NUMBER;
-      const owner = namedInPhrase ?? ((isLow && sourceOfLowNumbers) || lawNamedLast);
-      if (typeof owner === 'object') {
-        const ref = citedArticle(owner.name, match);
+      const isLow = (articleOf(match).articleNo ?? 0) <= MAX_LOW_ARTICLE_NUMBER;
+      const source = namedInPhrase ?? ((isLow && sourceOfLowNumbers) || lawNamedLast);
+      if (typeof source === 'object') {
+        const ref = citedArticle(source.name, match);
         const key = [ref.law_name, ref.article_no_raw, ref.quote ?? ''].join('|');
         if (!refs.has(key)) refs.set(key, ref);
-      } else if (isLow && sourceOfLowNumbers !== 'document') sourceOfLowNumbers = owner ?? 'document';
+      } else if (isLow && sourceOfLowNumbers !== 'document') sourceOfLowNumbers = source ?? 'document';
     }
     if (typeof namedInPhrase === 'object') {
       lawNamedLast = namedInPhrase;
@@ -135,7 +135,7 @@ function resolveNameInTitleMarks(
   writtenName: string,
   shortName: string | undefined,
   laws: Map<string, Law>,
-): Source | undefined {
+): ArticleSource | undefined {
   if (writtenName.length > MAX_TITLE_LENGTH) return undefined;
   const name = withInnerMarks(writtenName);
   if (isCasePaper(name) || isCasePaper(shortName ?? '')) return 'document';
@@ -155,7 +155,7 @@ function resolveUnmarkedName(
   text: string,
   laws: ReadonlyMap<string, Law>,
   lastLawByKind: ReadonlyMap<string | undefined, Law>,
-): Source | undefined {
+): ArticleSource | undefined {
   const name = text.slice(-MAX_UNMARKED_NAME_LENGTH).replace(BEFORE_ARTICLE, '');
   if (UNMARKED_DOCUMENT.test(name)) return 'document';
   const reference = BACK_REFERENCE.exec(name);

@@ -48,7 +48,7 @@ export function dshToolPhaseText(toolId: unknown): string {
 export function deriveTurnPhase({ status, cancelRequested, tools = [], answerText }: TurnProgress): string {
   if (isTurnTerminalStatus(status)) return DSH_PHASE_TEXT[status];
   if (cancelRequested === true) return DSH_PHASE_TEXT.stopping;
-  const running = tools.findLast((tool) => tool.phase === 'running');
-  if (running !== undefined) return dshToolPhaseText(running.toolId);
+  const runningTool = tools.findLast((tool) => tool.phase === 'running');
+  if (runningTool !== undefined) return dshToolPhaseText(runningTool.toolId);
   return tools.length > 0 || answerText ? DSH_PHASE_TEXT.generating : DSH_PHASE_TEXT.thinking;
 }

@@ -84,6 +84,7 @@ type RequestHeadFor<Channel> = Channel extends (typeof CHANNELS_WITHOUT_REQUEST_
 
 export type AgentInput<Channel extends DshBridgeChannel> = AgentRequests[Channel]['input'];
 export type AgentRequest<Channel extends DshBridgeChannel> = RequestHeadFor<Channel> & AgentInput<Channel>;
+/** What the host returns if a request on this channel succeeds. It isn't the model's answer. */
 export type AgentAnswer<Channel extends DshBridgeChannel> = AgentRequests[Channel]['answer'];
 export type AgentResult<Channel extends DshBridgeChannel> = DshBridgeResult<AgentAnswer<Channel>>;
 
@@ -222,6 +223,7 @@ export type ArtifactDecisionOutcome =
       readonly contentVersion: string;
     };
 
+/** Asks the host to save a file of a cloud task in the workspace. */
 export interface StagingRequest extends WithSessionId {
   readonly taskId: string;
   readonly artifactId: string;

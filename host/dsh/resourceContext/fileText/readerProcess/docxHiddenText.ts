@@ -32,7 +32,7 @@ const [STRUCK_START, STRUCK_END] = ['\ufdd0', '\ufdd1'];
 export function markHiddenAndStruckText(part: string, styles: string): string {
   // Returns early if no effect is ever switched on. Some programs write tags that only switch effects off.
   if (!hasEffects(part) && !hasEffects(styles)) return part;
-  const effectsByStyle = readStyles(styles);
+  const effectsByStyle = readStyleEffects(styles);
   /**
    * The paragraphs and runs around the current tag, the innermost last. A run can contain a text box with more
    * paragraphs.
@@ -97,7 +97,7 @@ export function markHiddenAndStruckText(part: string, styles: string): string {
 const hasEffects = (xml: string): boolean => xml.matchAll(EFFECT_TAGS).some(([effectTag]) => isOn(effectTag));
 
 /** Returns the effects that each style switches on, including inherited ones. */
-function readStyles(xml: string): ReadonlyMap<string | undefined, readonly string[]> {
+function readStyleEffects(xml: string): ReadonlyMap<string | undefined, readonly string[]> {
   const styles = new Map<string | undefined, Style>();
   for (const { tag, content } of xmlElements(xml, 'w:style')) {
     const [{ content: properties } = { content: '' }] = xmlElements(content, 'w:rPr');

@@ -9,7 +9,7 @@ import { EMBEDDED_TEXT_PLACEHOLDER, simplifyMarkup } from './docxMarkup.ts';
 import { insertNotes } from './docxNotes.ts';
 import { insertNumbers } from './docxNumbering.ts';
 import { replaceSymbolFontText } from './docxSymbols.ts';
-import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
+import { loadOoxmlZip, type OfficeFileToRead } from './officePackage.ts';
 
 /**
  * The maximum unpacked size of all parts that are read. Most of this is usually formatting, which is removed before the
@@ -21,7 +21,7 @@ const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 const PART_KIND = /<w:(numbering|styles|footnotes|endnotes|document)[\s>]/;
 type PartKind = 'numbering' | 'styles' | 'footnotes' | 'endnotes' | 'document';
 
-export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
+export async function extractDocxText({ bytes }: OfficeFileToRead): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
   const parts = { numbering: '', styles: '', footnotes: '', endnotes: '', document: '' };
   const archive = {

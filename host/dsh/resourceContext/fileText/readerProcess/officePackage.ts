@@ -8,7 +8,7 @@ import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 const MAX_PART_BYTES = 128 * 1024 * 1024;
 
-export interface OfficeDocument {
+export interface OfficeFileToRead {
   readonly bytes: Uint8Array;
   /** Reading stops when the text has this many bytes in UTF-8. Word files ignore this limit and `maxPages`. */
   readonly byteBudget: number;

@@ -111,11 +111,11 @@ export function createPdfEngine(appPath: () => string) {
 function findResourcePaths(appPath: () => string): PdfResourcePaths {
   try {
     const root = appPath();
-    const found = Object.entries(RESOURCE_FOLDERS).flatMap(([key, name]) => {
+    const foundPaths = Object.entries(RESOURCE_FOLDERS).flatMap(([key, name]) => {
       const folder = ['dist', 'public'].map((base) => path.join(root, base, name)).find(existsSync);
       return folder === undefined ? [] : [[key, `${folder}/`]];
     });
-    return root === '' ? {} : Object.fromEntries(found);
+    return root === '' ? {} : Object.fromEntries(foundPaths);
   } catch {
     return {};
   }

@@ -132,7 +132,7 @@ function orderPieces(line: readonly Piece[]): readonly Piece[] {
     isMoved =
       !isBlank &&
       piece.end < end &&
-      (putIntoBlank(orderedPieces, piece) || putBeforeLine(orderedPieces, piece));
+      (putIntoGap(orderedPieces, piece) || putBeforeLine(orderedPieces, piece));
     if (isMoved) continue;
     const hasBlank = isBlank || (orderedPieces.at(-1)?.text ?? ' ') === ' ';
     if (!hasBlank && isGap(end, piece.start, piece)) orderedPieces.push({ ...piece, text: ' ' });
@@ -145,7 +145,7 @@ function orderPieces(line: readonly Piece[]): readonly Piece[] {
 const isGap = (start: number, end: number, { size }: Piece) => end - start > MIN_GAP * size;
 
 /** Moves a piece that was drawn late into the gap that was left for it. Returns false if there is no such gap. */
-function putIntoBlank(orderedPieces: Piece[], latePiece: Piece): boolean {
+function putIntoGap(orderedPieces: Piece[], latePiece: Piece): boolean {
   const blankIndex = orderedPieces.findIndex(({ text }, index) => {
     const before = orderedPieces[index - 1];
     const after = orderedPieces[index + 1];

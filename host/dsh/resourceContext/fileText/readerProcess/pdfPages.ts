@@ -38,7 +38,7 @@ export type PdfReadResult =
     }
   | { readonly ok: false; readonly reason: ExtractionFailureReason };
 
-export function createPdfPages(engine: PdfEngine) {
+export function createPdfReader(engine: PdfEngine) {
   let loadingTask: LoadingTask | undefined;
 
   return {

@@ -4,13 +4,16 @@ import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections } from '../extractedText.ts';
 import {
   loadOoxmlZip,
-  type OfficeDocument,
+  type OfficeFileToRead,
   ooxmlContentTypeMatches,
   resolveListedParts,
 } from './officePackage.ts';
 import { xmlElements, xmlText } from './officeXml.ts';
 
-export async function extractPptxText({ bytes, ...limits }: OfficeDocument): Promise<DocumentTextExtraction> {
+export async function extractPptxText({
+  bytes,
+  ...limits
+}: OfficeFileToRead): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes);
   if (!(await ooxmlContentTypeMatches(zip, 'presentationml'))) return { ok: false, reason: 'magic-mismatch' };
   const slides = await resolveListedParts(zip, {

@@ -4,7 +4,7 @@ import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import {
   loadOoxmlZip,
-  type OfficeDocument,
+  type OfficeFileToRead,
   type OfficePackage,
   ooxmlContentTypeMatches,
   resolveListedParts,
@@ -20,7 +20,7 @@ export async function extractXlsxText({
   bytes,
   shouldKeepEmptyCells,
   ...limits
-}: OfficeDocument): Promise<DocumentTextExtraction> {
+}: OfficeFileToRead): Promise<DocumentTextExtraction> {
   const zip = removeSpreadsheetPrefixes(await loadOoxmlZip(bytes));
   if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
   const sheets = await resolveXlsxSheets(zip);

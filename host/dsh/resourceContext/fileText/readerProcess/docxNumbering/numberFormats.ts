@@ -48,11 +48,11 @@ function createUnitWriter(digitCharacters: string, units: string): NumberWriter 
   return (value) => {
     if (value > 9999) return undefined;
     const digitValues = [...String(value)].map(Number);
-    const written = digitValues.map((digit, index) => {
+    const writtenDigits = digitValues.map((digit, index) => {
       const unit = digit === 0 ? '' : units.charAt(digitValues.length - index - 2);
       return digitCharacters.charAt(digit) + unit;
     });
-    return written.join('').replace(/零+/g, '零').replace(/零$/, '');
+    return writtenDigits.join('').replace(/零+/g, '零').replace(/零$/, '');
   };
 }
 
