@@ -39,7 +39,7 @@ export function createUserStates(folder: string | null) {
         }
         return document.content as T;
       },
-      files: folder === null ? new Map() : createFileStore(path.join(userFolder, 'files')),
+      files: folder === null ? new Map() : createDiskMap(path.join(userFolder, 'files')),
     };
   }
 
@@ -62,7 +62,7 @@ export function createUserStates(folder: string | null) {
   };
 }
 
-function createFileStore(folder: string): UserState['files'] {
+function createDiskMap(folder: string): UserState['files'] {
   // The letter in front keeps a name such as ".." within the folder.
   const fileOf = (name: string) => path.join(folder, `f${encodeURIComponent(name)}`);
   return {

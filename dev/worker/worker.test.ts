@@ -169,7 +169,7 @@ test('a PDF keeps the line breaks of its source, and cuts off no long web addres
   assert.equal(wide.ok && wide.text, months.join(' '));
 });
 
-test('a PDF contains the text of the fields and formulas in a Word file', async (t) => {
+test('a PDF made from a Word file contains the text of its fields and formulas', async (t) => {
   const { extract } = createTestExtraction(t);
   const run = (content: string) => `<w:r>${content}</w:r>`;
   const words = (text: string) => run(`<w:t>${text}</w:t>`);

@@ -59,7 +59,7 @@ test('a request ends on timeout or when it is cancelled, even if the backend nev
   assert.deepEqual(await reply, { status: 0, text: null, failure: 'cancelled' });
 });
 
-test('a failed connection is reported as unconnected, a lost answer as unreachable', async (t) => {
+test('the error is “unconnected” if no connection could be opened, and “unreachable” if it broke before the answer', async (t) => {
   const { server, base } = await startServer(t, ({ socket }) => socket.destroy());
   assert.equal((await callBackend({ url: base, json: {} })).failure, 'unreachable');
   server.close();

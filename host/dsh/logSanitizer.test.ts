@@ -20,7 +20,7 @@ test('null and undefined stay unchanged, and other values become text', () => {
   assert.equal(sanitizeLogText(''), '');
 });
 
-test('the texts of documents are removed, even if a closing tag is missing', () => {
+test('the texts of documents are removed from log lines, even if a closing tag is missing', () => {
   const attached = (text: string) => `【用户提供的文件资料开始】${text}【用户提供的文件资料结束】`;
   assertSanitized([
     [

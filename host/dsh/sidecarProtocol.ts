@@ -81,8 +81,8 @@ export function buildClientRequest(
 }
 
 /**
- * Thrown if the engine refuses a request, sends an invalid answer or can't be reached. `code` says which of these
- * happened.
+ * Thrown if the engine refuses a request, sends an invalid answer or doesn't answer in time. If the connection fails,
+ * most commands throw the connection's own error instead.
  */
 export class SidecarRpcError extends Error {
   override readonly name = 'SidecarRpcError';

@@ -14,7 +14,7 @@ const OWNER_ONLY_MODE = 0o700;
 /** Long enough for unique names, but short, because Windows limits the length of paths. */
 const FOLDER_NAME_LENGTH = 32;
 /** Null on Windows, where each user has his own folder for temporary files. */
-const SYSTEM_USER_ID = process.getuid?.() ?? null;
+const OS_USER_ID = process.getuid?.() ?? null;
 
 export interface SandboxFs {
   /** Doesn't follow links. Returns null if the path doesn't exist. */
@@ -100,7 +100,7 @@ export function resolveSidecarSandboxRoot(deps: SidecarSandboxDeps = {}): string
   const { tempDir = defaultTempDir, fs = realSandboxFs } = deps;
   const isDev = deps.isDev ?? resolveRunMode(process.env, process.platform).isDev;
   const root = path.join(tempDir(), SIDECAR_SANDBOX_DIR_NAME + (isDev ? '-dev' : ''));
-  return fs.status(root) === null || isOwnDirectory(fs, root) ? root : `${root}-${SYSTEM_USER_ID}`;
+  return fs.status(root) === null || isOwnDirectory(fs, root) ? root : `${root}-${OS_USER_ID}`;
 }
 
 /** Returns the path of a session's folder. The id may contain any characters, so the folder's name is a hash. */
@@ -130,7 +130,7 @@ export function cleanSidecarSandbox(deps: SidecarSandboxDeps = {}): boolean {
 
 function isOwnDirectory(fs: SandboxFs, directory: string): boolean {
   const status = fs.status(directory);
-  return status?.isDirectory() === true && (SYSTEM_USER_ID === null || status.uid === SYSTEM_USER_ID);
+  return status?.isDirectory() === true && (OS_USER_ID === null || status.uid === OS_USER_ID);
 }
 
 const shellTempDir = createSlot<() => string>('last');

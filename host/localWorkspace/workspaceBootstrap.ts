@@ -187,7 +187,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       return state;
     },
 
-    /** Returns the result of the last run, changed by later calls of `setActiveWorkspace`. Starts no run. */
+    /** Returns the state that `ensureBootstrapped` or `setActiveWorkspace` has stored last. */
     getBootstrapState,
 
     async setActiveWorkspace({

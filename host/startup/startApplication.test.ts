@@ -209,7 +209,7 @@ test('an AppImage is started again from its own file, not from its temporary fol
   assert.equal(programPathOf({ env, execPath: '/usr/bin/hollarvine' }), '/usr/bin/hollarvine');
 });
 
-test('if a service fails to start, the user is told, and starting the application again ends the process', async () => {
+test('if a service fails to start, the user sees the error, and the failed process ends when he starts the application again', async () => {
   // On macOS, starting a running application creates no second process. The running one gets `activate` instead.
   for (const startAgain of ['second-instance', 'activate']) {
     using host = startRecorded({

@@ -42,7 +42,8 @@ export function isDeletedOnWeb({ id, workspace_id }: CaseFile): boolean {
 
 export const isBeingUploaded = ({ id }: CaseFile): boolean => id === uploadingFileId;
 
-// After each refresh of the file list, check the copies, too: the user may have deleted some on the web.
+// Updates the copies after each refresh of the file list, even if no file has changed: the user may have deleted copies
+// on the web.
 effect(() => {
   const { files, workspaces } = desk.value;
   const { active } = workspaces;

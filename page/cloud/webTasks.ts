@@ -33,7 +33,7 @@ interface RunningTask {
   conversationId?: string;
 }
 
-/** Tasks from the host, by id, until the web has been told about their delay. Finished tasks stay in the map. */
+/** Tasks from the host, by id. A task is removed only when the web has been told that its answer takes longer. */
 const tasksWithoutDelay = new Map<string, RunningTask>();
 /** Conversations that are being opened or created for a task, by their ids in the cloud. */
 const startingConversations = new Map<string, Promise<Conversation>>();

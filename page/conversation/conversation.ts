@@ -488,7 +488,6 @@ export class Conversation {
     return this.#save();
   }
 
-  /** Returns the id of the turn to which the cloud task belongs. */
   turnOfTask(taskId: string): string | undefined {
     return this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId))?.turnId ?? undefined;
   }

@@ -1,4 +1,5 @@
-// Opens and closes files in the files tab. A file closes when its text is saved, or when the user gives up his changes.
+// Opens and closes files in the files tab. Closing a file saves its text first. If that fails, the file stays open, and
+// the user can discard his changes.
 import { effect, signal } from '@preact/signals';
 import { createRef } from 'preact';
 import { drawNow } from '../common/drawing.ts';

@@ -47,7 +47,10 @@ export function adoptCurrentVersion<File extends AttachedFile>(file: File): Prom
   return currentVersion;
 }
 
-/** Returns the files with the user's versions of them. If a file has changed since, the host refuses the question. */
+/**
+ * Returns the files with the `content_hash` that the user last saved or attached. If a file has changed since, the host
+ * refuses the question.
+ */
 export async function pinUserVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
   if (files.length > 0) await versionsRemembered;
   const readUserVersionHash = (file: AttachedFile) =>

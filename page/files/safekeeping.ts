@@ -118,7 +118,7 @@ export function createSafekeeping(
 
   /** Shows what other programs have written. Returns false if unsaved text of the user must stay on the page. */
   async function showFileChanges(): Promise<boolean> {
-    // Wait for the running save, which records the words that the user has added.
+    // Wait for the running save: only then does `rereadFile` know which words in the file are the user's own.
     await saving.catch(() => {});
     if (await rereadFile()) return true;
     const isOverwritten = text()!.isOverwritten();

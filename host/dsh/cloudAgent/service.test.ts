@@ -384,7 +384,7 @@ test('if an answer leaves out a task’s result, the task is followed again and 
   ]);
 });
 
-test('a reused call id doesn’t return an earlier task, even if that task ends while a response is lost', async (t) => {
+test('a call that reuses an id gets the result of its own task, even if the earlier task ends during a retry', async (t) => {
   const openTasks = createOpenTasks({
     filePath: path.join(temporaryFolder(t), 'tasks.json'),
     ...documentFiles,
@@ -743,7 +743,7 @@ test('stopping an answer cancels its tasks, but not the tasks of earlier answers
   await Promise.all([outlasting, stopped]);
 });
 
-test('sensitive data in attached files is masked if the model, and not the user, chose the work', async () => {
+test('sensitive data in attached files is masked for a cloud task, unless the user chose this kind of task himself', async () => {
   const attached = '【用户提供的文件资料开始】\n电话 13812345678';
   const { service, call, asked, sendEvents } = startService({ resolveAttachmentInjection: () => attached });
   const own = call();

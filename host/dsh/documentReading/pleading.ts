@@ -192,8 +192,8 @@ export function createPleadingActions(deps: MaterialToolDeps) {
     if (refusal) return refusal;
 
     /**
-     * Loads the draft again, because the model may have changed it meanwhile. Returns undefined if a save had an error
-     * or a message that the model hasn't read yet.
+     * Loads the draft again, because the model may have changed it meanwhile. Returns undefined if the draft is now
+     * about other parties, or if the model hasn't read yet what went wrong in a save.
      */
     const reloadDraft = async () => {
       const areSavesRead = await checkSaveAnswersRead();

@@ -65,8 +65,8 @@ export function computeDraftChange(
   const givenGroups = given.repeatGroups ?? (isOnlyAboutParties ? storedGroups : []);
   const { repeatGroups, isPart } = readNewRepeatGroups(givenGroups, storedGroups);
 
-  // Files that were read since the last save may contain newer numbers. The model can't see them, so tell it which
-  // numbers stay.
+  // Files that were read since the last save may contain newer numbers. Numbers are masked for the model, so tell it
+  // which of them weren't changed.
   const unseenNumbers = hasNews
     ? findFieldsWithNumbers(mergedValues).filter((id) => !Object.hasOwn(values, id))
     : [];
@@ -87,10 +87,7 @@ export function computeDraftChange(
  * everything they don't know.
  */
 const DELETION_TEXT = '（删除）';
-/**
- * True if the text says only that the field should be empty, such as 删掉, （删除此项） and 【该栏留空】. Ignores everything
- * but letters.
- */
+/** True if the text says only that the field should be empty, such as 删掉, （删除此项） and 【该栏留空】. */
 const isDeletionRequest = (text: string) =>
   /^(?:已?删[除去掉]|[留清]空|不填)+$/.test(
     text.replace(/\P{L}|[请将暂]|[此该本](?:项|栏|处|字段)(?:内容)?/gu, ''),

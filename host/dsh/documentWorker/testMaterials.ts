@@ -30,8 +30,8 @@ export function openTestMaterials(
     onWorkerStart: () => {},
     isGone: false,
   };
-  const access = { store, activeWorkspaceId: () => null, ownerScope: () => state.ownerScope ?? '' };
-  t.after(registerLocalWorkspaceEntryPoints({ getDshLocalWorkspaceAccess: () => access }));
+  const workspaceAccess = { store, activeWorkspaceId: () => null, ownerScope: () => state.ownerScope ?? '' };
+  t.after(registerLocalWorkspaceEntryPoints({ getDshLocalWorkspaceAccess: () => workspaceAccess }));
 
   const contextStore = createResourceContextStore();
   const listed = store.listFiles(scope);

@@ -335,7 +335,7 @@ test('the failure timer doesn’t start if more retries follow or no turn is run
   );
 });
 
-test('on request, all running turns fail, or only those that started before a given time', () => {
+test('the host can mark all running turns as failed, or only those that started before a given time', () => {
   const { onSnapshot, pipeline, events, replayed, runningCounts } = openPipeline();
   const starts = [durable(1, 'turn/start', {}, 100), durable(2, 'turn/start', {}, 200)];
   onSnapshot(createSnapshot([...starts, { ...durable(3, 'turn/start'), time: null }]));

@@ -62,10 +62,10 @@ export const noDecisions: UserDecisions = {
   answerUserQuestion: async () => ok(null),
 };
 
-type Handlers = Required<SidecarFollowHandlers>;
+type StreamHandlers = Required<SidecarFollowHandlers>;
 
 export interface TestStream {
-  readonly handlers: Handlers;
+  readonly handlers: StreamHandlers;
   isClosed: boolean;
 }
 
@@ -86,7 +86,7 @@ function createEngineSession(now: () => number) {
     answer: (text: string) => record('assistant/message', { content: [{ type: 'text', text }] }),
     end: (kind = 'completed') => record('turn/end', { reason: { kind } }),
     follow(handlers: SidecarFollowHandlers) {
-      const stream: TestStream = { handlers: handlers as Handlers, isClosed: false };
+      const stream: TestStream = { handlers: handlers as StreamHandlers, isClosed: false };
       streams.push(stream);
       stream.handlers.onSnapshot({ type: 'snapshot', cursor: records.length, records: [...records] });
       return {

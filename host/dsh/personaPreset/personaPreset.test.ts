@@ -69,7 +69,7 @@ const PATCH = `\
         entries:
 ${indent(ENTRIES, 10)}`;
 
-test("the preset gets the product's persona and keeps only the safe entries", () => {
+test('the engine’s preset gets the product’s persona and loses the tools that aren’t safe', () => {
   for (const fsToolsEnabled of [false, true]) {
     const kept = ['persona', 'tool-ask-user', ...(fsToolsEnabled ? ['tool-fs'] : []), 'model', 'present'];
 

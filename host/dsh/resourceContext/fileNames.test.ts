@@ -55,7 +55,7 @@ test('only files with the same name are shown with the folders in which their pa
   assert.deepEqual(createNameDistinguisher([])(attached), {});
 });
 
-test('in a case with too many files to compare, the older files are shown with all their folders', () => {
+test('if a case has too many files to compare their names, the model sees older files with all their folders', () => {
   const newest = ['李四案/借条.docx', ...Array.from({ length: 499 }, (_, index) => `${index}.txt`)].map(
     createFileAt,
   );

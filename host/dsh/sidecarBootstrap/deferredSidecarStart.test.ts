@@ -33,7 +33,7 @@ function createController(...fetchResults: boolean[]) {
   return { controller, clock, engine, fetches: () => fetchCount };
 }
 
-test('the first start waits for the credential, and for the tool configuration until loading it has failed three times', async () => {
+test('the engine starts once it has a credential and the tool configuration has loaded, or has failed to load three times', async () => {
   const immediate = createController(true);
   await immediate.clock.advance(60_000);
   assert.deepEqual([immediate.fetches(), immediate.engine.starts], [0, []]);

@@ -27,7 +27,7 @@ export interface DeferredSidecarStartController {
 }
 
 /**
- * What has happened since the last `reset`. If `runConfigGate` is still running for an older epoch, it no longer starts
+ * What has happened since the last `reset`. If `applyConfigThenStart` is still running for an older epoch, it no longer starts
  * the engine.
  */
 interface Epoch {
@@ -69,7 +69,7 @@ export function createDeferredSidecarStartController(
     return true;
   };
 
-  const runConfigGate = async (ownEpoch: Epoch): Promise<void> => {
+  const applyConfigThenStart = async (ownEpoch: Epoch): Promise<void> => {
     const isObsolete = () => ownEpoch !== epoch || ownEpoch.startedOnce;
     for (let attempt = 1; attempt <= maxAttempts && !isObsolete(); attempt += 1) {
       const isApplied = await deps.applyPcEffectiveConfigGate().catch(() => false);
@@ -94,7 +94,7 @@ export function createDeferredSidecarStartController(
   const startConfigGate = (): boolean => {
     if (epoch.configApplied || epoch.gateRunning) return false;
     epoch.gateRunning = true;
-    void runConfigGate(epoch);
+    void applyConfigThenStart(epoch);
     return true;
   };
 

@@ -136,7 +136,7 @@ function filterIfAny<T>(items: readonly T[], test: (item: T) => boolean): readon
  * Checks whether the entry may mean this source. A law must have exactly the entry's name, because the names of its
  * regulations contain the law's name, too. For pages, documents and judgments, a part of the title is enough.
  */
-function hasMatchingName({ issuer, law }: Name, source: Source): boolean {
+function hasMatchingName({ issuer, law }: SourceName, source: Source): boolean {
   if (law === '' || source.law === '') return false;
   if (!source.isLaw) return law.includes(source.law) || source.law.includes(law);
   // An entry may omit the issuer or shorten it: 人社部 is 人力资源社会保障部. But it must not name another issuer: two provinces
@@ -175,7 +175,7 @@ const REST_OF_NAME = /(?:^|解释|条例|规定|细则|办法|意见|决定|编)
 /** Splits a name into issuer, law and part. The issuer ends before 关于. In 民法典合同编 and 民法典第三编合同, the part is 合同. */
 const ISSUER_LAW_PART = /^(.*?(?=关于))?(.*?)(?:第.编(.+)|(?<=法典|法(?!典))(.{2,4})编)?$/;
 
-type Name = ReturnType<typeof readName>;
+type SourceName = ReturnType<typeof readName>;
 
 /** Reads the name and the articles from the title of a source or from an entry of the list. */
 function readName(text: string) {

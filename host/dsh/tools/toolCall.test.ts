@@ -73,7 +73,7 @@ test('overlapping calls share one run, which stops only if no caller waits any m
   assert.deepEqual(await again, ANSWER);
 });
 
-test('after a run has failed, the next call starts a new run', async () => {
+test('if a tool call has failed, the same call runs again instead of returning the old error', async () => {
   const run = async () => {
     throw new Error('lost');
   };

@@ -147,7 +147,7 @@ test('the agent finds a file by its name and reads it, and reads a long file in 
   assert.equal(byToldName.answer.candidates[0]?.fileId, idOf('催款函 (2).txt'));
 });
 
-test('the next question reads a long file again, even if no scan has found the change yet', async (t) => {
+test('if a long file has changed, the next question reads the new text, even before a scan', async (t) => {
   let prompt = 'r1';
   const { read, addFile } = openTools(
     t,

@@ -114,8 +114,8 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
       desktop.push('onLocalWorkspaceTreeChanged', change);
     };
 
-    // Windows locks the folders above a watched folder. So on Windows, the case's own folder is watched, and the user
-    // can still rename or move the case.
+    // Windows locks the folders above a watched folder. So on Windows, the whole case is watched and not only the
+    // subfolder: the user can then still rename or move the case.
     const recursive = process.platform === 'win32';
     const folder = recursive ? root : path.join(root, level.relative_path);
     const scheduleNotice = () => {

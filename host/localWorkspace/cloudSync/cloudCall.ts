@@ -14,7 +14,7 @@ export type FetchImpl = (
   request: BackendHttpRequest,
 ) => Promise<{ readonly status: number } & ({ text(): Promise<string> } | { json(): Promise<unknown> })>;
 
-export interface CloudCallOptions {
+export interface CloudCallDeps {
   readonly baseUrl: string;
   readonly timeoutMs: number;
   readonly clock: Clock;
@@ -38,7 +38,7 @@ export interface CloudRequest {
   /** Sent as JSON. A request without a body is a GET. */
   readonly body?: unknown;
   readonly headers?: Record<string, string>;
-  /** Replaces the timeout from `CloudCallOptions`. */
+  /** Replaces the timeout from `CloudCallDeps`. */
   readonly timeoutMs?: number;
 }
 
@@ -48,7 +48,7 @@ export type CloudCall = (token: string, path: string, request?: CloudRequest) =>
  * Creates a function that sends requests to the cloud. If a request fails, that function doesn't throw: `ok` is false
  * in the reply.
  */
-export function createCloudCall(options: CloudCallOptions): CloudCall {
+export function createCloudCall(options: CloudCallDeps): CloudCall {
   const base = withoutTrailing(options.baseUrl, '/');
   const { clock, maxBytes } = options;
   const http = options.fetchImpl && asBackendHttp(options.fetchImpl);

@@ -536,7 +536,7 @@ test('a new version is sent even if it arrives during a request for the old one,
   assert.equal(requests.length, 3, 'the conversation is created, but no cancelled turn is sent to it');
 });
 
-test('a task report is sent unchanged, and each response gives it the right status', async (t) => {
+test('a task report is sent unchanged, and its status then depends on the cloud’s response', async (t) => {
   const { store, sender, cloud, statusOf, requests } = startSender(t);
   sender.start();
   sender.setIdentity(ANNA);

@@ -164,7 +164,7 @@ async function makeConversation(turn: TurnDelivery, previousId: string): Promise
   unstoredConversationsByRow.set(row.id, conversationId);
   assignConversation(turn, previousId, conversationId);
   unstoredConversationsByRow.delete(row.id);
-  // Addresses that led to the previous conversation now lead to the new one.
+  // Some turns may still name an older conversation, which the previous one had replaced. They go to the new one, too.
   for (const [key, id] of newConversationsByAddress)
     if (id === previousId) newConversationsByAddress.set(key, conversationId);
   newConversationsByAddress.set(addressKey(turn, previousId), conversationId);

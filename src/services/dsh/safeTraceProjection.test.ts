@@ -101,7 +101,7 @@ test('a row shows the Chinese name of the tool, and what it searches for or why 
   }
 });
 
-test('a tool call has a row for each turn, a cloud task one for the whole session, and an incomplete event none', () => {
+test('a tool call gets a row in each turn, a cloud task gets one row in the session, and incomplete events get no row', () => {
   const call = { type: 'tool.started', callId: 'c', toolId: 'bash' };
   const stage = { type: 'cloud.progress', taskId: 'task', title: '' };
   const keyOf = (event: unknown, context: unknown) => projectTraceEvent(event, context)?.key;

@@ -82,7 +82,10 @@ export interface DeletionMark {
   readonly dshcConversationId: string;
   readonly cloudMirrorConversationId: string;
   readonly cloudDeletedAtMs: number | null;
-  /** The deletion in the cloud applies to the turns up to this number. Null: to all turns. */
+  /**
+   * The deletion in the cloud applies to the turns up to this number. Null until the page has determined the number:
+   * until then, the conversation isn't copied.
+   */
   readonly cloudDeletedThroughTurnSeq: number | null;
   readonly localDeletedAtMs: number | null;
   readonly updatedAtMs: number;

@@ -11,10 +11,10 @@ import { isDshPurgeSessionIdLike } from '../requests/payloadRules.ts';
 import { sanitizeCode } from '../results.ts';
 import { sandboxRootOf } from './artifactService.ts';
 
-type DurableLogOutcome = 'deleted' | 'unavailable' | 'failed';
+type PurgeOutcome = 'deleted' | 'unavailable' | 'failed';
 
 /** Deletes the files of the session and of its known sub-agents, which may contain the same client data. */
-export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogOutcome {
+export function purgeDurableLogs(bridge: Bridge, sessionId: string): PurgeOutcome {
   const runs = getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [];
   const subSessionIds = runs.map((run) => run.subSessionId).filter(isDshPurgeSessionIdLike);
   const outcomes = [sessionId, ...subSessionIds].map((id) => {
@@ -25,7 +25,7 @@ export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogO
 }
 
 /** Returns `failed` if the logs or the session's sandbox folder can't be deleted, so that the user tries again. */
-function purgeSession(bridge: Bridge, sessionId: string): DurableLogOutcome {
+function purgeSession(bridge: Bridge, sessionId: string): PurgeOutcome {
   const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;
   const logOutcome = purgeSessionDurableLog(bridge, sessionId);
   const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
@@ -37,7 +37,7 @@ function purgeSession(bridge: Bridge, sessionId: string): DurableLogOutcome {
   }
 }
 
-function purgeSessionDurableLog(bridge: Bridge, sessionId: string): DurableLogOutcome {
+function purgeSessionDurableLog(bridge: Bridge, sessionId: string): PurgeOutcome {
   const home = engineHomeOf(bridge);
   if (home === null) return 'unavailable';
   const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;

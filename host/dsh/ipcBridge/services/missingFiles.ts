@@ -103,8 +103,8 @@ async function findMissing(
   const knownCandidates = ledger
     .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created', 'rejected'] })
     .map((row) => ({ ...row, comparableNames: comparableNamesOf(row.display_name ?? '') }));
-  // Leave out files that were saved or refused in other turns: the user may have deleted them since, or asked for them
-  // again.
+  // Files that were saved or refused in other turns don't count: the user may have deleted them since, or asked for new
+  // versions.
   const currentCandidates = knownCandidates.filter(
     ({ status, turn_id }) => status === 'proposed' || turn_id === event.turnId,
   );

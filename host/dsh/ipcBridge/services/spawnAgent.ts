@@ -36,8 +36,8 @@ export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTi
 };
 
 /**
- * Returns the function that is called when one sub-agent hands over files. That function must be called at once,
- * because the next sub-agent may overwrite the files.
+ * Returns a listener for the files that one sub-agent hands over. Call the listener as soon as the files arrive: the
+ * next sub-agent may overwrite them.
  */
 export function createFilesListener(bridge: Bridge, sessionId: string): (presented: unknown) => void {
   // Look up the turn now: when the sub-agent hands over its files, another turn may be running. Without a turn, the

@@ -138,7 +138,7 @@ export class SessionTurns {
 
   /** Removes a prompt, usually because the engine hasn't accepted it. */
   withdraw(requestId: string): void {
-    this.#drop(({ prompt }) => prompt.requestId === requestId);
+    this.#dropPrompts(({ prompt }) => prompt.requestId === requestId);
     this.#beginNext();
   }
 
@@ -152,10 +152,10 @@ export class SessionTurns {
       if (sent?.turnId) this.#endByTurn.set(sent.turnId, { ifCancelled, ifCompleted });
       else if (sent && ifCompleted) sent.end = { ifCompleted };
     }
-    this.#drop(({ sent }) => sent !== null);
+    this.#dropPrompts(({ sent }) => sent !== null);
   }
 
-  #drop(shouldDrop: (prompt: QueuedPrompt) => boolean): void {
+  #dropPrompts(shouldDrop: (prompt: QueuedPrompt) => boolean): void {
     const droppedPrompts = this.#prompts.filter(shouldDrop);
     this.#prompts = this.#prompts.filter((prompt) => !droppedPrompts.includes(prompt));
     for (const { prompt } of droppedPrompts) prompt.onDropped();
@@ -220,7 +220,6 @@ export class SessionTurns {
     return this.#endByTurn.get(turnId) ?? null;
   }
 
-  /** Call this when a masked copy has been made in the running turn. */
   markMaskedCopyMade(): void {
     const sent = this.#runningPrompt?.sent;
     if (sent) sent.lacksMaskedCopy = false;

@@ -49,7 +49,7 @@ test('if texts were withheld before the engine restarted, the next answer isn’
   assert.deepEqual(ends(await subscribe()), ['1 cancelled', '2 completed']);
 });
 
-test('an answer with withheld texts is shown as failed even if the engine restarts before a page sees it', async () => {
+test('if the model didn’t get all texts, its answer is shown as failed, even after a restart of the engine', async () => {
   for (const wasSeenToBegin of [false, true]) {
     const { session, prompt, subscribe, unsubscribe, engine, ends, clock } = createTestBridge();
     const view = wasSeenToBegin ? await subscribe() : null;

@@ -75,11 +75,13 @@ const MAX_NAMED_FILES = 3;
 const ONLY_TO_BE_MASKED_NOTICE =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
-const PDF_SLOWNESS = 2;
+const PDF_SLOWNESS_RANK = 2;
 /** Returns 0 for text files, 1 for Office files and 2 for PDF files, which may have scanned pages. */
-function slownessOf({ displayName }: WorkspaceResourceRef): number {
+function slownessRankOf({ displayName }: WorkspaceResourceRef): number {
   const extension = extensionOf(textOrEmpty(displayName)).slice(1);
-  return extension === 'pdf' ? PDF_SLOWNESS : Number(WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension));
+  return extension === 'pdf'
+    ? PDF_SLOWNESS_RANK
+    : Number(WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension));
 }
 
 /**
@@ -114,10 +116,10 @@ export async function resolveWorkspaceResourceRefs(
     resolveOne(ref, fileIndex + 1, { ...options, adapter, ocr });
   const outcomeByFileIndex = new Map<number, FileOutcome>();
   const quickestFirst = [...refs.entries()].toSorted(
-    ([, one], [, other]) => slownessOf(one) - slownessOf(other),
+    ([, one], [, other]) => slownessRankOf(one) - slownessRankOf(other),
   );
   for (const [fileIndex, ref] of quickestFirst) {
-    if (slownessOf(ref) === PDF_SLOWNESS) break;
+    if (slownessRankOf(ref) === PDF_SLOWNESS_RANK) break;
     const file = await readRef(ref, fileIndex);
     // Returns before any scanned page is recognised, because the question is refused anyway.
     if (!file.outcome.ok && file.outcome.isFatal) return createRefusedCall(file.outcome, fileIndex);
