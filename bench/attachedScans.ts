@@ -11,7 +11,12 @@ import { resolveWorkspaceResourceRefs } from '../host/dsh/resourceContext/fileTe
 import { createWorkspaceResourceStoreAdapter } from '../host/dsh/resourceContext/fileText/workspaceStoreAdapter.ts';
 import { LinkedWorkspaceStore } from '../host/localWorkspace/linked-workspace-store.ts';
 import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
-import { measureFastestRounds, report, standstillMeasurement, timeMeasurement } from './compare.ts';
+import {
+  createStandstillMeasurement,
+  createTimeMeasurement,
+  measureFastestRounds,
+  report,
+} from './compare.ts';
 import { createScan } from './scan.ts';
 
 const SCAN_COUNT = 10;
@@ -21,8 +26,8 @@ const ownerScope = 'bench';
 const scan = createScan(SCAN_BYTES);
 
 const appPath = path.resolve(import.meta.dirname, '..');
-const readerProcess = path.join(appPath, 'host/dsh/resourceContext/fileText/readerProcess.ts');
-registerDocumentExtraction(createDocumentExtraction({ appPath: () => appPath, readerScript: readerProcess }));
+const readerScript = path.join(appPath, 'host/dsh/resourceContext/fileText/readerProcess.ts');
+registerDocumentExtraction(createDocumentExtraction({ appPath: () => appPath, readerScript }));
 const ocr = createPromptOcrContext({
   cacheFilePath: null,
   readImage: async () => ({ ok: false, kind: 'unavailable' }),
@@ -58,8 +63,8 @@ try {
     if (!resolution.ok || resolution.files.length < SCAN_COUNT) throw new Error(JSON.stringify(resolution));
   };
   const [standstill, hashingTime] = await measureFastestRounds(
-    standstillMeasurement(resolveFiles),
-    timeMeasurement(() => hash('sha256', scan)),
+    createStandstillMeasurement(resolveFiles),
+    createTimeMeasurement(() => hash('sha256', scan)),
   );
   report(
     {

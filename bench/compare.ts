@@ -22,14 +22,14 @@ export async function compare(
   referenceWork: () => unknown,
 ): Promise<void> {
   const [time, referenceTime] = await measureFastestRounds(
-    timeMeasurement(work),
-    timeMeasurement(referenceWork),
+    createTimeMeasurement(work),
+    createTimeMeasurement(referenceWork),
   );
   report(comparison, time, referenceTime);
 }
 
 /** Returns a function that measures how many milliseconds the work takes. */
-export function timeMeasurement(work: () => unknown): () => Promise<number> {
+export function createTimeMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     const start = performance.now();
     await work();
@@ -38,7 +38,7 @@ export function timeMeasurement(work: () => unknown): () => Promise<number> {
 }
 
 /** Returns a function that measures the longest time for which the work blocks the event loop, in milliseconds. */
-export function standstillMeasurement(work: () => unknown): () => Promise<number> {
+export function createStandstillMeasurement(work: () => unknown): () => Promise<number> {
   return async () => {
     let isDone = false;
     const measurement = measureLongestLoopTurn(() => isDone);

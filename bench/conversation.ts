@@ -4,7 +4,7 @@ import { sanitizeDshThinkingText } from '#shared/messageProjection.ts';
 import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
 import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
 import { openSessionStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
-import { type Comparison, compare, measureFastestRounds, report, timeMeasurement } from './compare.ts';
+import { type Comparison, compare, createTimeMeasurement, measureFastestRounds, report } from './compare.ts';
 
 const OPENED_TURN_COUNT = 160;
 const PIECE_COUNT = 5000;
@@ -22,8 +22,8 @@ await measureThinking();
 /** Compares how long the host takes to show these engine messages with how long it takes to parse their JSON. */
 async function measureShowing(comparison: Comparison, messages: readonly object[]): Promise<void> {
   const texts = messages.map((message) => JSON.stringify(message));
-  const parse = timeMeasurement(() => texts.map((text) => JSON.parse(text)));
-  const [time, parsingTime] = await measureFastestRounds(() => measureTimeToPage(texts), parse);
+  const measureParsing = createTimeMeasurement(() => texts.map((text) => JSON.parse(text)));
+  const [time, parsingTime] = await measureFastestRounds(() => measureTimeToPage(texts), measureParsing);
   report(comparison, time, parsingTime);
 }
 
@@ -50,7 +50,7 @@ async function measureTimeToPage(texts: readonly string[]): Promise<number> {
   await subscribe();
   const streamId = await streamOpened.promise;
   const frames = texts.map((text) => `{"streamId":"${streamId}","type":"item","value":${text}}`);
-  const time = await timeMeasurement(() => frames.forEach(receiveText))();
+  const time = await createTimeMeasurement(() => frames.forEach(receiveText))();
   if (ends().length === 0) throw new Error('The page was not shown the end of a turn.');
   return time;
 }

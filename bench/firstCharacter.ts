@@ -23,8 +23,8 @@ const cleanupRegistry = {
 const host = await openBridge(cleanupRegistry);
 await host.start();
 const [timeWithHost, timeAlone] = await measureFastestRounds(
-  await measurementWithHost(),
-  await measurementWithoutHost(),
+  await createMeasurementWithHost(),
+  await createMeasurementWithoutHost(),
 );
 report(
   {
@@ -40,7 +40,7 @@ report(
  * Returns a function that asks a question and waits for the whole answer. That function returns the milliseconds until
  * the first character.
  */
-async function measurementWithHost(): Promise<() => Promise<number>> {
+async function createMeasurementWithHost(): Promise<() => Promise<number>> {
   const { ask, subscribe, page, hasEndedTurns, turnEndsOf } = host;
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
@@ -61,7 +61,7 @@ async function measurementWithHost(): Promise<() => Promise<number>> {
   };
 }
 
-async function measurementWithoutHost(): Promise<() => Promise<number>> {
+async function createMeasurementWithoutHost(): Promise<() => Promise<number>> {
   const { client, token } = await startEngine(
     cleanupRegistry,
     engineHome(cleanupRegistry, host.model.baseURL),

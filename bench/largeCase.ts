@@ -10,11 +10,12 @@ const USER = '林律师';
 const MAX_STANDSTILL_MS = 100;
 
 await using cleanups = new AsyncDisposableStack();
-const cases: ClickedPage[] = [];
-for (const size of FILE_COUNTS) cases.push(cleanups.adopt(await openCase(size), (lawyer) => lawyer.close()));
+const lawyers: ClickedPage[] = [];
+for (const size of FILE_COUNTS)
+  lawyers.push(cleanups.adopt(await openCase(size), (lawyer) => lawyer.close()));
 
 const [smallCaseTime, largeCaseTime] = await measureFastestRounds(
-  ...cases.map((lawyer) => () => measureTimeToQuestionBox(lawyer)),
+  ...lawyers.map((lawyer) => () => measureTimeToQuestionBox(lawyer)),
 );
 report(
   { work: 'from signing in to the question box of 8,000 files', reference: 'of 2,000', limit: 1.3 },
@@ -22,7 +23,7 @@ report(
   smallCaseTime,
 );
 const standstills = await measureFastestRounds(
-  ...cases.map((lawyer) => () => measureLongestStandstill(lawyer)),
+  ...lawyers.map((lawyer) => () => measureLongestStandstill(lawyer)),
 );
 for (const [index, size] of FILE_COUNTS.entries())
   report(

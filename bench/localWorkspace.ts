@@ -14,7 +14,7 @@ import {
   openDataKey,
 } from '../host/localWorkspace/local-agent-crypto.ts';
 import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
-import { compare, measureFastestRounds, report, timeMeasurement } from './compare.ts';
+import { compare, createTimeMeasurement, measureFastestRounds, report } from './compare.ts';
 
 const MAX_CALL_MS = 50;
 const ownerScope = 'bench';
@@ -63,10 +63,10 @@ async function measureScans(): Promise<void> {
     () => {
       opened.store.close();
       opened = openStore(rootPath);
-      return timeMeasurement(scan)();
+      return createTimeMeasurement(scan)();
     },
-    timeMeasurement(scan),
-    timeMeasurement(() => {
+    createTimeMeasurement(scan),
+    createTimeMeasurement(() => {
       for (const file of globSync(path.join(rootPath, '*/*'))) readFileSync(file);
     }),
   );
@@ -142,7 +142,9 @@ async function measureCalls(): Promise<void> {
       });
     },
   };
-  const longest = Math.max(...(await measureFastestRounds(...Object.values(calls).map(timeMeasurement))));
+  const longest = Math.max(
+    ...(await measureFastestRounds(...Object.values(calls).map(createTimeMeasurement))),
+  );
   report(
     {
       work: 'longest call on 1,000 files',

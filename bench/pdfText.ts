@@ -4,7 +4,7 @@ import path from 'node:path';
 import { pdf } from '../host/common/testDocuments.ts';
 import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';
 import { createPdfEngine } from '../host/dsh/resourceContext/fileText/readerProcess/pdfEngine.ts';
-import { compare, measureFastestRounds, report, standstillMeasurement } from './compare.ts';
+import { compare, createStandstillMeasurement, measureFastestRounds, report } from './compare.ts';
 
 const PAGE_COUNT = 300;
 const MAX_STANDSTILL_MS = 100;
@@ -39,7 +39,7 @@ await compare(
   readWithEngine,
 );
 
-const [standstillTime] = await measureFastestRounds(standstillMeasurement(readWithHost));
+const [standstillTime] = await measureFastestRounds(createStandstillMeasurement(readWithHost));
 report(
   {
     work: 'longest time that everything else waits meanwhile',

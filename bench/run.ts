@@ -4,13 +4,13 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
-import { provideBrowser } from '../scripts/browser.ts';
+import { ensureBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
 
 /** The files in this folder that aren't measurements. */
 const HELPER_FILES = ['run.ts', 'compare.ts', 'scan.ts', 'bareShell.ts'];
 
-provideBrowser();
+ensureBrowser();
 await build();
 const chosenNames = process.argv.slice(2);
 const files = readdirSync(import.meta.dirname).filter((file) => !HELPER_FILES.includes(file));

@@ -1,7 +1,7 @@
 // `npm start`: builds the application and runs it as a development run, with its data in .dev-data/.
 import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
-import { provideBrowser } from '../scripts/browser.ts';
+import { ensureBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
 import { takeRealModel } from './backend/realModel.ts';
 import { hostCommand } from './hostCommand.ts';
@@ -15,7 +15,7 @@ const USER_DATA_FOLDER = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA_FO
  * Makes the host wait half an hour for a silent model before the answer counts as failed. Without a graphics card, a
  * model may read a long file for many minutes before it begins to answer.
  */
-const SLOW_MODEL_ENV = { MORVELIN_DSH_TURN_HANG_TIMEOUT_MS: String(30 * 60 * 1000) };
+const LONG_TIMEOUT_ENV = { MORVELIN_DSH_TURN_HANG_TIMEOUT_MS: String(30 * 60 * 1000) };
 const DEVELOPMENT_ENV = { MORVELIN_ELECTRON_DEV: '1' };
 
 // Read these settings before any other process is started: this also removes the model's key from the environment.
@@ -36,7 +36,7 @@ if (!lock) {
 }
 
 const { program, args, isStandIn } = hostCommand();
-if (isStandIn) provideBrowser();
+if (isStandIn) ensureBrowser();
 await build();
 
 const { backend, settings } = await startStandIns({
@@ -58,7 +58,7 @@ host = spawn(program, args, {
   env: {
     SHELL_PICTURE: path.join(DATA_FOLDER, 'window.png'),
     ...settings,
-    ...(realModel && SLOW_MODEL_ENV),
+    ...(realModel && LONG_TIMEOUT_ENV),
     ...process.env,
     MORVELIN_USER_DATA_DIR: USER_DATA_FOLDER,
     ...DEVELOPMENT_ENV,

@@ -13,7 +13,7 @@ export const MATERIALS_SCHEMA: ArgumentSchema = {
 /** At most this many files can be read in one call. */
 export const MAX_READ_MATERIALS = 8;
 
-export const IDENTITY_SCHEMA: ArgumentSchema = {
+export const PARTY_ROLE_SCHEMA: ArgumentSchema = {
   type: 'string',
   description: '用户在本案或本合同中的身份或立场，如原告、被告、甲方、乙方；不超过 50 字',
 };

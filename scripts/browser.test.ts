@@ -6,13 +6,13 @@ import { test } from 'node:test';
 import { standInCommand } from '../dev/hostCommand.ts';
 import { temporaryFolder } from '../host/common/testFolder.ts';
 
-const PROVIDE_SCRIPT = `import(${JSON.stringify(import.meta.resolve('./browser.ts'))}).then((m) => m.provideBrowser())`;
+const ENSURE_SCRIPT = `import(${JSON.stringify(import.meta.resolve('./browser.ts'))}).then((m) => m.ensureBrowser())`;
 
 test('if CHROMIUM_PATH isn’t a browser, the process ends with an error that contains the path', (t) => {
   const folder = temporaryFolder(t);
   const textFile = path.join(folder, 'text');
   writeFileSync(textFile, '');
-  const provideArgs = ['-e', PROVIDE_SCRIPT];
+  const provideArgs = ['-e', ENSURE_SCRIPT];
   // If CHROMIUM_PATH is a program but not a browser, this is noticed only when the first window opens.
   const mainScript = path.join(folder, 'main.cjs');
   writeFileSync(
@@ -57,7 +57,7 @@ test('the browser is installed even if an earlier installation was interrupted',
     writeFileSync(path.join(folder, program), INTERRUPTED_PACKAGES, { mode: 0o755 });
   const { status, stderr } = spawnSync(
     process.execPath,
-    ['-e', `process.getuid = () => 0; ${PROVIDE_SCRIPT}`],
+    ['-e', `process.getuid = () => 0; ${ENSURE_SCRIPT}`],
     {
       env: { PATH: folder },
       encoding: 'utf8',

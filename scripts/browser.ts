@@ -38,7 +38,7 @@ export function browserProgram(): string {
 /**
  * Makes sure that a browser is installed. Call this before opening any window. Ends the process if there is no browser.
  */
-export function provideBrowser(): void {
+export function ensureBrowser(): void {
   const configuredPath = process.env.CHROMIUM_PATH;
   if (configuredPath && !isProgram(configuredPath)) {
     console.error(

@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process';
 import { availableParallelism } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
-import { provideBrowser } from './browser.ts';
+import { ensureBrowser } from './browser.ts';
 import { build } from './build.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
@@ -12,7 +12,7 @@ const ALL_TESTS = ['host', 'src', 'dsh-tools', 'page', 'dev', 'e2e', 'scripts', 
   (folder) => `${folder}/**/*.test.ts`,
 );
 
-provideBrowser();
+ensureBrowser();
 const checks = [
   runCheck('types', 'tsc'),
   runCheck('types of the page', 'tsc', '-p', 'page'),

@@ -7,20 +7,20 @@ import path from 'node:path';
 /** Returns false if another engine is already using the folder. */
 export async function occupyHome(home: string): Promise<boolean> {
   // A killed engine leaves the socket's file behind. But only a running engine answers on the socket.
-  const socket = path.join(home, 'engine.sock');
+  const socketPath = path.join(home, 'engine.sock');
   const isTaken = await new Promise<boolean>((resolve) => {
-    const otherEngine = connect(socket, () => {
-      otherEngine.destroy();
+    const connection = connect(socketPath, () => {
+      connection.destroy();
       resolve(true);
     });
-    otherEngine.on('error', () => resolve(false));
+    connection.on('error', () => resolve(false));
   });
   if (isTaken) return false;
-  rmSync(socket, { force: true });
+  rmSync(socketPath, { force: true });
   // Ignores errors: if the path is too long for a socket, the folder isn't protected from a second engine.
   createServer()
     .on('error', () => {})
-    .listen(socket)
+    .listen(socketPath)
     .unref();
   return true;
 }

@@ -56,8 +56,10 @@ export async function startServer(home: string, profile: EngineProfile, port: nu
     'session/page'({ request = {} }) {
       const { address, throughSeq, beforeSeq = Number.POSITIVE_INFINITY, maxMessages = 200 } = request;
       const { events } = sessionOf((address as { sessionId: string }).sessionId);
-      const pageEvents = events.filter(({ seq }) => seq <= Number(throughSeq) && seq < Number(beforeSeq));
-      return { records: pageEvents.slice(-Number(maxMessages)).map((event) => ({ event })) };
+      const requestedEvents = events.filter(
+        ({ seq }) => seq <= Number(throughSeq) && seq < Number(beforeSeq),
+      );
+      return { records: requestedEvents.slice(-Number(maxMessages)).map((event) => ({ event })) };
     },
     'session/selectModel'({ request = {} }) {
       const selected = { provider: String(request.provider), model: String(request.model) };

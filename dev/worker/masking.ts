@@ -28,7 +28,7 @@ const PERSONAL_DATA: readonly (readonly [category: string, shapes: readonly Numb
   ['电子邮箱', [{ pattern: /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g }]],
 ];
 /** Marks each character of a number that was found. */
-const FOUND_DIGIT = '\0';
+const DIGIT_MARK = '\0';
 const describeSearch = (categories: readonly string[]) =>
   `只查找了${[...categories, '指定的词'].join('、')}，请核对副本；其他要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”`;
 const TRUNCATED_NOTE = '文件太长，副本里只有它的前一部分';
@@ -66,7 +66,7 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     ([category]) => !isRecord(policy) || policy[category] !== false,
   );
   for (const [category, shapes] of categoriesToMask)
-    markMatches(category, new RegExp(`${FOUND_DIGIT}+`, 'g'), markNumbers(source, shapes));
+    markMatches(category, new RegExp(`${DIGIT_MARK}+`, 'g'), markNumbers(source, shapes));
   // Longer words come first, so that a shorter word inside them isn't counted.
   for (const word of words.toSorted((one, other) => other.length - one.length))
     markMatches('指定词', GAPS_BY_FORMAT[format] ? parted(word, GAPS_BY_FORMAT[format]) : word);
@@ -89,9 +89,9 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   };
 }
 
-/** Replaces each character of the numbers that are found with `FOUND_DIGIT`. The text keeps its length. */
+/** Replaces each character of the numbers that are found with `DIGIT_MARK`. The text keeps its length. */
 const markNumbers = (text: string, shapes: readonly NumberShape[]): string =>
-  maskNumbers(text, (length) => FOUND_DIGIT.repeat(length), shapes);
+  maskNumbers(text, (length) => DIGIT_MARK.repeat(length), shapes);
 
 /** What may interrupt a word: a line break in a PDF, or the ~~ of struck-out text in a Word file. */
 const GAPS_BY_FORMAT: Readonly<Record<string, string>> = { pdf: '(?: ?\\n)?', docx: '(?:~~)?' };

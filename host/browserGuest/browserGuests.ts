@@ -135,7 +135,7 @@ export class BrowserGuests {
     page.on('will-attach-webview', (event, webPreferences, attributes) => {
       if (!this.#admit(page, webPreferences, attributes)) event.preventDefault();
     });
-    page.on('did-attach-webview', (_event, guest) => this.#watchGuest(page, guest));
+    page.on('did-attach-webview', (_event, guest) => this.#setUpGuest(page, guest));
 
     const releaseAll = () => this.#releaseLeasesOf(page);
     // Don't release the leases as soon as a navigation starts: the navigation may turn out to be a download or a link
@@ -169,7 +169,7 @@ export class BrowserGuests {
    * Restricts a new guest at once. Its lease is known only after `dom-ready`: the address of its first document
    * contains the lease.
    */
-  #watchGuest(page: WebContents, guest: WebContents): void {
+  #setUpGuest(page: WebContents, guest: WebContents): void {
     let lease: string | null = null;
 
     guardGuest(guest, this.#getApplicationOrigin, (url) => {

@@ -28,12 +28,12 @@ export function createAwakeClock(clock: Clock): Clock {
     setTimeout(callback, delayMs) {
       const dueAt = now() + delayMs;
       const timer: { nextCheck: TimerHandle } = { nextCheck: null };
-      const checkTime = () => {
+      const runIfDue = () => {
         const remainingMs = dueAt - now();
         if (remainingMs <= 0) callback();
-        else timer.nextCheck = clock.setTimeout(checkTime, Math.min(CHECK_INTERVAL_MS, remainingMs));
+        else timer.nextCheck = clock.setTimeout(runIfDue, Math.min(CHECK_INTERVAL_MS, remainingMs));
       };
-      timer.nextCheck = clock.setTimeout(checkTime, Math.min(CHECK_INTERVAL_MS, delayMs));
+      timer.nextCheck = clock.setTimeout(runIfDue, Math.min(CHECK_INTERVAL_MS, delayMs));
       return timer;
     },
     clearTimeout: (handle) =>

@@ -26,9 +26,12 @@ export function backendOrigins(env: NodeJS.ProcessEnv = process.env): BackendOri
 }
 
 /** Returns the base URL for requests about devices, tasks and synchronised data. */
-export function syncApiBaseUrl(env: NodeJS.ProcessEnv = process.env, origins = backendOrigins(env)): string {
+export function getSyncApiBaseUrl(
+  env: NodeJS.ProcessEnv = process.env,
+  origins = backendOrigins(env),
+): string {
   return (env.MORVELIN_API_BASE_URL ?? '').trim() || `${origins.web}/morvelin/api`;
 }
 
-/** The `syncApiBaseUrl` for this process. Used if a caller passes no other address. */
-export const DEFAULT_BASE_URL = syncApiBaseUrl();
+/** The `getSyncApiBaseUrl` for this process. Used if a caller passes no other address. */
+export const DEFAULT_BASE_URL = getSyncApiBaseUrl();

@@ -2,22 +2,22 @@
 // only while its page has the UI's own origin.
 
 /** The parts of Electron's frame, page and window that the check needs. */
-export interface CallerFrame {
+export interface FrameLike {
   readonly url: string;
 }
-export interface CallerPage {
+export interface PageLike {
   isDestroyed(): boolean;
-  readonly mainFrame: CallerFrame | null;
+  readonly mainFrame: FrameLike | null;
 }
-export interface CallerWindow {
+export interface WindowLike {
   isDestroyed(): boolean;
-  readonly webContents: CallerPage;
+  readonly webContents: PageLike;
 }
 
 /** The sender of a request, as Electron reports it. */
 export interface Caller {
   readonly sender: unknown;
-  readonly senderFrame: CallerFrame | null;
+  readonly senderFrame: FrameLike | null;
 }
 
 /** Why a request is refused. The reasons are checked in this order. */
@@ -50,7 +50,7 @@ export function hasOrigin(url: string, origin: string): boolean {
 /** Returns why the request is refused, or null if it is allowed. `page` is the main window's page. */
 export function findCallerRefusal(
   caller: Caller,
-  page: CallerPage | null,
+  page: PageLike | null,
   trustedOrigin: string,
 ): CallerRefusal | null {
   if (page === null) return 'main window unavailable';
@@ -65,12 +65,12 @@ export function findCallerRefusal(
 }
 
 /** Returns the window's page, or null if the window is missing or closed. */
-export function livePageOf<W extends CallerWindow>(window: W | null): W['webContents'] | null {
+export function livePageOf<W extends WindowLike>(window: W | null): W['webContents'] | null {
   return window === null || window.isDestroyed() ? null : window.webContents;
 }
 
 /** Returns the main window if the request comes from its page. Throws for any other sender. */
-export function trustedWindow<W extends CallerWindow>(
+export function trustedWindow<W extends WindowLike>(
   caller: Caller,
   mainWindow: W | null,
   trustedOrigin: string,

@@ -62,13 +62,13 @@ export function xlsx(sheets: readonly XlsxSheet[], parts: Parts = {}): Buffer {
       `<workbook ${SHEET_NAMESPACE} ${RELATION_NAMESPACE}><sheets>${sheetList.join('')}</sheets></workbook>`,
     ),
     'xl/_rels/workbook.xml.rels': relationsXml({
-      ...mapNumbered(sheets, (number) => [`rId${number}`, ['worksheet', `worksheets/sheet${number}.xml`]]),
+      ...mapToObject(sheets, (number) => [`rId${number}`, ['worksheet', `worksheets/sheet${number}.xml`]]),
       texts: ['sharedStrings', 'sharedStrings.xml'],
     }),
     'xl/sharedStrings.xml': toXmlDocument(
       `<sst ${SHEET_NAMESPACE}>${texts.map((text) => `<si>${textXml('t', text)}</si>`).join('')}</sst>`,
     ),
-    ...mapNumbered(sheets, (number, { rows }) => [
+    ...mapToObject(sheets, (number, { rows }) => [
       `xl/worksheets/sheet${number}.xml`,
       toXmlDocument(
         `<worksheet ${SHEET_NAMESPACE}><sheetData>${rows.map(createRowWriter(textIndexes)).join('')}</sheetData></worksheet>`,
@@ -87,14 +87,14 @@ export function pptx(slides: readonly PptxSlide[], parts: Parts = {}): Buffer {
         '<p:sldSz cx="12192000" cy="6858000"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>',
     ),
     'ppt/_rels/presentation.xml.rels': relationsXml({
-      ...mapNumbered(slides, (number) => [`rId${number}`, ['slide', `slides/slide${number}.xml`]]),
+      ...mapToObject(slides, (number) => [`rId${number}`, ['slide', `slides/slide${number}.xml`]]),
       master: ['slideMaster', 'slideMasters/slideMaster1.xml'],
     }),
-    ...mapNumbered(slides, (number, texts) => [
+    ...mapToObject(slides, (number, texts) => [
       `ppt/slides/slide${number}.xml`,
       toXmlDocument(`<p:sld ${SLIDE_NAMESPACES}>${slideTextXml(texts)}</p:sld>`),
     ]),
-    ...mapNumbered(slides, (number) => [
+    ...mapToObject(slides, (number) => [
       `ppt/slides/_rels/slide${number}.xml.rels`,
       relationsXml({ rId1: ['slideLayout', '../slideLayouts/slideLayout1.xml'] }),
     ]),
@@ -252,7 +252,7 @@ function relationsXml(targets: Readonly<Record<string, readonly [kind: string, t
 }
 
 /** Builds an object with one entry for each item. The items are numbered from 1. */
-function mapNumbered<Item, Value>(
+function mapToObject<Item, Value>(
   items: readonly Item[],
   entry: (number: number, item: Item) => readonly [string, Value],
 ): Record<string, Value> {
@@ -275,8 +275,8 @@ function docxBlockXml(block: DocxBlock): string {
   if ('heading' in block) return docxParagraphXml(block.text, `<w:pStyle w:val="Heading${block.heading}"/>`);
   if ('xml' in block) return block.xml;
   const rows = block.table.map((cells) => {
-    const columns = cells.map((text) => `<w:tc><w:tcPr/>${docxParagraphXml(text)}</w:tc>`);
-    return `<w:tr>${columns.join('')}</w:tr>`;
+    const cellsXml = cells.map((text) => `<w:tc><w:tcPr/>${docxParagraphXml(text)}</w:tc>`);
+    return `<w:tr>${cellsXml.join('')}</w:tr>`;
   });
   const grid = (block.table[0] ?? []).map(() => '<w:gridCol w:w="2400"/>').join('');
   return `<w:tbl><w:tblPr><w:tblW w:w="0" w:type="auto"/></w:tblPr><w:tblGrid>${grid}</w:tblGrid>${rows.join('')}</w:tbl>`;

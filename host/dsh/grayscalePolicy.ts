@@ -46,12 +46,12 @@ interface RunningSync {
   notedToken: string | null;
 }
 
-let sync: RunningSync | null = null;
+let runningSync: RunningSync | null = null;
 
 export function startGrayscalePolicySync(deps: GrayscalePolicySyncDeps): void {
   stopGrayscalePolicySync();
   const refreshIntervalMs = deps.refreshIntervalMs ?? DEFAULT_GRAYSCALE_POLICY_REFRESH_INTERVAL_MS;
-  sync = {
+  runningSync = {
     deps,
     now: deps.now ?? Date.now,
     refreshIntervalMs,
@@ -62,14 +62,14 @@ export function startGrayscalePolicySync(deps: GrayscalePolicySyncDeps): void {
     notedToken: null,
   };
   const refresh = () => void refreshGrayscalePolicy();
-  sync.timer = (deps.setTimer ?? setInterval)(refresh, refreshIntervalMs);
+  runningSync.timer = (deps.setTimer ?? setInterval)(refresh, refreshIntervalMs);
   refresh();
 }
 
 export function stopGrayscalePolicySync(): void {
-  if (sync === null) return;
-  (sync.deps.clearTimer ?? ((timer) => clearInterval(timer as NodeJS.Timeout)))(sync.timer);
-  sync = null;
+  if (runningSync === null) return;
+  (runningSync.deps.clearTimer ?? ((timer) => clearInterval(timer as NodeJS.Timeout)))(runningSync.timer);
+  runningSync = null;
 }
 
 function currentToken({ notedToken, deps }: RunningSync): string | null {
@@ -84,7 +84,7 @@ function usablePolicy(running: RunningSync): FetchedPolicy | null {
 }
 
 export async function refreshGrayscalePolicy(): Promise<void> {
-  const running = sync;
+  const running = runningSync;
   const token = running && currentToken(running);
   if (!running || !token || running.refreshInFlight) return;
   const { deps, now } = running;
@@ -121,10 +121,10 @@ export function parsePolicyResponse(
  * policy, unless the cached policy is usable or the policy was just requested for this user.
  */
 export function noteGrayscalePolicyVoktToken(token: unknown): void {
-  if (sync === null || !isFilled(token)) return;
-  sync.notedToken = token;
-  if (usablePolicy(sync)) return;
-  const { lastAttempt, now } = sync;
+  if (runningSync === null || !isFilled(token)) return;
+  runningSync.notedToken = token;
+  if (usablePolicy(runningSync)) return;
+  const { lastAttempt, now } = runningSync;
   const hasJustTried =
     lastAttempt !== null &&
     lastAttempt.userId === resolveVoktTokenUserId(token) &&
@@ -133,20 +133,20 @@ export function noteGrayscalePolicyVoktToken(token: unknown): void {
 }
 
 export function invalidateGrayscalePolicyCache(): void {
-  if (sync === null) return;
-  sync.cache = null;
-  sync.notedToken = null;
-  sync.lastAttempt = null;
+  if (runningSync === null) return;
+  runningSync.cache = null;
+  runningSync.notedToken = null;
+  runningSync.lastAttempt = null;
 }
 
 export function getGrayscalePolicySnapshot(): GrayscalePolicySnapshot {
-  const usable = sync && usablePolicy(sync);
+  const usable = runningSync && usablePolicy(runningSync);
   return {
     policy: usable?.policy ?? null,
     resolvedUserId: usable?.resolvedUserId ?? null,
-    deviceId: textOrEmpty(sync?.deps.getDeviceId()) || null,
-    clientVersion: textOrEmpty(sync?.deps.getAppVersion()),
+    deviceId: textOrEmpty(runningSync?.deps.getDeviceId()) || null,
+    clientVersion: textOrEmpty(runningSync?.deps.getAppVersion()),
     killSwitch: usable?.policy.kill_switch === true,
-    fetchedAt: sync?.cache?.fetchedAt ?? null,
+    fetchedAt: runningSync?.cache?.fetchedAt ?? null,
   };
 }

@@ -23,6 +23,7 @@ export interface UpgradeRequest {
   readonly method: 'GET';
 }
 
+/** Asks the server to switch to WebSocket. Returns the open connection and the first bytes after the response. */
 export type UpgradeFactory = (
   options: UpgradeRequest,
   headers: Readonly<Record<string, string>>,

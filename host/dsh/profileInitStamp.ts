@@ -82,20 +82,20 @@ function manifestCommit(fs: StampFs, dshRoot: string): string | null {
 
 function gitHeadCommit(fs: StampFs, dshRoot: string): string | null {
   let gitDir = path.join(dshRoot, '.git');
-  const pointer = readSmallFile(fs, gitDir);
+  const pointer = readFileOrNull(fs, gitDir);
   if (pointer?.startsWith('gitdir:'))
     gitDir = path.resolve(dshRoot, pointer.slice('gitdir:'.length).trim() || gitDir);
-  const head = readSmallFile(fs, path.join(gitDir, 'HEAD')) ?? '';
+  const head = readFileOrNull(fs, path.join(gitDir, 'HEAD')) ?? '';
   if (!head.startsWith('ref: ')) return commitOrNull(head);
   const reference = head.slice('ref: '.length).trim();
   if (reference === '') return null;
-  const refsDir = path.resolve(gitDir, readSmallFile(fs, path.join(gitDir, 'commondir')) || '.');
-  const looseCommit = readSmallFile(fs, path.join(refsDir, ...reference.split('/')));
+  const refsDir = path.resolve(gitDir, readFileOrNull(fs, path.join(gitDir, 'commondir')) || '.');
+  const looseCommit = readFileOrNull(fs, path.join(refsDir, ...reference.split('/')));
   return commitOrNull(looseCommit ?? '') ?? packedCommit(fs, refsDir, reference);
 }
 
 function packedCommit(fs: StampFs, refsDir: string, reference: string): string | null {
-  const lines = (readSmallFile(fs, path.join(refsDir, 'packed-refs')) ?? '').split('\n');
+  const lines = (readFileOrNull(fs, path.join(refsDir, 'packed-refs')) ?? '').split('\n');
   for (const line of lines.map((raw) => raw.trim())) {
     const nameStart = line.indexOf(' ');
     if (/^[#^]/.test(line) || nameStart < 1) continue;
@@ -121,7 +121,7 @@ function commitOrNull(text: string): string | null {
   return COMMIT_SHA_PATTERN.test(text) ? text : null;
 }
 
-function readSmallFile(fs: TextFileReader, file: string): string | null {
+function readFileOrNull(fs: TextFileReader, file: string): string | null {
   try {
     return fs.existsSync(file) ? fs.readFileSync(file).trim() : null;
   } catch {

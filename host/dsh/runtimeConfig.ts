@@ -78,14 +78,14 @@ export const DEFAULT_SIDECAR_TIMEOUTS: SidecarTimeouts = Object.freeze({
 });
 
 const DEFAULT_TURN_HANG_MS = 180_000;
-const DEFAULT_PRECHECK_MS = 60_000;
+const DEFAULT_PRECHECK_TIMEOUT_MS = 60_000;
 
 export function resolveDshTurnHangWatchdogMs(env: Environment = process.env): number {
   return wholeNumberSetting(env, 'MORVELIN_DSH_TURN_HANG_TIMEOUT_MS', DEFAULT_TURN_HANG_MS);
 }
 
 export function resolveDshStartupPrecheckTimeoutMs(env: Environment = process.env): number {
-  return wholeNumberSetting(env, 'MORVELIN_DSH_PRECHECK_TIMEOUT_MS', DEFAULT_PRECHECK_MS);
+  return wholeNumberSetting(env, 'MORVELIN_DSH_PRECHECK_TIMEOUT_MS', DEFAULT_PRECHECK_TIMEOUT_MS);
 }
 
 /** Reads a whole number from an environment variable. Text after the digits is ignored: "5000ms" is read as 5000. */

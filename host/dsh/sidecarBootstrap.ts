@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { withoutTrailing } from '#shared/text.ts';
-import { type BackendOrigins, backendOrigins, syncApiBaseUrl } from '../common/backendOrigins.ts';
+import { type BackendOrigins, backendOrigins, getSyncApiBaseUrl } from '../common/backendOrigins.ts';
 import { realClock } from '../common/clock.ts';
 import { errorText } from '../common/errorText.ts';
 import { makePrivateFolder } from '../common/privateFolder.ts';
@@ -56,12 +56,12 @@ import { defaultSidecarWsFactory } from './sidecarClient/sidecarStreams.ts';
 import { defaultSidecarHttp } from './sidecarClient.ts';
 import { SidecarManager } from './sidecarManager.ts';
 import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
-import { registerShellTempDir } from './sidecarSandbox.ts';
+import { registerHostTempDir } from './sidecarSandbox.ts';
 import { getSharedCloudAgentToolService } from './tools/toolServices.ts';
 
 const DARWIN_PATH_PREFIX_DEFAULT = '/opt/homebrew/bin';
 
-export interface RuntimeHostPlatform {
+export interface RuntimeHostContext {
   /** A function, because the folder can still change after this object was created. */
   userDataDir(): string;
   tempDir(): string;
@@ -87,7 +87,7 @@ export interface InitDshSidecarOptions {
  * Returns functions for the agent's runtime. They create the engine's manager, the user's session and the tool
  * configuration only once, when these are first needed.
  */
-export function createDshRuntimeHost(host: RuntimeHostPlatform) {
+export function createDshRuntimeHost(host: RuntimeHostContext) {
   const { env = process.env, platform = process.platform, origins = backendOrigins() } = host;
   const devAppRoot = path.resolve(host.scriptDir, '../..');
   const preExecuteGuard: PreExecuteGuardState = { enabled: false, sourceDir: null };
@@ -108,7 +108,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   const createDeviceBridge = (options: {
     readonly stateDir: string;
     readonly log?: (message: string) => void;
-  }) => createDeviceAgentBridge({ ...options, baseUrl: syncApiBaseUrl(env, origins) });
+  }) => createDeviceAgentBridge({ ...options, baseUrl: getSyncApiBaseUrl(env, origins) });
 
   /** Call this only when the folder for the user's data is known. */
   const getToolConfiguration = () => {
@@ -168,7 +168,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       redactor,
       deviceProvider: () => deviceBridge.getStableDeviceId(),
       reregisterDevice: (voktToken) => deviceBridge.reregisterDevice(voktToken),
-      prepareRestart: async () => void (await toolsRecheck.refreshTools(logger)),
+      prepareRestart: async () => void (await toolsRecheck.refreshToolConfig(logger)),
       restartSidecar: async () => manager?.restart({ shouldKeepSandbox: true }),
       stopSidecar: async () => manager?.shutdown(),
       sidecarDeliveryProbe: () => manager?.gatewayDeliveryState() ?? null,
@@ -181,7 +181,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
 
   const initDshSidecar = (options: InitDshSidecarOptions = {}): SidecarManager => {
     if (manager) return manager;
-    registerShellTempDir(host.tempDir);
+    registerHostTempDir(host.tempDir);
     if (resolveGatewayBaseUrl().startsWith('https:')) trustSystemRoots();
     const redactor = createRedactor();
     const logger = createBoundedLogger({
@@ -223,7 +223,8 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     deferredStart = createDeferredSidecarStartController({
       getManager: () => manager,
       logger,
-      applyPcEffectiveConfigGate: async () => (await toolsRecheck.refreshTools(logger)) === 'applied-fresh',
+      applyPcEffectiveConfigGate: async () =>
+        (await toolsRecheck.refreshToolConfig(logger)) === 'applied-fresh',
     });
     session.notifyCredentialAvailable();
     void runDshStartupPrecheck({

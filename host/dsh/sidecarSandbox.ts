@@ -133,15 +133,15 @@ function isOwnDirectory(fs: SandboxFs, directory: string): boolean {
   return status?.isDirectory() === true && (OS_USER_ID === null || status.uid === OS_USER_ID);
 }
 
-const shellTempDir = createSlot<() => string>('last');
+const hostTempDir = createSlot<() => string>('last');
 /**
  * Sets a function that returns the desktop shell's folder for temporary files. Without it, the system's folder is used.
  */
-export const registerShellTempDir = shellTempDir.register;
+export const registerHostTempDir = hostTempDir.register;
 
 export function defaultTempDir(): string {
   try {
-    return shellTempDir.get()?.() || tmpdir();
+    return hostTempDir.get()?.() || tmpdir();
   } catch {
     return tmpdir();
   }

@@ -52,7 +52,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   const getBootstrapState = ({ ownerScope }: OwnerRequest): BootstrapState =>
     statesByOwner.get(ownerScope) ?? emptyBootstrapState('pending', ownerScope);
 
-  const runtimeScope = (ownerScope: string): ActiveWorkspaceScope => ({
+  const scopeOf = (ownerScope: string): ActiveWorkspaceScope => ({
     ownerScope,
     deviceId: deps.getDeviceId(),
     environment: deps.getEnvironment(),
@@ -62,7 +62,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     const store = deps.getStore();
     if (store === null) return emptyBootstrapState('unavailable', ownerScope);
     await followMovedUserData(store, ownerScope);
-    const scope = runtimeScope(ownerScope);
+    const scope = scopeOf(ownerScope);
     const workspaceId = store.getLastActiveWorkspaceId(scope);
     const missingWorkspaceId = (await isFolderMissing(store, { ownerScope, workspaceId }))
       ? workspaceId
@@ -207,7 +207,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if (choiceNumber < appliedChoiceNumber) return true;
       const workspace = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId: workspaceId });
       if (workspace === null) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
-      store.setLastActiveWorkspaceId({ ...runtimeScope(ownerScope), workspaceId });
+      store.setLastActiveWorkspaceId({ ...scopeOf(ownerScope), workspaceId });
       appliedChoiceNumber = choiceNumber;
       statesByOwner.set(ownerScope, {
         ...getBootstrapState({ ownerScope }),

@@ -19,7 +19,7 @@ const BACKEND_LIMIT_MS = 8000;
 export const user = signal<User | null | undefined>(undefined);
 
 let token = '';
-let modelAccess: Promise<unknown> | null = null;
+let accessRequest: Promise<unknown> | null = null;
 
 export async function listUsers(): Promise<User[]> {
   const { accounts } = await askBackend<{ accounts: User[] }>('sign-in', {});
@@ -53,10 +53,10 @@ export async function signOut(): Promise<void> {
 
 /** Makes sure that the agent can use the model. Call it before each question: the engine may have been restarted. */
 export function provideModelAccess(): Promise<unknown> {
-  modelAccess ??= askAgent('bootstrapGatewaySession', { voktToken: token }).finally(() => {
-    modelAccess = null;
+  accessRequest ??= askAgent('bootstrapGatewaySession', { voktToken: token }).finally(() => {
+    accessRequest = null;
   });
-  return modelAccess;
+  return accessRequest;
 }
 
 /** True if the account's policy has switched the agent off. */

@@ -29,7 +29,7 @@ const workspacesToCopy = new Set<string>();
 /** Ids of the workspaces in which something couldn't be copied. They are checked again later. */
 const failedWorkspaces = new Set<string>();
 /** The hash and path of each file that couldn't be copied, by file id. An unchanged file waits for the next retry. */
-const refusedStateByFile = new Map<string, string>();
+const failedStateByFile = new Map<string, string>();
 let isRunning = false;
 /** The id of the file that is being uploaded. Empty if there is none. */
 let uploadingFileId = '';
@@ -77,7 +77,7 @@ async function copyFiles(workspaceId: string): Promise<void> {
 
 function retryFailed(): void {
   retryTimer = 0;
-  refusedStateByFile.clear();
+  failedStateByFile.clear();
   for (const id of failedWorkspaces) void copyFiles(id);
 }
 
@@ -153,11 +153,11 @@ async function updateCopies(workspaceId: string): Promise<void> {
     // The user may stop the sharing while files are being uploaded.
     if (!findSharedWorkspace(workspaceId)) return;
     const state = `${file.content_hash} ${file.relative_path}`;
-    if (refusedStateByFile.get(file.id) === state) failure ??= new Error('still waiting');
+    if (failedStateByFile.get(file.id) === state) failure ??= new Error('still waiting');
     else
       await copyFile(context, file).catch((error) => {
         failure = error;
-        refusedStateByFile.set(file.id, state);
+        failedStateByFile.set(file.id, state);
       });
     uploadingFileId = '';
   }

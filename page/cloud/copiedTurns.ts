@@ -99,12 +99,12 @@ async function handleDeletions(conversations: Conversations): Promise<void> {
     const entry = conversations.find(mark.dshcConversationId);
     const isHandled =
       mark.cloudDeletedThroughTurnSeq !== null && entry?.cloudId !== mark.cloudMirrorConversationId;
-    if (entry && mark.cloudDeletedAtMs !== null && !isHandled) await forgetDeletedCopy(conversations, mark);
+    if (entry && mark.cloudDeletedAtMs !== null && !isHandled) await handleDeletionMark(conversations, mark);
   }
 }
 
 /** Records up to which turn the deletion applies: those turns aren't copied again. Later turns go to a new copy. */
-async function forgetDeletedCopy(conversations: Conversations, mark: DeletionMark): Promise<void> {
+async function handleDeletionMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
   const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId, cloudDeletedAtMs } = mark;
   // Forget the deleted copy first, so that no answer is sent to it. A newer copy stays.
   if (conversations.find(id)?.cloudId === serverConversationId)

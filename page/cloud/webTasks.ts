@@ -34,7 +34,7 @@ interface RunningTask {
 }
 
 /** Tasks from the host, by id. A task is removed only when the web has been told that its answer takes longer. */
-const tasksWithoutDelay = new Map<string, RunningTask>();
+const tasksWithoutDelayReport = new Map<string, RunningTask>();
 /** Conversations that are being opened or created for a task, by their ids in the cloud. */
 const startingConversations = new Map<string, Promise<Conversation>>();
 
@@ -43,11 +43,15 @@ hollarvineDesktop.onTaskClaimedExecute((task) => void runTask(task).catch(notify
 
 async function runTask(task: ClaimedTask): Promise<void> {
   const { task_id } = task;
-  tasksWithoutDelay.set(task_id, { timer: setTimeout(() => reportDelay(task_id), DELAY_REPORT_MS) });
+  tasksWithoutDelayReport.set(task_id, { timer: setTimeout(() => reportDelay(task_id), DELAY_REPORT_MS) });
   await waitForWorkspace();
   // If the question can't be asked here, tell the host. It then does the task itself.
   const isAsked = await askHere(task).catch(() => false);
-  if (isAsked || (await reportResult(task_id, { status: 'not-here' })) || tasksWithoutDelay.has(task_id))
+  if (
+    isAsked ||
+    (await reportResult(task_id, { status: 'not-here' })) ||
+    tasksWithoutDelayReport.has(task_id)
+  )
     return;
   // The delay was already reported, so the web still expects an answer.
   await askWorkspace('mirrorOutboxEnqueue', {
@@ -64,10 +68,10 @@ async function runTask(task: ClaimedTask): Promise<void> {
 
 /** Tells the web that the answer takes longer. The answer itself follows later, as the copy of its turn. */
 async function reportDelay(taskId: string): Promise<void> {
-  const isWaiting = isWaitingForUser(tasksWithoutDelay.get(taskId)?.conversationId ?? '');
+  const isWaiting = isWaitingForUser(tasksWithoutDelayReport.get(taskId)?.conversationId ?? '');
   const assistant_message = isWaiting ? DELAY_MESSAGES.waiting : DELAY_MESSAGES.working;
   if (await reportResult(taskId, { status: 'local-done', assistant_message }))
-    tasksWithoutDelay.delete(taskId);
+    tasksWithoutDelayReport.delete(taskId);
 }
 
 /** Asks the task's question here. Returns false if the task's workspace isn't open, or if a file is missing. */
@@ -90,7 +94,7 @@ async function askHere(task: ClaimedTask): Promise<boolean> {
   startingConversations.set(cloudId, opening);
   const conversation = await opening.finally(() => startingConversations.delete(cloudId));
   const id = conversation.id!;
-  const runningTask = tasksWithoutDelay.get(task.task_id);
+  const runningTask = tasksWithoutDelayReport.get(task.task_id);
   if (runningTask) runningTask.conversationId = id;
   await askWorkspace('mirrorOutboxWatchConversation', {
     dshcConversationId: id,
@@ -131,7 +135,7 @@ export async function reportAnswer({ conversation, turn }: EndedTurn): Promise<v
   if (view.status !== 'completed') {
     const words = explainIncompleteAnswer(turn);
     const isReported = await reportResult(taskId, { status: 'local-failed', error_message: words });
-    if (isReported || tasksWithoutDelay.has(taskId) || !isCopied) return;
+    if (isReported || tasksWithoutDelayReport.has(taskId) || !isCopied) return;
     // The host no longer waits for this task, but the web does. So send the reason as if it were the answer.
     const failedTurn: ShownTurn = { ...turn, view: { ...view, status: 'completed', answerText: words } };
     await enqueueTurn(conversations, id, failedTurn, turnNumberOf(conversation, turn));
@@ -191,7 +195,7 @@ const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === '
 
 /** Returns false if the host no longer waits for this result. */
 async function reportResult(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {
-  clearTimeout(tasksWithoutDelay.get(task_id)?.timer);
+  clearTimeout(tasksWithoutDelayReport.get(task_id)?.timer);
   const response = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
   return response.then(
     ({ accepted }) => accepted,

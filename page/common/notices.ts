@@ -70,7 +70,7 @@ export function notifyFailure(error: unknown): void {
 }
 
 /** For errors in the background. Shows the error only if no other notice is shown. */
-export function notifyQuietly(error: unknown): void {
+export function notifyFailureQuietly(error: unknown): void {
   if (notice.value === null) notifyFailure(error);
 }
 

@@ -23,7 +23,7 @@ import { pageEvents } from '../pageEvents.ts';
 import { hasLeftWorkspace } from '../workspace/workspaces.ts';
 import { announce } from './announcements.tsx';
 import type { Conversations } from './conversations.ts';
-import { draftOf, saveDrafts, unlistConversation } from './draft.ts';
+import { keptDraftOf, saveDrafts, unlistConversation } from './draft.ts';
 import { explainIncompleteAnswer } from './ending.ts';
 import { type Draft, hasQuestion } from './joinedDrafts.ts';
 import { promptOf } from './prompt.ts';
@@ -129,7 +129,7 @@ export class Conversation {
   }
 
   async #readKeptTurns(id: string): Promise<void> {
-    const [kept, boxDraft] = await Promise.all([this.conversations.readTurns(id), draftOf(this)]);
+    const [kept, boxDraft] = await Promise.all([this.conversations.readTurns(id), keptDraftOf(this)]);
     const turns = kept.filter((turn) => turn.turnId !== null || !hasQuestion(boxDraft, turn));
     this.#questions = turns.map(({ view, ...question }) => ({
       ...question,

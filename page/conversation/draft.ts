@@ -163,7 +163,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
   try {
     await returningToBoxes;
     const box = boxOf(conversation);
-    const keptDraft = await draftIn(box);
+    const keptDraft = await keptDraftIn(box);
     if (draftConversation !== conversation) return;
     const { conversations } = conversation;
     conversations.inactiveDrafts.delete(box.id);
@@ -180,11 +180,11 @@ export async function openDraft(conversation: Conversation): Promise<void> {
  * Returns the draft of a box that isn't open. A draft in memory is better than the stored one, which may also contain
  * questions that were being sent.
  */
-const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
+const keptDraftIn = async ({ conversations, id }: Box): Promise<Draft> =>
   conversations.inactiveDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY_DRAFT;
 
 /** Returns the draft that a conversation had when it was last left. Use this while the conversation is being opened. */
-export const draftOf = (conversation: Conversation): Promise<Draft> => draftIn(boxOf(conversation));
+export const keptDraftOf = (conversation: Conversation): Promise<Draft> => keptDraftIn(boxOf(conversation));
 
 /**
  * True if the user has written text for a new conversation of the workspace, or if one of his texts in the workspace
@@ -195,7 +195,7 @@ export async function hasText(conversations: Conversations): Promise<boolean> {
     .values()
     .some((asked) => asked.conversation.conversations === conversations);
   await returningToBoxes;
-  return mayComeBack || !isBlank((await draftIn({ conversations, id: null })).text);
+  return mayComeBack || !isBlank((await keptDraftIn({ conversations, id: null })).text);
 }
 
 export function changeDraft(changes: Partial<Draft>): void {
@@ -316,7 +316,7 @@ function returnToBox(conversation: Conversation, asked: Draft, sendOrder = 0): P
 async function returnToClosedBox(conversation: Conversation, add: (boxDraft: Draft) => Draft): Promise<void> {
   const box = boxOf(conversation);
   if (isBoxOpen(box)) return insertIntoOpenBox(add);
-  box.conversations.inactiveDrafts.set(box.id, add(await draftIn(box)));
+  box.conversations.inactiveDrafts.set(box.id, add(await keptDraftIn(box)));
   // Save only when all returning texts are in their boxes. Until then, the others would be missing in what is saved.
   void returningToBoxes.then(() => saveBox(box));
 }

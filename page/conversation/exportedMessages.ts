@@ -6,7 +6,7 @@ import { cutText, isBlank } from '#shared/text.ts';
 import { sourceName } from '../sources/sourceName.ts';
 import { answerWithWarnings, type CheckedTurn } from './findings.ts';
 
-interface AnsweredQuestion extends CheckedTurn {
+interface ExportedTurn extends CheckedTurn {
   readonly text: string;
 }
 
@@ -17,7 +17,7 @@ const { maxExportConversationBytes, maxExportMessages, maxExportMessageContentLe
 const MAX_DOCUMENT_BYTES = maxExportConversationBytes - 10_000;
 
 /** Returns the messages for one or several documents, depending on their size. An answer stays with its question. */
-export function splitIntoDocuments(turns: readonly AnsweredQuestion[]): readonly Message[][] {
+export function splitIntoDocuments(turns: readonly ExportedTurn[]): readonly Message[][] {
   const documents: Message[][] = [];
   let bytesLeft = 0;
   for (const turn of turns) {
@@ -38,7 +38,7 @@ export function splitIntoDocuments(turns: readonly AnsweredQuestion[]): readonly
 }
 
 /** Returns the text of the answer, followed by a list of the sources to which its numbers refer. */
-function answerOf(turn: AnsweredQuestion): string {
+function answerOf(turn: ExportedTurn): string {
   const { view } = turn;
   if (!view || isBlank(view.answerText)) return '';
   const sources = view.citations.map((source, index) => `[${index + 1}] ${sourceName(source)}`);

@@ -35,7 +35,7 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
   if (text.length > maxTextLength)
     throw new Error(`问题最多 ${maxTextLength} 字。长的材料请存成文件，附在问题上`);
   if (files.length > maxFiles) throw new Error(`一次最多附 ${maxFiles} 份文件，这里有 ${files.length} 份`);
-  if (masking) refuseTooLong(masking);
+  if (masking) refuseLongMasking(masking);
   return {
     text,
     resourceRefs: files.map(referenceTo),
@@ -44,14 +44,14 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
     // Send this list even if empty: otherwise, the agent could still search the knowledge bases of the last question.
     mountedKnowledgeBaseIds,
     delegation: capabilityId
-      ? { capabilityId, question, selectionSnapshot, attachmentRefs: attachmentsOf(files) }
+      ? { capabilityId, question, selectionSnapshot, attachmentRefs: cloudAttachmentsOf(files) }
       : undefined,
     localToolIntent: masking && { toolId: 'file_desensitization', desensitization: masking },
   };
 }
 
 /** Throws if the masking settings are longer than the host accepts, and tells the user what to shorten. */
-function refuseTooLong({ extraTerms = [], supplementary = '' }: DshPromptDesensitizationSettings): void {
+function refuseLongMasking({ extraTerms = [], supplementary = '' }: DshPromptDesensitizationSettings): void {
   const {
     maxDesensitizationExtraTerms: maxWords,
     maxDesensitizationExtraTermLength: maxWordLength,
@@ -66,7 +66,7 @@ function refuseTooLong({ extraTerms = [], supplementary = '' }: DshPromptDesensi
 }
 
 /** Returns the files that are passed to the cloud. Their number is limited. */
-function attachmentsOf(files: readonly AttachedFile[]) {
+function cloudAttachmentsOf(files: readonly AttachedFile[]) {
   return files
     .slice(0, DSH_BRIDGE_LIMITS.maxDelegationAttachmentRefs)
     .map((file) => ({ displayName: file.name, sourceUri: referenceTo(file).uri }));

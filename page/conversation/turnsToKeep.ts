@@ -4,7 +4,7 @@
 // its own record, so this may be the only copy.
 import type { DshTurnView } from '#shared/messageProjection.ts';
 
-interface AnsweredTurn {
+interface TurnToKeep {
   readonly view: DshTurnView | null;
 }
 
@@ -14,7 +14,7 @@ const MAX_KEPT_LENGTH = 1_700_000;
 const RESERVED_PASSAGES_LENGTH = 400_000;
 
 /** Returns all turns without their steps. If they are too long for the cache, leaves out more of their contents. */
-export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): readonly Turn[] {
+export function turnsToKeep<Turn extends TurnToKeep>(turns: readonly Turn[]): readonly Turn[] {
   const whole = turns.map(withoutSteps);
   if (lengthOf(whole) <= MAX_KEPT_LENGTH) return whole;
   const answered = whole.map(withoutPassages);
@@ -34,7 +34,7 @@ export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): 
 
 const lengthOf = (value: object): number => JSON.stringify(value).length;
 
-function changeView<Turn extends AnsweredTurn>(
+function changeView<Turn extends TurnToKeep>(
   turn: Turn,
   change: (view: DshTurnView) => Partial<DshTurnView>,
 ): Turn {
@@ -42,7 +42,7 @@ function changeView<Turn extends AnsweredTurn>(
 }
 
 /** Removes the steps. One completed call of each tool stays: these calls show whether the agent has looked at files. */
-const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
+const withoutSteps = <Turn extends TurnToKeep>(turn: Turn): Turn =>
   changeView(turn, ({ tools }) => {
     const completedCalls = tools.filter(({ phase }) => phase === 'completed');
     return {
@@ -53,11 +53,11 @@ const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
     };
   });
 
-const withoutPassages = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
+const withoutPassages = <Turn extends TurnToKeep>(turn: Turn): Turn =>
   changeView(turn, ({ citations }) => ({
     citations: citations.map(({ chunk_text: _, metadata: __, ...citation }) => citation),
     thinkingText: '',
   }));
 
-const withoutAnswer = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
+const withoutAnswer = <Turn extends TurnToKeep>(turn: Turn): Turn =>
   changeView(turn, () => ({ answerText: '' }));

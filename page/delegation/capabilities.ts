@@ -14,7 +14,7 @@ const MASKING_CAPABILITY = 'legal.file.desensitization';
  * How long the page follows a conversation after its answer. If the model hasn't started the chosen cloud work, the
  * host does, and waits up to 6.5 minutes for the result.
  */
-const CLOUD_WORK_LIMIT_MS = 7 * 60_000;
+const FOLLOW_CLOUD_WORK_MS = 7 * 60_000;
 
 export function chosenCapability() {
   const { capabilityId, masking } = draft.value.choices ?? {};
@@ -34,5 +34,5 @@ export function chooseCapability(chosen: string | undefined): void {
  * only to a page that follows the conversation.
  */
 export function followCloudWork({ conversation, turn }: EndedTurn): void {
-  if (turn.choices?.capabilityId) followFor(conversation, CLOUD_WORK_LIMIT_MS);
+  if (turn.choices?.capabilityId) followFor(conversation, FOLLOW_CLOUD_WORK_MS);
 }

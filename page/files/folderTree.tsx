@@ -2,7 +2,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { Action } from '../common/action.tsx';
 import { formatTime } from '../common/dates.ts';
-import { notifyQuietly } from '../common/notices.ts';
+import { notifyFailureQuietly } from '../common/notices.ts';
 import { watchFolder } from '../workspace/workspaces.ts';
 import type { CaseFiles, Folder, FolderEntry } from './caseFiles.ts';
 import { isFolderOpen, setFolderOpen } from './lists.ts';
@@ -18,7 +18,7 @@ export function FolderTree({ files, path = '' }: FolderProps) {
   const [folder, setFolder] = useState<Folder | null>(null);
   const listed = files.listed.value;
   // `listed` is a new array after each change in the workspace, so the folder is read again, too.
-  useEffect(() => void files.listFolder(path).then(setFolder, notifyQuietly), [files, path, listed]);
+  useEffect(() => void files.listFolder(path).then(setFolder, notifyFailureQuietly), [files, path, listed]);
   if (!folder) return null;
   const { entries, truncated } = folder;
   return (
@@ -48,7 +48,7 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
   useEffect(() => {
     if (!isOpen) return;
     const watching = new AbortController();
-    watchFolder(files.workspaceId, path, () => files.rescan().catch(notifyQuietly), watching.signal);
+    watchFolder(files.workspaceId, path, () => files.rescan().catch(notifyFailureQuietly), watching.signal);
     return () => watching.abort();
   }, [files, path, isOpen]);
   return (

@@ -27,8 +27,10 @@ export class OwnWords {
    * are stored, which is enough.
    */
   toStored(): readonly CountedGroup[] {
-    const hashGroups = [...this.#formerTextHashes].slice(-MAX_FORMER_TEXTS).map((hash) => [hash, 0] as const);
-    return [...hashGroups, ...[...this.#groups].slice(0, MAX_KEPT_GROUPS)];
+    const hashesAsGroups = [...this.#formerTextHashes]
+      .slice(-MAX_FORMER_TEXTS)
+      .map((hash) => [hash, 0] as const);
+    return [...hashesAsGroups, ...[...this.#groups].slice(0, MAX_KEPT_GROUPS)];
   }
 
   /** Call this after each save. If the user has only deleted something, the words of earlier saves stay remembered. */

@@ -196,8 +196,8 @@ export function createSafekeeping(
     const { relative_path: path } = file();
     for (const copy of files.listed.value.filter(({ relative_path }) => areCopies(relative_path, path))) {
       // The list may still contain a copy that no longer exists.
-      const copyContent = await files.read(copy.id).catch(() => null);
-      if (copyContent && new TextDecoder('utf-8', { ignoreBOM: true }).decode(copyContent.bytes) === content)
+      const existing = await files.read(copy.id).catch(() => null);
+      if (existing && new TextDecoder('utf-8', { ignoreBOM: true }).decode(existing.bytes) === content)
         return copy;
     }
     return files.create(path, content);

@@ -10,11 +10,11 @@ export function SourcesTab() {
   const { conversation } = desk.value;
   const { turns } = conversation;
   const wanted = wantedSource.value;
-  const turnCountBefore = useMemo(() => turns.length, [wanted]);
+  const turnCountAtOpening = useMemo(() => turns.length, [wanted]);
   const answers = turns.filter(hasSources);
   const shownTurn = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? answers.at(-1);
   // Show the source that the user has opened, until a question that was asked later has sources, too.
-  const hasNewerSources = turns.slice(turnCountBefore).some(hasSources);
+  const hasNewerSources = turns.slice(turnCountAtOpening).some(hasSources);
   useEffect(() => {
     if (hasNewerSources) clearWantedSource();
   }, [hasNewerSources]);

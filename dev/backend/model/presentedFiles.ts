@@ -9,7 +9,7 @@ interface MadeFile {
 }
 
 const FILE_SUBJECTS = ['催款要点', '证据清单', '时间线', '诉讼请求', '下一步安排'];
-const REQUEST_WORDS = /整理成(?:(\d)份)?文件/;
+const FILES_REQUEST = /整理成(?:(\d)份)?文件/;
 
 const fileAbout = (subject: string): MadeFile => ({
   path: `${subject}.md`,
@@ -35,10 +35,10 @@ export function stepsToWriteAndPresent(
 export const isPresented = ({ results }: Turn): boolean => results.at(-1)?.tool === ENGINE_PRESENT_TOOL;
 
 export const writeFiles: TaskRow = {
-  words: REQUEST_WORDS,
+  words: FILES_REQUEST,
   tool: 'write',
   next(turn) {
-    const [, count = '1'] = REQUEST_WORDS.exec(turn.task) ?? [];
+    const [, count = '1'] = FILES_REQUEST.exec(turn.task) ?? [];
     return stepsToWriteAndPresent(turn, FILE_SUBJECTS.slice(0, Number(count)).map(fileAbout));
   },
   answer: (turn) => [isPresented(turn) ? '文件已写好，见下方。' : '文件没有写成。需要时请再告诉我。'],

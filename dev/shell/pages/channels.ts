@@ -60,10 +60,12 @@ export function createMessageSender(): (frame: Frame, message: MessageToPage) =>
       const { frame } = pendingMessages[0];
       const next = pendingMessages.slice(0, MAX_BATCH);
       const end = next.findIndex((entry) => entry.frame !== frame);
-      const sent = pendingMessages.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);
+      const nextMessages = pendingMessages
+        .splice(0, end === -1 ? next.length : end)
+        .map((entry) => entry.message);
       // The page fetches binary data itself, from a URL. Playwright would need a quarter of a second for each MB, and
       // everything else would have to wait.
-      const batch = sent.map((message) =>
+      const batch = nextMessages.map((message) =>
         'bytes' in message ? { ...message, bytes: message.bytes.map(offerBytes) } : message,
       );
       // If the page has loaded another document in the meantime, the messages are lost, as in Electron.

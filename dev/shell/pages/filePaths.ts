@@ -8,7 +8,7 @@ export function createFilePathResolver(cdp: CDPSession) {
   const pathsByPlaceholder = new Map<unknown, string>();
   let pathRequests: Promise<unknown> = Promise.resolve();
 
-  async function requestPath(placeholder: string): Promise<void> {
+  async function fetchPath(placeholder: string): Promise<void> {
     const expression = `shellSide.files.get(${JSON.stringify(placeholder)})`;
     const { result } = await cdp.send('Runtime.evaluate', { expression });
     pathsByPlaceholder.set(
@@ -20,7 +20,7 @@ export function createFilePathResolver(cdp: CDPSession) {
   return {
     /** Asks the browser for the paths of the files. `insertPaths` waits until they are known. */
     requestPaths(placeholders: readonly string[]): void {
-      pathRequests = Promise.allSettled([pathRequests, ...placeholders.map(requestPath)]);
+      pathRequests = Promise.allSettled([pathRequests, ...placeholders.map(fetchPath)]);
     },
     async insertPaths(args: unknown): Promise<unknown> {
       await pathRequests;

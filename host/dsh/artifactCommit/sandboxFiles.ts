@@ -23,7 +23,7 @@ export const realCloudArtifactStagingIo: CloudArtifactStagingIo = {
   existsSync,
 };
 
-export type StagingWrite =
+export type StagingWriteResult =
   | { readonly ok: true; readonly absolutePath: string }
   | { readonly ok: false; readonly code: 'PATH_ESCAPE' | 'WRITE_FAILED' };
 
@@ -33,7 +33,7 @@ export function writeCloudArtifactStagingAtomic(
   sandboxRoot: string,
   relativePath: string,
   bytes: Uint8Array,
-): StagingWrite {
+): StagingWriteResult {
   if (!sandboxRoot) return { ok: false, code: 'PATH_ESCAPE' };
   const root = path.resolve(sandboxRoot);
   const target = path.resolve(root, relativePath);

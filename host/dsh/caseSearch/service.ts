@@ -73,9 +73,9 @@ export function createCaseSearchService(deps: CaseSearchDeps) {
         http,
         clock,
       });
-      if (status !== 0 && status !== 200) return refuseUpstream(`datacenter 返回 ${status}`);
+      if (status !== 0 && status !== 200) return buildUpstreamFailure(`datacenter 返回 ${status}`);
       // `text` is null if the request failed or the answer was incomplete.
-      return text === null ? refuseUpstream('datacenter 检索请求失败') : { status: 200, body: text };
+      return text === null ? buildUpstreamFailure('datacenter 检索请求失败') : { status: 200, body: text };
     },
   };
 }
@@ -101,6 +101,6 @@ function refuseQuery(message: string): ToolEndpointOutcome {
   return refuseCall(400, 'CASE_SEARCH_BAD_QUERY', message);
 }
 
-function refuseUpstream(message: string): ToolEndpointOutcome {
+function buildUpstreamFailure(message: string): ToolEndpointOutcome {
   return refuseCall(502, 'CASE_SEARCH_UPSTREAM_FAILED', message);
 }

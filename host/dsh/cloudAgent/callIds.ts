@@ -30,8 +30,8 @@ export function createCallIds(now: () => number) {
      */
     withUniqueId(call: ToolCall): ToolCall {
       const fingerprint = fingerprintOf(call);
-      const sent = sentCalls.of(call.sessionId).findLast((other) => other.fingerprint === fingerprint);
-      if (sent) return { ...call, callId: sent.callId };
+      const sentCall = sentCalls.of(call.sessionId).findLast((other) => other.fingerprint === fingerprint);
+      if (sentCall) return { ...call, callId: sentCall.callId };
       return usedIds.has(keyOf(call)) ? withNewId(call) : call;
     },
     clearTurnTerminal: (sessionId: string, endedAt: number) => sentCalls.clear(sessionId, endedAt),

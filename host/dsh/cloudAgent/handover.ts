@@ -113,7 +113,7 @@ export function createTaskHandover(deps: HandoverDeps) {
     const isRepeated = callIds.wasSent(call);
     const accepted = await sendRequest(delegation, request);
     if (!accepted.idempotentReplay || isRepeated) return accepted;
-    if (!(await isOfEarlierTurn(delegation, accepted))) return accepted;
+    if (!(await isEarlierTask(delegation, accepted))) return accepted;
     if (delegation.isCancelled)
       throw new CloudAgentError('unreachable', 'nobody waits for the task any more');
     notices.reportWork(delegation, false);
@@ -133,7 +133,7 @@ export function createTaskHandover(deps: HandoverDeps) {
   }
 
   /** True if the cloud has returned a task of an earlier turn instead of starting a new one. */
-  async function isOfEarlierTurn(
+  async function isEarlierTask(
     { access, capabilityId }: Delegation,
     { taskId, wasRetried }: Awaited<ReturnType<typeof sendRequest>>,
   ): Promise<boolean> {

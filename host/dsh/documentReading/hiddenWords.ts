@@ -38,12 +38,12 @@ export function maskNote(
   const userRequirements = settings?.supplementary ?? '';
   if (userRequirements.includes(note)) return '用户填写的补充要求';
   const pieces = note.match(/[\p{Script=Latin}\p{M}\d]+|./gsu) ?? [];
-  const isQuoted = (piece: string, index: number) =>
+  const isFromUser = (piece: string, index: number) =>
     [piece, (pieces[index - 1] ?? '') + piece, piece + (pieces[index + 1] ?? '')].some(
       (joinedPieces) => joinedPieces.length > 1 && userRequirements.includes(joinedPieces),
     );
   return maskText(
-    pieces.map((piece, index) => (isQuoted(piece, index) ? hide(piece) : piece)).join(''),
+    pieces.map((piece, index) => (isFromUser(piece, index) ? hide(piece) : piece)).join(''),
     words,
   );
 }

@@ -118,8 +118,8 @@ function isSectionCut(text: string, index: number, isLast: boolean): boolean {
  */
 function paragraphize({ text, parser }: ReadingMaterial): string[] {
   const parts = parser === PLAIN_TEXT_PARSER ? text.split(/\n{2,}/) : text.split('\n');
-  const isEmpty = parser !== PLAIN_TEXT_PARSER && parts.every((part) => part === '');
-  return isEmpty ? [text] : parts.map((part) => part.trim()).filter(Boolean);
+  const isTextEmpty = parser !== PLAIN_TEXT_PARSER && parts.every((part) => part === '');
+  return isTextEmpty ? [text] : parts.map((part) => part.trim()).filter(Boolean);
 }
 
 /**

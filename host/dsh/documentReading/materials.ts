@@ -101,7 +101,7 @@ async function readMaterial(
   file: WorkspaceFileEntry,
 ): Promise<ReadingMaterial | UnreadableFile> {
   const extension = file.extension.toLowerCase();
-  if (TEXT_EXTENSIONS.includes(extension)) return readText(context, file);
+  if (TEXT_EXTENSIONS.includes(extension)) return readTextFile(context, file);
   if (AV_EXTENSIONS.includes(extension))
     return { refusal: refuse('UNSUPPORTED', { message: AV_SKIP_REASON }), reason: AV_SKIP_REASON };
   const readResult = await readWorkspaceFileBytes(file, context.adapter, { isOfAnyKind: true });
@@ -112,7 +112,7 @@ async function readMaterial(
   return readWithWorker(workerFile);
 }
 
-async function readText(
+async function readTextFile(
   context: ReadingContext,
   file: WorkspaceFileEntry,
 ): Promise<ReadingMaterial | UnreadableFile> {

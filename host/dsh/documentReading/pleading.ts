@@ -9,7 +9,7 @@ import { normalizePartyName, removeUnmeantBlanks, unquotePartyNames } from '../e
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { idKey } from '../tools/idKey.ts';
-import { withFileNames } from '../tools/toolCall.ts';
+import { replaceMarkersInCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
 import {
@@ -213,7 +213,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
       if (refusal) return refusal;
       if (isOld) return savedMeanwhile;
       const name = replaceColons(textOrEmpty(filename) || `${DEFAULT_TITLE}.docx`);
-      const saved = await savePleading({ scope, sessionId, name, bytes });
+      const saved = await savePleadingFile({ scope, sessionId, name, bytes });
       return buildAnswer({
         status: 'rendered',
         ready,
@@ -234,7 +234,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
    * Saves the document. If the name is taken, `saveAndReportDocument` adds a number. If all numbers are taken, the
    * current time is added instead.
    */
-  async function savePleading(pleading: CreatedDocument) {
+  async function savePleadingFile(pleading: CreatedDocument) {
     try {
       return await saveAndReportDocument(deps, pleading);
     } catch (error) {
@@ -253,7 +253,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
       if (action === 'save') {
         const ownerScope = deps.ownerScope();
         return saves.runSave(formKeyOf(call), call, () =>
-          save(withFileNames(call), ownerScope, isAbandonedByAll),
+          save(replaceMarkersInCall(call), ownerScope, isAbandonedByAll),
         );
       }
       if (action === 'render') return render(call, isAbandonedByAll);

@@ -22,7 +22,7 @@ export interface ElementDraft {
   readonly subAgents: readonly string[];
 }
 
-export interface ElementDrafts {
+export interface DraftState {
   /** The latest saved draft comes first. */
   readonly drafts: readonly ElementDraft[];
   /** True if files were read or attached since the last save. They may be about other parties. */
@@ -35,7 +35,7 @@ export interface ElementDrafts {
 }
 
 /** True if the next values or the next document may be for other parties than the latest draft. */
-export const arePartiesUnclear = ({ hasNews, answer }: ElementDrafts): boolean => hasNews || answer === null;
+export const arePartiesUnclear = ({ hasNews, answer }: DraftState): boolean => hasNews || answer === null;
 
 /** Ids with these characters could lead to a file outside the folder, so no draft is saved for them. */
 const PATH_CHARACTERS = /[/\\\0]/;
@@ -56,11 +56,11 @@ export function createElementDrafts(getFolder: () => string) {
   }
 
   return {
-    readElementDrafts(sessionId: string, templateId: string): ElementDrafts {
+    readElementDrafts(sessionId: string, templateId: string): DraftState {
       const file = elementDraftPath(sessionId, templateId);
       return parseDrafts(file === null ? null : readJsonDocument(file));
     },
-    writeElementDrafts(sessionId: string, templateId: string, drafts: ElementDrafts): boolean {
+    writeElementDrafts(sessionId: string, templateId: string, drafts: DraftState): boolean {
       const file = elementDraftPath(sessionId, templateId);
       return file !== null && writeDrafts(file, drafts);
     },
@@ -103,7 +103,7 @@ function draftFilesOf(folder: string, sessionId: string): string[] {
 /** True for a file that was left behind when the application was killed while saving. */
 const isTemporary = (file: string) => file.endsWith('.tmp');
 
-function writeDrafts(file: string, { drafts, ...state }: ElementDrafts): boolean {
+function writeDrafts(file: string, { drafts, ...state }: DraftState): boolean {
   const [last, ...others] = drafts;
   try {
     replaceFile(file, JSON.stringify({ ...last, ...state, others }, null, 2));
@@ -113,7 +113,7 @@ function writeDrafts(file: string, { drafts, ...state }: ElementDrafts): boolean
   }
 }
 
-function parseDrafts(stored: unknown): ElementDrafts {
+function parseDrafts(stored: unknown): DraftState {
   if (!isRecord(stored)) return { drafts: [], hasNews: false, answer: '' };
   const { others, hasNews, answer, material } = stored;
   const drafts = [stored, ...(Array.isArray(others) ? others : [])].flatMap(
@@ -131,7 +131,7 @@ function parseDrafts(stored: unknown): ElementDrafts {
 function parseDraft(draft: unknown): ElementDraft | null {
   if (!isRecord(draft) || !isRecord(draft.values)) return null;
   const { repeatGroups, confirmed, missingCount, updatedAt, subAgents } = draft;
-  const values = Object.entries(draft.values).filter(([, value]) => isKnownValue(value));
+  const values = Object.entries(draft.values).filter(([, value]) => isRealValue(value));
   // Older versions also saved an empty draft for a form that the model had only read.
   if (values.length === 0 && updatedAt === '') return null;
   return {
@@ -151,4 +151,4 @@ function parseDraft(draft: unknown): ElementDraft | null {
  * False if the value is empty or contains a placeholder such as [已脱敏:身份证]. The model writes placeholders because it
  * can't see the real numbers.
  */
-const isKnownValue = (value: unknown): value is string => hasValue(value) && !hasPlaceholder(value);
+const isRealValue = (value: unknown): value is string => hasValue(value) && !hasPlaceholder(value);

@@ -10,7 +10,7 @@ import {
 } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
-import { arePartiesUnclear, type ElementDraft, type ElementDrafts } from './pleadingDrafts.ts';
+import { arePartiesUnclear, type DraftState, type ElementDraft } from './pleadingDrafts.ts';
 
 /** The model gives this answer if the values belong to a new case, which has no draft yet. */
 const ANOTHER_CASE = '另起';
@@ -21,7 +21,7 @@ const ANOTHER_CASE = '另起';
  */
 export function findDraft(
   fields: readonly ElementFieldView[],
-  draftState: ElementDrafts,
+  draftState: DraftState,
   givenValues: Readonly<Record<string, unknown>>,
   answer: string,
 ): { readonly draft: ElementDraft | null } | { readonly question: string } {
@@ -69,7 +69,8 @@ export function describeParties(fields: readonly ElementFieldView[], values: Ele
   return redactSensitiveContent(names).text || '当事人未填写';
 }
 
-function buildDraftQuestion(fields: readonly ElementFieldView[], { drafts, hasNews }: ElementDrafts): string {
+/** Asks the model, not the user, to which draft the values belong. */
+function buildDraftQuestion(fields: readonly ElementFieldView[], { drafts, hasNews }: DraftState): string {
   const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
   const reason = hasNews ? '读取了新的材料' : otherReason;
   const titles = new Set(drafts.map(({ values }) => describeParties(fields, values)));

@@ -15,7 +15,7 @@ import {
   hasPlaceholder,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
-import { arePartiesUnclear, type ElementDraft, type ElementDrafts } from './pleadingDrafts.ts';
+import { arePartiesUnclear, type DraftState, type ElementDraft } from './pleadingDrafts.ts';
 import { maskAndShorten } from './pleadingTemplate.ts';
 
 interface SaveInput {
@@ -37,7 +37,7 @@ interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missin
 /** Returns the changed draft and what to tell the model about it. `draft` is null if the save is for new parties. */
 export function computeDraftChange(
   fields: readonly ElementFieldView[],
-  draftState: ElementDrafts,
+  draftState: DraftState,
   draft: ElementDraft | null,
   given: SaveInput,
 ): DraftChange {
@@ -68,7 +68,7 @@ export function computeDraftChange(
   // Files that were read since the last save may contain newer numbers. Numbers are masked for the model, so tell it
   // which of them weren't changed.
   const unseenNumbers = hasNews
-    ? findFieldsWithNumbers(mergedValues).filter((id) => !Object.hasOwn(values, id))
+    ? findSensitiveFields(mergedValues).filter((id) => !Object.hasOwn(values, id))
     : [];
   return {
     draft: { values: mergedValues, repeatGroups, confirmed, ready, missingCount },
@@ -141,7 +141,7 @@ function removePlaceholders(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, removePlaceholders(member)]));
 }
 
-const findFieldsWithNumbers = (values: ElementValues): string[] =>
+const findSensitiveFields = (values: ElementValues): string[] =>
   Object.keys(values).filter((id) => redactSensitiveContent(values[id]).applied);
 
 /** Stands for the repeated parts in lists of field ids. */

@@ -1,5 +1,5 @@
 // A table of the tools that read or mask the user's files, with what is different for each. service.ts runs the tools.
-import type { ReadingToolId } from '../tools/toolFaces.ts';
+import type { DocumentReadingToolId } from '../tools/toolFaces.ts';
 
 interface ReadingTool {
   /** Shown to the user when he is asked whether the tool may use his files. */
@@ -13,7 +13,7 @@ interface ReadingTool {
 
 const COMMON_OUTPUT_STYLES = ['standard', 'brief', 'detailed'];
 
-export const READING_TOOLS: Readonly<Record<ReadingToolId, ReadingTool>> = {
+export const READING_TOOLS: Readonly<Record<DocumentReadingToolId, ReadingTool>> = {
   document_reading: {
     reason: '助手请求在本机读取一个本地文档用于阅读分析',
     outputStyles: COMMON_OUTPUT_STYLES,
@@ -52,7 +52,7 @@ export const READING_TOOLS: Readonly<Record<ReadingToolId, ReadingTool>> = {
   },
 };
 
-export const isReadingTool = (toolId: string): toolId is ReadingToolId =>
+export const isReadingTool = (toolId: string): toolId is DocumentReadingToolId =>
   Object.hasOwn(READING_TOOLS, toolId);
 
-export const readingToolOf = (toolId: ReadingToolId): ReadingTool => READING_TOOLS[toolId];
+export const readingToolOf = (toolId: DocumentReadingToolId): ReadingTool => READING_TOOLS[toolId];

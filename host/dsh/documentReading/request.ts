@@ -4,7 +4,7 @@ import { LF_ID_PATTERN } from '#shared/workspaceResourceRef.ts';
 import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, type ToolCall, toolCallOf } from '../tools/toolCall.ts';
-import type { ReadingToolId } from '../tools/toolFaces.ts';
+import type { DocumentReadingToolId } from '../tools/toolFaces.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { isReadingTool, READING_TOOLS } from './readingTools.ts';
 
@@ -34,7 +34,7 @@ export function refuse(
 
 /** A call to one of the tools in `READING_TOOLS`. */
 export interface MaterialCall extends ToolCall {
-  readonly toolId: ReadingToolId;
+  readonly toolId: DocumentReadingToolId;
 }
 
 export function readMaterialCall(body: string): MaterialCall | ToolEndpointOutcome {

@@ -2,7 +2,7 @@
 import { isBlank, textOrEmpty } from '#shared/text.ts';
 import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
-import { refuseCall, type ToolCall, withFileNames } from '../tools/toolCall.ts';
+import { refuseCall, replaceMarkersInCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { type GenerateFormat, isGenerateFormat } from './outputs.ts';
 
@@ -40,7 +40,7 @@ export interface DocumentRequest {
 }
 
 export function readDocumentRequest(call: ToolCall): DocumentRequest | ToolEndpointOutcome {
-  const { input } = withFileNames(call);
+  const { input } = replaceMarkersInCall(call);
   const action = ACTIONS.find((known) => known === input.action);
   if (!action) return refuse('BAD_REQUEST');
   const resourceId = textOrEmpty(input.resourceId);

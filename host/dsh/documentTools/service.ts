@@ -164,7 +164,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
         manager.cancel(requestId);
         return refuse('CANCELLED');
       }
-      const outcome = await invokeWorker(worker, CAPABILITY_BY_ACTION[request.action], file, {
+      const outcome = await invokeWorker(worker, WORKER_CAPABILITY_BY_ACTION[request.action], file, {
         request_id: requestId,
         ...(request.action === 'generate' && { output_format: request.format }),
       });
@@ -242,7 +242,11 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
   };
 }
 
-const CAPABILITY_BY_ACTION = { read: 'read', convert_to_pdf: 'convert', generate: 'generate' } as const;
+const WORKER_CAPABILITY_BY_ACTION = {
+  read: 'read',
+  convert_to_pdf: 'convert',
+  generate: 'generate',
+} as const;
 
 async function loadFile(
   ref: Pick<WorkerFile, 'workspaceId' | 'fileId'>,

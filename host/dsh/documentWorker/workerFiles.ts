@@ -1,7 +1,7 @@
 // Sends files of the workspace to the document worker, and asks the worker to read or convert them.
 import { hash } from 'node:crypto';
 import { isRecord, ownValue, textOrEmpty } from '#shared/text.ts';
-import { isReadAsText } from '#shared/workspaceResourceRef.ts';
+import { hasReadableText } from '#shared/workspaceResourceRef.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 import { documentFormatForExtension, isWorkerExtension } from './fileFormats.ts';
@@ -61,7 +61,7 @@ export async function readWorkspaceFileBytes(
  * `workspace_read` can't read files of this type.
  */
 export const fileIdForReadingOn = ({ extension, fileId }: Pick<WorkerFile, 'extension' | 'fileId'>) =>
-  isReadAsText(extension) ? { fileId } : {};
+  hasReadableText(extension) ? { fileId } : {};
 
 /**
  * Returns a version of `call` that fails after the user has signed out. Without this check, the worker could process

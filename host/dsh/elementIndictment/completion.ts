@@ -3,9 +3,9 @@
 import { isBlank } from '#shared/text.ts';
 
 const MAX_MISSING_LABELS = 10;
-const OWNERSHIP_KIND = 'organization_ownership_choice';
+const OWNERSHIP_CHOICE_KIND = 'organization_ownership_choice';
 /** Fields of these kinds belong to groups. One value is enough for a whole group. */
-const ORGANIZATION_GROUP_KINDS: readonly string[] = ['organization_type_choice', OWNERSHIP_KIND];
+const ORGANIZATION_GROUP_KINDS: readonly string[] = ['organization_type_choice', OWNERSHIP_CHOICE_KIND];
 const OWNERSHIP_OTHER_KIND = 'ownership_other_detail';
 const POLICE_CHOICE_KIND = 'police_assistance_choice';
 const POLICE_CLUES_KIND = 'police_assistance_clues';
@@ -48,7 +48,7 @@ export function evaluateElementCompletion(
   const isChosen = (kind: string, value: string) =>
     fields.some((field) => field.semantic_kind === kind && valueIn(field) === value);
   const needsClues = isChosen(POLICE_CHOICE_KIND, '是');
-  const needsOwnership = isChosen(OWNERSHIP_KIND, '其他');
+  const needsOwnership = isChosen(OWNERSHIP_CHOICE_KIND, '其他');
   const isNeeded = (field: ElementFieldView) => {
     if (isGrouped(field)) return !filledGroups.has(groupKeyOf(field));
     if (field.semantic_kind === POLICE_CLUES_KIND) return needsClues;

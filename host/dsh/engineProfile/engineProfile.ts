@@ -164,11 +164,11 @@ async function initialiseProfile(
 }
 
 export function withTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock, label: string): Promise<T> {
-  const workWithErrorObjects = work.catch((error: unknown) => {
+  const wrappedWork = work.catch((error: unknown) => {
     throw toError(error);
   });
   return withTimeLimit(
-    workWithErrorObjects,
+    wrappedWork,
     timeoutMs,
     () => new Error(`${label} timed out after ${timeoutMs}ms`),
     clock,
@@ -228,7 +228,7 @@ function preparePersona(
   const { config, logger } = deps;
   const fsToolsEnabled = config.fsTools?.enabled === true;
   if (dshEngineAtLeast02(engineVersion)) {
-    return { firstRows: buildPresetRows(deps, dshRoot, engineVersion, fsToolsEnabled), lastRows: [] };
+    return { firstRows: buildPresetPatchRows(deps, dshRoot, engineVersion, fsToolsEnabled), lastRows: [] };
   }
   const layer = {
     fs: deps.profileAssemblyFs ?? realProfileAssemblyFs,
@@ -248,7 +248,7 @@ function preparePersona(
  * Returns the patch row that replaces the persona and removes unsafe tools in engines from version 0.2 on. Returns no
  * row if the engine has no standard preset.
  */
-function buildPresetRows(
+function buildPresetPatchRows(
   deps: EngineProfileDeps,
   dshRoot: string,
   engineVersion: string | null,

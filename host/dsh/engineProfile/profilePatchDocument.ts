@@ -57,7 +57,7 @@ export function sessionTitlePatchRow(route: ModelGatewayRoute): string {
     `    maxOutputTokens: ${DSH_SESSION_TITLE_MAX_OUTPUT_TOKENS}`,
     '    timeoutMs: 60000',
     `    provider: ${route.routeId}`,
-    `    model: ${chooseAlias(route, TITLE_MODEL_ALIAS)}`,
+    `    model: ${chooseModelAlias(route, TITLE_MODEL_ALIAS)}`,
   ].join('\n');
 }
 
@@ -69,11 +69,11 @@ export function agentDefaultModelPatchRow(route: ModelGatewayRoute): string {
     '- id: agent-default-model',
     '  config:',
     `    provider: ${route.routeId}`,
-    `    model: ${chooseAlias(route, DEFAULT_MODEL_ALIAS)}`,
+    `    model: ${chooseModelAlias(route, DEFAULT_MODEL_ALIAS)}`,
   ].join('\n');
 }
 
-function chooseAlias(route: ModelGatewayRoute, wantedAlias: string): string {
+function chooseModelAlias(route: ModelGatewayRoute, wantedAlias: string): string {
   return route.modelAliases.includes(wantedAlias)
     ? wantedAlias
     : (route.modelAliases[0] ?? DEFAULT_MODEL_ALIAS);

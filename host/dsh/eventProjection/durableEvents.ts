@@ -36,7 +36,7 @@ const HANDLER_BY_TYPE: Readonly<Record<SupportedSourceEventType, Handler>> = {
   'tool/call': handleToolCall,
   'tool/result': handleToolResult,
   'user/message': handleUserMessage,
-  'deliverables/presented': handlePresentedFiles,
+  'deliverables/presented': countPresentedEvent,
 };
 
 export function applyDurableEvent(fold: SessionFold, raw: unknown): ProjectionBatch {
@@ -204,7 +204,7 @@ function handleUserMessage(fold: SessionFold, event: DshWireDurableEvent): void 
 }
 
 /** Checks and counts the event. `subscriptionPipeline.ts` reports the files. */
-function handlePresentedFiles(fold: SessionFold, event: DshWireDurableEvent): void {
+function countPresentedEvent(fold: SessionFold, event: DshWireDurableEvent): void {
   const presented = extractPresentedFiles(event.data);
   if (presented === null) {
     incrementCount(fold.state.ignoredKnownEventCounts, 'deliverables/presented(unparsable)');

@@ -31,7 +31,7 @@ export const DTO_REJECTION_POLICY_REVISION = 'S6-01C-r1';
 /** Events that aren't sent to the page, because it doesn't use them. */
 export const DEFERRED_EVENT_TYPES = Object.freeze(['resource.bound', 'resource.unbound'] as const);
 
-const TERMINAL_FALLBACK_MESSAGE = '本轮回答的终态事件未通过下发校验，已按失败收口';
+const INVALID_END_MESSAGE = '本轮回答的终态事件未通过下发校验，已按失败收口';
 const MAX_PROGRESS_STAGE_LENGTH = 64;
 const MAX_PROGRESS_CAPABILITY_ID_LENGTH = 64;
 
@@ -145,7 +145,7 @@ export function terminalFallbackDto({
     sessionId,
     turnId: `guarded:${seq}`,
     code: ERROR_CODES.MODEL_UPSTREAM_ERROR,
-    message: TERMINAL_FALLBACK_MESSAGE,
+    message: INVALID_END_MESSAGE,
   };
 }
 

@@ -50,7 +50,7 @@ export type RefusedDeliverables = Pick<PresentedDeliverables, 'turnId' | 'presen
   readonly files: readonly Pick<PresentedFile, 'path'>[];
 };
 
-export interface Delivery {
+export interface DeliveryInfo {
   /** True if the events happened before the follow stream was opened. False for live events. */
   readonly replayed: boolean;
   /** When the engine recorded these events, in milliseconds since the epoch. Missing if unknown. */
@@ -60,7 +60,7 @@ export interface Delivery {
 export interface SubscriptionPipelineOptions {
   readonly sessionId: string;
   readonly logger?: PipelineLogger;
-  readonly onEvents: (events: readonly DshProjectedEventDto[], delivery: Delivery) => void;
+  readonly onEvents: (events: readonly DshProjectedEventDto[], delivery: DeliveryInfo) => void;
   readonly onPresented?: (presented: PresentedDeliverables) => void;
   readonly onPresentedRefused?: (refused: RefusedDeliverables) => void;
   readonly onRunningTurnsChange?: (count: number) => void;

@@ -62,13 +62,14 @@ export function extractToolResult(data: unknown, seq: number): ToolResultInfo | 
   const message = isRecord(data.message) ? data.message : {};
   const source = isRecord(message.source) ? message.source : {};
   const content: readonly unknown[] = Array.isArray(message.content) ? message.content : [];
-  const item = content.filter(isRecord).find((part) => part.type === 'tool-result') ?? {};
-  const isError = isFailedResult(data, item);
+  const resultPart = content.filter(isRecord).find((part) => part.type === 'tool-result') ?? {};
+  const isError = isFailedResult(data, resultPart);
   return {
-    callId: firstNonEmptyString([data.callId, data.id, source.callId, item.toolCallId]) ?? callIdFromSeq(seq),
+    callId:
+      firstNonEmptyString([data.callId, data.id, source.callId, resultPart.toolCallId]) ?? callIdFromSeq(seq),
     toolId: toolIdOf(data),
     isError,
-    errorCode: isError ? detectFailureCopyCode(errorTextCandidates(data, item)) : null,
+    errorCode: isError ? detectFailureCopyCode(errorTextCandidates(data, resultPart)) : null,
   };
 }
 
@@ -81,16 +82,16 @@ function callIdFromSeq(seq: number): string {
 }
 
 /** An error text always means failure. An error object means failure only if there is no `isError` flag. */
-function isFailedResult(data: Record<string, unknown>, item: Record<string, unknown>): boolean {
-  const flag = data.isError ?? item.isError;
+function isFailedResult(data: Record<string, unknown>, resultPart: Record<string, unknown>): boolean {
+  const flag = data.isError ?? resultPart.isError;
   if (isFilled(data.error)) return true;
   return flag === true || (flag === undefined && isRecord(data.error));
 }
 
-function errorTextCandidates(data: Record<string, unknown>, item: Record<string, unknown>): string[] {
-  return [data.error, item.error]
+function errorTextCandidates(data: Record<string, unknown>, resultPart: Record<string, unknown>): string[] {
+  return [data.error, resultPart.error]
     .map((error) => (isRecord(error) ? error.code : error))
-    .concat(item.result)
+    .concat(resultPart.result)
     .filter((text) => typeof text === 'string');
 }
 

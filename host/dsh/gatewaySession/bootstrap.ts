@@ -51,7 +51,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
   const runByRequestId = new Map<string, { signIn: SignIn; outcome: Promise<GatewayBootstrapOutcome> }>();
 
   async function bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome> {
-    const problem = findProblem(input);
+    const problem = findInputProblem(input);
     if (problem !== null)
       return { ok: false, failure: { kind: 'invalid-request', message: problem, retryable: false } };
     const signIn = parts.ensureSignIn(input.voktToken);
@@ -178,7 +178,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
   return { bootstrap, clearRecentResults: () => summaryByRequestId.clear() };
 }
 
-function findProblem(input: GatewayBootstrapInput): string | null {
+function findInputProblem(input: GatewayBootstrapInput): string | null {
   const { requestId, voktToken, deviceId, modelAliases } = input;
   if (!isDtoId(requestId)) return 'requestId must be a non-empty id';
   if (!isIdentifier(voktToken, VOKT_TOKEN_MAX_LENGTH)) return 'voktToken must be a non-empty opaque token';

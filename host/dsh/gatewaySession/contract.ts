@@ -22,7 +22,7 @@ export const RENEW_THRESHOLD_MS = 30 * MINUTE_MS;
 /** How long to wait before checking the credential again if it couldn't be renewed or replaced. */
 export const IDLE_RECHECK_INTERVAL_MS = 5 * MINUTE_MS;
 /** Timers for the credential run at most this long: a long timer is late after a sleep or a change of the clock. */
-export const CLOCK_CHECK_INTERVAL_MS = MINUTE_MS;
+export const MAX_TIMER_MS = MINUTE_MS;
 /** Smaller differences between this computer's clock and the gateway's clock are ignored. */
 export const MAX_CLOCK_DIFFERENCE_MS = 5 * MINUTE_MS;
 export const GATEWAY_CALL_TIMEOUT_MS = 10_000;

@@ -2,10 +2,10 @@
 import { randomUUID } from 'node:crypto';
 import type { TimerHandle } from '../../common/clock.ts';
 import {
-  CLOCK_CHECK_INTERVAL_MS,
   CREDENTIAL_ABSOLUTE_TTL_MS,
   MAX_CLOCK_DIFFERENCE_MS,
   MAX_CONSECUTIVE_FAILURES,
+  MAX_TIMER_MS,
 } from './contract.ts';
 import {
   type GatewayCredential,
@@ -100,7 +100,7 @@ export function createCredentialKeeper(
 
   function scheduleCheckAt(dueAt: number): void {
     const startedAt = clock.now();
-    const timerDueAt = Math.min(dueAt, startedAt + CLOCK_CHECK_INTERVAL_MS);
+    const timerDueAt = Math.min(dueAt, startedAt + MAX_TIMER_MS);
     checkTimer = clock.setTimeout(() => {
       const now = clock.now();
       // If the clock was set back, correct the times that were calculated with the old clock.

@@ -16,7 +16,7 @@ import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
 import { loadAndPersistRefusedFiles } from '../tools/guardedFiles.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
-import { aiReadOf, type Bridge, type BridgeParts } from './bridge.ts';
+import { aiReadOf, type Bridge, type ReplaceableParts } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import { handleSubscriptionEnd } from './following/subscriptions.ts';
 import { waitUntilTurnsKnown } from './following/turnNews.ts';
@@ -33,7 +33,7 @@ import { createShownCitations } from './turns/shownCitations.ts';
 export function createBridge(deps: DshIpcBridgeDeps): Bridge {
   const { clock = realClock } = deps;
   const logger = createBridgeLogger(deps);
-  const state: Omit<Bridge, keyof BridgeParts> = {
+  const state: Omit<Bridge, keyof ReplaceableParts> = {
     deps,
     clock,
     env: deps.env ?? process.env,
@@ -62,7 +62,7 @@ export function createBridge(deps: DshIpcBridgeDeps): Bridge {
   };
   // The parts need the bridge itself, so they are added last.
   const bridge = state as Bridge;
-  const parts: BridgeParts = {
+  const parts: ReplaceableParts = {
     promptFiles: createPromptFiles(bridge),
     decisions: createUserDecisions(bridge),
     documentWorker: createBridgeDocumentWorker(bridge),

@@ -30,13 +30,13 @@ import type { ShownCitations } from './turns/shownCitations.ts';
  * The parts of the bridge that tests can replace. Read them from the bridge each time you use them, because tests
  * replace them after `createBridge`.
  */
-export interface BridgeParts {
+export interface ReplaceableParts {
   readonly promptFiles: PromptFiles;
   readonly decisions: UserDecisions;
   readonly documentWorker: BridgeDocumentWorker;
 }
 
-export interface Bridge extends BridgeParts {
+export interface Bridge extends ReplaceableParts {
   readonly deps: DshIpcBridgeDeps;
   readonly clock: Clock;
   readonly env: NodeJS.ProcessEnv;

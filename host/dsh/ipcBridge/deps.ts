@@ -1,7 +1,7 @@
 // What the agent bridge gets from outside. The application passes `ShellBridgeDeps`. The other options have defaults
 // that tests can replace.
 import type { DshBridgeChannel, DshBridgeResult } from '#shared/protocol/bridgeTables.ts';
-import type { Caller, CallerPage } from '../../common/callerCheck.ts';
+import type { Caller, PageLike } from '../../common/callerCheck.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { ApprovalGrantStore, ApprovalWorkspaceContext } from '../../localWorkspace/access.ts';
 import type {
@@ -59,7 +59,7 @@ export type BridgeGatewaySession = Pick<GatewaySessionManager, 'canStartNewTurn'
   Partial<Pick<GatewaySessionManager, 'health' | 'trackInFlight' | 'noteObservedActiveTurns'>>;
 
 /** The main window's page. */
-export interface BridgePage extends CallerPage {
+export interface BridgePage extends PageLike {
   send(channel: string, payload: unknown): void;
 }
 

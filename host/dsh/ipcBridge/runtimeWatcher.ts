@@ -4,7 +4,7 @@ import type { SidecarState } from '../sidecarManager.ts';
 import type { Bridge } from './bridge.ts';
 import type { EngineManager } from './deps.ts';
 import { failRunningTurns } from './following/subscription.ts';
-import { purgeLogsAgain } from './services/durableLogs.ts';
+import { purgeFilesAgain } from './services/durableLogs.ts';
 import { dropSentPrompts } from './turns/clearing.ts';
 import { synthesizedTurnFailureFor } from './turns/turnFailures.ts';
 
@@ -51,7 +51,7 @@ function handleEngineState(bridge: Bridge, state: SidecarState): void {
     code: 'runtime-unavailable',
     message: 'sidecar runtime left ready state',
   });
-  purgeLogsAgain(bridge);
+  purgeFilesAgain(bridge);
 }
 
 /**

@@ -7,7 +7,7 @@ import { createResourceContextStore } from '../resourceContext/index.ts';
 import type { SidecarFollowHandlers } from '../sidecarClient/sidecarStreams.ts';
 import type { SidecarState } from '../sidecarManager.ts';
 import { createBridge } from './assembly.ts';
-import type { Bridge, BridgeParts } from './bridge.ts';
+import type { Bridge, ReplaceableParts } from './bridge.ts';
 import type { BridgeGatewaySession, DshIpcBridgeDeps, EngineClient, EngineManager } from './deps.ts';
 import { ok } from './results.ts';
 import type { UserDecisions } from './services/userDecisions.ts';
@@ -112,7 +112,7 @@ export function createTestBridge(
   options: {
     deps?: Partial<DshIpcBridgeDeps>;
     /** Returns parts that replace the bridge's own. By default, the agent can't ask the user anything. */
-    parts?: (bridge: Bridge) => Partial<BridgeParts>;
+    parts?: (bridge: Bridge) => Partial<ReplaceableParts>;
     client?: Partial<EngineClient>;
   } = {},
 ) {

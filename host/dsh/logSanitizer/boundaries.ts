@@ -2,4 +2,4 @@
  * The characters that may come right before a credential, a path or a file name, for use in a character class. Chinese
  * punctuation is included because no space follows it.
  */
-export const BOUNDARY_CHARACTERS = `\\s"'([{<,;:|\`，。：；、（「『【《“‘—`;
+export const PRECEDING_CHARACTERS = `\\s"'([{<,;:|\`，。：；、（「『【《“‘—`;

@@ -1,7 +1,7 @@
 // Masks credentials in log texts. Some are recognized by their own form, such as `sk-…`, others by the name before
 // them, such as `password=…`.
 import { REDACTED_PLACEHOLDER as REDACTED } from '../redaction.ts';
-import { BOUNDARY_CHARACTERS } from './boundaries.ts';
+import { PRECEDING_CHARACTERS } from './boundaries.ts';
 
 /**
  * Matches a JSON Web Token, and also a word that only begins like one: the part from the first dot on is optional. Such
@@ -23,7 +23,7 @@ export function maskApiKeys(text: string): string {
 }
 
 const HEADER_NAMES = 'authorization|vokt-auth|x-vokt-token|cookie|set-cookie';
-const CREDENTIAL_HEADER = new RegExp(`(^|[${BOUNDARY_CHARACTERS}])(${HEADER_NAMES})\\s*:\\s*[^\\n]+`, 'gi');
+const CREDENTIAL_HEADER = new RegExp(`(^|[${PRECEDING_CHARACTERS}])(${HEADER_NAMES})\\s*:\\s*[^\\n]+`, 'gi');
 
 export function maskCredentialHeaders(text: string): string {
   return text.replace(CREDENTIAL_HEADER, `$1$2: ${REDACTED}`);
@@ -50,7 +50,7 @@ const QUOTE = `\\\\*["']`;
  * `maskCredentialHeaders` has already masked the headers without quotes.
  */
 const PAIR_START = new RegExp(
-  `((?:^|[${BOUNDARY_CHARACTERS}?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
+  `((?:^|[${PRECEDING_CHARACTERS}?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
   'gi',
 );
 /** White space. In JSON inside JSON, a line break is written as a backslash and an "n". */

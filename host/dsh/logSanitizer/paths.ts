@@ -1,6 +1,6 @@
 // Removes from log texts what identifies the user's files: `local://` references, names of documents, home folders and
 // the folders of paths.
-import { BOUNDARY_CHARACTERS } from './boundaries.ts';
+import { PRECEDING_CHARACTERS } from './boundaries.ts';
 
 export function maskLocalReferences(text: string): string {
   return text.replace(/local:\/\/[^\s"'<>)\]]+/gi, 'local://<ref>');
@@ -12,7 +12,7 @@ const USER_DOC_EXTENSIONS = [
   ...['mp3', 'mp4', 'wav', 'm4a', 'aac', 'avi', 'mov', 'zip', 'rar', '7z', 'tar', 'gz'],
 ];
 const DOCUMENT_NAME = new RegExp(
-  `(^|[${BOUNDARY_CHARACTERS}=/])[^\\s"'<>|()[\\]{},;=]{1,200}?\\.(${USER_DOC_EXTENSIONS.join('|')})` +
+  `(^|[${PRECEDING_CHARACTERS}=/])[^\\s"'<>|()[\\]{},;=]{1,200}?\\.(${USER_DOC_EXTENSIONS.join('|')})` +
     `(?=$|[\\s"')\\]}>,;:.!?！？。…，；：、）」』】》”’])`,
   'gi',
 );
@@ -23,7 +23,7 @@ export function maskDocumentNames(text: string): string {
 
 /** The folders before a document's name, including the drive or server. */
 const FOLDERS_BEFORE_NAME = new RegExp(
-  `(?:[a-z]+:(?=//)|\\b[a-z]:)?[^${BOUNDARY_CHARACTERS}=\\\\/]*[\\\\/](?:.*[\\\\/])?`,
+  `(?:[a-z]+:(?=//)|\\b[a-z]:)?[^${PRECEDING_CHARACTERS}=\\\\/]*[\\\\/](?:.*[\\\\/])?`,
   'i',
 );
 
@@ -36,7 +36,7 @@ export function maskDocumentFolders(text: string): string {
 }
 
 /** What may come before a path. The colon of a drive, as in `C:/x`, doesn't count, because it belongs to the path. */
-const PATH_BOUNDARY = `(^|[${BOUNDARY_CHARACTERS}=?&](?<!\\b[A-Za-z]:))`;
+const PATH_BOUNDARY = `(^|[${PRECEDING_CHARACTERS}=?&](?<!\\b[A-Za-z]:))`;
 const USER_NAME_END = `\\s/"'<>)\\]{},;`;
 const UNIX_HOME = new RegExp(`${PATH_BOUNDARY}/(?:Users|home)/[^${USER_NAME_END}]+`, 'g');
 /** A home folder on Windows, such as `C:\Users\name`. In JSON, each backslash is doubled. */
@@ -53,16 +53,16 @@ const PATH_ROOTS = [
   ...['Users', 'home', 'private', 'tmp', 'var', 'opt', 'usr', 'etc', 'Applications', 'Library'],
   ...['System', 'Volumes', 'mnt', 'srv', 'data', 'media', 'root', 'proc', 'sys', 'dev'],
 ];
-const PATH_SEGMENT_END = `\\s"'<>|\`()[\\]},:;`;
+const PATH_END = `\\s"'<>|\`()[\\]},:;`;
 /** A colon ends the path, except after a drive letter at its beginning: `file:///C:/…`. */
-const FILE_URL = new RegExp(`file:/{2,}((?:[a-z]:(?=/))?[^\\\\${PATH_SEGMENT_END}]+)`, 'gi');
+const FILE_URL = new RegExp(`file:/{2,}((?:[a-z]:(?=/))?[^\\\\${PATH_END}]+)`, 'gi');
 const UNIX_PATH = new RegExp(
-  `${PATH_BOUNDARY}((?:~|/(?:${PATH_ROOTS.join('|')})(?![\\w-]))(?:/[^${PATH_SEGMENT_END}]*)?)`,
+  `${PATH_BOUNDARY}((?:~|/(?:${PATH_ROOTS.join('|')})(?![\\w-]))(?:/[^${PATH_END}]*)?)`,
   'g',
 );
 /** A path on a drive, in the home folder (`~\…`) or in a shared folder of another computer (`\\computer\…`). */
 const WINDOWS_PATH = new RegExp(
-  `${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\|\\\\{2,}(?=[^\\\\${PATH_SEGMENT_END}]+\\\\))[^${PATH_SEGMENT_END}]*)`,
+  `${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\|\\\\{2,}(?=[^\\\\${PATH_END}]+\\\\))[^${PATH_END}]*)`,
   'gi',
 );
 

@@ -168,7 +168,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   }
 
   /** Describes the request for the log. */
-  function requestKindOf(approvalId: string): string {
+  function loggedKindOf(approvalId: string): string {
     const request = desk.find(approvalId);
     if (request) return request.eventId === null ? 'local' : 'waterfall';
     return desk.isSettled(approvalId) ? 'terminal' : 'unknown';
@@ -190,7 +190,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
 
     async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<AnswerOutcome> {
       const request = desk.find(approvalId);
-      const kind = requestKindOf(approvalId);
+      const kind = loggedKindOf(approvalId);
       const isAllowed = decision === 'allow-once';
       const outcome = await desk.answer(approvalId, isAllowed ? 'allowed-once' : 'rejected', (answered) => {
         if (isAllowed && grant) recordGrant(grant, answered);

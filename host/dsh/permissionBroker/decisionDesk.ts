@@ -42,7 +42,7 @@ export interface EngineAnswer<Answer> {
   readonly value: Answer;
 }
 
-export type FailClosedReason = 'stream-down' | 'generation-reset';
+export type DisconnectReason = 'stream-down' | 'generation-reset';
 
 export interface AnswerOutcome {
   readonly status: 'answered' | 'duplicate' | 'settled' | 'not-found' | 'send-failed';
@@ -80,7 +80,7 @@ interface Settlement<Request> {
   readonly unanswered?: Request;
 }
 
-const DEFAULT_RETENTION = 256;
+const DEFAULT_MAX_SETTLED = 256;
 const SEND_FAILED: AnswerOutcome = { status: 'send-failed', errorCode: 'result-send-failed' };
 
 export function buildEngineRequestId(prefix: string, clientId: string, eventId: string): string {
@@ -247,7 +247,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   /** Cancels all waiting requests, because the engine is no longer connected. */
-  failClosed(reason: FailClosedReason): void {
+  failClosed(reason: DisconnectReason): void {
     this.#isConnected = false;
     for (const pending of [...this.#pending.values()]) this.#withdraw(pending, pending);
     if (reason === 'generation-reset') {
@@ -270,7 +270,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return {
       noteReady: (clientId: string): void => this.noteReady(clientId),
       noteCancel: (eventId: string): void => this.noteCancel(eventId),
-      failClosed: (reason: FailClosedReason): void => this.failClosed(reason),
+      failClosed: (reason: DisconnectReason): void => this.failClosed(reason),
       endTurn: (sessionId: string, endedAt?: number): void => this.endTurn(sessionId, endedAt),
       pendingCount: (): number => this.pending.length,
       hasPending: (sessionId: string): boolean =>
@@ -302,7 +302,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     this.#stopTimer(pending);
     this.#pending.delete(id);
     this.#settled.set(id, settlement);
-    dropOldest(this.#settled, this.#deps.retention ?? DEFAULT_RETENTION);
+    dropOldest(this.#settled, this.#deps.retention ?? DEFAULT_MAX_SETTLED);
   }
 
   #startTimer(pending: PendingRequest<Request>): void {

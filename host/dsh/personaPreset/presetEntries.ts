@@ -113,8 +113,8 @@ function entryId(block: readonly string[]): string | null {
   // With a space in place of the dash, all keys of the entry have the same indent.
   const lines = [block[0].replace('-', ' '), ...block.slice(1)];
   const indent = indentOf(lines.find(isSignificant) ?? '');
-  const idLine = lines.findIndex((line) => indentOf(line) === indent && ENTRY_ID.test(line));
-  return idLine === -1 ? null : (valuesOf(ENTRY_ID, lines.slice(idLine))[0] ?? null);
+  const idLineIndex = lines.findIndex((line) => indentOf(line) === indent && ENTRY_ID.test(line));
+  return idLineIndex === -1 ? null : (valuesOf(ENTRY_ID, lines.slice(idLineIndex))[0] ?? null);
 }
 
 /** Returns all ids in the lines, including those of nested entries. */

@@ -71,7 +71,7 @@ export function buildResourceTurnContext(prompt: {
   const { userText = '', files } = prompt;
   const durableResourceRefs = files.map(formatDurableResourceMarkerLine);
   return Object.freeze({
-    modelContext: sealModelContext(formatModelContextBlock(files)),
+    modelContext: createModelContext(formatModelContextBlock(files)),
     durableUserText: userText,
     durableResourceRefs: Object.freeze(durableResourceRefs),
     auditMetadata: Object.freeze(files.map(buildAuditItem)),
@@ -101,7 +101,7 @@ function buildFileSection(file: AttachedFile): FramedSection {
 }
 
 /** Keeps the text in a closure, so that it doesn't appear when the context is logged or serialized. */
-function sealModelContext(text: string): SensitiveModelContext {
+function createModelContext(text: string): SensitiveModelContext {
   return Object.freeze({
     kind: 'dsh-sensitive-model-context',
     sensitive: true,

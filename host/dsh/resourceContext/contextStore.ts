@@ -15,14 +15,14 @@ export interface ResourceContext {
   readonly auditMetadata: readonly ResourceAuditItem[];
 }
 
-export interface ResourceContextRegistration extends ResourceContext {
+export interface NewResourceContext extends ResourceContext {
   /** True if the prompt's turn hasn't started yet. Call `markStarted` when the turn starts. */
   readonly isWaiting?: boolean;
 }
 
 export interface ResourceContextStore {
   /** Returns false and changes nothing if the prompt already has an entry. */
-  register(registration: ResourceContextRegistration): boolean;
+  register(registration: NewResourceContext): boolean;
   /** Marks a waiting prompt as running. From then on, its entry can expire and is removed when the turn ends. */
   markStarted(sessionId: string, requestId: string): void;
   unregister(sessionId: string, requestId: string): boolean;

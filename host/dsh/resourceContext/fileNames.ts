@@ -23,7 +23,7 @@ export interface NamedFile {
 type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
 /** Shown to the model in place of an attachment's real folder, which has an internal name. */
-const ATTACHMENT_FOLDERS = ['对话附件'];
+const SHOWN_ATTACHMENT_FOLDERS = ['对话附件'];
 /** In a large case, shown as the folder of a file that is directly in the workspace folder. */
 const TOP_FOLDER_NAME = '根目录';
 /** At least this many characters are left for the folders, however long the file name is. */
@@ -116,11 +116,13 @@ export function createNameDistinguisher(
       node = parent?.folders.get(folder);
       return parent && parent.namesakeCount > (node?.namesakeCount ?? 0) ? { folder, parent } : [];
     });
-    const allFolders = joinFolders(differingFolders.map(({ folder }) => folder));
-    if (allFolders === '') return {};
+    const joinedFolders = joinFolders(differingFolders.map(({ folder }) => folder));
+    if (joinedFolders === '') return {};
     const availableLength = lengthLeftForFolders(file);
     const shownFolders =
-      allFolders.length > availableLength ? joinFolders(differingFolders.map(distinctPartOf)) : allFolders;
+      joinedFolders.length > availableLength
+        ? joinFolders(differingFolders.map(distinctPartOf))
+        : joinedFolders;
     return { nameForModel: `${cutText(shownFolders, availableLength)} ${file.name}` };
   };
 }
@@ -179,7 +181,7 @@ const comparableName = ({ name }: ListedFile): string => formatNameForList(name)
 
 /** Returns the names of the file's folders, the outermost first. */
 const foldersOf = ({ area, relative_path }: ListedFile): readonly string[] =>
-  area === SESSION_ATTACHMENT_AREA ? ATTACHMENT_FOLDERS : relative_path.split('/').slice(0, -1);
+  area === SESSION_ATTACHMENT_AREA ? SHOWN_ATTACHMENT_FOLDERS : relative_path.split('/').slice(0, -1);
 
 /**
  * Returns a function that checks whether a file matches the query. The query may be any part of the file's name, or

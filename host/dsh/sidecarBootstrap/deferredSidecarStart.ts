@@ -91,7 +91,7 @@ export function createDeferredSidecarStartController(
     attemptStart('pc effective config gate exhausted');
   };
 
-  const startConfigGate = (): boolean => {
+  const startApplyingConfig = (): boolean => {
     if (epoch.configApplied || epoch.gateRunning) return false;
     epoch.gateRunning = true;
     void applyConfigThenStart(epoch);
@@ -101,8 +101,8 @@ export function createDeferredSidecarStartController(
   return {
     notifyCredentialAvailable() {
       epoch.credentialReady = true;
-      const hasGateStarted = startConfigGate();
-      return attemptStart('credential available') || (hasGateStarted && !isEngineActive());
+      const hasStartedApplying = startApplyingConfig();
+      return attemptStart('credential available') || (hasStartedApplying && !isEngineActive());
     },
     notifyPcEffectiveConfigApplied() {
       epoch.configApplied = true;

@@ -20,7 +20,7 @@ async function startWithoutTools() {
     restartWhenIdle: (isStillWanted) => testSession.session.restartSidecarWhenIdle(isStillWanted),
     clock: testSession.clock,
   });
-  for (let attempt = 0; attempt < 3; attempt += 1) await recheck.refreshTools(logger);
+  for (let attempt = 0; attempt < 3; attempt += 1) await recheck.refreshToolConfig(logger);
   await testSession.signIn('anna');
   recheck.handleEngineStart();
   testSession.takeEvents();
@@ -60,7 +60,7 @@ test("the engine isn't restarted if it already has the right tools", async () =>
   assert.deepEqual(takeEvents(), []);
 
   backend.outcome = 'applied-fallback';
-  await recheck.refreshTools(logger);
+  await recheck.refreshToolConfig(logger);
   recheck.stop();
   await clock.advance(5 * MINUTE);
   assert.equal(refreshes(), 5);

@@ -22,7 +22,7 @@ export function createToolsRecheck({ refresh, enabledTools, restartWhenIdle, clo
   let toolsOfEngine = '';
   const haveToolsChanged = () => enabledTools() !== toolsOfEngine;
 
-  async function refreshTools(logger: Logger): Promise<PcConfigRefreshOutcome> {
+  async function refreshToolConfig(logger: Logger): Promise<PcConfigRefreshOutcome> {
     const outcome = await refresh(logger);
     clock.clearTimeout(timer);
     if (outcome === 'applied-fallback' && !isStopped)
@@ -31,13 +31,13 @@ export function createToolsRecheck({ refresh, enabledTools, restartWhenIdle, clo
   }
 
   async function recheck(logger: Logger): Promise<void> {
-    if ((await refreshTools(logger)) !== 'applied-fresh' || !haveToolsChanged()) return;
+    if ((await refreshToolConfig(logger)) !== 'applied-fresh' || !haveToolsChanged()) return;
     logger.info('pc effective config came late; sidecar restarts for its tools once idle');
     await restartWhenIdle(haveToolsChanged);
   }
 
   return {
-    refreshTools,
+    refreshToolConfig,
     handleEngineStart(): void {
       toolsOfEngine = enabledTools();
     },

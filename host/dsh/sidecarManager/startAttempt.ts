@@ -47,7 +47,7 @@ export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSigna
   signal.throwIfAborted();
   const readiness = await deps.spawnAndWaitReadiness(dshRoot, extraEnv);
   signal.throwIfAborted();
-  return authenticate(deps, readiness);
+  return authenticateClient(deps, readiness);
 }
 
 function addAliasesToRoute(
@@ -91,7 +91,10 @@ async function startGuardEndpoint({
   return { [urlEnv as string]: await guardEndpoint.start(), [tokenEnv as string]: guardSecret };
 }
 
-async function authenticate(deps: StartAttemptDeps, readiness: SidecarReadiness): Promise<SidecarClient> {
+async function authenticateClient(
+  deps: StartAttemptDeps,
+  readiness: SidecarReadiness,
+): Promise<SidecarClient> {
   const { clock, http, wsFactory, config, logger, onCookieRefused } = deps;
   const { authTimeoutMs } = config.timeouts;
   const client = new SidecarClient({

@@ -19,7 +19,7 @@ export function createTurnCitations(now: () => number) {
   const batchesBySubSession = new Map<string, SubCitationBatch[]>();
 
   /** Returns the sources in the page's order. If the page gets a passage several times, it shows the passage once. */
-  function citationsShownOn(parentSessionId: string): CitedPassage[] {
+  function citationsShownIn(parentSessionId: string): CitedPassage[] {
     const byKey = new Map<string, CitedPassage>();
     for (const citation of shownCitations.of(parentSessionId)) {
       const key = rendererCitationRawKey(citation);
@@ -39,7 +39,7 @@ export function createTurnCitations(now: () => number) {
     notePanelCitations(parentSessionId: string, citations: readonly unknown[]): (number | null)[] {
       const parsed = citations.map(readCitedPassage);
       for (const citation of parsed) if (citation !== null) shownCitations.add(parentSessionId, citation);
-      const keys = citationsShownOn(parentSessionId).map(rendererCitationRawKey);
+      const keys = citationsShownIn(parentSessionId).map(rendererCitationRawKey);
       return parsed.map((citation) => citation && keys.indexOf(rendererCitationRawKey(citation)) + 1);
     },
 
@@ -62,7 +62,7 @@ export function createTurnCitations(now: () => number) {
       batchesBySubSession.delete(subSessionId);
       if (text === null) return { text, added: [] };
       const numbering = createCitationNumberingRegistry();
-      const alreadyShown = citationsShownOn(parentSessionId);
+      const alreadyShown = citationsShownIn(parentSessionId);
       for (const citation of alreadyShown) numbering.allocateFor(citation);
       const { text: conclusion, citations } = normalizeConclusionCitations(text, subAgentBatches, numbering);
       const added = citations.filter((citation) => numbering.numberFor(citation) > alreadyShown.length);

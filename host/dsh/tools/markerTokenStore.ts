@@ -27,7 +27,7 @@ export interface MarkerTokenEntry {
  * The fields that the entries of each family have in addition to `MarkerTokenEntry`. `grantedVia` says how the call was
  * allowed.
  */
-interface EntryDetails {
+interface DetailsByFamily {
   workspaceRead: {
     readonly displayName: string;
     readonly contentVersion: string;
@@ -54,7 +54,7 @@ interface EntryDetails {
   skillLoad: { readonly executionHint: string; readonly grantedVia: string };
 }
 
-export type FamilyEntry<F extends MarkerFamilyName> = MarkerTokenEntry & EntryDetails[F];
+export type FamilyEntry<F extends MarkerFamilyName> = MarkerTokenEntry & DetailsByFamily[F];
 
 export interface MarkerTokenStore<Entry extends MarkerTokenEntry = MarkerTokenEntry> {
   /** Returns false and stores nothing if the call already has an entry, or if the session has too many entries. */

@@ -16,8 +16,8 @@ import {
 } from './retrievedCitations.ts';
 import { runtimeForSession, SERVED_RUNTIME } from './runtimeSessionRegistry.ts';
 import {
-  type AnswerOf,
   answerCall,
+  type BuildAnswer,
   markerAnswer,
   readToolCall,
   runOrJoinCall,
@@ -118,7 +118,7 @@ export interface RetrievalTool<Details> {
   readonly answersErrorsWith200?: true;
   /** Returns null if the backend's answer doesn't fit the request. */
   readAnswer(answer: Readonly<Record<string, unknown>>, fields: RequestFields): Retrieved<Details> | null;
-  readonly answerOf?: AnswerOf<RetrievalEntry<Details>>;
+  readonly answerOf?: BuildAnswer<RetrievalEntry<Details>>;
 }
 
 export interface Retrieved<Details> {

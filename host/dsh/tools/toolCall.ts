@@ -21,7 +21,7 @@ export interface ToolCall {
 }
 
 /** Replaces the markers of files by the files' names. Use this for text that the user will read. */
-export function withFileNames<Call extends Pick<ToolCall, 'input'>>(call: Call): Call {
+export function replaceMarkersInCall<Call extends Pick<ToolCall, 'input'>>(call: Call): Call {
   const nameFiles = (_key: string, value: unknown) =>
     typeof value === 'string' ? replaceMarkersByNames(value) : value;
   return { ...call, input: JSON.parse(JSON.stringify(call.input), nameFiles) };
@@ -57,15 +57,15 @@ export function toolCallOf(
 }
 
 /** Builds the engine's answer from a stored entry. */
-export type AnswerOf<Entry> = (entry: Entry) => object;
+export type BuildAnswer<Entry> = (entry: Entry) => object;
 
-export const markerAnswer: AnswerOf<MarkerTokenEntry> = ({ marker }) => ({ status: 'ok', marker });
+export const markerAnswer: BuildAnswer<MarkerTokenEntry> = ({ marker }) => ({ status: 'ok', marker });
 
 /** Returns the stored answer of a repeated call. Null if no answer is stored for this call. */
 export function storedAnswer<Entry extends MarkerTokenEntry>(
   store: Pick<MarkerTokenStore<Entry>, 'find'>,
   { sessionId, requestId }: Pick<ToolCall, 'sessionId' | 'requestId'>,
-  answerOf: AnswerOf<Entry> = markerAnswer,
+  answerOf: BuildAnswer<Entry> = markerAnswer,
 ): ToolEndpointOutcome | null {
   const entry = store.find(sessionId, requestId);
   return entry && answerCall(answerOf(entry));
@@ -85,7 +85,7 @@ export const NO_ROOM_FOR_TEXT =
 export function registerAnswer<Entry extends MarkerTokenEntry>(
   store: Pick<MarkerTokenStore<Entry>, 'register'>,
   entry: Entry,
-  answerOf: AnswerOf<Entry> = markerAnswer,
+  answerOf: BuildAnswer<Entry> = markerAnswer,
 ): ToolEndpointOutcome | null {
   return store.register(entry) ? answerCall(answerOf(entry)) : null;
 }

@@ -266,7 +266,7 @@ export type HostToolId = (typeof TOOL_FACES)[number]['tools'][number];
 /** The names of the face's tools. With this type, the compiler checks that a service handles each of them. */
 export type ToolOf<Key extends ToolFaceKey> = ToolOfFace<{ readonly key: Key }>;
 /** The tools of the document-reading service. `case_search` is enabled together with them, but has its own service. */
-export type ReadingToolId = Exclude<
+export type DocumentReadingToolId = Exclude<
   ToolOf<'documentReadingTools'> | ToolOfFace<{ readonly documentReadingSibling: true }>,
   'case_search'
 >;

@@ -14,7 +14,7 @@ import {
   realDeskClock,
 } from '../permissionBroker/decisionDesk.ts';
 import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
-import { withFileNames } from '../tools/toolCall.ts';
+import { replaceMarkersInCall } from '../tools/toolCall.ts';
 import { normalizeQuestionItems, restoreModelLabels, validateQuestionAnswers } from './questionItems.ts';
 
 export { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
@@ -85,7 +85,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   function noteWaterfall({ eventId, agentId: sessionId, request }: UserQuestionWaterfallFrame): void {
     const id = desk.assignId(eventId, sessionId, request.questions);
     if (id === null || desk.find(id)) return;
-    const questions = normalizeQuestionItems(withFileNames({ input: request }).input.questions);
+    const questions = normalizeQuestionItems(replaceMarkersInCall({ input: request }).input.questions);
     if (questions === null) {
       desk.replyToEngine(eventId, NO_ANSWERS);
       logger?.warn('question waterfall dropped: malformed questions payload; answered empty');

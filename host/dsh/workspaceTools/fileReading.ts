@@ -2,7 +2,7 @@
 // images is recognized by OCR.
 import { isWholeNumber, textOrEmpty, utf8Size } from '#shared/text.ts';
 import {
-  isReadAsText,
+  hasReadableText,
   isWorkspaceReadableImageExtension,
   LF_ID_PATTERN,
   WORKSPACE_FILE_MAX_BYTES,
@@ -45,7 +45,7 @@ export interface ReadDeps {
   noteRead?(sessionId: string, fileId: string): void;
 }
 
-const MAX_SEGMENT = 10_000;
+const MAX_SEGMENT_NUMBER = 10_000;
 /** How many long texts are kept in memory. */
 const ON_DEMAND_CACHE_MAX = 4;
 /**
@@ -140,7 +140,7 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
   if (isWorkspaceReadableImageExtension(extension))
     return readImage(entry, adapter, call.requestId, deps.imageOcr);
   // Only the document worker can read these files, for example old Word files (.doc).
-  if (isWorkerExtension(extension) && !isReadAsText(extension))
+  if (isWorkerExtension(extension) && !hasReadableText(extension))
     return refuseCall(
       404,
       'WORKSPACE_READ_UNSUPPORTED',
@@ -211,7 +211,8 @@ async function readWholeOrSegment(
   deps: WorkspaceToolDeps,
 ): Promise<ReadResult> {
   const wantedSegment = call.input.segment;
-  const segment = isWholeNumber(wantedSegment, 1) && wantedSegment <= MAX_SEGMENT ? wantedSegment : undefined;
+  const segment =
+    isWholeNumber(wantedSegment, 1) && wantedSegment <= MAX_SEGMENT_NUMBER ? wantedSegment : undefined;
   if (segment !== undefined) {
     const cachedSegment = buildSegment(onDemandExtractionCache.get(key) ?? '', segment);
     if (cachedSegment) return toFileText(entry, cachedSegment.content);

@@ -75,7 +75,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
 
   function importFileBytes(request: PageRequest<'importFileBytes'>): Promise<WrittenFile | null> {
     const workspace = { ownerScope: requireOwnerScope(), ...readTextFields(request, 'workspaceId') };
-    const source = bytesSourceOf(request);
+    const source = givenFileOf(request);
     const store = requireStore();
     return importOrAskUser(source.fileName.trim(), (conflictAction) =>
       store.importFileFromBytes({ ...workspace, ...source, area: areaOf(request), conflictAction }),
@@ -87,7 +87,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
       ownerScope: requireOwnerScope(),
       ...readTextFields(request, 'workspaceId', 'sessionId'),
     };
-    const source = bytesSourceOf(request);
+    const source = givenFileOf(request);
     if (source.bytes !== undefined && source.bytes !== null) {
       return requireStore().importSessionAttachment({ ...target, ...source });
     }
@@ -158,7 +158,7 @@ function areaOf({ area }: PageRequest<'importFiles' | 'importFileBytes'>): UserF
   return (area ?? 'my_file') as UserFileArea;
 }
 
-function bytesSourceOf({
+function givenFileOf({
   name,
   bytes,
   mimeType,

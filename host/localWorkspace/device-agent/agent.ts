@@ -22,7 +22,7 @@ import {
   type TaskStore,
 } from './task.ts';
 import { executeTask, type TaskExecutionContext } from './taskExecution.ts';
-import { createTaskReceipts } from './taskReceipts.ts';
+import { createReceiptWaiter } from './taskReceipts.ts';
 import { createTaskReports, type ReportHooks } from './taskReports.ts';
 
 const HEARTBEAT_INTERVAL_MS = 30_000;
@@ -98,7 +98,7 @@ export class LocalDeviceAgent {
     this.#log = options.log ?? (() => {});
     this.#heartbeatMs = readPositiveSetting(options.heartbeatIntervalMs, HEARTBEAT_INTERVAL_MS);
     // The page can't work while the computer sleeps, so a sleep doesn't count towards the timeouts.
-    this.#receipts = createTaskReceipts(createAwakeClock(this.#clock));
+    this.#receipts = createReceiptWaiter(createAwakeClock(this.#clock));
     this.#reports = createTaskReports(options, this.#log);
     this.#cloudAccessFor = createCloudAccessFactory(this, {
       baseUrl: options.baseUrl || DEFAULT_BASE_URL,

@@ -16,7 +16,7 @@ interface FileWithPath {
   readonly relative_path: string;
 }
 
-interface FileInFolders<File> {
+interface FileWithFolders<File> {
   readonly file: File;
   readonly folders: readonly string[];
 }
@@ -40,13 +40,13 @@ export function findNamedFiles<File extends FileWithPath>(
   // If paths differ only in spaces, letter case or character width, only one of the files is kept: no text can tell
   // them apart.
   const filesByPath = new Map(files.map((file) => [normalizeForMatching(file.relative_path), file]));
-  const filesInFolders = Array.from(filesByPath, ([path, file]) => ({
+  const filesWithFolders = Array.from(filesByPath, ([path, file]) => ({
     file,
     folders: path.split('/').slice(0, -1),
   }));
-  const folders = sortLongestFirst(filesInFolders.flatMap((one) => one.folders));
-  const filesByPathEnding = groupByPathEnding(filesInFolders);
-  const mentions: { readonly name: string; readonly sameNameFiles: readonly FileInFolders<File>[] }[] = [];
+  const folders = sortLongestFirst(filesWithFolders.flatMap((one) => one.folders));
+  const filesByPathEnding = groupByPathEnding(filesWithFolders);
+  const mentions: { readonly name: string; readonly sameNameFiles: readonly FileWithFolders<File>[] }[] = [];
   const missing: string[] = [];
   let remainingText = normalizeForMatching(text);
   // Look for the longest names first: 合同.docx is also the end of 补充合同.docx.
@@ -91,10 +91,10 @@ export function createNameMatcher(text: string): (file: { readonly name: string 
 }
 
 function groupByPathEnding<File extends FileWithPath>(
-  filesInFolders: readonly FileInFolders<File>[],
-): ReadonlyMap<string, readonly FileInFolders<File>[]> {
-  const filesByPathEnding = new Map<string, FileInFolders<File>[]>();
-  for (const one of filesInFolders)
+  filesWithFolders: readonly FileWithFolders<File>[],
+): ReadonlyMap<string, readonly FileWithFolders<File>[]> {
+  const filesByPathEnding = new Map<string, FileWithFolders<File>[]>();
+  for (const one of filesWithFolders)
     for (const name of pathEndingsOf(one.file)) {
       const sameNameFiles = filesByPathEnding.get(name);
       if (sameNameFiles) sameNameFiles.push(one);
@@ -119,7 +119,7 @@ function removeName(text: string, name: string, isOtherFile: (before: string) =>
  */
 function isInOtherFolder(
   text: string,
-  sameNameFiles: readonly FileInFolders<object>[],
+  sameNameFiles: readonly FileWithFolders<object>[],
   folders: readonly string[],
 ): boolean {
   const textEnd = text.slice(-300);
@@ -144,7 +144,7 @@ function foldersAtEnd(text: string, folders: readonly string[]): string[] {
  * fits: the wrong file may be another client's.
  */
 function chooseByFolders<File>(
-  sameNameFiles: readonly FileInFolders<File>[],
+  sameNameFiles: readonly FileWithFolders<File>[],
   name: string,
   text: string,
 ): readonly File[] {

@@ -16,7 +16,7 @@ import {
   TaskFailure,
   workspaceOf,
 } from './task.ts';
-import type { TaskExecuteReceipt, TaskReceipts } from './taskReceipts.ts';
+import type { ReceiptWaiter, TaskExecuteReceipt } from './taskReceipts.ts';
 import type { TaskReports } from './taskReports.ts';
 
 const MAX_ERROR_MESSAGE_LENGTH = 500;
@@ -24,7 +24,7 @@ const DEFAULT_FAILURE_CODE = 'failed_local_execution';
 
 export interface TaskExecutionContext extends TaskContext {
   readonly reports: TaskReports;
-  readonly receipts: TaskReceipts;
+  readonly receipts: ReceiptWaiter;
   readonly receiptTimeoutMs: number;
   /** How long to wait after the page has reported a failure. The page may still report that the task succeeded. */
   readonly correctionWindowMs: number;

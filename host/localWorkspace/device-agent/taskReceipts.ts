@@ -6,33 +6,33 @@ import type { Clock } from '../../common/clock.ts';
 /** The page's report on how a task ended. Its fields haven't been checked. */
 export type TaskExecuteReceipt = PageRequest<'reportTaskExecuteResult'>;
 
-export function createTaskReceipts(clock: Clock) {
-  const releaseByTaskId = new Map<string, (receipt: TaskExecuteReceipt | null) => void>();
+export function createReceiptWaiter(clock: Clock) {
+  const endWaitByTaskId = new Map<string, (receipt: TaskExecuteReceipt | null) => void>();
   return {
     /** Resolves with the task's receipt, or with null after the timeout or a call of `releaseAll`. */
     wait: (taskId: string, timeoutMs: number): Promise<TaskExecuteReceipt | null> =>
       new Promise((resolve) => {
-        const release = (receipt: TaskExecuteReceipt | null) => {
+        const endWait = (receipt: TaskExecuteReceipt | null) => {
           clock.clearTimeout(timer);
-          if (releaseByTaskId.get(taskId) === release) releaseByTaskId.delete(taskId);
+          if (endWaitByTaskId.get(taskId) === endWait) endWaitByTaskId.delete(taskId);
           resolve(receipt);
         };
-        const timer = clock.setTimeout(() => release(null), timeoutMs);
-        releaseByTaskId.set(taskId, release);
+        const timer = clock.setTimeout(() => endWait(null), timeoutMs);
+        endWaitByTaskId.set(taskId, endWait);
       }),
 
     /** Passes the receipt to the caller of `wait`. Returns false if nobody waits for this receipt. */
     resolve(receipt: unknown): boolean {
       if (!isRecord(receipt)) return false;
-      const release = releaseByTaskId.get(toText(receipt.task_id).trim());
-      release?.(receipt);
-      return release !== undefined;
+      const endWait = endWaitByTaskId.get(toText(receipt.task_id).trim());
+      endWait?.(receipt);
+      return endWait !== undefined;
     },
 
     releaseAll(): void {
-      for (const release of [...releaseByTaskId.values()]) release(null);
+      for (const endWait of [...endWaitByTaskId.values()]) endWait(null);
     },
   };
 }
 
-export type TaskReceipts = ReturnType<typeof createTaskReceipts>;
+export type ReceiptWaiter = ReturnType<typeof createReceiptWaiter>;

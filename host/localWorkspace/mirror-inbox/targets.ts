@@ -10,7 +10,7 @@ export const INBOX_RETRY_DELAYS_MS: readonly number[] = [5_000, 15_000, 30_000];
 const MAX_ERROR_LENGTH = 100;
 
 export type ConversationRequest = OwnerRequest & { readonly serverConversationId: string };
-type CurrentTime = { readonly now?: number };
+type NowOption = { readonly now?: number };
 
 const TARGET_COLUMNS = `server_conversation_id AS serverConversationId, dshc_conversation_id AS dshcConversationId,
   server_workspace_id AS serverWorkspaceId, local_workspace_id AS localWorkspaceId, last_sync_seq AS lastSyncSeq,
@@ -139,7 +139,7 @@ function toPublicTarget(row: StoredTarget): InboxTarget {
 /** Postpones the next download after each of the first three failures in a row. After that, every sweep tries again. */
 export function scheduleRetry(
   store: SyncDatabase,
-  { now = Date.now(), ...request }: ConversationRequest & CurrentTime,
+  { now = Date.now(), ...request }: ConversationRequest & NowOption,
 ): { exhausted: boolean; nextDelayMs: number | null } {
   const target = getTarget(store, request);
   if (!target) return { exhausted: false, nextDelayMs: null };
@@ -161,7 +161,7 @@ export function inboxRetryDelayMs(attempt: number): number | null {
 
 export function noteError(
   store: SyncDatabase,
-  { code, now = Date.now(), ...request }: ConversationRequest & CurrentTime & { readonly code: string },
+  { code, now = Date.now(), ...request }: ConversationRequest & NowOption & { readonly code: string },
 ): void {
   store.current.run(
     `UPDATE inbox_targets SET last_error = ?, updated_at_ms = ? ${WHERE_TARGET}`,
@@ -174,7 +174,7 @@ export function noteError(
 /** Stops downloading this conversation, but keeps its cached messages. */
 export function stopTarget(
   store: SyncDatabase,
-  { code = '', now = Date.now(), ...request }: ConversationRequest & CurrentTime & { readonly code?: string },
+  { code = '', now = Date.now(), ...request }: ConversationRequest & NowOption & { readonly code?: string },
 ): void {
   store.current.run(
     `UPDATE inbox_targets SET stopped = 1, last_error = ?, updated_at_ms = ? ${WHERE_TARGET}`,

@@ -28,7 +28,7 @@ export interface OutboxSenderOptions extends ClockOptions {
   readonly fetchImpl?: FetchImpl;
   readonly baseUrl?: string;
   readonly log?: (message: string) => void;
-  /** void; => Logs that a row is given up after too many failed tries. By default, prints an error. */
+  /** Logs that a row is given up after too many failed tries. By default, prints an error. */
   readonly trace?: (line: string) => void;
   readonly findWorkspace?: FindWorkspace;
   readonly tickIntervalMs?: number;

@@ -15,8 +15,8 @@ import { clampLimit } from '../store/input.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import { isValidEntryId } from './turnEntry.ts';
 
-const DEFAULT_DIGEST_LIMIT = 50;
-const MAX_DIGEST_LIMIT = 200;
+const DEFAULT_LISTED_ROWS = 50;
+const MAX_LISTED_ROWS = 200;
 
 /** Adds or updates a watched conversation. If the task id is empty, the stored id stays. */
 export function watchConversation(
@@ -130,7 +130,7 @@ export function listTerminalRowDigests(
      FROM outbox_entries WHERE owner_scope_hash = ? AND send_status <> 'pending'
      ORDER BY updated_at_ms DESC, id DESC LIMIT ?`,
     hashIdentity(ownerScope),
-    clampLimit(limit, DEFAULT_DIGEST_LIMIT, MAX_DIGEST_LIMIT),
+    clampLimit(limit, DEFAULT_LISTED_ROWS, MAX_LISTED_ROWS),
   );
   return rows.map((row) => ({ ...row }));
 }

@@ -15,7 +15,7 @@ const TURN_STATUS_KINDS = ['completed', 'failed_placeholder_replaced'];
 /** The turn as the UI sent it, not checked yet: its fields can have any type. */
 type GivenTurn = PageRequest<'mirrorOutboxEnqueue'> & { readonly kind?: unknown };
 
-const TURN_METADATA = {
+const TURN_METADATA_CHECKS = {
   title: (value) => isTextUpTo(value, MAX_TITLE_LENGTH),
   citations: Array.isArray,
   assistantMetadata: isRecord,
@@ -36,7 +36,7 @@ const TURN_ENQUEUE_KEYS: readonly string[] = [
   'question',
   'answer',
   'turnSeq',
-  ...(Object.keys(TURN_METADATA) as (keyof typeof TURN_METADATA)[]),
+  ...(Object.keys(TURN_METADATA_CHECKS) as (keyof typeof TURN_METADATA_CHECKS)[]),
 ] satisfies (keyof GivenTurn)[];
 
 export interface NormalizedTurnEntry {
@@ -120,8 +120,8 @@ function isTurnText(text: unknown): text is string {
 
 function metadataJsonOf(entry: GivenTurn): string {
   const metadata: Record<string, unknown> = {};
-  for (const [key, isValid] of Object.entries(TURN_METADATA)) {
-    const value = entry[key as keyof typeof TURN_METADATA];
+  for (const [key, isValid] of Object.entries(TURN_METADATA_CHECKS)) {
+    const value = entry[key as keyof typeof TURN_METADATA_CHECKS];
     if (value === undefined) continue;
     if (!isValid(value)) throw new Error(`OUTBOX_METADATA_INVALID:${key}`);
     metadata[key] = value;

@@ -107,12 +107,12 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   /** Scans all files of a workspace. The scan ends when its user signs out, but not when he opens another workspace. */
   const scan = shareScans(async ({ ownerScope, workspaceId }, interruption) => {
     const request = { ownerScope, workspaceId, limit: Number.POSITIVE_INFINITY };
-    const assertSignedIn = () => {
+    const assertSameUser = () => {
       if (requireOwnerScope() !== ownerScope) throw new Error('USER_CHANGED');
     };
     await assertFolderAvailable(request);
-    assertSignedIn();
-    return requireStore().scanWorkspaceInSlices(request, assertSignedIn, interruption);
+    assertSameUser();
+    return requireStore().scanWorkspaceInSlices(request, assertSameUser, interruption);
   });
 
   function broadcastArtifactsWritten(payload: WorkspacePushPayload<'onArtifactsWritten'>): void {

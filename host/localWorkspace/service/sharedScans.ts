@@ -20,10 +20,10 @@ export function shareScans(scan: Scan): (request: WorkspaceRequest) => Promise<W
     // Avoids an unhandled rejection: the scan listens to this promise only while it waits for a file.
     interruption.catch(() => {});
     const result = scan(request, interruption);
-    const end = () => {
+    const handleEnd = () => {
       if (!running.next) runningScans.delete(key);
     };
-    const running: RunningScan = { ended: result.then(end, end), interrupt };
+    const running: RunningScan = { ended: result.then(handleEnd, handleEnd), interrupt };
     runningScans.set(key, running);
     // If this scan fails or is interrupted, its callers get the result of the next scan, if there is one.
     return result.catch((error) => running.next ?? Promise.reject(error));

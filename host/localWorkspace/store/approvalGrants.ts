@@ -66,7 +66,7 @@ export function getWorkspaceApprovalGrantRow(
   { database }: StoreContext,
   request: GrantRequest,
 ): WorkspaceApprovalGrantRow | null {
-  const identity = grantIdentity(request);
+  const identity = identityOf(request);
   if (!identity) return null;
   const row = database.get<WorkspaceApprovalGrantRow>(
     `SELECT ${GRANT_COLUMNS} FROM workspace_approval_grants ${WHERE_GRANT}`,
@@ -99,14 +99,14 @@ export function listWorkspaceApprovalGrants(
 
 /** Deletes the grant. Returns false if there was no such grant. */
 export function revokeWorkspaceApprovalGrant({ database }: StoreContext, request: GrantRequest): boolean {
-  const identity = grantIdentity(request);
+  const identity = identityOf(request);
   return (
     identity !== null &&
     database.run(`DELETE FROM workspace_approval_grants ${WHERE_GRANT}`, ...identity) === 1
   );
 }
 
-function grantIdentity({ ownerScope, workspaceId, capabilityKey }: GrantRequest): string[] | null {
+function identityOf({ ownerScope, workspaceId, capabilityKey }: GrantRequest): string[] | null {
   const isWellFormed =
     isMatch(workspaceId, WORKSPACE_ID_PATTERN) &&
     isMatch(capabilityKey, APPROVAL_GRANT_CAPABILITY_KEY_PATTERN);

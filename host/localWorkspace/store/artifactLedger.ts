@@ -62,13 +62,13 @@ export interface CandidateRequest extends OwnerRequest {
   readonly candidateId: string;
 }
 
-interface EventRequest extends OwnerRequest {
+interface PresentedEventRequest extends OwnerRequest {
   readonly sessionId: string;
   readonly turnId: string;
   readonly presentedEventSeq: number;
 }
 
-interface RegistrationRequest extends EventRequest, CandidateRequest {
+interface RegistrationRequest extends PresentedEventRequest, CandidateRequest {
   readonly presentedFileIndex: number;
   readonly sourceInstanceId: string;
   /** Path of the presented file in the agent's sandbox. The records that the store returns don't contain it. */
@@ -150,7 +150,7 @@ export function publicCandidate({ database }: StoreContext, row: ArtifactRow): A
 /** Returns the candidates that the agent presented in one event, in the order of their files. */
 export function findArtifactCandidatesForEvent(
   context: StoreContext,
-  { ownerScope, sessionId, turnId, presentedEventSeq }: EventRequest,
+  { ownerScope, sessionId, turnId, presentedEventSeq }: PresentedEventRequest,
 ): ArtifactCandidateRecord[] {
   return context.database
     .all<ArtifactRow>(

@@ -44,7 +44,7 @@ const MAX_FETCH_MS = 60_000;
  * Running fetches. The key contains the file's number on the disk and its path. With the path alone, a new file at the
  * same path would count as unfetched too.
  */
-const fetchByPath = new Map<string, Promise<void>>();
+const runningFetches = new Map<string, Promise<void>>();
 
 export function readContent(target: string, maxBytes: number): FileContent {
   const state = readFileState(target, maxBytes);
@@ -59,20 +59,20 @@ function readFileState(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
   const { ino, mtimeNs, birthtimeNs } = stat;
-  const isUnfetched = (stat.size > 0n && stat.blocks === 0n) || fetchByPath.has(`${ino} ${target}`);
+  const isUnfetched = (stat.size > 0n && stat.blocks === 0n) || runningFetches.has(`${ino} ${target}`);
   return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isUnfetched };
 }
 
 /** Reads the whole file, so that a sync client downloads it. Throws after a minute, but the download continues. */
 async function fetchFile(target: string): Promise<void> {
   const key = `${statSync(target, { bigint: true }).ino} ${target}`;
-  if (!fetchByPath.has(key)) {
-    if (fetchByPath.size === MAX_FETCHES) throw new Error('EBUSY');
-    const fetching = finished(createReadStream(target).resume()).finally(() => fetchByPath.delete(key));
+  if (!runningFetches.has(key)) {
+    if (runningFetches.size === MAX_FETCHES) throw new Error('EBUSY');
+    const fetching = finished(createReadStream(target).resume()).finally(() => runningFetches.delete(key));
     const createTimeoutError = () => new Error('ETIMEDOUT');
-    fetchByPath.set(key, withTimeLimit(fetching, MAX_FETCH_MS, createTimeoutError));
+    runningFetches.set(key, withTimeLimit(fetching, MAX_FETCH_MS, createTimeoutError));
   }
-  await fetchByPath.get(key);
+  await runningFetches.get(key);
 }
 
 /**

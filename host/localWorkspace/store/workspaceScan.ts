@@ -167,9 +167,9 @@ function* findIndexablePaths(
   const knownPaths = new Set(known.map((file) => file.path));
   // Old temporary files are deleted in these folders. Known folders are included because the search may stop at its
   // limit before it reaches them.
-  const folders = new Set(known.map((file) => path.posix.dirname(file.path)));
+  const foldersToClean = new Set(known.map((file) => path.posix.dirname(file.path)));
   const paths = new Set<string>();
-  for (const relativePath of iterateFilesBelow(workspace.root, '.', folders, failures)) {
+  for (const relativePath of iterateFilesBelow(workspace.root, '.', foldersToClean, failures)) {
     yield* follower.pause();
     if (relativePath === null) continue;
     // Skips unknown files in the attachment folder: an interrupted import may have left them behind.
@@ -178,7 +178,7 @@ function* findIndexablePaths(
     paths.add(relativePath);
     if (paths.size === limit) break;
   }
-  for (const folder of folders) {
+  for (const folder of foldersToClean) {
     yield* follower.pause();
     removeLeftovers(context, workspace.root, folder);
   }
@@ -192,10 +192,10 @@ function* findIndexablePaths(
 function* iterateFilesBelow(
   root: string,
   folder: string,
-  folders: Set<string>,
+  foldersToClean: Set<string>,
   failures: unknown[],
 ): Generator<string | null> {
-  folders.add(folder);
+  foldersToClean.add(folder);
   const target = path.join(root, folder);
   let entries: FolderEntry[] = [];
   try {
@@ -215,7 +215,7 @@ function* iterateFilesBelow(
     if (entry.isDirectory()) {
       // A subfolder may belong to another workspace. Skip the attachments of that workspace's chats.
       if (folder !== '.' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
-      yield* iterateFilesBelow(root, relativePath, folders, failures);
+      yield* iterateFilesBelow(root, relativePath, foldersToClean, failures);
     } else if (entry.isFile() && isDocumentName(entry.name)) yield relativePath;
   }
 }

@@ -9,7 +9,7 @@ export type PdfPage = PDFPageProxy;
 
 export interface PdfFile {
   readonly pages: Promise<readonly PdfPage[]>;
-  /** Returns the text of all pages. If the file is closed meanwhile, reading continues for up to `READING_LIMIT_MS`. */
+  /** Returns the text of all pages. After the file is closed, reading continues for up to `READ_AFTER_CLOSE_MS`. */
   readText(): Promise<string>;
   close(): void;
 }
@@ -29,7 +29,7 @@ class DataFileLoader {
 /** How long a worker thread has to end by itself. A malicious file could keep it busy forever. */
 const CLOSING_LIMIT_MS = 1000;
 /** How long the text of a closed file is still read for the clipboard. Thousands of pages take a while. */
-const READING_LIMIT_MS = 120_000;
+const READ_AFTER_CLOSE_MS = 120_000;
 
 /** Opens the file. Don't use `data` afterwards: it is moved to the worker thread. */
 export function openPdf(data: Uint8Array): PdfFile {
@@ -55,7 +55,7 @@ export function openPdf(data: Uint8Array): PdfFile {
       return text;
     },
     async close(): Promise<void> {
-      await Promise.race([text?.catch(() => {}), pause(READING_LIMIT_MS)]);
+      await Promise.race([text?.catch(() => {}), pause(READ_AFTER_CLOSE_MS)]);
       const destroyed = task.destroy().catch(() => {});
       await Promise.race([destroyed, pause(CLOSING_LIMIT_MS)]);
       thread.terminate();

@@ -5,7 +5,7 @@
  * How the host inserts a marker's text. "gated" needs the user's permission and masks sensitive data. "as-stored"
  * inserts the text unchanged.
  */
-export type MarkerInsertion = 'gated' | 'as-stored';
+export type InsertionMode = 'gated' | 'as-stored';
 
 export interface MarkerFamily {
   /** First word inside the marker's brackets. */
@@ -15,7 +15,7 @@ export interface MarkerFamily {
   readonly maxTokensPerSession: number;
   /** What the model reads instead of a text that is no longer available. */
   readonly stalePlaceholder: string;
-  readonly insertion: MarkerInsertion;
+  readonly insertion: InsertionMode;
   /** True if reading the store also removes expired entries. Adding an entry always removes them. */
   readonly removesExpiredOnRead: boolean;
   /** Names the family in the error message for a malformed token. */

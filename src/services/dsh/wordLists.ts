@@ -5,7 +5,7 @@
  * Words that form titles with 人, 方, 者 or 单位 (收货人, 用工单位), or with a title of the next two tables (反诉原告).
  * Don't add words that are also given names, such as 建设: in 李建设律师, the title would then include 建设.
  */
-const ROLES = `
+const TITLE_STEMS = `
   被 副 申请 反诉 起诉 上诉 申诉 自诉 投诉 答辩 诉讼 仲裁 执行 协助 异议 复议 案外 代理 代表 辩护 见证 公证 鉴定 评估
   翻译 清算 破产 管理 举报 报案 被害 受害 侵权 嫌疑 犯罪 现场 监护 遗嘱 立遗嘱 遗产 赠与 受赠 抚养 扶养 赡养 联系 经办
   负责 控制 当事 介绍 担保 保证 连带 责任 赔偿 补偿 义务 权利 债权 债务 抵押 抵押权 质押 出质 质权 所有 所有权 使用
@@ -45,8 +45,8 @@ const TITLE = new RegExp(
   [
     // In 马建和律师, 和 belongs to the name.
     String.raw`(?![和与及]${anyOf(TITLES_BEHIND_SURNAMES)}(?!\p{L}))`,
-    `因?[和与及诉的]?其?${anyOf(ROLES)}{0,4}`,
-    `(?:${anyOf(ROLES)}(?:人员?(?![民力])|方|者|单位)|${anyOf(TITLES + TITLES_BEHIND_SURNAMES)})`,
+    `因?[和与及诉的]?其?${anyOf(TITLE_STEMS)}{0,4}`,
+    `(?:${anyOf(TITLE_STEMS)}(?:人员?(?![民力])|方|者|单位)|${anyOf(TITLES + TITLES_BEHIND_SURNAMES)})`,
     '[一二三四五为]?',
   ].join(''),
   'gu',
@@ -57,7 +57,7 @@ const SEPARATING_TITLE = new RegExp(
   'gu',
 );
 /** Numbers of one or two digits are common, too: most of them only number a list. */
-const COMMON_WORD = new RegExp(String.raw`${anyOf(ROLES + COMMON)}|^\d{1,2}$`, 'gu');
+const COMMON_WORD = new RegExp(String.raw`${anyOf(TITLE_STEMS + COMMON)}|^\d{1,2}$`, 'gu');
 /** A word consists of letters, digits and the punctuation in these examples. */
 const WORD_PARTS = [
   // Letters, digits, and the punctuation inside names and addresses: 买买提·吐尔逊, 浙A·12345, a-b_c@163.com.

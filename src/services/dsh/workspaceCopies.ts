@@ -60,6 +60,7 @@ export interface TerminalOutboxRow {
   readonly updated_at_ms: number;
 }
 
+/** A conversation with tasks from the web. The page checks whether all its turns have been copied to the cloud. */
 export interface WatchedConversation {
   readonly dshcConversationId: string;
   readonly serverConversationId: string;
@@ -166,7 +167,7 @@ export interface DeviceStatus {
 }
 
 /** A cloud conversation, with the local conversation and the workspaces to which it belongs. */
-export interface ConversationCopy {
+export interface ConversationCopyIds {
   readonly serverConversationId: string;
   readonly dshcConversationId?: string;
   readonly serverWorkspaceId?: string;
@@ -174,7 +175,7 @@ export interface ConversationCopy {
 }
 
 /** A turn to be copied to the cloud. */
-export interface FinishedTurn extends Partial<ConversationCopy> {
+export interface FinishedTurn extends Partial<ConversationCopyIds> {
   readonly turnId: string;
   readonly operationId?: string;
   readonly taskId?: string;

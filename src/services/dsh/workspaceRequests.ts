@@ -4,7 +4,7 @@ import type { WorkspaceMethod, WorkspacePush } from './workspaceChannels.ts';
 import type {
   ClaimedTask,
   CloudDeletedRecord,
-  ConversationCopy,
+  ConversationCopyIds,
   DeletionMark,
   DeviceStatus,
   FileMirrorMapping,
@@ -170,7 +170,7 @@ interface WorkspaceRequests {
       | (Unavailable & { readonly state: SyncLoopState });
   };
   mirrorOutboxWatchConversation: {
-    input: ConversationCopy & { readonly dshcConversationId: string; readonly taskId?: string };
+    input: ConversationCopyIds & { readonly dshcConversationId: string; readonly taskId?: string };
     answer: Accepted;
   };
   mirrorOutboxListWatchedConversations: {
@@ -202,10 +202,10 @@ interface WorkspaceRequests {
     answer: { readonly available: boolean; readonly marks: readonly DeletionMark[] };
   };
 
-  mirrorInboxTrack: { input: ConversationCopy & { readonly shared?: boolean }; answer: Accepted };
+  mirrorInboxTrack: { input: ConversationCopyIds & { readonly shared?: boolean }; answer: Accepted };
   mirrorInboxUntrack: { input: WithServerConversationId; answer: Accepted };
   mirrorInboxUntrackBatch: {
-    input: Partial<Omit<ConversationCopy, 'serverConversationId'>> & {
+    input: Partial<Omit<ConversationCopyIds, 'serverConversationId'>> & {
       readonly serverConversationIds?: readonly string[];
     };
     answer: { readonly untracked: number };
@@ -399,9 +399,9 @@ interface WithOwnerScope {
   readonly ownerScope: string;
 }
 
-type WithServerConversationId = Pick<ConversationCopy, 'serverConversationId'>;
+type WithServerConversationId = Pick<ConversationCopyIds, 'serverConversationId'>;
 
-type ConversationCopyEvent = WithOwnerScope & Required<ConversationCopy>;
+type ConversationCopyEvent = WithOwnerScope & Required<ConversationCopyIds>;
 
 export type DeletionMarkInput = Pick<DeletionMark, 'dshcConversationId'> &
   Partial<Omit<DeletionMark, 'updatedAtMs'>>;

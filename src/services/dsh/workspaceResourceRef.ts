@@ -24,7 +24,7 @@ export type ExtractableKind = (typeof EXTRACTABLE_KINDS)[number];
 /** Documents whose text has to be extracted first. */
 export const WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS: ReadonlySet<string> = new Set(EXTRACTABLE_KINDS);
 /** True if the model can get the text of files with this extension. */
-export const isReadAsText = (extension: string): boolean =>
+export const hasReadableText = (extension: string): boolean =>
   WORKSPACE_READABLE_TEXT_EXTENSIONS.has(extension) || WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension);
 
 export const WORKSPACE_READABLE_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set(

@@ -4,7 +4,7 @@
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import { type Bridge, streamsOf, turnsOf } from '../bridge.ts';
 import type { EngineClient } from '../deps.ts';
-import { applyEvents, type TurnObserver } from '../turns/turnEvents.ts';
+import { applyEvents, type ObserverState } from '../turns/turnEvents.ts';
 import { createSessionPipeline, processSnapshot } from './sessionPipeline.ts';
 
 const REOPEN_PAUSE_MS = 1_000;
@@ -28,7 +28,7 @@ export function followWhileQueued(
   const { queueListeners, clock } = bridge;
   const hasQueue = () => turnsOf(bridge, sessionId).promptCountAtEngine > 1;
   if (!hasQueue() || streamsOf(bridge, sessionId).length > 0) return;
-  const observer: TurnObserver = {
+  const observer: ObserverState = {
     sessionId,
     lastTurnId: '',
     answerText: '',

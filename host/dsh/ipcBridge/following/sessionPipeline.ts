@@ -13,7 +13,7 @@ import { cancelAtEngine } from '../engineCalls.ts';
 import { handlePresentedFiles } from '../services/artifacts.ts';
 import { addMissingFilesCheck } from '../services/missingFiles.ts';
 
-type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
+type PipelineCallbacks = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
 /**
  * Creates the pipeline for a session's stream. Throws if the session's id can't be used in turn ids. `lastTurnId`
@@ -22,13 +22,13 @@ type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvent
  */
 export function createSessionPipeline(
   bridge: Bridge,
-  { lastTurnId, ...handlers }: PipelineHandlers & { lastTurnId(): string },
+  { lastTurnId, ...callbacks }: PipelineCallbacks & { lastTurnId(): string },
 ): SubscriptionEventPipeline {
   const { logger } = bridge;
   const clock = createAwakeClock(bridge.clock);
-  const { sessionId } = handlers;
+  const { sessionId } = callbacks;
   return createSubscriptionEventPipeline({
-    ...handlers,
+    ...callbacks,
     logger,
     onPresented: (presented) => handlePresentedFiles(bridge, presented),
     onPresentedRefused: (refused) =>

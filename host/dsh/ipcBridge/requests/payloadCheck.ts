@@ -8,7 +8,7 @@ import {
 } from '#shared/protocol/bridgeTables.ts';
 import { isOneOf, isSupportedProtocolVersion, normalizeFieldName } from '#shared/protocol/index.ts';
 import { isRecord } from '#shared/text.ts';
-import { type Caller, type CallerPage, findCallerRefusal } from '../../../common/callerCheck.ts';
+import { type Caller, findCallerRefusal, type PageLike } from '../../../common/callerCheck.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type BridgeFailure, err, sanitizeCode } from '../results.ts';
 import { CHANNEL_ALLOWED_KEYS, CHANNEL_RULES, firstRefusal } from './payloadRules.ts';
@@ -27,7 +27,7 @@ export const SENSITIVE_KEY_STEMS: readonly string[] = Object.freeze([
 ]);
 
 export interface CallerCheckDeps {
-  getMainWindowWebContents(): CallerPage | null;
+  getMainWindowWebContents(): PageLike | null;
   getTrustedRendererOrigin(): string;
 }
 

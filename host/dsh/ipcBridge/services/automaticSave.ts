@@ -14,7 +14,7 @@ const AUTO_COMMIT_RENAME_RETRIES = 3;
 /** `deferred`: the file waits for the user. */
 export type SaveOutcome = 'created' | 'deferred' | 'failed';
 
-const DEFERRED_OUTCOMES: readonly string[] = ['busy', 'workspace-unavailable', 'turn-limit-exceeded'];
+const WAITING_OUTCOMES: readonly string[] = ['busy', 'workspace-unavailable', 'turn-limit-exceeded'];
 
 /** The user whose files are saved, and a default workspace for them. */
 export interface SaveTarget {
@@ -43,15 +43,15 @@ export async function autoCommitOneCandidate(
   candidateId: string,
 ): Promise<SaveOutcome> {
   const { logger, clock } = bridge;
-  const defer = (reason: string): SaveOutcome => {
+  const leaveToUser = (reason: string): SaveOutcome => {
     logger.info(`artifact auto-save deferred: ${reason} (candidate=${candidateId})`);
     return 'deferred';
   };
-  if (!workspaceId) return defer('workspace unavailable');
+  if (!workspaceId) return leaveToUser('workspace unavailable');
   if (turnAutoSavedCount(bridge, service, ownerScope, candidateId) >= WORKFLOW_BATCH_FILE_THRESHOLD)
-    return defer('turn batch over threshold');
+    return leaveToUser('turn batch over threshold');
   // Another user may have signed in while the previous file was being saved.
-  if (currentArtifactOwnerScope(service.context) !== ownerScope) return defer('owner changed');
+  if (currentArtifactOwnerScope(service.context) !== ownerScope) return leaveToUser('owner changed');
   let outcome = await trySave();
   for (let retry = 0; retry < AUTO_COMMIT_RENAME_RETRIES && outcome?.outcome === 'name-conflict'; retry += 1)
     outcome = await trySave({ displayName: outcome.suggestedName });
@@ -61,7 +61,7 @@ export async function autoCommitOneCandidate(
     return 'created';
   }
   logger.info(`artifact auto-save settled: outcome=${sanitizeCode(outcome.outcome)}`);
-  return DEFERRED_OUTCOMES.includes(outcome.outcome) ? 'deferred' : 'failed';
+  return WAITING_OUTCOMES.includes(outcome.outcome) ? 'deferred' : 'failed';
 
   async function trySave(name: Pick<ArtifactDecisionRequest, 'displayName'> = {}) {
     const requestId = `dsh-art-auto-${candidateId}-${clock.now()}`;

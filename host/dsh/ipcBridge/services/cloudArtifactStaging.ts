@@ -1,6 +1,6 @@
 // Fetches a file that a cloud task has made, and saves it in the user's workspace.
 import path from 'node:path';
-import type { StagingRequest, StagingResult } from '#shared/protocol/agentRequests.ts';
+import type { CloudArtifactRequest, CloudArtifactResult } from '#shared/protocol/agentRequests.ts';
 import { pause } from '../../../common/clock.ts';
 import {
   type ArtifactLedger,
@@ -32,8 +32,8 @@ export async function stageCloudArtifact(
   bridge: Bridge,
   service: ArtifactService,
   ownerScope: string,
-  request: StagingRequest,
-): Promise<StagingResult> {
+  request: CloudArtifactRequest,
+): Promise<CloudArtifactResult> {
   const { sessionId, taskId, artifactId } = request;
   const { logger } = bridge;
   const target = { ownerScope, workspaceId: workspaceOf(bridge, sessionId, service.context) };
@@ -98,7 +98,7 @@ async function saveCandidate(
   service: ArtifactService,
   target: SaveTarget,
   candidateId: string,
-): Promise<StagingResult> {
+): Promise<CloudArtifactResult> {
   const save = service.lastCloudSave.then(() => autoCommitOneCandidate(bridge, service, target, candidateId));
   service.lastCloudSave = save.catch(() => {});
   const outcome = await save;
@@ -109,7 +109,7 @@ async function saveCandidate(
   return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
 }
 
-function buildCreatedResult(row: ArtifactRecord | null): StagingResult {
+function buildCreatedResult(row: ArtifactRecord | null): CloudArtifactResult {
   return {
     outcome: 'created',
     displayName: row?.display_name ?? '',
@@ -124,7 +124,7 @@ function buildCreatedResult(row: ArtifactRecord | null): StagingResult {
  */
 async function waitForTaskOutcome(
   bridge: Bridge,
-  { sessionId, taskId, artifactId }: StagingRequest,
+  { sessionId, taskId, artifactId }: CloudArtifactRequest,
 ): Promise<DelegatedTaskOutcome | 'not-found' | null> {
   const { deps, clock } = bridge;
   const { cloudArtifactActiveFactWaitMs = 120_000 } = deps;
@@ -143,10 +143,10 @@ async function waitForTaskOutcome(
 /** Writes a text file to the sandbox. It needn't be downloaded, because its text is the task's answer. */
 function stageText(
   bridge: Bridge,
-  { taskId, artifactId }: StagingRequest,
+  { taskId, artifactId }: CloudArtifactRequest,
   { answerText, artifacts }: DelegatedTaskOutcome,
   artifactIndex: number,
-): StagedFile | StagingResult {
+): StagedFile | CloudArtifactResult {
   const { title, artifactType } = artifacts[artifactIndex];
   const plan = buildCloudArtifactStagePlan({ artifactId, title, artifactType, answerText });
   if (!plan.ok) return { outcome: plan.code === 'empty-content' ? 'empty-answer' : 'unsupported-type' };
@@ -165,9 +165,9 @@ function writeAtomically(sandboxRoot: string, relativePath: string, bytes: Uint8
 
 async function stageDownload(
   bridge: Bridge,
-  { taskId, artifactId }: StagingRequest,
+  { taskId, artifactId }: CloudArtifactRequest,
   title: string,
-): Promise<StagedFile | StagingResult> {
+): Promise<StagedFile | CloudArtifactResult> {
   const { deps, logger } = bridge;
   const { cloudAgentConfig, cloudArtifactBinaryDownload: download = downloadCloudArtifactToSandbox } = deps;
   const voktToken = cloudAgentConfig?.voktTokenProvider();

@@ -14,7 +14,7 @@ import { sandboxRootOf } from './artifactService.ts';
 type PurgeOutcome = 'deleted' | 'unavailable' | 'failed';
 
 /** Deletes the files of the session and of its known sub-agents, which may contain the same client data. */
-export function purgeDurableLogs(bridge: Bridge, sessionId: string): PurgeOutcome {
+export function purgeWithSubAgents(bridge: Bridge, sessionId: string): PurgeOutcome {
   const runs = getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [];
   const subSessionIds = runs.map((run) => run.subSessionId).filter(isDshPurgeSessionIdLike);
   const outcomes = [sessionId, ...subSessionIds].map((id) => {
@@ -73,8 +73,11 @@ function engineHomeOf({ deps }: Bridge): string | null {
  * Called when the engine has stopped. Deletes the files of deleted sessions again, because the engine may have written
  * new ones. Skips sessions that have got a new prompt since they were deleted.
  */
-export function purgeLogsAgain(bridge: Bridge): void {
+export function purgeFilesAgain(bridge: Bridge): void {
   for (const sessionId of bridge.purgedSessions)
-    if (bridge.turnsBySession.get(sessionId)?.hasSentPrompts || purgeSession(bridge, sessionId) === 'deleted')
+    if (
+      bridge.turnsBySession.get(sessionId)?.hasEverSentPrompts ||
+      purgeSession(bridge, sessionId) === 'deleted'
+    )
       bridge.purgedSessions.delete(sessionId);
 }

@@ -9,7 +9,7 @@ import { requireClient, waitFor } from '../engineCalls.ts';
 import { cancelPendingPrompts } from '../prompts/pendingPrompt.ts';
 import { ok, sanitizeCode } from '../results.ts';
 import { clearSessionState, dropSentPrompts } from '../turns/clearing.ts';
-import { purgeDurableLogs } from './durableLogs.ts';
+import { purgeWithSubAgents } from './durableLogs.ts';
 
 const PROMPT_WAIT_MS = 10_000;
 const PROMPT_POLL_MS = 50;
@@ -24,7 +24,7 @@ export async function handlePurgeSession(
   const turnStopped = await stopTurn(bridge, sessionId);
   const memoryCleared = clearMemory(bridge, sessionId);
   const grantsRevoked = revokeGrants(bridge, sessionId);
-  const durableLog = await purgeLogs(bridge, sessionId);
+  const durableLog = await purgeFiles(bridge, sessionId);
   const irreversible = turnStopped && memoryCleared && grantsRevoked && durableLog === 'deleted';
   if (!irreversible)
     bridge.logger.warn(
@@ -44,7 +44,7 @@ async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
     const isDone = () =>
       pendingPrompts.values().every((pendingPrompt) => pendingPrompt.sessionId !== sessionId) || null;
     await waitFor(bridge, isDone, PROMPT_WAIT_MS, PROMPT_POLL_MS);
-    await cancelPrompts(bridge, sessionId);
+    await cancelSentPrompts(bridge, sessionId);
     return true;
   } catch (error) {
     const code = error instanceof SidecarRpcError ? error.code : 'internal';
@@ -57,7 +57,7 @@ async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
 }
 
 /** Cancels once for each prompt: after a cancellation, the engine starts the next queued prompt. */
-async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
+async function cancelSentPrompts(bridge: Bridge, sessionId: string): Promise<void> {
   const { promptCountAtEngine } = turnsOf(bridge, sessionId);
   await requireClient(bridge)?.sessionCancel(sessionId);
   for (let waitingCount = promptCountAtEngine - 1; waitingCount > 0; waitingCount -= 1) {
@@ -66,12 +66,12 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
   }
 }
 
-/** If the logs can't be deleted, tries again: the engine may still be writing the end of the stopped turn. */
-async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<typeof purgeDurableLogs>> {
-  const outcome = purgeDurableLogs(bridge, sessionId);
+/** If the files can't be deleted, tries again: the engine may still be writing the end of the stopped turn. */
+async function purgeFiles(bridge: Bridge, sessionId: string): Promise<ReturnType<typeof purgeWithSubAgents>> {
+  const outcome = purgeWithSubAgents(bridge, sessionId);
   if (outcome !== 'failed') return outcome;
   await pause(LOG_WRITE_WAIT_MS, bridge.clock);
-  return purgeDurableLogs(bridge, sessionId);
+  return purgeWithSubAgents(bridge, sessionId);
 }
 
 function clearMemory(bridge: Bridge, sessionId: string): boolean {

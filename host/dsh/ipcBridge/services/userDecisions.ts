@@ -137,8 +137,8 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
       return buildDecisionResult(bridge, await approvals.decide({ approvalId, decision, grant }));
     },
     async answerUserQuestion({ questionId, answers }) {
-      const engineAnswers = answers.map((answer) => ({ ...answer, id: fromPageItemId(answer.id) }));
-      return buildUserAnswerResult(bridge, await questions.answer({ questionId, answers: engineAnswers }));
+      const answersForEngine = answers.map((answer) => ({ ...answer, id: fromPageItemId(answer.id) }));
+      return buildUserAnswerResult(bridge, await questions.answer({ questionId, answers: answersForEngine }));
     },
   };
 }

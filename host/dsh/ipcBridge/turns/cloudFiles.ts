@@ -1,7 +1,7 @@
 // Remembers the files that cloud tasks have made, until they are fetched. Each page that opens the conversation is told
 // about them, because an earlier page may have closed before it could fetch them.
 import { fileStageOf } from '#shared/cloudTaskStages.ts';
-import type { StagingRequest } from '#shared/protocol/agentRequests.ts';
+import type { CloudArtifactRequest } from '#shared/protocol/agentRequests.ts';
 import type { ArtifactRef } from '#shared/protocol/index.ts';
 import { resolveVoktTokenUserId } from '../../../common/backendToken.ts';
 import { dropOldest } from '../../../common/dropOldest.ts';
@@ -40,7 +40,7 @@ export function createCloudFiles() {
       dropOldest(files, MAX_FILES);
       return true;
     },
-    markFetched({ taskId, artifactId }: Pick<StagingRequest, 'taskId' | 'artifactId'>): void {
+    markFetched({ taskId, artifactId }: Pick<CloudArtifactRequest, 'taskId' | 'artifactId'>): void {
       for (const file of files.values())
         if (file.taskId === taskId && file.artifact.artifactId === artifactId) file.isFetched = true;
     },

@@ -9,7 +9,7 @@ import { createTurnNotes } from '../../tools/turnNotes.ts';
 export const MAX_SESSION_GATE_CITATIONS = 60;
 export const LEGAL_RETRIEVAL_TOOL_ID = 'legal_retrieval';
 /** The error code of a search after the turn has used up its searches. The search service itself hasn't failed. */
-const TURN_LIMIT_ERROR = 'LEGAL_RETRIEVAL_TURN_LIMIT';
+const SEARCH_LIMIT_ERROR = 'LEGAL_RETRIEVAL_TURN_LIMIT';
 const WEB_CITATION_ID_PREFIX = 'wc-';
 
 export interface TurnGateInputs {
@@ -47,7 +47,7 @@ export function createGateInputs(now: () => number) {
     ): void {
       if (toolId !== LEGAL_RETRIEVAL_TOOL_ID) return;
       if (!isError) legalRetrievals.add(sessionId, 'succeeded', recordedAt);
-      else if (errorCode !== TURN_LIMIT_ERROR) legalRetrievals.add(sessionId, 'failed', recordedAt);
+      else if (errorCode !== SEARCH_LIMIT_ERROR) legalRetrievals.add(sessionId, 'failed', recordedAt);
     },
     /** Returns what was collected up to `endedAt`: later data belongs to the next turn. */
     ofTurn(sessionId: string, endedAt?: number): TurnGateInputs {

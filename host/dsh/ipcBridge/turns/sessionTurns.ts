@@ -91,7 +91,7 @@ export class SessionTurns {
   }
 
   /** True once a prompt has been sent to the engine, even after its turn has ended. */
-  get hasSentPrompts(): boolean {
+  get hasEverSentPrompts(): boolean {
     return this.#sentByRequestId.size > 0;
   }
 
@@ -125,9 +125,9 @@ export class SessionTurns {
     };
     this.#sentByRequestId.set(requestId, sent);
     if (sent.turnId !== null && this.#endByTurn.has(sent.turnId)) this.withdraw(requestId);
-    const ownPrompt = this.#findPrompt(requestId);
-    if (ownPrompt) ownPrompt.sent = sent;
-    return ownPrompt !== undefined && ownPrompt === this.#prompts[0];
+    const queuedPrompt = this.#findPrompt(requestId);
+    if (queuedPrompt) queuedPrompt.sent = sent;
+    return queuedPrompt !== undefined && queuedPrompt === this.#prompts[0];
   }
 
   markAccepted(requestId: string): void {
@@ -172,13 +172,13 @@ export class SessionTurns {
       return;
     const canOwnTurn = (sent: SentPrompt | null) =>
       sent?.turnId === null && (!isReplayed || (startedAtMs ?? 0) >= sent.sentAt);
-    const ownPrompt = this.#prompts.find(({ sent }) => canOwnTurn(sent));
-    const sent = ownPrompt?.sent ?? this.#sentByRequestId.values().find(canOwnTurn);
+    const turnPrompt = this.#prompts.find(({ sent }) => canOwnTurn(sent));
+    const sent = turnPrompt?.sent ?? this.#sentByRequestId.values().find(canOwnTurn);
     if (sent) sent.turnId = turnId;
     if (isReplayed && sent?.end) this.#endByTurn.set(turnId, sent.end);
-    if (!ownPrompt) return;
-    this.#accept(ownPrompt);
-    this.#begin(ownPrompt);
+    if (!turnPrompt) return;
+    this.#accept(turnPrompt);
+    this.#begin(turnPrompt);
   }
 
   /** True if events of this turn still count. Replayed events count only if the turn's prompt is still open. */
@@ -198,15 +198,15 @@ export class SessionTurns {
     settle: (requestId: string | undefined) => ShownEnd | Promise<ShownEnd>,
   ): void {
     if (this.#endByTurn.has(turnId)) return;
-    const ownPrompt = this.#prompts.find(({ sent }) => sent?.turnId === turnId);
+    const turnPrompt = this.#prompts.find(({ sent }) => sent?.turnId === turnId);
     // This turn has no open prompt. Don't call `settle`: it would clear data that an open prompt may need.
-    if (!ownPrompt && (isReplayed || this.isBusy)) {
+    if (!turnPrompt && (isReplayed || this.isBusy)) {
       this.#endByTurn.set(turnId, null);
       return;
     }
-    this.#prompts = this.#prompts.filter((prompt) => prompt !== ownPrompt);
+    this.#prompts = this.#prompts.filter((prompt) => prompt !== turnPrompt);
     this.markActivity();
-    this.#storeEnd(turnId, settle(ownPrompt?.prompt.requestId));
+    this.#storeEnd(turnId, settle(turnPrompt?.prompt.requestId));
     this.#beginNext();
   }
 

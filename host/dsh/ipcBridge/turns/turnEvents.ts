@@ -2,7 +2,7 @@
 // notices to the ends of turns.
 import { type DshProjectedEventDto, isTurnEnd, type TurnEndType } from '#shared/protocol/eventFields.ts';
 import { errorText } from '../../../common/errorText.ts';
-import type { Delivery } from '../../eventProjection/subscriptionPipeline.ts';
+import type { DeliveryInfo } from '../../eventProjection/subscriptionPipeline.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
@@ -15,7 +15,7 @@ import { markCitationsDelivered } from './shownCitations.ts';
 import { withheldContentFailure } from './turnFailures.ts';
 
 /** What a listener to the session's events knows about the latest turn. `applyEvents` updates this object. */
-export type TurnObserver = Pick<
+export type ObserverState = Pick<
   Subscription,
   'sessionId' | 'lastTurnId' | 'answerText' | 'openToolCalls' | 'canEndTurns'
 >;
@@ -24,7 +24,7 @@ export function handleEvents(
   bridge: Bridge,
   subscription: Subscription,
   events: readonly DshProjectedEventDto[],
-  delivery: Delivery,
+  delivery: DeliveryInfo,
 ): void {
   noteHangActivity(bridge, subscription);
   applyEvents(bridge, subscription, events, delivery);
@@ -34,9 +34,9 @@ export function handleEvents(
 
 export function applyEvents(
   bridge: Bridge,
-  observer: TurnObserver,
+  observer: ObserverState,
   events: readonly DshProjectedEventDto[],
-  delivery: Delivery,
+  delivery: DeliveryInfo,
 ): void {
   try {
     for (const event of events) applyEvent(bridge, observer, event, delivery);
@@ -101,9 +101,9 @@ function applyShownEnd(turns: SessionTurns, event: DshProjectedEventDto): DshPro
 
 function applyEvent(
   bridge: Bridge,
-  observer: TurnObserver,
+  observer: ObserverState,
   event: DshProjectedEventDto,
-  { replayed: isReplayed, recordedAt }: Delivery,
+  { replayed: isReplayed, recordedAt }: DeliveryInfo,
 ): void {
   const { sessionId, openToolCalls } = observer;
   const turns = turnsOf(bridge, sessionId);
@@ -143,7 +143,7 @@ function applyEvent(
 /** Runs once, when the end of the turn is first reported. Reads what is stored for the turn, and then clears it. */
 function settleTurn(
   bridge: Bridge,
-  { sessionId, answerText: text }: TurnObserver,
+  { sessionId, answerText: text }: ObserverState,
   event: DshProjectedEventDto<TurnEndType>,
   requestId: string | undefined,
   recordedAt: number | undefined,

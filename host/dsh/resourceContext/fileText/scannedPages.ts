@@ -44,9 +44,9 @@ export async function runPdfOcrFallback(
   plan: PdfOcrPlan,
 ): Promise<DocumentTextExtraction> {
   const { entries, pageCount } = plan;
-  const scanPageNumbers = entries.filter(({ text }) => text === null).map(({ pageNumber }) => pageNumber);
+  const scannedPageNumbers = entries.filter(({ text }) => text === null).map(({ pageNumber }) => pageNumber);
   console.info(
-    `[pdf-ocr] fallback run: entries=${entries.length} scanPages=${scanPageNumbers.length} pageCount=${pageCount} cache=${cache ? 'on' : 'off'}`,
+    `[pdf-ocr] fallback run: entries=${entries.length} scanPages=${scannedPageNumbers.length} pageCount=${pageCount} cache=${cache ? 'on' : 'off'}`,
   );
   const cachedOutcome = cacheKey ? cache?.get(cacheKey) : null;
   if (cachedOutcome) return { ok: true, ...cachedOutcome };
@@ -55,7 +55,7 @@ export async function runPdfOcrFallback(
     return toExtractionResult({ text, stoppedEarly: true, pagesProcessed: entries.length, pageCount });
   }
 
-  const pagesToRecognize = scanPageNumbers.slice(0, toWholeNumber(maxOcrPages, 1));
+  const pagesToRecognize = scannedPageNumbers.slice(0, toWholeNumber(maxOcrPages, 1));
   const drawWithPrefetch = prefetchDrawings(drawPage, pagesToRecognize);
   const recognition = await recognizeScans(pagesToRecognize, plan, {
     recognizePage: async (pageNumber) => {
@@ -69,7 +69,7 @@ export async function runPdfOcrFallback(
   const canImprove = recognition.isTimedOut || recognition.wasUnavailable;
   const mergedText = mergeTexts(plan, recognition.texts);
   if (mergedText === '') return { ok: false, reason: canImprove ? 'no-text' : 'ocr-failed' };
-  const outcome = buildOutcomeWithNotice(mergedText, scanPageNumbers, plan, recognition, canImprove);
+  const outcome = buildOutcomeWithNotice(mergedText, scannedPageNumbers, plan, recognition, canImprove);
   if (cacheKey && !canImprove) cache?.put(cacheKey, outcome);
   return { ok: true, ...outcome };
 }
@@ -104,7 +104,7 @@ interface RecognitionResult {
 }
 
 async function recognizeScans(
-  scanPageNumbers: readonly number[],
+  scannedPageNumbers: readonly number[],
   plan: PdfOcrPlan,
   {
     recognizePage,
@@ -120,7 +120,7 @@ async function recognizeScans(
   const attemptedPages: number[] = [];
   let isTimedOut = false;
   let wasUnavailable = false;
-  for (const pageNumber of scanPageNumbers) {
+  for (const pageNumber of scannedPageNumbers) {
     isTimedOut = Date.now() >= deadline;
     if (isTimedOut) break;
     try {
@@ -154,13 +154,13 @@ function mergeTexts({ entries }: PdfOcrPlan, recognized: ReadonlyMap<number, str
 
 function buildOutcomeWithNotice(
   mergedText: string,
-  scanPageNumbers: readonly number[],
+  scannedPageNumbers: readonly number[],
   { entries, pageCount, textLayerStoppedEarly }: PdfOcrPlan,
   { texts, attemptedPages, isTimedOut }: RecognitionResult,
   canImprove: boolean,
 ): ExtractedText {
-  const isIncomplete = attemptedPages.length < scanPageNumbers.length;
-  const isWhollyScanned = scanPageNumbers.length === entries.length;
+  const isIncomplete = attemptedPages.length < scannedPageNumbers.length;
+  const isWhollyScanned = scannedPageNumbers.length === entries.length;
   const pagesWithoutText = attemptedPages.filter((pageNumber) => !texts.has(pageNumber));
   const gapsNote =
     pagesWithoutText.length > 0 ? `；第 ${compressPageNumbers(pagesWithoutText)} 页没有识别出文字` : '';
@@ -179,7 +179,7 @@ function buildOutcomeWithNotice(
     );
   }
   if (texts.size === 0)
-    return buildOutcome(`：第 ${compressPageNumbers(scanPageNumbers)} 页为扫描页，未能识别出文字`, true);
+    return buildOutcome(`：第 ${compressPageNumbers(scannedPageNumbers)} 页为扫描页，未能识别出文字`, true);
   let limitNote = isIncomplete ? `（仅识别前 ${attemptedPages.length} 个扫描页）` : '';
   if (isTimedOut) limitNote = '（识别超时，按已识别部分收口）';
   return buildOutcome(

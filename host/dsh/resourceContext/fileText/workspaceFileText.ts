@@ -51,13 +51,13 @@ export const REFUSAL_BY_STORE_FAILURE: Readonly<Record<WorkspaceStoreFailure, Re
   'too-large': refuse('resource-too-large', '文件超出本地存储大小上限，无法读取'),
 };
 
-const LOOKUP_FAILED = '文件读取失败，请稍后重试';
+const LOOKUP_FAILED_MESSAGE = '文件读取失败，请稍后重试';
 
 /** The refusals for files that can't be looked up. Two messages differ from those for reading. */
 export const REFUSAL_BY_LOOKUP_FAILURE: typeof REFUSAL_BY_STORE_FAILURE = {
   ...REFUSAL_BY_STORE_FAILURE,
-  unsupported: refuse('resource-unsupported', LOOKUP_FAILED),
-  'too-large': refuse('resource-too-large', LOOKUP_FAILED),
+  unsupported: refuse('resource-unsupported', LOOKUP_FAILED_MESSAGE),
+  'too-large': refuse('resource-too-large', LOOKUP_FAILED_MESSAGE),
 };
 
 export interface FileText {

@@ -41,14 +41,14 @@ const gapsOf = (match: string) =>
  */
 const hasMixedGaps = (match: string) => new Set(gapsOf(match)).size > 1;
 
-const DAY_PATTERN = /(?<!\d)(?:19|20)\d\d([ -]?)(?:0[1-9]|1[0-2])\1(?:0[1-9]|[12]\d|3[01])(?!\d)/;
+const DATE_PATTERN = /(?<!\d)(?:19|20)\d\d([ -]?)(?:0[1-9]|1[0-2])\1(?:0[1-9]|[12]\d|3[01])(?!\d)/;
 
 /**
  * True if the digits contain a date that isn't a date of birth. In an ID number, six digits come before the date of
  * birth.
  */
 function hasNonBirthDate(match: string): boolean {
-  const day = match.search(DAY_PATTERN);
+  const day = match.search(DATE_PATTERN);
   return day >= 0 && match.slice(0, day).replace(/\D/g, '').length !== 6;
 }
 
@@ -121,7 +121,7 @@ function createCheckedShapes(sixteenDigits: string): NumberShape[] {
 
 /** Checks the check digit. Returns false for digits without gaps, which may be any number, and for rows of a table. */
 function isCheckedCard(match: string): boolean {
-  const isRow = () => hasMixedGaps(match) || DAY_PATTERN.test(match) || areRoundFigures(match);
+  const isRow = () => hasMixedGaps(match) || DATE_PATTERN.test(match) || areRoundFigures(match);
   return /\D/.test(match) && hasCardCheckDigit(match) && !isRow();
 }
 

@@ -127,9 +127,9 @@ export function sanitizeTitleGenerationMessages(
   const messagesJson = stripMarkersInJson(userText.slice(TITLE_PROMPT_PREFIX.length));
   const isOneText = typeof message.content === 'string' || textParts(message).length === 1;
   if (messagesJson === null || !isOneText) return unchanged;
-  const rebuilt = mapTexts(message, () => `${TITLE_PROMPT_PREFIX}\n${messagesJson}`);
+  const rebuiltMessage = mapTexts(message, () => `${TITLE_PROMPT_PREFIX}\n${messagesJson}`);
   return {
-    messages: messages.map((candidate) => (candidate === message ? rebuilt : candidate)),
+    messages: messages.map((candidate) => (candidate === message ? rebuiltMessage : candidate)),
     changed: true,
   };
 }

@@ -16,7 +16,7 @@ export interface Picture {
 export type CreatePictureUrl = (picture: Uint8Array<ArrayBuffer>) => string | Promise<string>;
 
 /** At most this many bytes of pictures are shown. A picture that appears twice counts twice. */
-const MAX_BYTES = 72 * 1024 * 1024;
+const MAX_TOTAL_BYTES = 72 * 1024 * 1024;
 const UNSHOWN_PICTURE = '［这张图片在这里显示不了］';
 const UNSHOWN_CHART = '［这张图表在这里显示不了］';
 
@@ -67,7 +67,7 @@ export async function insertPictures(
   createPictureUrl: CreatePictureUrl,
 ): Promise<string> {
   const picturesByPath = new Map<string, { readonly size: number; readonly address: string }>();
-  let bytesLeft = MAX_BYTES;
+  let bytesLeft = MAX_TOTAL_BYTES;
   const readPicture = async (path: string) => {
     const bytes = await readIfSmall(archive, path, bytesLeft);
     return { size: bytes.length, address: bytes.length > 0 ? await createPictureUrl(bytes) : '' };

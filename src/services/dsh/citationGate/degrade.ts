@@ -1,7 +1,7 @@
 // Decides whether an answer with unverified citations is shown as complete with a notice, or as partial.
 import { isBlank } from '../text.ts';
 
-export interface CitationGateDegrade {
+export interface FailedGateOutcome {
   readonly terminal: 'completed' | 'partial';
   readonly degradeNotice: string | null;
 }
@@ -9,7 +9,7 @@ export interface CitationGateDegrade {
 export function resolveCitationGateDegrade(input: {
   readonly degradeEnabled: boolean;
   readonly notice: string;
-}): CitationGateDegrade {
+}): FailedGateOutcome {
   return input.degradeEnabled && !isBlank(input.notice)
     ? { terminal: 'completed', degradeNotice: input.notice }
     : { terminal: 'partial', degradeNotice: null };

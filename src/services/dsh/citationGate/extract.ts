@@ -23,7 +23,7 @@ interface Law {
  * The law or document to which an article belongs. An "unknown law" is one that the answer hasn't named in 《》: its
  * articles are left out.
  */
-type ArticleSource = Law | 'document' | 'unknown law';
+type LawOrDocument = Law | 'document' | 'unknown law';
 
 /** A name in 《》. It may contain another name in 《》. A short name may follow it: （以下简称《…》）. */
 const MARKED_NAME =
@@ -32,15 +32,15 @@ const MARKED_NAME =
   `(?:(?=${ARTICLE_NO_PATTERN.source}》)|》` +
   '(?:[（(](?:[^《》（）()]|[）)][（(]){0,40}?[简下]称[为：]?[《“"]*(?<shortName>[^《》“”"）)]{2,40}))?)';
 /** A sign that the answer is about the clauses of a contract: 甲方, 本合同, 将第八条改为, 第5.2条. */
-const CLAUSE_SIGN =
-  '(?<clauseSign>[甲乙]方|本(?:合同|协议|章程)|' +
+const CONTRACT_HINT =
+  '(?<contractHint>[甲乙]方|本(?:合同|协议|章程)|' +
   `(?:[把将]|修改|删除)(?=${ARTICLE_NO_PATTERN.source})|第\\s*\\d+(?:\\.\\d+)+\\s*条)`;
 /** The end of a phrase. The characters 、 and ； don't end a phrase, because they separate the articles of one law. */
 const PHRASE_END = '(?<phraseEnd>[，。！？!?|\\n])';
 /** A line or table cell that begins with 第一条 is taken for the start of a contract. */
 const CONTRACT_START = '(?=(?<=[|\\n])[^\u4e00-\u9fff]{0,9}(?<firstClause>第\\s*[一1]\\s*条)|)';
 const TOKEN = new RegExp(
-  [ARTICLE_NO_PATTERN.source, MARKED_NAME, CLAUSE_SIGN, PHRASE_END + CONTRACT_START].join('|'),
+  [ARTICLE_NO_PATTERN.source, MARKED_NAME, CONTRACT_HINT, PHRASE_END + CONTRACT_START].join('|'),
   'g',
 );
 /** Numbers up to this one are "low": contracts and judicial interpretations seldom have more articles. */
@@ -99,19 +99,19 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   const laws = new Map<string, Law>();
   const lastLawByKind = new Map<string | undefined, Law>();
   let lawNamedLast: Law | undefined;
-  let namedInPhrase: ArticleSource | undefined;
+  let namedInPhrase: LawOrDocument | undefined;
   /** The source of articles with a low number if their phrase names none. Undefined means the law named last. */
   let sourceOfLowNumbers: 'document' | 'unknown law' | undefined;
   let lastTokenEnd = 0;
 
   for (const match of answerText.matchAll(TOKEN)) {
-    const { name, shortName, clauseSign, phraseEnd, firstClause } = match.groups ?? {};
+    const { name, shortName, contractHint, phraseEnd, firstClause } = match.groups ?? {};
     const textBefore = answerText.slice(lastTokenEnd, match.index);
     lastTokenEnd = match.index + match[0].length;
-    if (clauseSign || firstClause) sourceOfLowNumbers = 'document';
+    if (contractHint || firstClause) sourceOfLowNumbers = 'document';
     if (phraseEnd) namedInPhrase = undefined;
     else if (name) namedInPhrase = resolveNameInTitleMarks(name, shortName, laws) ?? namedInPhrase;
-    else if (!clauseSign) {
+    else if (!contractHint) {
       namedInPhrase = resolveUnmarkedName(textBefore, laws, lastLawByKind) ?? namedInPhrase;
       const isLow = (articleOf(match).articleNo ?? 0) <= MAX_LOW_ARTICLE_NUMBER;
       const source = namedInPhrase ?? ((isLow && sourceOfLowNumbers) || lawNamedLast);
@@ -135,7 +135,7 @@ function resolveNameInTitleMarks(
   writtenName: string,
   shortName: string | undefined,
   laws: Map<string, Law>,
-): ArticleSource | undefined {
+): LawOrDocument | undefined {
   if (writtenName.length > MAX_TITLE_LENGTH) return undefined;
   const name = withInnerMarks(writtenName);
   if (isCasePaper(name) || isCasePaper(shortName ?? '')) return 'document';
@@ -155,7 +155,7 @@ function resolveUnmarkedName(
   text: string,
   laws: ReadonlyMap<string, Law>,
   lastLawByKind: ReadonlyMap<string | undefined, Law>,
-): ArticleSource | undefined {
+): LawOrDocument | undefined {
   const name = text.slice(-MAX_UNMARKED_NAME_LENGTH).replace(BEFORE_ARTICLE, '');
   if (UNMARKED_DOCUMENT.test(name)) return 'document';
   const reference = BACK_REFERENCE.exec(name);

@@ -173,12 +173,12 @@ export interface GatewayCredentialRequest {
 
 type ArtifactRequest =
   | ({ readonly op: 'list-candidates' } & WithSessionId)
-  | ({ readonly op: 'stage-cloud-artifact' } & StagingRequest)
+  | ({ readonly op: 'stage-cloud-artifact' } & CloudArtifactRequest)
   | ({ readonly op: 'decide' } & ArtifactDecision);
 
 type ArtifactAnswer =
   | { readonly op: 'list-candidates'; readonly candidates: readonly ArtifactCandidateView[] }
-  | { readonly op: 'stage-cloud-artifact'; readonly result: StagingResult }
+  | { readonly op: 'stage-cloud-artifact'; readonly result: CloudArtifactResult }
   | { readonly op: 'decide'; readonly result: ArtifactDecisionOutcome };
 
 /** What the page is told about a file that the user has neither saved nor rejected yet. */
@@ -224,12 +224,12 @@ export type ArtifactDecisionOutcome =
     };
 
 /** Asks the host to save a file of a cloud task in the workspace. */
-export interface StagingRequest extends WithSessionId {
+export interface CloudArtifactRequest extends WithSessionId {
   readonly taskId: string;
   readonly artifactId: string;
 }
 
-export type StagingResult =
+export type CloudArtifactResult =
   | {
       readonly outcome: 'created';
       readonly displayName: string;

@@ -85,11 +85,11 @@ export function isSupportedProtocolVersion(value: unknown): value is number {
 }
 
 const LOCAL_PATH = /^(?:\/|\\\\|[a-z]:|file:\/\/)/i;
-const OPAQUE_URI = /^[a-z][a-z0-9+.-]*:\/\/./i;
+const ABSOLUTE_URI = /^[a-z][a-z0-9+.-]*:\/\/./i;
 
 /** True for a URI that doesn't reveal a path on this computer. */
 export function isSafeOpaqueUri(uri: unknown): uri is string {
-  return typeof uri === 'string' && !LOCAL_PATH.test(uri) && OPAQUE_URI.test(uri) && !hasWhiteSpace(uri);
+  return typeof uri === 'string' && !LOCAL_PATH.test(uri) && ABSOLUTE_URI.test(uri) && !hasWhiteSpace(uri);
 }
 
 /** Returns the same text for different spellings of a name: "access_token", "Access-Token" and "accessToken". */
