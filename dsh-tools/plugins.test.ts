@@ -63,7 +63,7 @@ async function installAndImport(key: ToolFaceKey): Promise<EnginePlugin> {
   const face = toolFace(key);
   const sourceDir = path.join(folder, face.directory);
   const profileDir = path.join(folder, 'profile');
-  assert.equal(ensureProfileLayer(face, { fs, profileDir, sourceDir }), 'installed');
+  assert.equal(ensureProfileLayer(face, { fs, profileDir, sourceDir }), 'installed', key);
   const installedDir = path.join(profileDir, 'node_modules', face.packageName);
   const { main } = JSON.parse(readFileSync(path.join(installedDir, 'package.json'), 'utf8'));
   return (await import(pathToFileURL(path.join(installedDir, main)).href)).default;

@@ -8,7 +8,9 @@ export default async function* report(events: AsyncIterable<TestEvent>): AsyncGe
   const outputByFile = new Map<string | undefined, string>();
   for await (const { type, data } of events) {
     if (type === 'test:stdout' || type === 'test:stderr') {
-      outputByFile.set(data.file, (outputByFile.get(data.file) ?? '') + data.message);
+      // This path is relative. The path of a failure is absolute.
+      const file = data.file && path.resolve(data.file);
+      outputByFile.set(file, (outputByFile.get(file) ?? '') + data.message);
     } else if (type === 'test:fail') {
       const failure: Error & { failureType?: string } = data.details.error;
       // A group of tests fails if one of its tests fails. The reason was already printed for that test.

@@ -9,7 +9,7 @@ import { trustedWindow } from '../common/callerCheck.ts';
 import { pushToPage } from '../common/mainPageChannel.ts';
 import type { Shell } from '../common/platform.ts';
 import { type ApplicationOriginSource, guardGuest, hardenSession } from './guards.ts';
-import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';
+import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './guestPolicy.ts';
 
 const MAX_WORKSPACE_KEY_LENGTH = 4096;
 /** Doesn't begin with `persist:`, so Electron holds cookies and storage only in memory. */

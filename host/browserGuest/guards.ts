@@ -1,7 +1,7 @@
 // Applies the rules for pages of the sidebar browser (guests): to each page, and to the Electron session that the
 // guests of a workspace share.
 import type { Session, WebContents } from 'electron';
-import { isAllowedGuestNavigation, shouldCancelSessionRequest } from './policy.ts';
+import { isAllowedGuestNavigation, shouldCancelSessionRequest } from './guestPolicy.ts';
 
 export type ApplicationOriginSource = () => string | null;
 

@@ -15,7 +15,7 @@ import { explainIncompleteAnswer } from '../conversation/ending.ts';
 import { answerWithWarnings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk, openInBackground } from '../desk.ts';
-import { adoptCurrentVersion } from '../files/ownVersions.ts';
+import { adoptCurrentVersion } from '../files/userVersions.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import type { EndedTurn } from '../pageEvents.ts';
 import { enqueueTurn, readTurnCopies, turnNumberOf } from './copiedTurns.ts';

@@ -7,7 +7,7 @@ import { askToConfirm } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
 import { followedConversation, openInBackground, textIfWorkspaceOpen } from '../desk.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
-import { adoptCurrentVersion } from '../files/ownVersions.ts';
+import { adoptCurrentVersion } from '../files/userVersions.ts';
 import { isPromptOnWay, listRunningWork } from '../host.ts';
 import type { Draft } from './joinedDrafts.ts';
 import type { TurnProps } from './turn.tsx';

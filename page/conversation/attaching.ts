@@ -3,7 +3,7 @@
 import { signal } from '@preact/signals';
 import { pause } from '../common/pause.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
-import { idOf, rememberUserVersion } from '../files/ownVersions.ts';
+import { idOf, rememberUserVersion } from '../files/userVersions.ts';
 import type { Conversation } from './conversation.ts';
 import { attachToDraft, haveSameBox, isBeingSent } from './draft.ts';
 import type { Draft } from './joinedDrafts.ts';

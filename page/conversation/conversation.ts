@@ -17,7 +17,7 @@ import { notify, notifyFailure } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
 import { textIfWorkspaceOpen } from '../desk.ts';
 import type { WaitingFile } from '../files/agentFiles.ts';
-import { pinUserVersions } from '../files/ownVersions.ts';
+import { pinUserVersions } from '../files/userVersions.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { pageEvents } from '../pageEvents.ts';
 import { hasLeftWorkspace } from '../workspace/workspaces.ts';

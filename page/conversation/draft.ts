@@ -8,7 +8,7 @@ import { notifyFailure } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
 import { clearUndoHistory } from '../common/undo.ts';
 import { desk, textIfWorkspaceOpen } from '../desk.ts';
-import { idOf } from '../files/ownVersions.ts';
+import { idOf } from '../files/userVersions.ts';
 import { hasLeftWorkspace } from '../workspace/workspaces.ts';
 import { waitForFiles } from './attaching.ts';
 import { type Conversation, NOT_SENT } from './conversation.ts';

@@ -1,6 +1,6 @@
 import type { Question } from '../conversation/question.ts';
 import { currentDocument } from './openDocument.ts';
-import { idOf } from './ownVersions.ts';
+import { idOf } from './userVersions.ts';
 
 /**
  * Called before a question is sent. If the open text is attached to it, saves the text, because the host reads the file

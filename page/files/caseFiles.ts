@@ -15,8 +15,8 @@ import { cacheKeyOf, cachePlaceOf } from '../conversation/cacheKeys.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { hashOf } from './contentHash.ts';
 import { type DroppedItem, processDroppedFiles } from './droppedFiles.ts';
-import { rememberUserVersion } from './ownVersions.ts';
 import { type CountedGroup, OwnWords } from './ownWords.ts';
+import { rememberUserVersion } from './userVersions.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 

@@ -8,7 +8,7 @@ import { desk } from '../desk.ts';
 import { type FileVersion, splitName } from './caseFiles.ts';
 import { shownHash } from './documentContent.ts';
 import { contentBox, type OpenDocument, saveAndClose } from './openDocument.ts';
-import { adoptCurrentVersion } from './ownVersions.ts';
+import { adoptCurrentVersion } from './userVersions.ts';
 
 export async function save(document: OpenDocument): Promise<void> {
   const isLatest = markLatestRequest('save');

@@ -2,7 +2,7 @@
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { hashOf } from './contentHash.ts';
 import { type OpenText, openText, type UnsavedText } from './openText.ts';
-import { rememberUserVersion } from './ownVersions.ts';
+import { rememberUserVersion } from './userVersions.ts';
 
 export type Content =
   | { readonly kind: 'text'; readonly text: OpenText }

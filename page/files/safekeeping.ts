@@ -11,8 +11,8 @@ import type { Desk } from '../desk.ts';
 import { areCopies, type CaseFile, type CaseFiles, type FileVersion } from './caseFiles.ts';
 import { type Content, readContent, shownHash } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
-import { rememberUserVersion } from './ownVersions.ts';
 import { OwnWords } from './ownWords.ts';
+import { rememberUserVersion } from './userVersions.ts';
 
 /** The files and conversations of an open workspace. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };

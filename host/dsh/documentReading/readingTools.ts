@@ -1,4 +1,5 @@
 // A table of the tools that read or mask the user's files, with what is different for each. service.ts runs the tools.
+import type { DSH_WORKSPACE_EVIDENCE_TOOL_IDS } from '#shared/messageProjection/workspaceEvidence.ts';
 import type { DocumentReadingToolId } from '../tools/toolFaces.ts';
 
 interface ReadingTool {
@@ -50,7 +51,8 @@ export const READING_TOOLS: Readonly<Record<DocumentReadingToolId, ReadingTool>>
     reason: '助手请求在本机对文件执行脱敏处理（原始文件不变）',
     outputStyles: COMMON_OUTPUT_STYLES,
   },
-};
+  // If a tool is missing in this list, the page says after its use that no file was opened.
+} satisfies Partial<Record<(typeof DSH_WORKSPACE_EVIDENCE_TOOL_IDS)[number], ReadingTool>>;
 
 export const isReadingTool = (toolId: string): toolId is DocumentReadingToolId =>
   Object.hasOwn(READING_TOOLS, toolId);

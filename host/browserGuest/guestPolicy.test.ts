@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isAllowedGuestNavigation, shouldCancelSessionRequest } from './policy.ts';
+import { isAllowedGuestNavigation, shouldCancelSessionRequest } from './guestPolicy.ts';
 
 test('a guest can open web sites, but not the application, and no address with a user name or password', () => {
   const installedOrigin = 'tqxapp://bundle';
