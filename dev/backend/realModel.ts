@@ -30,8 +30,8 @@ const SETTINGS_BY_STATUS: Readonly<Record<number, string>> = {
 const TOOLS_UNSUPPORTED = /\btools\b|\btool (use|choice|calling)|function.?calling|工具/i;
 
 /** Placeholders for a missing answer and a missing thought. Some servers refuse a conversation without them. */
-const UNFINISHED_ANSWER = '（没有答完。）';
-const EMPTY_THOUGHT = '…';
+const ANSWER_PLACEHOLDER = '（没有答完。）';
+const THOUGHT_PLACEHOLDER = '…';
 
 interface Call {
   readonly messages: readonly ChatMessage[];
@@ -147,7 +147,7 @@ function addMissingAnswers(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.flatMap((message, index) => {
     const isUnanswered = ['user', 'tool'].includes(messages[index - 1]?.role ?? '');
     return message.role === 'user' && isUnanswered
-      ? [{ role: 'assistant', content: UNFINISHED_ANSWER }, message]
+      ? [{ role: 'assistant', content: ANSWER_PLACEHOLDER }, message]
       : [message];
   });
 }
@@ -156,7 +156,7 @@ const createMessageFormatter =
   (reader: string, shouldIncludeThoughts: boolean) =>
   ({ thought, ...message }: ChatMessage) =>
     shouldIncludeThoughts && message.role === 'assistant'
-      ? { ...message, reasoning_content: (thought?.writer === reader && thought.text) || EMPTY_THOUGHT }
+      ? { ...message, reasoning_content: (thought?.writer === reader && thought.text) || THOUGHT_PLACEHOLDER }
       : message;
 
 interface Refusal {

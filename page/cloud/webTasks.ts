@@ -23,7 +23,7 @@ import { findSharedWorkspace } from './sharedWorkspaces.ts';
 import { DELAY_MESSAGES, trackWebMessages } from './webMessages.ts';
 
 const COPY_LIMIT_MS = 20_000;
-const POLL_MS = 500;
+const COPY_POLL_MS = 500;
 /** After this time, the web is told that the answer takes longer. Soon after, the host would do the task itself. */
 const DELAY_REPORT_MS = 285_000;
 
@@ -162,8 +162,8 @@ async function waitForCopy(news: EndedTurn, withinMs: number): Promise<TurnDiges
   const readCopy = async () =>
     (await readTurnCopies(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
   let copy: TurnDigest | undefined;
-  for (let waited = 0; isPending(copy) && waited < withinMs; waited += POLL_MS) {
-    await pause(POLL_MS);
+  for (let waited = 0; isPending(copy) && waited < withinMs; waited += COPY_POLL_MS) {
+    await pause(COPY_POLL_MS);
     copy = await readCopy();
   }
   if (!isPending(copy)) return copy;

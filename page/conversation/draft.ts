@@ -41,19 +41,19 @@ interface UnsentText {
    * The question box in which the text was written. The conversation may have another box by now, because it gets its
    * own box when its first question is sent.
    */
-  readonly sentFrom: Box;
+  readonly sentFrom: QuestionBox;
 }
 
 /**
  * A question box. Each conversation in the list has its own. All new conversations of a workspace share one, with the
  * id null, because the user can't return to a conversation that isn't in the list.
  */
-interface Box {
+interface QuestionBox {
   readonly conversations: Conversations;
   readonly id: string | null;
 }
 
-const boxOf = ({ id, conversations }: Conversation): Box => ({
+const boxOf = ({ id, conversations }: Conversation): QuestionBox => ({
   conversations,
   id: conversations.find(id)?.id ?? null,
 });
@@ -102,7 +102,7 @@ export async function saveDrafts(): Promise<void> {
  * Saves the text of a question box, together with the texts that may still return to the box. A question that the host
  * already has is stored with its conversation instead.
  */
-async function saveBox(box: Box): Promise<void> {
+async function saveBox(box: QuestionBox): Promise<void> {
   if (isBoxOpen(box) && !isDraftLoaded.value) return;
   const { conversations, id } = box;
   const comingBack = [...unsentTexts.values()].flatMap(({ conversation, written }) => {
@@ -120,13 +120,13 @@ async function saveBox(box: Box): Promise<void> {
 
 export const isBeingSent = (asked: Draft): boolean => unsentTexts.has(asked);
 
-const areSameBoxes = (one: Box, other: Box): boolean =>
+const areSameBoxes = (one: QuestionBox, other: QuestionBox): boolean =>
   one.conversations === other.conversations && one.id === other.id;
 
 export const haveSameBox = (one: Conversation, other: Conversation): boolean =>
   areSameBoxes(boxOf(one), boxOf(other));
 
-const isBoxOpen = (box: Box): boolean =>
+const isBoxOpen = (box: QuestionBox): boolean =>
   draftConversation !== null && areSameBoxes(boxOf(draftConversation), box);
 
 export function saveCardText(card: object, conversation: Conversation, text: string): void {
@@ -180,7 +180,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
  * Returns the draft of a box that isn't open. A draft in memory is better than the stored one, which may also contain
  * questions that were being sent.
  */
-const keptDraftIn = async ({ conversations, id }: Box): Promise<Draft> =>
+const keptDraftIn = async ({ conversations, id }: QuestionBox): Promise<Draft> =>
   conversations.inactiveDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY_DRAFT;
 
 /** Returns the draft that a conversation had when it was last left. Use this while the conversation is being opened. */

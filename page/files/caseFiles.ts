@@ -15,7 +15,7 @@ import { cacheKeyOf, cachePlaceOf } from '../conversation/cacheKeys.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { hashOf } from './contentHash.ts';
 import { type DroppedItem, processDroppedFiles } from './droppedFiles.ts';
-import { type CountedGroup, OwnWords } from './ownWords.ts';
+import { type CountedTrigram, OwnWords } from './ownWords.ts';
 import { rememberUserVersion } from './userVersions.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
@@ -200,7 +200,7 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
     },
     async readOwnWords(fileId: string): Promise<OwnWords> {
       const storedGroups = await askCache('read', ownWordsEntry(fileId)).catch(() => null);
-      return new OwnWords((storedGroups as readonly CountedGroup[] | null) ?? []);
+      return new OwnWords((storedGroups as readonly CountedTrigram[] | null) ?? []);
     },
     keepOwnWords: (fileId: string, words: OwnWords) =>
       void askCache('write', { ...ownWordsEntry(fileId), payload: words.toStored() }).catch(() => {}),

@@ -22,12 +22,12 @@ import {
 } from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
 
-interface Visit extends ServiceCall {
+interface AccountCall extends ServiceCall {
   readonly account: Account;
   readonly state: UserState;
 }
 
-const withAccount = (show: (visit: Visit) => unknown): Service<ServiceCall> => {
+const withAccount = (show: (visit: AccountCall) => unknown): Service<ServiceCall> => {
   return (call) => {
     const account = ACCOUNTS.find(({ userId }) => userId === call.pathParams.user);
     return account ? show({ ...call, account, state: call.stateOf(account) }) : refusal(404);
@@ -36,7 +36,7 @@ const withAccount = (show: (visit: Visit) => unknown): Service<ServiceCall> => {
 
 /** Creates a service that handles a form, and then shows the account's page again. */
 const createFormHandler = (
-  change: (visit: Visit, form: FormData) => void | Promise<void>,
+  change: (visit: AccountCall, form: FormData) => void | Promise<void>,
 ): Service<ServiceCall> =>
   withAccount(async (visit) => {
     await change(visit, await visit.form());
@@ -44,7 +44,7 @@ const createFormHandler = (
   });
 
 const createConversationHandler = (
-  change: (conversation: CloudConversation, form: FormData, visit: Visit) => void,
+  change: (conversation: CloudConversation, form: FormData, visit: AccountCall) => void,
 ) =>
   createFormHandler((visit, form) => {
     const conversation = findConversation(visit.state, visit.pathParams.conversation);

@@ -20,7 +20,7 @@ export interface Delegation {
   /** True if the user himself chose this kind of work for his question. Resumed tasks count as chosen. */
   readonly isChosen: boolean;
   /** The session whose running turn counts this task towards its limit. Null if no running turn does. */
-  gateSessionId: string | null;
+  countingSessionId: string | null;
   /** Identifies the question that the task belongs to. `workIdOfTurn` creates this id. */
   readonly workId?: string;
   /** Returns true once the engine has stopped waiting: the turn's answer then won't include the result. */
@@ -54,7 +54,7 @@ export function createDelegation(
     capabilityId,
     access,
     ...options,
-    gateSessionId: options.isFallback ? null : gateSessionOf(call.sessionId, options.isChosen),
+    countingSessionId: options.isFallback ? null : countingSessionOf(call.sessionId, options.isChosen),
     isResumed: false,
     taskId: null,
     mayBeAccepted: false,
@@ -85,7 +85,7 @@ export function canShowResult({ isDeleted, access }: Delegation): boolean {
  * Returns the session whose turn counts the task. Work that the user chose counts for his own conversation, so that
  * sub-agents can't start it a second time.
  */
-export function gateSessionOf(sessionId: string, isChosen: boolean): string {
+export function countingSessionOf(sessionId: string, isChosen: boolean): string {
   return isChosen ? askingSessionOf(sessionId) : sessionId;
 }
 
@@ -93,8 +93,8 @@ export function gateSessionOf(sessionId: string, isChosen: boolean): string {
  * True if `other` requests the same work and the cloud hasn't accepted it yet. Accepted tasks are counted in the task
  * registry.
  */
-export function isPendingFor(other: Delegation, gateSessionId: string, capabilityId: string): boolean {
-  const isSame = other.gateSessionId === gateSessionId && other.capabilityId === capabilityId;
+export function isPendingFor(other: Delegation, countingSessionId: string, capabilityId: string): boolean {
+  const isSame = other.countingSessionId === countingSessionId && other.capabilityId === capabilityId;
   return isSame && other.taskId === null;
 }
 

@@ -6,10 +6,10 @@ import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CallIds } from './callIds.ts';
 import {
   belongsToStoppedAnswer,
+  countingSessionOf,
   createDelegation,
   createResumedDelegation,
   type Delegation,
-  gateSessionOf,
   isPendingFor,
 } from './delegation.ts';
 import type { createTaskHandover } from './handover.ts';
@@ -72,9 +72,11 @@ export class Delegations {
   #isAskedTwice({ sessionId, callId }: ToolCall, capabilityId: string, isChosen: boolean): boolean {
     const { tasks, logger } = this.#deps;
     if (tasks.find(sessionId, callId) !== null) return false;
-    const gateSessionId = gateSessionOf(sessionId, isChosen);
-    const isPending = [...this.#running].some((other) => isPendingFor(other, gateSessionId, capabilityId));
-    const gate = tasks.delegationGate(gateSessionId, capabilityId);
+    const countingSessionId = countingSessionOf(sessionId, isChosen);
+    const isPending = [...this.#running].some((other) =>
+      isPendingFor(other, countingSessionId, capabilityId),
+    );
+    const gate = tasks.delegationGate(countingSessionId, capabilityId);
     if (!isPending && gate.allowed) return false;
     const reason = isPending ? 'blocked-in-flight' : gate.reason;
     logger?.warn(`cloud delegate rejected by gate (${reason}): ${capabilityId}`);
@@ -167,7 +169,7 @@ export class Delegations {
     for (const delegation of this.#running) {
       if (delegation.askedAt > endedAt) continue;
       if (delegation.call.sessionId === sessionId) delegation.turnEndedAt ??= Math.min(endedAt, now());
-      if (delegation.gateSessionId === sessionId) delegation.gateSessionId = null;
+      if (delegation.countingSessionId === sessionId) delegation.countingSessionId = null;
     }
     this.followOpenTasks(sessionId);
   }
@@ -228,7 +230,7 @@ export class Delegations {
     tasks.disposeAll();
     for (const delegation of this.#running) {
       delegation.turnEndedAt ??= now();
-      delegation.gateSessionId = null;
+      delegation.countingSessionId = null;
     }
   }
 }

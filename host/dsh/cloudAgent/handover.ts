@@ -144,7 +144,7 @@ export function createTaskHandover(deps: HandoverDeps) {
   }
 
   function handleAcceptance(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
-    const { call, askingSessionId, gateSessionId, capabilityId, access, workId } = delegation;
+    const { call, askingSessionId, countingSessionId, capabilityId, access, workId } = delegation;
     const { sessionId, callId, requestId } = call;
     // The page may know the task by its call id. Report the end under that id, before the task gets its final id.
     notices.reportWork(delegation, false);
@@ -164,8 +164,8 @@ export function createTaskHandover(deps: HandoverDeps) {
       requestId,
       capabilityId,
       registeredAt: now(),
-      countTowardsGate: gateSessionId !== null,
-      gateSessionId: gateSessionId ?? sessionId,
+      countTowardsGate: countingSessionId !== null,
+      countingSessionId: countingSessionId ?? sessionId,
     });
     logger?.info(
       `cloud delegate accepted: task=${taskId} capability=${capabilityId} replay=${idempotentReplay}`,

@@ -27,7 +27,7 @@ type Submission = Omit<CloudDelegateTaskEntry, 'finishedAt' | 'status'> & {
   /** False if the task doesn't count towards the limit of a turn. */
   readonly countTowardsGate?: boolean;
   /** The session whose turn counts the task. By default, the session of the call. */
-  readonly gateSessionId?: string;
+  readonly countingSessionId?: string;
 };
 
 export interface CloudDelegationGateDecision {
@@ -102,7 +102,7 @@ export function createCloudDelegateTaskRegistry({
   }
 
   return {
-    register({ countTowardsGate = true, gateSessionId, status = 'running', ...submission }: Submission): {
+    register({ countTowardsGate = true, countingSessionId, status = 'running', ...submission }: Submission): {
       readonly entry: CloudDelegateTaskEntry;
       readonly created: boolean;
     } {
@@ -113,7 +113,9 @@ export function createCloudDelegateTaskRegistry({
       if (known) return { entry: known.entry, created: false };
       const task: RegisteredTask = {
         entry: { ...submission, finishedAt: null, status },
-        countedBy: countTowardsGate ? countAttempt(gateSessionId ?? submission.sessionId, submission) : null,
+        countedBy: countTowardsGate
+          ? countAttempt(countingSessionId ?? submission.sessionId, submission)
+          : null,
       };
       taskByCall.set(key, task);
       taskById.set(submission.taskId, task);

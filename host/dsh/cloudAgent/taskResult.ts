@@ -140,7 +140,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
    * without any result becomes `partial`.
    */
   function checkAndMarkEnded(
-    { call, isChosen, gateSessionId, capabilityId }: Delegation,
+    { call, isChosen, countingSessionId, capabilityId }: Delegation,
     taskId: string,
     end: TaskEnd,
     answerText: string,
@@ -152,7 +152,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     // If the user chose the work and input is missing, count the task as failed: the model may then try once more, with
     // the missing input.
     tasks.markTerminal(taskId, status, isChosen && status === 'needs_input' ? 'failed' : status);
-    const { reason } = tasks.delegationGate(gateSessionId ?? call.sessionId, capabilityId);
+    const { reason } = tasks.delegationGate(countingSessionId ?? call.sessionId, capabilityId);
     const removedNotice = removedSelectionNoticeFromPreview(end.answerPreview);
     const remarks = [
       ...verdict.notices,

@@ -165,8 +165,8 @@ export function createPleadingActions(deps: MaterialToolDeps) {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const scope = callScopeOf(deps, sessionId);
-    const checkSaveAnswersRead = () => saves.checkAnswersRead(formKeyOf(call), call);
-    const areSavesRead = await checkSaveAnswersRead();
+    const hasModelReadSaves = () => saves.checkAnswersRead(formKeyOf(call), call);
+    const areSavesRead = await hasModelReadSaves();
     const draftState = draftsOf(sessionId, templateId);
     if (draftState.drafts.length === 0 || arePartiesUnclear(draftState))
       return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
@@ -196,7 +196,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
      * about other parties, or if the model hasn't read yet what went wrong in a save.
      */
     const reloadDraft = async () => {
-      const areSavesRead = await checkSaveAnswersRead();
+      const areSavesRead = await hasModelReadSaves();
       const { drafts } = draftsOf(sessionId, templateId);
       return areSavesRead ? drafts.find((draft) => bracketedPartiesOf(draft) === parties) : undefined;
     };

@@ -19,7 +19,7 @@ import {
   isRootAvailable,
   listSharedWorkspaces,
   readTasks,
-  type TaskStore,
+  type WorkspaceStore,
 } from './task.ts';
 import { executeTask, type TaskExecutionContext } from './taskExecution.ts';
 import { createReceiptWaiter } from './taskReceipts.ts';
@@ -37,7 +37,7 @@ const START_TIMEOUT_HEARTBEATS = 3;
 
 export interface LocalDeviceAgentOptions extends ReportHooks {
   /** Without a store, the agent doesn't start. */
-  readonly store?: TaskStore;
+  readonly store?: WorkspaceStore;
   /** Says whether the agent may send the text of files to the cloud. Without this option, it may not. */
   readonly fileRelease?: FileRelease;
   /**
@@ -402,8 +402,8 @@ export class LocalDeviceAgent {
     };
   }
 
-  get #store(): TaskStore {
-    return this.#options.store as TaskStore;
+  get #store(): WorkspaceStore {
+    return this.#options.store as WorkspaceStore;
   }
 }
 

@@ -6,7 +6,7 @@ import type { Clock } from '../../common/clock.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { CloudAccess } from './cloudAccess.ts';
 
-export type TaskStore = Pick<
+export type WorkspaceStore = Pick<
   LinkedWorkspaceStore,
   | 'listWorkspaces'
   | 'resolveWorkspaceRecordedRoot'
@@ -48,7 +48,7 @@ export interface FileRelease {
 }
 
 export interface TaskContext {
-  readonly store: TaskStore;
+  readonly store: WorkspaceStore;
   readonly fileRelease: FileRelease;
   readonly clock: Clock;
   readonly log: (message: string) => void;
@@ -109,7 +109,7 @@ export async function reportProgress(
 }
 
 /** Leaves out workspaces that aren't shared: the cloud must not even get their names. */
-export function listSharedWorkspaces(store: TaskStore, ownerScope: string): PublicWorkspace[] {
+export function listSharedWorkspaces(store: WorkspaceStore, ownerScope: string): PublicWorkspace[] {
   return store.listWorkspaces({ ownerScope }).filter(({ shared }) => shared !== false);
 }
 
@@ -127,7 +127,7 @@ export function workspaceOf(
 }
 
 /** Whether the workspace's folder can be read. */
-export function isRootAvailable(store: TaskStore, ownerScope: string, workspaceId: string): boolean {
+export function isRootAvailable(store: WorkspaceStore, ownerScope: string, workspaceId: string): boolean {
   try {
     store.listEntries({ ownerScope, workspaceId, limit: 1 });
     return true;

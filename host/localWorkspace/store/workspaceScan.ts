@@ -291,11 +291,11 @@ function* indexFileIfChanged(
   failures: unknown[],
 ): Steps<boolean> {
   const { context, workspace, follower } = scan;
-  const isChangedByOthers = () =>
+  const isRecordChanged = () =>
     follower.isChangedPath(relativePath) || atPath.some((file) => follower.isChanged(file));
-  if (isChangedByOthers()) return false;
+  if (isRecordChanged()) return false;
   const content = yield* readChangedFile(scan, relativePath, atPath, failures);
-  if (content === null || isChangedByOthers()) return false;
+  if (content === null || isRecordChanged()) return false;
   const existing = atPath[0] ?? takeMovedRow(relativePath, content);
   const record = { workspaceId: workspace.id, relativePath, content, existing, atPath };
   return !context.database.gathered.add(() => recordFile(context, record)).unchanged;

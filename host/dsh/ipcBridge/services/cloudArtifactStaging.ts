@@ -99,9 +99,11 @@ async function saveCandidate(
   target: SaveTarget,
   candidateId: string,
 ): Promise<CloudArtifactResult> {
-  const save = service.lastCloudSave.then(() => autoCommitOneCandidate(bridge, service, target, candidateId));
-  service.lastCloudSave = save.catch(() => {});
-  const outcome = await save;
+  const currentSave = service.lastCloudSave.then(() =>
+    autoCommitOneCandidate(bridge, service, target, candidateId),
+  );
+  service.lastCloudSave = currentSave.catch(() => {});
+  const outcome = await currentSave;
   const { ownerScope } = target;
   const row = service.ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
   // Another page may have saved the file in the meantime.

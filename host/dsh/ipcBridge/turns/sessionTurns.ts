@@ -206,11 +206,11 @@ export class SessionTurns {
     }
     this.#prompts = this.#prompts.filter((prompt) => prompt !== turnPrompt);
     this.markActivity();
-    this.#storeEnd(turnId, settle(turnPrompt?.prompt.requestId));
+    this.#setEnd(turnId, settle(turnPrompt?.prompt.requestId));
     this.#beginNext();
   }
 
-  #storeEnd(turnId: string, end: ShownEnd | Promise<ShownEnd>): void {
+  #setEnd(turnId: string, end: ShownEnd | Promise<ShownEnd>): void {
     this.#endByTurn.set(turnId, end);
     if (end instanceof Promise) void end.then((settled) => this.#endByTurn.set(turnId, settled));
   }

@@ -17,7 +17,7 @@ export const TURN_AUDIT_FIELDS = Object.freeze([
   'comparison_slot',
 ] as const);
 
-export interface TurnAuditInput<Report = unknown, Slot = unknown> {
+export interface TurnAuditRecordInput<Report = unknown, Slot = unknown> {
   readonly turnId: string;
   readonly model: string;
   readonly topK: number;
@@ -31,7 +31,7 @@ export interface TurnAuditInput<Report = unknown, Slot = unknown> {
   readonly comparisonSlot: Slot;
 }
 
-export function buildTurnAuditRecord<Report, Slot>(input: TurnAuditInput<Report, Slot>) {
+export function buildTurnAuditRecord<Report, Slot>(input: TurnAuditRecordInput<Report, Slot>) {
   return {
     turn_id: input.turnId,
     retrieval_source: CITATION_GATE_RETRIEVAL_SOURCE,
