@@ -72,7 +72,7 @@ interface Shutdown {
   isSandboxKept: boolean;
 }
 
-type FailureState = 'degraded' | 'crashed';
+type FailedState = 'degraded' | 'crashed';
 type StateListener = (state: SidecarState, health: SidecarHealth) => void;
 
 /** Represents one start of the engine. A shutdown aborts it. */
@@ -265,7 +265,7 @@ export class SidecarManager {
     return this.health();
   }
 
-  private async startAttempt(failureState: FailureState): Promise<void> {
+  private async startAttempt(failureState: FailedState): Promise<void> {
     this.startSequence += 1;
     const attempt = new AbortController();
     this.latestAttempt = attempt;
@@ -301,7 +301,7 @@ export class SidecarManager {
   private async handleFailedAttempt(
     attempt: Attempt,
     error: unknown,
-    failureState: FailureState,
+    failureState: FailedState,
   ): Promise<void> {
     const isSuperseded = () => attempt.signal.aborted;
     if (isSuperseded()) {

@@ -18,7 +18,7 @@ export interface DshRendererTransport {
   removeEventListener(listener: PushListener): void;
 }
 
-type Subscription = { ok: true; unsubscribe(): void } | { ok: false; error: DshBridgeError };
+type SubscribeResult = { ok: true; unsubscribe(): void } | { ok: false; error: DshBridgeError };
 
 const bridgeTransportError: DshBridgeError = Object.freeze({
   code: DSH_BRIDGE_ERROR_CODES.INTERNAL_ERROR,
@@ -69,7 +69,10 @@ export function createDshRendererSurface(transport: DshRendererTransport) {
     }
   }
 
-  async function subscribe(payload: AgentRequest<'dsh.subscribe'>, onEvent: unknown): Promise<Subscription> {
+  async function subscribe(
+    payload: AgentRequest<'dsh.subscribe'>,
+    onEvent: unknown,
+  ): Promise<SubscribeResult> {
     const answer = await request('dsh.subscribe', payload);
     if (!isResult(answer)) return TRANSPORT_FAILURE;
     if (answer.ok === false && answer.error) return { ok: false, error: answer.error };

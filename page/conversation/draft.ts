@@ -305,25 +305,30 @@ let sentQuestionCount = 0;
 
 /** Puts a text back into its question box. Returning questions keep the order in which they were sent. */
 function returnToBox(conversation: Conversation, asked: Draft, sendOrder = 0): Promise<void> {
-  const add = (boxDraft: Draft) => insertInOrder(asked, sendOrder, boxDraft);
-  if (isBoxOpen(boxOf(conversation))) insertIntoOpenBox(add);
+  const addToDraft = (boxDraft: Draft) => insertInOrder(asked, sendOrder, boxDraft);
+  if (isBoxOpen(boxOf(conversation))) insertIntoOpenBox(addToDraft);
   else
-    returningToBoxes = returningToBoxes.then(() => returnToClosedBox(conversation, add)).catch(notifyFailure);
+    returningToBoxes = returningToBoxes
+      .then(() => returnToClosedBox(conversation, addToDraft))
+      .catch(notifyFailure);
   return returningToBoxes;
 }
 
 /** Puts a text back into a question box that was closed. The user may have opened the box since. */
-async function returnToClosedBox(conversation: Conversation, add: (boxDraft: Draft) => Draft): Promise<void> {
+async function returnToClosedBox(
+  conversation: Conversation,
+  addToDraft: (boxDraft: Draft) => Draft,
+): Promise<void> {
   const box = boxOf(conversation);
-  if (isBoxOpen(box)) return insertIntoOpenBox(add);
-  box.conversations.inactiveDrafts.set(box.id, add(await keptDraftIn(box)));
+  if (isBoxOpen(box)) return insertIntoOpenBox(addToDraft);
+  box.conversations.inactiveDrafts.set(box.id, addToDraft(await keptDraftIn(box)));
   // Save only when all returning texts are in their boxes. Until then, the others would be missing in what is saved.
   void returningToBoxes.then(() => saveBox(box));
 }
 
 /** Changes the draft in the open question box. If the user is composing a word there, waits for its end. */
-function insertIntoOpenBox(add: (boxDraft: Draft) => Draft): void {
-  pendingInsertions.push(add);
+function insertIntoOpenBox(addToDraft: (boxDraft: Draft) => Draft): void {
+  pendingInsertions.push(addToDraft);
   runAfterComposition(questionBox.current, applyInsertions);
 }
 
@@ -335,4 +340,4 @@ function applyInsertions(): void {
 
 /** Returns the draft as it will be after the waiting changes. */
 const draftWithInsertions = (): Draft =>
-  pendingInsertions.reduce((boxDraft, add) => add(boxDraft), draft.value);
+  pendingInsertions.reduce((boxDraft, addToDraft) => addToDraft(boxDraft), draft.value);

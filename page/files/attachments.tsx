@@ -21,12 +21,12 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
     await files.moveAttachmentToWorkspace(id!, fileId).finally(readAttachments);
     notify(`《${name}》已存入工作空间`);
   };
-  const removeAttachment = async ({ id: fileId }: CaseFile) => {
-    await files.removeAttachment(id!, fileId).finally(readAttachments);
+  const deleteAttachment = async ({ id: fileId }: CaseFile) => {
+    await files.deleteAttachment(id!, fileId).finally(readAttachments);
     detachFile(fileId);
   };
   const confirmRemoval = async (file: CaseFile) =>
-    askToConfirm(`移除附件《${file.name}》？这份副本不能再恢复。`, '移除', () => removeAttachment(file));
+    askToConfirm(`移除附件《${file.name}》？这份副本不能再恢复。`, '移除', () => deleteAttachment(file));
 
   return (
     <ul class="kept">

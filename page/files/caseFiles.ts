@@ -95,7 +95,7 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
     // A dropped file that isn't on the disk has no path, so its content is passed instead.
     const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
     if (path) await askWorkspace('importFiles', { workspaceId, sourcePaths: [path] });
-    else await askWorkspace('importFileBytes', { workspaceId, ...(await readFile(file)) });
+    else await askWorkspace('importFileBytes', { workspaceId, ...(await readDroppedFile(file)) });
   }
 
   /** The cache entry for the words that the user has added to the file with his last save (see `OwnWords`). */
@@ -176,12 +176,12 @@ export function createCaseFiles(workspaceId: string, abortSignal?: AbortSignal) 
     /** Imports a file that was dropped into a conversation. It belongs only to this conversation. */
     async attachToSession(sessionId: string, file: File) {
       const sourcePath = hollarvineDesktop.localWorkspace.getPathForFile(file);
-      const source = sourcePath ? { name: file.name, sourcePath } : await readFile(file);
+      const source = sourcePath ? { name: file.name, sourcePath } : await readDroppedFile(file);
       return askWorkspace('importSessionAttachment', { workspaceId, sessionId, ...source });
     },
     listAttachments: (sessionId: string) =>
       askWorkspace('listSessionAttachments', { workspaceId, sessionId }),
-    removeAttachment: (sessionId: string, fileId: string) =>
+    deleteAttachment: (sessionId: string, fileId: string) =>
       askWorkspace('removeSessionAttachment', { workspaceId, sessionId, fileId }),
     moveAttachmentToWorkspace: (sessionId: string, fileId: string) =>
       askWorkspace('moveSessionAttachmentToMyFile', { workspaceId, sessionId, fileId }).finally(refresh),
@@ -280,7 +280,7 @@ export function splitName(name: string): [string, string] {
 }
 
 /** Reads a file into memory. If it is too large for the host, throws before reading it. */
-async function readFile(file: File) {
+async function readDroppedFile(file: File) {
   if (file.size > MAX_CASE_FILE_BYTES) throw new Error(wordsForWorkspaceFailure('FILE_TOO_LARGE'));
   return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()), mimeType: file.type };
 }

@@ -51,7 +51,7 @@ export async function openFile(file: CaseFile): Promise<void> {
   const { activeElement } = document;
   const { files, conversations } = desk.value;
   const isWanted = markLatestFileRequest();
-  if (!files || !(await settleUnsavedText()) || !isWanted() || !(await closeAndCheck())) return;
+  if (!files || !(await recoverUnsavedText()) || !isWanted() || !(await closeAndCheck())) return;
   // If the same file was closed a moment ago, its text may still have to be saved.
   await finalCheckByFile.get(file.id);
   const opened = await readDocument(file, { files, conversations }).catch((error) => {
@@ -133,26 +133,26 @@ function hideDocument(document: OpenDocument | null): void {
 }
 
 /** Whether the workspace's stored unsaved text is now open or saved. Null if this must be tried, or tried again. */
-let unsavedTextSettled: Promise<boolean> | null = null;
+let unsavedTextRecovered: Promise<boolean> | null = null;
 
 /** Opens the text that wasn't saved when the window was closed or the workspace was left. */
 export async function reopenUnsaved(): Promise<void> {
-  unsavedTextSettled = null;
-  await settleUnsavedText();
+  unsavedTextRecovered = null;
+  await recoverUnsavedText();
 }
 
 /**
  * Opens or saves the unsaved text that is stored for the workspace. The cache has room for one such text, so this must
  * succeed before the user writes another.
  */
-function settleUnsavedText(): Promise<boolean> {
-  if (unsavedTextSettled) return unsavedTextSettled;
+function recoverUnsavedText(): Promise<boolean> {
+  if (unsavedTextRecovered) return unsavedTextRecovered;
   const tried = openUnsavedText();
   const resetIfFailed = (isDone: boolean) => {
-    if (!isDone && unsavedTextSettled === tried) unsavedTextSettled = null;
+    if (!isDone && unsavedTextRecovered === tried) unsavedTextRecovered = null;
   };
   tried.then(resetIfFailed, () => resetIfFailed(false));
-  unsavedTextSettled = tried;
+  unsavedTextRecovered = tried;
   return tried;
 }
 

@@ -21,11 +21,11 @@ const DATE_LINE = `${BLANK}年＿＿月＿＿日`;
 const COURT_LINES = `此致\n\n${BLANK}人民法院`;
 const CLIENT_LABELS = '委托人|客户|我方';
 /** The labels for letters. They don't include 原告 and 被告, because either party to a lawsuit may send a letter. */
-const LETTER_LABELS = { clientLabels: `债权人|${CLIENT_LABELS}`, opponentLabels: '债务人|对方' };
+const LETTER_PARTY_LABELS = { clientLabels: `债权人|${CLIENT_LABELS}`, opponentLabels: '债务人|对方' };
 
 const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
   律师函: {
-    ...LETTER_LABELS,
+    ...LETTER_PARTY_LABELS,
     paragraphs: (client, opponent, facts) => [
       `致：${opponent}`,
       `${BLANK}律师事务所受${client}委托，就以下事项致函：`,
@@ -35,7 +35,7 @@ const LETTER_TEMPLATES: Readonly<Record<string, LetterTemplate>> = {
     ],
   },
   催款函: {
-    ...LETTER_LABELS,
+    ...LETTER_PARTY_LABELS,
     paragraphs: (client, opponent, facts) => [
       `致：${opponent}`,
       facts,

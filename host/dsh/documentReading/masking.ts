@@ -11,9 +11,9 @@ import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import {
-  configureWorker,
   readWorkspaceFileBytes,
   registerWorkerFile,
+  setWorkerScope,
   type WorkerFile,
   workerFileOf,
 } from '../documentWorker/workerFiles.ts';
@@ -101,7 +101,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const worker = await manager?.ensure().catch(() => null);
     if (!worker) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
     try {
-      await configureWorker(worker, scope);
+      await setWorkerScope(worker, scope);
     } catch {
       return refuse('WORKER_FAILED');
     }

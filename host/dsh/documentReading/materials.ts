@@ -5,13 +5,13 @@ import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/file
 import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import {
-  configureWorker,
   fileIdForReadingOn,
   invokeWorker,
   limitToSignedInUser,
   readWorkspaceFileBytes,
   refusalForCode,
   registerWorkerFile,
+  setWorkerScope,
   workerFileOf,
 } from '../documentWorker/workerFiles.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
@@ -163,7 +163,7 @@ function createWorkerReader(context: ReadingContext): WorkerReader {
       throw new RefusedError(refuse('UNAVAILABLE', { message: manager?.needsRestart?.() }));
     const worker = limitToSignedInUser(runningWorker, hasUserChanged);
     readyWorker = { worker, cancel: () => void manager.cancel(requestId) };
-    await configureWorker(worker, scope);
+    await setWorkerScope(worker, scope);
     return readyWorker;
   }
 

@@ -16,13 +16,13 @@ import {
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import { resolveTurnResource } from '../documentWorker/turnResource.ts';
 import {
-  configureWorker,
   fileIdForReadingOn,
   invokeWorker,
   limitToSignedInUser,
   readWorkspaceFileBytes,
   refusalForCode,
   registerWorkerFile,
+  setWorkerScope,
   type WorkerFile,
   workerFileOf,
 } from '../documentWorker/workerFiles.ts';
@@ -158,7 +158,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
     if (!manager || !unguardedWorker) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
     const worker = limitToSignedInUser(unguardedWorker, () => ownerScopeOf(deps) !== scope.ownerScope);
     try {
-      await configureWorker(worker, scope);
+      await setWorkerScope(worker, scope);
       await registerWorkerFile(worker, file);
       if (isAbandonedByAll()) {
         manager.cancel(requestId);

@@ -9,10 +9,10 @@ import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import type { DocumentWorkerSource } from './sharedManager.ts';
 import { renderSnapshotText } from './snapshotText.ts';
 import {
-  configureWorker,
   invokeWorker,
   limitToSignedInUser,
   registerWorkerFile,
+  setWorkerScope,
   workerFileOf,
 } from './workerFiles.ts';
 import { type DocumentWorkerCall, workerGoneCode } from './workerProcess.ts';
@@ -74,7 +74,7 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
     ownerScope: string,
   ): ReturnType<ImageOcrReader> {
     const file = workerFileOf({ ...entry, workspaceId, fileId }, bytes);
-    await configureWorker(call, { ownerScope, workspaceId });
+    await setWorkerScope(call, { ownerScope, workspaceId });
     await registerWorkerFile(call, file);
     const outcome = await invokeWorker(call, 'read', file, { request_id: requestId });
     if (!outcome.ok) return fail(FAILURE_BY_CODE[outcome.code] ?? 'internal');

@@ -82,7 +82,7 @@ const OWNER_PREFIX = 'vokt-customer:';
 /**
  * Tells the worker for which user and workspace it works. Needed once for each tool call, before the files are sent.
  */
-export async function configureWorker(
+export async function setWorkerScope(
   call: DocumentWorkerCall,
   { ownerScope, workspaceId }: { readonly ownerScope: string; readonly workspaceId: string },
 ): Promise<void> {
