@@ -5,6 +5,7 @@ import type { ElementFieldView, ElementValues } from '../elementIndictment/compl
 import {
   arePartiesChanged,
   areSameParties,
+  namesIn,
   normalizePartyName,
   partiesIn,
 } from '../elementIndictment/parties.ts';
@@ -34,7 +35,9 @@ export function findDraft(
   // Some models repeat their answer in every later save, even for the next client. So a repeated answer counts only if
   // the parties fit the draft.
   if (answer === '' || answer === draftState.answer) {
-    const isCompatible = ({ values }: ElementDraft) => !arePartiesChanged(partiesIn(fields, values), parties);
+    const givenNames = namesIn(fields, givenValues);
+    const isCompatible = ({ values }: ElementDraft) =>
+      !arePartiesChanged(namesIn(fields, values), givenNames);
     // 另起 has already started a new draft. If the model repeats this answer, it names no draft.
     const isNamed = answer !== '' && answer !== ANOTHER_CASE;
     const isUnclear =

@@ -43,7 +43,9 @@ test('the fields for parties’ names are recognised by their labels', () => {
 test('a signature names a party only if no other field has this name', () => {
   const fields = [field('原告'), field('具状人'), field('受送达人（签名或盖章）')];
   const partiesOf = (values: object) => [...partiesIn(fields, { ...values }).keys()];
-  assert.deepEqual(partiesOf({ 原告: '张三', 具状人: '张 三', '受送达人（签名或盖章）': '' }), ['原告']);
+  assert.deepEqual(partiesOf({ 原告: '张三', 具状人: '张 三（签名）', '受送达人（签名或盖章）': '' }), [
+    '原告',
+  ]);
   assert.deepEqual(partiesOf({ '受送达人（签名或盖章）': '张三' }), ['受送达人（签名或盖章）']);
 });
 

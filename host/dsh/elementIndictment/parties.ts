@@ -23,28 +23,42 @@ function isPartyNameField(field: ElementFieldView): boolean {
   return PARTY_LABEL.test(cleanedLabelOf(field)) && !NOT_A_PARTY_LABEL.test(group + label);
 }
 
-/** The parties' names by field id. An empty name means that there is no such party. */
-type Parties = ReadonlyMap<string, string>;
+/** Names by field id. An empty name means that there is no such party. */
+type Names = ReadonlyMap<string, string>;
+
+/** Returns the names of the parties and of those who signed. */
+export function namesIn(
+  fields: readonly ElementFieldView[],
+  values: Readonly<Record<string, unknown>>,
+): Names {
+  const names = fields.filter(isPartyNameField).flatMap(({ field_id: id }) => {
+    const name = ownValue(values, id);
+    return typeof name === 'string' && !hasPlaceholder(name) ? [[id, name.trim()] as const] : [];
+  });
+  return new Map(names);
+}
 
 /**
- * A signature usually repeats the name of a party, so it isn't a party of its own. But in some forms, only the signature
- * names the client.
+ * Returns the names of the parties. Signatures usually repeat these names, and are then left out. But in some forms,
+ * only the signature names the client.
  */
 export function partiesIn(
   fields: readonly ElementFieldView[],
   values: Readonly<Record<string, unknown>>,
-): Parties {
-  const names = fields.filter(isPartyNameField).flatMap((field) => {
-    const name = ownValue(values, field.field_id);
-    return typeof name === 'string' && !hasPlaceholder(name) ? [{ field, name: name.trim() }] : [];
-  });
-  const [signatures, parties] = [true, false].map((isSignature) =>
-    names.filter(({ field }) => SIGNATURE_LABEL.test(field.group_label + field.label) === isSignature),
+): Names {
+  const signatureIds = fields
+    .filter((field) => SIGNATURE_LABEL.test(field.group_label + field.label))
+    .map(({ field_id: id }) => id);
+  const names = [...namesIn(fields, values)];
+  const parties = names.filter(([id]) => !signatureIds.includes(id));
+  const partyNames = parties.map(([, name]) => normalizePartyName(name)).filter((name) => name !== '');
+  // 张三（签名） repeats 张三.
+  const isRepeated = (signature: string) =>
+    partyNames.some((name) => normalizePartyName(signature).includes(name));
+  const otherSigners = names.filter(
+    ([id, name]) => signatureIds.includes(id) && name !== '' && !isRepeated(name),
   );
-  const otherSigners = signatures.filter(
-    ({ name }) => name !== '' && !parties.some((party) => isSameName(party.name, name)),
-  );
-  return new Map([...parties, ...otherSigners].map(({ field, name }) => [field.field_id, name]));
+  return new Map([...parties, ...otherSigners]);
 }
 
 /**
@@ -107,7 +121,7 @@ export function unquotePartyNames(
   fields: readonly ElementFieldView[],
   given: Readonly<Record<string, unknown>>,
 ): Readonly<Record<string, unknown>> {
-  const names = Array.from(partiesIn(fields, given), ([id, name]) => [id, name.replace(QUOTED, '$1')]);
+  const names = Array.from(namesIn(fields, given), ([id, name]) => [id, name.replace(QUOTED, '$1')]);
   return { ...given, ...Object.fromEntries(names) };
 }
 
@@ -118,7 +132,7 @@ export const normalizePartyName = (name: string): string =>
 const isSameName = (one = '', other = '') => normalizePartyName(one) === normalizePartyName(other);
 
 /** True if both contain the same names, and at least one name. */
-export function areSameParties(one: Parties, other: Parties): boolean {
+export function areSameParties(one: Names, other: Names): boolean {
   const ids = [...one.keys(), ...other.keys()];
   return ids.some((id) => one.get(id)) && ids.every((id) => isSameName(one.get(id), other.get(id)));
 }
@@ -127,7 +141,7 @@ export function areSameParties(one: Parties, other: Parties): boolean {
  * Returns the ids of the name fields whose parties are to be removed, because their names are now empty. Returns an
  * empty list if no party would be left.
  */
-function findRemovedParties(known: Parties, given: Parties): string[] {
+function findRemovedParties(known: Names, given: Names): string[] {
   const removedIds = [...known.keys()].filter((id) => given.get(id) === '');
   return removedIds.length < known.size ? removedIds : [];
 }
@@ -145,7 +159,7 @@ export function omitRemovedParties(
 }
 
 /** True if a known party is removed or gets another name. Adding a party doesn't count. */
-export function arePartiesChanged(known: Parties, given: Parties): boolean {
+export function arePartiesChanged(known: Names, given: Names): boolean {
   const isRenamed = ([id, name]: readonly [string, string]) =>
     known.has(id) && name !== '' && !isSameName(known.get(id), name);
   return findRemovedParties(known, given).length > 0 || [...given].some(isRenamed);

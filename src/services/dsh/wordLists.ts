@@ -22,8 +22,8 @@ const TITLES = `
   原告 原告人(?!民) 被告 被告人(?!民) [甲乙丙丁买卖供需男女对我]方 死者 伤者 患者 证人 继承人 承运人 许可人 许可方
   合作方 建设单位 建设方 罪犯 同案犯 雇主 雇员 员工 车主 户主 业主(?!委员会) 供应商 经销商 开发商 审判长 审判员 书记员
   仲裁员 陪审员 检察员 法官助理 董事长? 监事 股东 学生 家长 司机 驾驶人 驾驶员 丈夫 妻子 配偶 前夫 前妻 老公 老婆 父亲
-  母亲 爸爸 妈妈 爷爷 奶奶 儿子 女儿 孙子 孙女 长子 长女 次子 次女 子女 哥哥 姐姐 弟弟 妹妹 婚生子 婚生女
-  [之其][妻夫父母子女兄弟姐妹] 夫妇 姓名 户名 名称 全称 简称 以下简称 以下称 下称 曾用名 原名 化名 别名 又名 本名 真名
+  母亲 爸爸 妈妈 爷爷 奶奶 儿子 女儿 长子 长女 次子 次女 子女 哥哥 姐姐 弟弟 妹妹 婚生子 婚生女
+  [之其][妻夫父母子女兄弟姐妹] 夫妇 夫妻 姓名 户名 名称 全称 简称 以下简称 以下称 下称 曾用名 原名 化名 别名 又名 本名 真名
   笔名 网名 昵称 绰号 性别 出生于? 电话 手机 微信号? 身份证 护照 车牌号 地址 住址 住所地? 居住地 户籍地 户籍所在地
   营业场所 经营场所 调解员 签字 签名 签章 盖章 合同 金融借款合同 民间借贷 离婚 劳动争议 追索劳动报酬 机动车交通事故
   继承纠纷 纠纷 一案 判决书 裁定书 调解书 裁决书`;
@@ -31,7 +31,7 @@ const TITLES = `
 const COMMON = `
   男 女 人 员 物 该 人民 车辆 机动车 肇事 材料 主要 产品 核心 销售 共有 [汉回满藏壮苗彝侗瑶白傣黎]族 土家族 蒙古族
   维吾尔族 民族 日期 时间 年龄 籍贯 小学 初中 高中文化 中专 大专 大学 本科 学历 文化 职业 职务 岗位 部门 工资 入职 离职
-  农民 工人 退休 无业 务工 职员 职工 老板 客户 局长 院长 校长 所长 厂长 组长 理事长 夫妻 父子 母子 兄弟 姐妹 朋友 法人
+  农民 工人 退休 无业 务工 职员 职工 老板 客户 局长 院长 校长 所长 厂长 组长 理事长 父子 母子 兄弟 姐妹 朋友 法人
   持股 公司 企业 单位 个体工商户 股份 号 证 书 状 号码 账号 卡号 税号 纳税人识别号 证件 执业 营业 执照 专利 车架 保单
   邮箱 邮编 传真 网址 通讯 送达 家庭 信用 代码 居民 公民 身份 统一 社会 注册 资本 认缴 实缴 成立 登记 机关 范围 期限
   类型 开户 开户行 银行 方式 权限 总 兼 案号 案由 开庭 地点 协议 编号 特别 产权 账户 涉案 签订 金额 人民币 万元 元 已付
@@ -40,18 +40,21 @@ const COMMON = `
 /** Returns a pattern for any word of the table. The words are sorted in reverse, so that 被告人 is tried before 被告. */
 const anyOf = (table: string) => `(?:${table.trim().split(/\s+/).sort().reverse().join('|')})`;
 
-/** A title, with the characters that may stand beside it: 及其法定代理人, 和实际控制人, 被告一李四, 保证人为张三. */
-const TITLE = new RegExp(
-  [
-    // In 马建和律师, 和 belongs to the name.
-    String.raw`(?![和与及]${anyOf(TITLES_BEHIND_SURNAMES)}(?!\p{L}))`,
-    `因?[和与及诉的]?其?${anyOf(TITLE_STEMS)}{0,4}`,
-    `(?:${anyOf(TITLE_STEMS)}(?:人员?(?![民力])|方|者|单位)|${anyOf(TITLES + TITLES_BEHIND_SURNAMES)})`,
-    '[一二三四五为]?',
-  ].join(''),
-  'gu',
-);
-/** Matches a title that separates words. */
+/** Matches a title with the characters that may stand beside it: 及其法定代理人, 和实际控制人, 被告一李四, 保证人为张三. */
+const createTitlePattern = (titles: string) =>
+  new RegExp(
+    [
+      // In 马建和律师, 和 belongs to the name.
+      String.raw`(?![和与及]${anyOf(TITLES_BEHIND_SURNAMES)}(?!\p{L}))`,
+      `因?[和与及诉的]?其?${anyOf(TITLE_STEMS)}{0,4}`,
+      `(?:${anyOf(TITLE_STEMS)}(?:人员?(?![民力])|方|者|单位)|${anyOf(titles)})`,
+      '[一二三四五为]?',
+    ].join(''),
+    'gu',
+  );
+const TITLE = createTitlePattern(TITLES + TITLES_BEHIND_SURNAMES);
+const ALWAYS_SEPARATING_TITLE = createTitlePattern(TITLES);
+/** Matches a title that doesn't stand behind a surname. */
 const SEPARATING_TITLE = new RegExp(
   String.raw`${TITLE.source}(?<!(?<!\p{L})\p{L}${anyOf(TITLES_BEHIND_SURNAMES)}(?!\p{L}))`,
   'gu',
@@ -78,6 +81,8 @@ export function wordsOf(list: string | readonly string[]): string[] {
     .join('、')
     // Join characters that are spaced out: 张　三, 法 定 代 表 人.
     .replace(/(?<=(?<!\p{L})\p{Script=Han})[ \u00a0\u3000]+(?=\p{Script=Han}(?!\p{L}))/gu, '')
+    // In 原告张先生, 原告 must go first: it would hide that 张 is a surname.
+    .replace(ALWAYS_SEPARATING_TITLE, '、')
     .replace(SEPARATING_TITLE, '、')
     // Leave out 住 before an address, 系 before a name, 生 after a date, and 等 after a list: 张三、李四等5人.
     .replace(/(?<!\p{L})(?:[现均]?住|系)|(?<=\d日)生|等(?:.{0,3}人)?(?!\p{L})/gu, '、')
