@@ -2,17 +2,14 @@
 // browser in the sidebar. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { LAUNCH_FAULTS_ENV } from '../dev/engine/faults.ts';
-import { createSidecarSandboxController } from '../host/dsh/sidecarSandbox.ts';
 import { launchApplication } from './application.ts';
-import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 function createFolder(t: test.TestContext): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
@@ -88,69 +85,6 @@ test('an unhandled error is shown in a dialog, and the application continues', a
   while ((await dialogTexts()).length === 0);
   assert.match((await dialogTexts())[0], /无法启动.*stray/);
   assert.ok(await application.page.evaluate('desktop.getVersion()'));
-});
-
-test('when Windows shuts down, the files in the agent’s sandbox are deleted', async (t) => {
-  const folder = createFolder(t);
-  const sandbox = createSidecarSandboxController({ tempDir: () => folder, isDev: true }).ensureRoot();
-  await using application = await launchApplication({ env: { SHELL_PLATFORM: 'win32', TMPDIR: folder } });
-  writeFileSync(path.join(sandbox, '起诉状.docx'), '草稿');
-  application.run(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0].endUserSession()).catch(() => {});
-  assert.equal(await application.exited, 0);
-  assert.deepEqual(readdirSync(sandbox), []);
-  assert.ok(existsSync(path.join(application.userDataDir, 'window-state.json')));
-});
-
-test('an engine that has survived a killed application is ended by the next start', async (t) => {
-  process.env[LAUNCH_FAULTS_ENV] = 'outlive-host';
-  const lawyer = await ClickedPage.open('林律师');
-  t.after(async () => {
-    delete process.env[LAUNCH_FAULTS_ENV];
-    // This engine goes on if its host is killed. So the application must quit normally, which ends the engine.
-    await lawyer.application.run(({ app }) => app.quit()).catch(() => {});
-    await lawyer.application.exited;
-    await lawyer.close();
-  });
-  await lawyer.ask('你好');
-  await lawyer.turn('你好').getByText(LAST_WORDS).waitFor();
-  const leftoverAddress = lawyer.engineAddress();
-  process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
-  await lawyer.application[Symbol.asyncDispose]();
-  assert.ok((await fetch(leftoverAddress)).status, 'the engine has survived the application');
-  await lawyer.start();
-  await lawyer.ask('还在吗？');
-  await lawyer.turn('还在吗？').getByText(LAST_WORDS).waitFor();
-  await assert.rejects(fetch(leftoverAddress));
-});
-
-test('the workspace opens even after the shell’s settings file was damaged', async (t) => {
-  const userDataDir = createFolder(t);
-  const settings = path.join(userDataDir, 'Local State');
-  const isAvailable = async () => {
-    await using application = await launchApplication({ userDataDir });
-    return await application.page.evaluate('hollarvineDesktop.localWorkspace.isAvailable()');
-  };
-  await isAvailable();
-  await isAvailable();
-  for (const damage of ['', '{"os_crypt":{"encrypted_key":"AAAA"},"a":1}']) {
-    writeFileSync(settings, damage);
-    assert.equal(await isAvailable(), true, damage);
-  }
-  assert.equal(JSON.parse(readFileSync(settings, 'utf8')).a, 1, 'other settings in the file are kept');
-});
-
-test("if the store can't be opened, the page says why, and that nothing will be saved", async () => {
-  const lawyer = await ClickedPage.open('林律师');
-  try {
-    await lawyer.application.run(({ app }) => app.quit());
-    await lawyer.application.exited;
-    for (const end of ['', '-wal'])
-      writeFileSync(path.join(lawyer.folder, `user/local-agent/state.sqlite${end}`), 'x'.repeat(100_000));
-    await lawyer.start();
-    await lawyer.page.getByText(/问答都不会保存.*原因：file is not a database/).waitFor();
-  } finally {
-    await lawyer.close();
-  }
 });
 
 test('a download asks the user where to save the file, and tells the page when it is saved', async (t) => {

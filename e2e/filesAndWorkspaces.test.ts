@@ -374,12 +374,12 @@ describe('files and workspaces', () => {
     const lost = await lawyer.openFolder('失联案', { '判决书.txt': '' });
     await choice.selectOption({ label: '李四案' });
     await listedFile('收条.txt').waitFor();
-    // Simulates a file server that fails only after a few seconds.
+    // Simulates a file server that fails only after a few seconds. The simulation ends when the folder is deleted.
     await lawyer.application.run((_shell, gone) => {
-      const { promises } = process.getBuiltinModule('node:fs');
+      const { existsSync, promises } = process.getBuiltinModule('node:fs');
       const { access } = promises;
       promises.access = async (place, ...more) => {
-        if (place !== gone) return access(place, ...more);
+        if (place !== gone || !existsSync(gone)) return access(place, ...more);
         await new Promise((resolve) => setTimeout(resolve, 3000));
         throw new Error('EHOSTDOWN');
       };
@@ -391,6 +391,7 @@ describe('files and workspaces', () => {
     await waitForNotice(lost);
     await lawyer.ask('何时起诉？');
     for (const question of ['怎样举证', '何时起诉']) await waitForText(lawyer.turn(question), LAST_WORDS);
+    rmSync(lost, { recursive: true });
   });
 
   test('unsaved text reappears when the renamed folder of its case is opened', async () => {
@@ -426,6 +427,52 @@ describe('files and workspaces', () => {
     await button('返回').click();
     await listedFile('遗嘱.txt').waitFor();
     assert.equal(readFileSync(path.join(originalFolder, '遗嘱.txt'), 'utf8'), '第三稿');
+  });
+
+  test('documents can be imported, found, changed, restored, exported and deleted', async () => {
+    const { page } = lawyer;
+    const caseFolder = await lawyer.openFolder('河川案', { '起诉状.txt': '请求判令被告支付货款' });
+    writeFileSync(path.join(caseFolder, '证据目录.md'), '付款凭证三份');
+    await waitForText(files(), '证据目录.md');
+
+    await lawyer.drop(files(), {
+      '催款函.txt': '第一稿\r\n请于三日内付款',
+      '旧稿.txt': '作废',
+      '买买提·吐尔逊.txt': '',
+    });
+    await page.getByLabel('查找文件').fill('买买提‧吐');
+    await listedFile('起诉状').waitFor({ state: 'detached' });
+    await button(/买买提/).waitFor();
+    await page.getByLabel('查找文件').fill('三日内');
+    await button(/催款函/).click();
+    assert.equal(await listedFile('起诉状').count(), 0);
+    const editor = page.getByLabel('催款函.txt');
+    await editor.fill('第二稿\n请立即付款');
+    await page.keyboard.press('ControlOrMeta+s');
+    await waitForNotice('已保存');
+    assert.equal(readFileSync(path.join(caseFolder, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
+    await page.getByText('早先的版本').click();
+    await button('恢复').click();
+    await waitForNotice('已恢复到');
+    assert.equal(await editor.inputValue(), '第一稿\n请于三日内付款');
+
+    await files().getByRole('button', { name: '更多' }).click();
+    await files().getByLabel('名称').fill('律师函');
+    await page.keyboard.press('Enter');
+    await files().getByRole('heading', { name: '律师函.txt' }).waitFor();
+    await button('恢复').click();
+    await waitForNotice('被替换的版本存成了《催款函.txt》');
+    assert.equal(readFileSync(path.join(caseFolder, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
+    assert.equal(readFileSync(path.join(caseFolder, '律师函.txt'), 'utf8'), '第一稿\r\n请于三日内付款');
+
+    const copy = path.join(lawyer.folder, '副本.txt');
+    await lawyer.answerDialog({ canceled: false, filePath: copy });
+    await button('导出副本').click();
+    await waitForNotice('副本已存好');
+    assert.equal(readFileSync(copy, 'utf8'), '第一稿\r\n请于三日内付款');
+    await button(/^删除$/).click();
+    await button('撤销').click();
+    await button(/律师函/).waitFor();
   });
 
   test('a dropped folder is refused with advice, and dropped files are imported without being read by the page', async () => {
@@ -506,5 +553,13 @@ describe('files and workspaces', () => {
     });
     await lawyer.page.getByLabel('工作空间').selectOption({ label: '李四案' });
     await lawyer.page.getByText('磁盘已满，请先腾出空间', { exact: true }).waitFor();
+  });
+
+  test('files can be opened without a network', async () => {
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.backend.close();
+    await lawyer.start();
+    await listedFile('合同.txt').click();
+    await files().getByRole('textbox', { name: '合同.txt' }).waitFor();
   });
 });

@@ -67,6 +67,14 @@ describe('an impatient user', () => {
     await lawyer.button(/采购合同.txt/).waitFor();
   });
 
+  test('a double click counts as one click', async () => {
+    const dialogs = () => lawyer.application.run(({ desk }) => desk.dialogs.length);
+    const before = await dialogs();
+    await lawyer.button('导入').dblclick();
+    while ((await dialogs()) === before) await lawyer.page.evaluate('desktop.getVersion()');
+    assert.equal(await dialogs(), before + 1);
+  });
+
   test('if Enter is held down while the focus moves, it does nothing in the newly focused field', async () => {
     const { page } = lawyer;
     const holdEnter = async (pressed: Locator, label: string) => {

@@ -118,4 +118,11 @@ describe('permission requests and questions of the agent', () => {
     await ask('第六次起草');
     await waitForAnswer('第六次起草', '草稿已写好');
   });
+
+  test('the agent’s permissions are the same after a reload', async () => {
+    const { page } = lawyer;
+    await page.getByLabel('权限').selectOption('workspace-write');
+    await page.reload();
+    await page.waitForFunction('document.querySelector("[aria-label=权限]")?.value === "workspace-write"');
+  });
 });

@@ -22,13 +22,11 @@ describe('reading the files of a case', () => {
 
   /** Returns the text of all messages in the last model call for this question. */
   function modelInputFor(question: string): string {
-    const calls = lawyer.backend.models.received.filter(({ body }) =>
-      body.messages.some(({ role, content }) => role === 'user' && String(content).startsWith(question)),
-    );
-    return calls
-      .at(-1)!
-      .body.messages.map(({ content }) => content)
-      .join('\n');
+    const call = lawyer.backend.models.received.findLast(({ body }) => {
+      const lastQuestion = body.messages.findLast(({ role }) => role === 'user');
+      return String(lastQuestion?.content).startsWith(question);
+    });
+    return call!.body.messages.map(({ content }) => content).join('\n');
   }
 
   test('the model gets the texts of attached documents, with personal data masked', async () => {
@@ -52,6 +50,36 @@ describe('reading the files of a case', () => {
     for (const words of ['一期 | 100.5', '## Slide 1\n争议焦点', '《附件.pdf》云端识别全文'])
       assert.ok(text.includes(words), words);
     assert.equal(text.match(/三十日内付清货款，联系电话 \[已脱敏:手机号\]/g)?.length, 4);
+  });
+
+  test('an attached file is masked for the model, and is sent only with its own question', async () => {
+    const { models } = lawyer.backend;
+    await lawyer.drop(lawyer.page.getByRole('complementary', { name: '文件' }), {
+      '证言.txt': '货已收到，电话 13812345678',
+      '现场.zip': '',
+    });
+    const testimony =
+      /【用户提供的文件资料开始】[^【]*name="证言.txt".*\n货已收到，电话 \[已脱敏:手机号\]\n<<<\/morvelin/;
+
+    await lawyer.attach('证言');
+    await ask('证人说了什么？');
+    await waitForAnswer('证人说了什么', LAST_WORDS);
+    assert.match(modelInputFor('证人说了什么'), testimony);
+
+    models.hold();
+    await ask('先说管辖');
+    await waitForAnswer('先说管辖', '关于“');
+    await lawyer.attach('证言');
+    await lawyer.attach('现场');
+    await ask('再看证言');
+    // This notice appears when the engine has received the second question. The engine answers it only after the first
+    // question.
+    await lawyer.page.getByText('没有附上《现场.zip》：该文件类型暂不支持发送').waitFor();
+    assert.equal(await lawyer.turn('先说管辖').getByText(LAST_WORDS).count(), 0);
+    models.letGo();
+    await waitForAnswer('再看证言', LAST_WORDS);
+    assert.doesNotMatch(modelInputFor('先说管辖'), /货已收到/);
+    assert.match(modelInputFor('再看证言'), testimony);
   });
 
   test('the agent finds a file that is only named in the question, and reads a long file to its last line', async () => {

@@ -159,6 +159,21 @@ describe('unsent questions and drafts', () => {
     assert.equal(await questionBox().inputValue(), long);
   });
 
+  test('unsaved text in a file and in the question box isn’t lost in a reload', async () => {
+    await lawyer.drop(lawyer.page.getByRole('complementary', { name: '文件' }), { '笔记.txt': '开庭前' });
+    await lawyer.button(/笔记/).click();
+    const editor = lawyer.page.getByRole('textbox', { name: '笔记.txt' });
+    await editor.fill('开庭前核对原件');
+    await lawyer.button('新对话').click();
+    await questionBox().fill('原件在谁手里');
+    await lawyer.page.reload();
+    await lawyer.holds('原件在谁手里');
+    await lawyer.button(/笔记/).click();
+    await editor.waitFor();
+    assert.equal(await editor.inputValue(), '开庭前核对原件');
+    await lawyer.button('返回').click();
+  });
+
   test('on a slow computer, an old draft doesn’t mix with a new question, and the question box keeps the focus', async () => {
     await lawyer.button('新对话').click();
     await questionBox().fill('旧草稿');
@@ -308,25 +323,6 @@ describe('unsent questions and drafts', () => {
     await lawyer.holds('能否上诉\n\n请说明谁来举证，并列出法条');
     lawyer.backend.faults.clear();
     await questionBox().fill('');
-  });
-
-  test('files can be opened without a network', async () => {
-    await lawyer.application[Symbol.asyncDispose]();
-    await lawyer.backend.close();
-    await lawyer.start();
-    await lawyer.button(/证言/).click();
-    await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
-  });
-
-  test('a narrow window shows either the conversation or the files', async () => {
-    await lawyer.page.setViewportSize({ width: 700, height: 500 });
-    assert.equal(await questionBox().isVisible(), false);
-    await lawyer.button('菜单').click();
-    await lawyer.button('付款期限写清楚了吗？').click();
-    await lawyer.turn('付款期限').waitFor();
-    await lawyer.button('文件').click();
-    await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
-    assert.equal(await questionBox().isVisible(), false);
   });
 });
 

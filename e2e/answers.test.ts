@@ -1,5 +1,6 @@
-// Tests answers for which the agent calls tools hundreds of times. They must stay complete and in order after a
-// restart, a lost connection or a visit to another conversation. Needs `npm run build` first.
+// Tests how answers are shown: while the model writes them, and after a restart, a lost connection or a visit to another
+// conversation. The long answers, for which the agent calls tools hundreds of times, must stay complete and in order.
+// Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
@@ -88,4 +89,26 @@ test('a long answer is complete even if the connection to the engine is lost twi
   lawyer.backend.models.letGo();
   await waitForAnswer('逐份核对质量');
   await assertShowsOnly('逐份核对质量');
+});
+
+test('an answer is shown while it is being written, can be stopped, and can be read again later', async () => {
+  const { models } = lawyer.backend;
+  const turn = (question: string) => lawyer.turn(question);
+  await lawyer.button('新对话').click();
+  models.hold();
+  await lawyer.ask('违约金过高，法律规定怎么调整？');
+  await turn('违约金过高').getByText('法条检索').waitFor({ state: 'attached' });
+  await turn('违约金过高').getByText('关于“').waitFor();
+  await lawyer.button('停止').click();
+  await turn('违约金过高').getByText('已取消').waitFor();
+  assert.equal(await turn('违约金过高').getByText('固定格式。').count(), 0);
+
+  models.letGo();
+  await lawyer.ask('怎样举证？');
+  await turn('怎样举证').getByText(LAST_WORDS).waitFor();
+  await lawyer.button('新对话').click();
+  await lawyer.page.locator('main').getByText('从哪里开始？').waitFor();
+  await lawyer.button('违约金过高，法律规定怎么调整？').click();
+  await turn('怎样举证').getByText(LAST_WORDS).waitFor();
+  await turn('违约金过高').getByText('已取消').waitFor();
 });

@@ -1,5 +1,5 @@
-// Tests that the answers, files and notices for one client contain no data of another client. Needs `npm run build`
-// first.
+// Tests that the answers, files and notices for one client contain no data of another client, and that users of the same
+// computer don't see each other's data. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -22,7 +22,7 @@ const CLIENT_PAIRS = [
   ['李四', '张三'],
 ] as const;
 
-describe('data of one client doesn’t get to another', () => {
+describe('data of one client or user doesn’t get to another', () => {
   let lawyer: ClickedPage;
   let folder: string;
 
@@ -195,5 +195,14 @@ describe('data of one client doesn’t get to another', () => {
     assert.doesNotMatch(await notice.innerText(), /张三/);
     await choice.selectOption('货款');
     await page.locator('.composer').getByText('《张三案情.txt》：').waitFor();
+  });
+
+  test('another user doesn’t see the first user’s conversations and cases', async () => {
+    const { page } = lawyer;
+    await lawyer.button('退出登录').click();
+    await lawyer.signIn('周助理');
+    await page.locator('main').getByText('把文件拖到这里').waitFor();
+    assert.equal(await page.getByRole('navigation', { name: '对话列表' }).getByRole('button').count(), 0);
+    assert.equal(await page.getByLabel('工作空间').getByRole('option').count(), 1);
   });
 });

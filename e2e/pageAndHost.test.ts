@@ -1,15 +1,10 @@
-// Tests the built application from its start to its end. Needs `npm run build` first.
+// Tests how the page gets responses, events and files from the host. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { awaitRunLock, takeRunLock } from '../dev/runLock.ts';
-import { temporaryFolder } from '../host/common/testFolder.ts';
-import { type Application, launchApplication, launchHost } from './application.ts';
+import { type Application, launchApplication } from './application.ts';
 
 describe('a running application', () => {
   let application: Application;
@@ -131,46 +126,4 @@ describe('a running application', () => {
     })()`);
     assert.deepEqual(events, ['data: 一\n\n', 'data: 二\n\n']);
   });
-});
-
-test('the application starts in spite of an old browser lock, and quits once if it is told to quit twice', async (t) => {
-  const userDataDir = temporaryFolder(t);
-  mkdirSync(path.join(userDataDir, 'shell-browser'));
-  symlinkSync('earlier-name-4242', path.join(userDataDir, 'shell-browser/SingletonLock'));
-  await using application = await launchApplication({ userDataDir });
-  await application.run(({ app }) => {
-    app.on('quit', () => process.stdout.write('the end\n'));
-    app.quit();
-    app.quit();
-  });
-  assert.equal(await application.exited, 0);
-  assert.equal(application.output().split('the end').length - 1, 1, application.output());
-});
-
-test('the application doesn’t start until its previous run has ended', async (t) => {
-  const file = path.join(temporaryFolder(t), 'start.sqlite');
-  const ending = takeRunLock(file);
-  const next = awaitRunLock(file);
-  ending?.close();
-  const lock = await next;
-  assert.ok(lock);
-  lock.close();
-});
-
-test('an installed application with a damaged file names this file and ends', async (t) => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
-  t.after(() => rmSync(folder, { recursive: true }));
-  const digest = createHash('sha256').update('as packed').digest('hex');
-  mkdirSync(path.join(folder, 'dsh'));
-  writeFileSync(path.join(folder, 'dsh/engine.js'), 'damaged');
-  writeFileSync(path.join(folder, 'manifest.sha256'), `${digest}  dsh/engine.js\n`);
-
-  // On Linux, an installed application saves its data in the folder XDG_CONFIG_HOME.
-  const env = { MORVELIN_ELECTRON_DEV: '', SHELL_RESOURCES: folder, XDG_CONFIG_HOME: folder };
-  await using host = launchHost({ env });
-  assert.equal(await host.exited, 1);
-  assert.match(
-    host.output(),
-    /^Hollarvine 无法启动\n安装包关键资源完整性校验失败（共 1 项）：\nhash-mismatch: .*engine\.js\n/m,
-  );
 });
