@@ -23,7 +23,12 @@ describe('saving text in files', () => {
   const files = () => lawyer.page.getByRole('complementary', { name: '文件' });
   const listedFile = (name: string) => files().getByRole('button', { name });
   const editor = (name: string) => files().getByRole('textbox', { name });
-  const waitForNotice = (text: string) => lawyer.page.getByRole('status').getByText(text).waitFor();
+  /** Each notice counts only once: one from an earlier save may still be there. */
+  async function waitForNotice(text: string): Promise<void> {
+    const notice = lawyer.page.locator('[role=status] p:not(.counted)', { hasText: text });
+    const element = await notice.elementHandle();
+    await element!.evaluate((shown) => shown.classList.add('counted'));
+  }
   const textOf = (name: string) => readFileSync(path.join(folder, name), 'utf8');
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   /** Waits until the page is drawn. Before that, a second click on the same button does nothing. */
@@ -34,14 +39,6 @@ describe('saving text in files', () => {
   async function write(name: string, text: string): Promise<void> {
     await listedFile(name).click();
     await editor(name).fill(text);
-  }
-
-  /** Waits until the text is in the file, because the notice may still be there from an earlier save. */
-  async function saveText(name: string, folderName = ''): Promise<void> {
-    await editor(name).press('ControlOrMeta+s');
-    const text = await editor(name).inputValue();
-    while (textOf(path.join(folderName, name)) !== text) await pause(10);
-    await waitForNotice('已保存');
   }
 
   const recordWriting = () =>
@@ -183,7 +180,8 @@ describe('saving text in files', () => {
     ] as const) {
       const next = byOthers.replace('|', '');
       await write('证言.txt', written.replace('|', ''));
-      await saveText('证言.txt');
+      await editor('证言.txt').press('ControlOrMeta+s');
+      await waitForNotice('已保存');
       const cursor = written.indexOf('|');
       await lawyer.page.evaluate(`document.activeElement.setSelectionRange(${cursor}, ${cursor})`);
       writeFileSync(path.join(folder, '证言.txt'), next);
@@ -206,7 +204,10 @@ describe('saving text in files', () => {
         .filter((file) => file.startsWith(stem))
         .sort()
         .map((file) => readFileSync(path.join(folder, '卷二', file), 'utf8'));
-    const save = (name: string) => saveText(name, '卷二');
+    const save = async (name: string) => {
+      await editor(name).press('ControlOrMeta+s');
+      await waitForNotice('已保存');
+    };
     /** Makes the page look for changed files, because it isn't notified of changes in subfolders. */
     const refocusPage = () => lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
 
@@ -574,7 +575,7 @@ describe('saving text in files', () => {
     await lawyer.button(/^删除$/).click();
     await waitForNotice('已删除《遗嘱.txt》');
     await pause(500);
-    await waitForNotice('已删除《遗嘱.txt》');
+    assert.ok(await lawyer.page.getByText('已删除《遗嘱.txt》').isVisible(), 'the notice stays');
   });
 
   test('unsaved text isn’t lost if the case’s folder is renamed and the page reloads before the host reports the failed save', async () => {
