@@ -64,7 +64,7 @@ describe('an impatient user', () => {
 
     await clickInstantly('删除', '删除');
     await lawyer.button('撤销').click();
-    await lawyer.button(/采购合同.txt/).waitFor();
+    await lawyer.button(/^采购合同.txt/).waitFor();
   });
 
   test('a double click counts as one click', async () => {

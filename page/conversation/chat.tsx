@@ -19,19 +19,12 @@ export function Chat() {
     if (key !== 'Escape' || isComposing || document.querySelector(':popover-open, select:open')) return;
     if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };
-  const attach = (dropped: readonly DroppedItem[]) =>
-    attachWhenReady(conversation, (attachFile) =>
-      processDroppedFiles(files!.workspaceId, dropped, async (file) => {
-        const sessionId = await conversation.ensureSession();
-        await attachFile(await files!.attachToSession(sessionId, file), sessionId);
-      }),
-    );
   return (
     <section
       class="chat"
       aria-label="对话"
       onKeyDown={stopOnEscape}
-      {...(files && createDropHandlers(attach))}
+      {...(files && createDropHandlers(attachDroppedFiles))}
     >
       <TurnList key={conversation} conversation={conversation} />
       <div class="cards" ref={cards}>
@@ -41,5 +34,16 @@ export function Chat() {
       </div>
       <Composer conversation={conversation} />
     </section>
+  );
+}
+
+/** Attaches the files to the conversation that is open now, even if it hasn't been drawn yet. */
+function attachDroppedFiles(dropped: readonly DroppedItem[]): Promise<void> {
+  const { conversation, files } = desk.value;
+  return attachWhenReady(conversation, (attachFile) =>
+    processDroppedFiles(files!.workspaceId, dropped, async (file) => {
+      const sessionId = await conversation.ensureSession();
+      await attachFile(await files!.attachToSession(sessionId, file), sessionId);
+    }),
   );
 }
