@@ -102,13 +102,13 @@ describe('the preview of PDF files', () => {
     await openFile('卷宗.pdf');
     await page.locator('.words span').first().waitFor();
     await selectAll();
-    // Start waiting now: on a fast computer, the notice appears before the file is closed.
-    const untilCopied = page.getByText('已复制《卷宗.pdf》全文').waitFor();
     await page.keyboard.press('ControlOrMeta+C');
     await closePreview();
-    await untilCopied;
+    // The clipboard is empty until all pages have been read.
+    let pastedText = '';
+    while (pastedText === '') pastedText = await pasteIntoQuestion();
     const lines = Array.from({ length: 300 }, (_, index) => `第${index + 1}页原稿`);
-    assert.equal(await pasteIntoQuestion(), lines.join('\n'));
+    assert.equal(pastedText, lines.join('\n'));
   });
 
   test('in a long file, only nearby pages are drawn, and the same page stays in view when the file changes', async () => {
