@@ -1,4 +1,5 @@
 // Finds the place of the cursor after another program has changed the text.
+import { countEqual } from './countEqual.ts';
 
 /**
  * When the line of the cursor is searched in the new text, a completely changed line counts as much as a distance of
@@ -85,17 +86,4 @@ function changedShare(line = '', oldLine = ''): number {
   if (line === oldLine) return 0;
   const unchangedLength = countEqual(line, oldLine) + countEqual(line, oldLine, true);
   return Math.max(0, 1 - unchangedLength / Math.max(line.length, oldLine.length));
-}
-
-/** Counts the lines or characters that are equal at the beginning, or at the end. */
-function countEqual<Items extends string | readonly string[]>(
-  one: Items,
-  other: Items,
-  isAtEnd = false,
-): number {
-  const length = Math.min(one.length, other.length);
-  let count = 0;
-  const nextIndex = () => (isAtEnd ? -1 - count : count);
-  while (count < length && one.at(nextIndex()) === other.at(nextIndex())) count += 1;
-  return count;
 }

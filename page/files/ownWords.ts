@@ -1,6 +1,7 @@
 // Finds out whether another program has overwritten the user's changes to a file by mistake. This is assumed if more
 // than two thirds of the words are gone that the user's last save added, or if the file contains exactly a text from
 // before a save. In all other cases, somebody has edited the text on purpose.
+import { countEqual } from '../common/countEqual.ts';
 
 /** How often each trigram (three characters) occurs. A short addition such as “是” may also occur elsewhere. */
 type TrigramCounts = ReadonlyMap<string, number>;
@@ -66,7 +67,7 @@ function shortHashOf(text: string): string {
 function newTrigramsIn(text: string, other: string): TrigramCounts {
   const [start, end] = commonEnds(text, other);
   const counts = new Map<string, number>();
-  const countGroups = (part: string, by: number) => {
+  const countTrigrams = (part: string, by: number) => {
     // Punctuation and spaces between two words count as a single space.
     const letters = ` ${part} `.replace(/[\p{P}\s]+/gu, ' ');
     for (let at = 3; at <= letters.length; at++) {
@@ -74,8 +75,8 @@ function newTrigramsIn(text: string, other: string): TrigramCounts {
       counts.set(trigram, (counts.get(trigram) ?? 0) + by);
     }
   };
-  countGroups(text.slice(start, text.length - end), 1);
-  countGroups(other.slice(start, other.length - end), -1);
+  countTrigrams(text.slice(start, text.length - end), 1);
+  countTrigrams(other.slice(start, other.length - end), -1);
   return new Map([...counts].filter(([, more]) => more > 0));
 }
 
@@ -84,11 +85,8 @@ function newTrigramsIn(text: string, other: string): TrigramCounts {
  * This makes a small change in a long text fast.
  */
 function commonEnds(text: string, other: string): readonly [start: number, end: number] {
-  const shorter = Math.min(text.length, other.length);
-  let start = 0;
-  while (start < shorter && text[start] === other[start]) start++;
-  let end = 0;
-  while (end < shorter - start && text.at(-1 - end) === other.at(-1 - end)) end++;
+  const start = countEqual(text, other);
+  const end = countEqual(text.slice(start), other.slice(start), true);
   return [Math.max(0, start - CONTEXT_LENGTH), Math.max(0, end - CONTEXT_LENGTH)];
 }
 
