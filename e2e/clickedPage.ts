@@ -106,7 +106,7 @@ export class ClickedPage {
    * Types letters like an input method for Chinese, which later replaces them with a word. Returns a function that
    * inserts the word.
    */
-  async beginWord(letters: string): Promise<(word: string) => Promise<unknown>> {
+  async startComposition(letters: string): Promise<(word: string) => Promise<unknown>> {
     const cdpSession = await this.page.context().newCDPSession(this.page);
     const end = letters.length;
     await cdpSession.send('Input.imeSetComposition', {

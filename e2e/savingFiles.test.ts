@@ -93,7 +93,7 @@ describe('saving text in files', () => {
     await write('证言.txt', '甲方收到');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
     await lawyer.page.keyboard.press('Escape');
-    const endWord = await lawyer.beginWord('huo');
+    const endWord = await lawyer.startComposition('huo');
     await lawyer.answerLate();
     await pause(1500);
     await endWord('货');
@@ -136,7 +136,7 @@ describe('saving text in files', () => {
     assert.equal(textOf('起诉状.txt'), '请求支付货款');
   });
 
-  test('text that is saved while the page closes is in its file, even if the file is read slowly', async () => {
+  test('text that is being saved when the page closes reaches the file, even if reading the file is slow', async () => {
     await write('代理词.txt', '请求驳回');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await lawyer.page.keyboard.press('ControlOrMeta+s');
@@ -367,7 +367,7 @@ describe('saving text in files', () => {
       { stem: '收据', isRead: false },
       { stem: '发票', isRead: true },
     ])
-      test(`the page notices a change that another program makes during a save, ${isRead ? 'after' : 'before'} the page has read the saved text`, async () => {
+      test(`if another program overwrites the file during a save, the user’s text goes into a copy (${isRead ? 'after' : 'before'} the page has read the saved text)`, async () => {
         const name = `${stem}.txt`;
         await createAndWrite(name, '利息，费用');
         await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });

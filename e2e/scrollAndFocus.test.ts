@@ -227,7 +227,7 @@ describe('new content on the page', () => {
     await lawyer.button('新对话').click();
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     await ask();
-    const endWord = await lawyer.beginWord('jintian');
+    const endWord = await lawyer.startComposition('jintian');
     await stopQuestion();
     assert.equal(await questionBox().inputValue(), '证人jintian到场');
     await endWord('今天');
@@ -246,7 +246,7 @@ describe('new content on the page', () => {
     }`);
 
     await ask();
-    await lawyer.beginWord('hui');
+    await lawyer.startComposition('hui');
     await stopQuestion();
     await lawyer.answerLate();
     await lawyer.page.reload();
@@ -260,7 +260,7 @@ describe('new content on the page', () => {
     await questionBox().fill('证人呢');
     await answerField.click();
     await lawyer.page.keyboard.type('尽快');
-    const endWord = await lawyer.beginWord('shou');
+    const endWord = await lawyer.startComposition('shou');
     await lawyer.engineFault('die');
     await lawyer.turn('先问我再答').getByText('本轮回答中断').waitFor();
     await endWord('收');

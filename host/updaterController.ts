@@ -71,12 +71,12 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
   }
 
   const succeed = (): UpdaterCommandResult => ({ ok: true, state });
-  const refuse = (error: string): UpdaterCommandResult => ({ ok: false, state, error });
+  const createFailure = (error: string): UpdaterCommandResult => ({ ok: false, state, error });
 
   function fail(error: unknown): UpdaterCommandResult {
     const message = errorText(error);
     handleEvent({ type: 'error', message });
-    return refuse(state.error ?? message);
+    return createFailure(state.error ?? message);
   }
 
   /** Runs a check or a download, and returns the result. Meanwhile, the client's events update the state. */
@@ -100,25 +100,25 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
     handleEvent,
 
     async check() {
-      if (!client) return refuse(REFUSAL_TEXTS.disabled);
-      if (isBusy()) return refuse(REFUSAL_TEXTS.busy);
+      if (!client) return createFailure(REFUSAL_TEXTS.disabled);
+      if (isBusy()) return createFailure(REFUSAL_TEXTS.busy);
       // A new check would change the state, and the downloaded update could no longer be installed.
       if (state.status === 'downloaded') return succeed();
       return runJob({ type: 'checking' }, () => client.check());
     },
 
     async download() {
-      if (!client) return refuse(REFUSAL_TEXTS.disabled);
-      if (state.status === 'downloaded') return refuse(REFUSAL_TEXTS.alreadyDownloaded);
-      if (isBusy()) return refuse(REFUSAL_TEXTS.busy);
-      if (state.availableVersion === null) return refuse(REFUSAL_TEXTS.nothingFound);
+      if (!client) return createFailure(REFUSAL_TEXTS.disabled);
+      if (state.status === 'downloaded') return createFailure(REFUSAL_TEXTS.alreadyDownloaded);
+      if (isBusy()) return createFailure(REFUSAL_TEXTS.busy);
+      if (state.availableVersion === null) return createFailure(REFUSAL_TEXTS.nothingFound);
       return runJob({ type: 'download-started' }, () => client.download());
     },
 
     install() {
-      if (!client) return refuse(REFUSAL_TEXTS.disabled);
-      if (state.status !== 'downloaded') return refuse(REFUSAL_TEXTS.notDownloaded);
-      if (isInstalling) return refuse(REFUSAL_TEXTS.installing);
+      if (!client) return createFailure(REFUSAL_TEXTS.disabled);
+      if (state.status !== 'downloaded') return createFailure(REFUSAL_TEXTS.notDownloaded);
+      if (isInstalling) return createFailure(REFUSAL_TEXTS.installing);
       log(state.availableVersion === null ? 'install' : `install ${state.availableVersion}`);
       isInstalling = true;
       try {
@@ -126,7 +126,7 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
       } catch (error) {
         return fail(error);
       }
-      return isInstalling ? succeed() : refuse(state.error ?? '');
+      return isInstalling ? succeed() : createFailure(state.error ?? '');
     },
 
     startBackgroundCheck(delayMs) {

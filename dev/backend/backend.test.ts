@@ -9,7 +9,7 @@ import {
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { ACCOUNTS, tokenOf } from './accounts.ts';
 import { type BackendOptions, startBackend } from './backend.ts';
-import { bytesReply, eventStream, refusal, type ServiceGroup } from './service.ts';
+import { bytesReply, errorReply, eventStream, type ServiceGroup } from './service.ts';
 
 const [lin, zhou] = ACCOUNTS;
 const TASK_SERVICE = 'GET /tasks/{task}';
@@ -21,7 +21,7 @@ const tasks: ServiceGroup = {
     'POST /tasks': ({ state, body }) =>
       state.document('tasks', (): unknown[] => []).push(body.title) === 1
         ? 'first'
-        : refusal(409, 'too_many'),
+        : errorReply(409, 'too_many'),
     'PUT /tasks/{task}/file': async ({ state, pathParams, form }) => {
       const file = (await form()).get('file') as File;
       state.files.set(pathParams.task, await file.bytes());

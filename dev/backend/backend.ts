@@ -11,7 +11,7 @@ import { type Account, accountOf } from './accounts.ts';
 import { createFaults, type Fault } from './faults.ts';
 import { createModelGateway } from './modelGateway.ts';
 import { createPassedOnModel, type RealModel } from './realModel.ts';
-import { dataReply, plainJson, Reply, refusal, type ServiceCall, type ServiceGroup } from './service.ts';
+import { dataReply, errorReply, plainJson, Reply, type ServiceCall, type ServiceGroup } from './service.ts';
 import { createCredentials, credentialServices } from './services/credentials.ts';
 import * as allServiceGroups from './services/index.ts';
 import { createUserStates } from './userStates.ts';
@@ -84,7 +84,7 @@ export async function startBackend({
       userId: account?.userId ?? null,
     });
     if (!service) {
-      await send(response, refusal(404));
+      await send(response, errorReply(404));
       return;
     }
     const fault = faults.take(service.name);
@@ -114,7 +114,7 @@ export async function startBackend({
     let data: unknown;
     if (group.token === 'none') data = await group.services[name](call);
     else if (account) data = await group.services[name]({ ...call, account, state: states.of(account) });
-    else return refusal(401);
+    else return errorReply(401);
     return data instanceof Reply ? data : dataReply(data);
   }
 
@@ -182,7 +182,7 @@ function replyForFault(fault: Fault | null): Reply | null {
   if (fault === 'web-page')
     return new Reply(200, { 'content-type': 'text/html' }, '<!doctype html><title>网关</title>');
   if (fault === null || typeof fault === 'string' || !('status' in fault)) return null;
-  return fault.body === undefined ? refusal(fault.status) : plainJson(fault.body, fault.status);
+  return fault.body === undefined ? errorReply(fault.status) : plainJson(fault.body, fault.status);
 }
 
 /** Waits until the piece is sent. So the caller gets this piece even if the connection is closed afterwards. */

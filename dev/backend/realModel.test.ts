@@ -87,7 +87,7 @@ async function startEngineWithModel(t: TestContext, answers: readonly Answer[], 
 const completed = { kind: 'completed' };
 const failed = (code: string, message: string) => ({ kind: 'error', error: { code, message } });
 
-test('unusual but valid answers are understood, and the server gets its key and the model’s name', async (t) => {
+test('unusual but valid answers from a model server are understood; requests contain the key and the model’s name', async (t) => {
   const unusualLines = [
     ': waiting\n\n',
     'data: {"choices":[],"usage":null}\n\n',
@@ -266,7 +266,7 @@ function roleOrderErrorIn(messages: readonly SentMessage[]): string | null {
   return null;
 }
 
-test('strict servers accept a conversation with stopped turns, and each model gets only its own thoughts', async (t) => {
+test('after a stopped turn, strict model servers still accept the conversation; each model gets back only its own thoughts', async (t) => {
   t.mock.method(console, 'error', () => {});
   let lastMessages: readonly SentMessage[] = [];
   const sentToOthers: unknown[] = [];

@@ -12,7 +12,6 @@ export interface ServiceCall {
   readonly headers: IncomingHttpHeaders;
   /** The JSON object in the request. Empty if the request contains something else. */
   readonly body: Record<string, unknown>;
-  /** Reads the request's body as a form, which may contain files. */
   form(): Promise<FormData>;
   /** Returns the data of any user. For services that work without sign-in. */
   stateOf(account: Account): UserState;
@@ -59,7 +58,7 @@ export function dataReply(data: unknown, status = 200): Reply {
   return plainJson({ success: true, data, msg: '', error_code: null }, status);
 }
 
-export function refusal(status: number, errorCode: string | null = null, data: unknown = null): Reply {
+export function errorReply(status: number, errorCode: string | null = null, data: unknown = null): Reply {
   return plainJson({ success: false, data, msg: 'refused', error_code: errorCode }, status);
 }
 

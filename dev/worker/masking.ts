@@ -27,7 +27,7 @@ const PERSONAL_DATA: readonly (readonly [category: string, shapes: readonly Numb
   ],
   ['电子邮箱', [{ pattern: /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g }]],
 ];
-/** Marks each character of a number that was found. */
+/** Replaces each character of a number that must be masked. See `markNumbers`. */
 const DIGIT_MARK = '\0';
 const describeSearch = (categories: readonly string[]) =>
   `只查找了${[...categories, '指定的词'].join('、')}，请核对副本；其他要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”`;

@@ -15,8 +15,8 @@ export const photoOf = (lines: readonly string[], whiteLineCount = 0): Buffer =>
   });
 
 /**
- * Returns the photo as a phone saves it if the phone was held sideways. The picture lies on its side, and a note in the
- * file says how to turn it. One side of the photo is in the shadow.
+ * Returns the photo as a phone saves it when held sideways: the picture lies on its side, and an EXIF tag says how to
+ * turn it. One side is in shadow.
  */
 export async function turnSideways(photo: Buffer): Promise<Buffer> {
   const image = await loadImage(photo);

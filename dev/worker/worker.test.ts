@@ -95,7 +95,7 @@ test('documents are read, created from Markdown and converted to PDF', async (t)
   );
 });
 
-test('a spreadsheet also contains the text around the tables, with one row for each line', async () => {
+test('a spreadsheet made from Markdown also contains the text around the tables, one row per line', async () => {
   const table = '| 期次 | 账号 |\n|---|---|\n| 一期<br>二期 | 6222021234567890123 |\n';
   const text = `甲方：张三\n乙方：李四\n\n${table}合计：30000元\n\n- 二〇二四年\n\n${table}\n合计：**53000**元\n5日内付清`;
   const sheet = fileInResult(
@@ -139,7 +139,7 @@ test('list items keep their numbers, check boxes and further paragraphs', async 
   }
 });
 
-test('a PDF keeps the line breaks of its source, and cuts off no long web address or wide table', async (t) => {
+test('a PDF keeps the line breaks of its source, and long web addresses and wide tables aren’t cut off', async (t) => {
   const { extract } = createTestExtraction(t);
   const address = `https://example.com/${'abcdefghi/'.repeat(30)}end`;
   const letter = Buffer.from(`甲方：张三\n乙方：李四\n\n${address}\n\n| 网址 |\n|---|\n| ${address} |\n`);

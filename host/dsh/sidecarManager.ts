@@ -207,8 +207,8 @@ export class SidecarManager {
   }
 
   /**
-   * Ends an engine that an earlier run of the application has left running. Each start also ends such an engine, but an
-   * earlier call saves time.
+   * Ends an engine that an earlier run of the application left running. `start` does this too, but calling it earlier
+   * saves time.
    */
   endLeftoverEngine(): Promise<void> {
     return this.engineNote.endLeftover();

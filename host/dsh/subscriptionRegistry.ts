@@ -54,13 +54,13 @@ export function createSubscriptionRegistry({
   const pageListeners = new Map<SubscriptionTarget, () => void>();
 
   function create({ target, sessionId }: Pick<SubscriptionEntry, 'target' | 'sessionId'>) {
-    const subscriptionId = drawFreeId();
+    const subscriptionId = generateUniqueId();
     watchPageEnd(target);
     entries.set(subscriptionId, { subscriptionId, sessionId, target, handle: null, closed: false });
     return { subscriptionId };
   }
 
-  function drawFreeId(): string {
+  function generateUniqueId(): string {
     let id = makeSubscriptionId();
     for (let redraws = 0; entries.has(id); redraws += 1) {
       if (redraws === MAX_ID_REDRAWS) throw new Error('subscription id collision');

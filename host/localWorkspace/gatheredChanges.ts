@@ -6,7 +6,9 @@ import type { DatabaseSync } from 'node:sqlite';
 /** Once the log has this many pages, SQLite copies them to the database by itself. This is SQLite's default. */
 const MAX_LOG_PAGES = 1000;
 
-/** Use this only for changes that can be repeated. If the process is killed, unsaved changes are lost. */
+/**
+ * Use this only for changes that can be made again: if the process is killed, changes that aren't saved yet are lost.
+ */
 export class GatheredChanges {
   readonly #connection: DatabaseSync;
   /** While this is true, a transaction is open. */

@@ -1,6 +1,6 @@
-// Quits the application. The window disappears at once, but the process first stops its services. If the user starts
-// the application again meanwhile, the new process finds this one still running and ends. In that case, this process
-// starts the application again when it ends.
+// Quits the application. The window disappears at once, but the process ends only when its services have stopped. If
+// the user starts the application in the meantime, the new process ends at once, and the old one starts the application
+// again when it ends.
 import type { HostPlatform, HostProcess } from '../common/platform.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import type { ExitCoordinator, ExitTask } from '../dsh/exitCoordinator.ts';

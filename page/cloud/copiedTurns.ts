@@ -103,7 +103,10 @@ async function handleDeletions(conversations: Conversations): Promise<void> {
   }
 }
 
-/** Records up to which turn the deletion applies: those turns aren't copied again. Later turns go to a new copy. */
+/**
+ * Records the last turn from before the cloud copy was deleted. Turns up to it aren't copied again; later ones go to a
+ * new copy.
+ */
 async function handleDeletionMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
   const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId, cloudDeletedAtMs } = mark;
   // Forget the deleted copy first, so that no answer is sent to it. A newer copy stays.

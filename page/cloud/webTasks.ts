@@ -33,7 +33,10 @@ interface RunningTask {
   conversationId?: string;
 }
 
-/** Tasks from the host, by id. A task is removed only when the web has been told that its answer takes longer. */
+/**
+ * Tasks from the host, by id, for which the web hasn't been told yet that the answer takes longer. Finished tasks stay
+ * in the map, too.
+ */
 const tasksWithoutDelayReport = new Map<string, RunningTask>();
 /** Conversations that are being opened or created for a task, by their ids in the cloud. */
 const startingConversations = new Map<string, Promise<Conversation>>();

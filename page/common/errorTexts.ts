@@ -157,7 +157,7 @@ function findStoreErrorCode(error: unknown): UserErrorCode | undefined {
 }
 
 /** True if the host refused to save a text because it is too long. Then it is useless to try again. */
-export const isTooLongToKeep = ({ cause }: Error): boolean =>
+export const isTooLongToSaveError = ({ cause }: Error): boolean =>
   findStoreErrorCode(cause) === 'CONVERSATION_CACHE_TOO_LARGE';
 
 export function wordsForWorkspaceFailure(error: unknown): string {

@@ -55,8 +55,8 @@ export async function attachWhenReady(
 }
 
 /**
- * Waits until the user has had time to read why a file was refused, or until he types. If he sends the question before
- * that, it comes back with the reason.
+ * Waits until the user has had time to read why a file was refused, or until he types. A question that he sends earlier
+ * isn't sent without the file: it comes back with the reason.
  */
 const waitUntilRefusalRead = () =>
   Promise.race([

@@ -2,7 +2,7 @@
 // encrypted cache. The engine has its own record of each conversation.
 import { signal } from '@preact/signals';
 import { cutCodePoints, toOneLine } from '#shared/text.ts';
-import { isTooLongToKeep } from '../common/errorTexts.ts';
+import { isTooLongToSaveError } from '../common/errorTexts.ts';
 import type { UnsavedText } from '../files/openText.ts';
 import { askCache } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
@@ -16,7 +16,10 @@ export interface ConversationEntry {
   readonly title: string;
   /** The id of the conversation's copy in the user's cloud account. */
   readonly cloudId?: string;
-  /** The title of the copy in the cloud: the first question that was copied, and not an earlier one. */
+  /**
+   * The title of the copy in the cloud, made from the first question that was copied. Earlier questions aren't in the
+   * cloud.
+   */
   readonly cloudTitle?: string;
   /** True if the conversation began with an instruction that the user wrote on the web. */
   readonly isFromWeb?: boolean;
@@ -157,7 +160,6 @@ export function createConversations(workspaceId = '') {
 }
 
 const UNSAVED_TEXT_KEY = 'document';
-/** A new conversation has no id yet. */
 const draftKey = (id: string | null) => `draft:${id ?? 'new'}`;
 
 const RETRY_DELAY_MS = 2000;
@@ -202,7 +204,7 @@ function createWriteQueue<Payload>(write: (kind: string, key: string, payload: P
     const forgetJob = () => isLast() && lastJobs.delete(place);
     const tryAgain = () => isLast() && keep(kind, key, job.payload).catch(() => {});
     written.then(forgetJob, (error) =>
-      isTooLongToKeep(error) ? forgetJob() : setTimeout(tryAgain, RETRY_DELAY_MS),
+      isTooLongToSaveError(error) ? forgetJob() : setTimeout(tryAgain, RETRY_DELAY_MS),
     );
     return written;
   }

@@ -3,7 +3,7 @@
 // cache.
 import { type Signal, signal } from '@preact/signals';
 import type { RefObject } from 'preact';
-import { isCausedBy, isTooLongToKeep, wordsForWorkspaceFailure } from '../common/errorTexts.ts';
+import { isCausedBy, isTooLongToSaveError, wordsForWorkspaceFailure } from '../common/errorTexts.ts';
 import { runAfterComposition } from '../common/inputMethod.ts';
 import { notify } from '../common/notices.ts';
 import { replaceField } from '../common/textField.ts';
@@ -305,5 +305,5 @@ export function createSafekeeping(
 export const wordsForCopy = ({ name }: CaseFile) => `您写的文字存成了《${name}》`;
 
 function notifyStoreFailure(error: Error): void {
-  notify(isTooLongToKeep(error) ? '这份文件太长，请随时自己保存' : error.message);
+  notify(isTooLongToSaveError(error) ? '这份文件太长，请随时自己保存' : error.message);
 }

@@ -2,7 +2,7 @@
 import { useEffect } from 'preact/hooks';
 import { user } from '../account/account.ts';
 import { Welcome } from '../account/welcome.tsx';
-import { NoticeBoard } from '../common/noticeBoard.tsx';
+import { NoticeBar } from '../common/noticeBar.tsx';
 import { Announcements } from '../conversation/announcements.tsx';
 import { Chat } from '../conversation/chat.tsx';
 import { openConversation } from '../desk.ts';
@@ -28,12 +28,11 @@ export function Page() {
         )}
       </main>
       <Settings />
-      {!areSettingsOpen.value && <NoticeBoard />}
+      {!areSettingsOpen.value && <NoticeBar />}
     </>
   );
 }
 
-/** The parts of the page that are shown only to a signed-in user. */
 function SignedInPage() {
   useEffect(() => listenForCommands({ j: beginConversation, k: openFileSearch }), []);
   return (

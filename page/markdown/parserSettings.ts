@@ -113,7 +113,7 @@ function isLikeSourceNumber(words: string): boolean {
   return /[\d&]/.test(text) && /^\d{0,3}$/.test(text.replace(/&#?\w+;|[^\p{L}\p{N}]/gu, ''));
 }
 
-const hideMarks = (text: string) => 'x'.repeat(text.length);
+const replaceWithX = (text: string) => 'x'.repeat(text.length);
 
 /** Surnames that are also the last character of many other words. Stars after them may begin bold text: 提高**违约金**. */
 const RARER_SURNAME =
@@ -146,7 +146,9 @@ function hideMaskedNameStars(sentence: string): string {
     .join('')
     .replace(BOLD_STAR_KINDS, (words) => (words === 'WS' ? 'WW' : words));
   let next = 0;
-  return sentence.replace(TWO_STARS, (stars) => (finalStarKinds[next++] === 'S' ? hideMarks(stars) : stars));
+  return sentence.replace(TWO_STARS, (stars) =>
+    finalStarKinds[next++] === 'S' ? replaceWithX(stars) : stars,
+  );
 }
 
 class TextHooks extends Hooks {
@@ -157,10 +159,10 @@ class TextHooks extends Hooks {
   override emStrongMask(masked: string): string {
     return (
       masked
-        .replace(LITERAL_CHARACTERS, hideMarks)
+        .replace(LITERAL_CHARACTERS, replaceWithX)
         // Each sentence is read separately, because a masked name doesn't affect the stars in the next sentence.
         .replace(/[^。\n]+/g, hideMaskedNameStars)
-        .replace(PUNCTUATION_BEFORE_MARKS, hideMarks)
+        .replace(PUNCTUATION_BEFORE_MARKS, replaceWithX)
     );
   }
 }

@@ -23,7 +23,7 @@ test('a text that arrives in pieces is parsed like the whole text', () => {
   }
 });
 
-test('finished blocks aren’t parsed again, but a different text is', () => {
+test('when text is added, finished blocks aren’t parsed again; a different text is parsed as a whole', () => {
   const first = readMarkdown('第一段\n\n第二段\n\n第三段\n\n第四');
   const longer = readMarkdown(`${first.text}段`, first);
   assert.equal(longer.blocks[0], first.blocks[0]);

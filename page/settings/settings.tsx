@@ -1,7 +1,7 @@
 // The settings dialog, with the state of the application and its options.
 import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
-import { NoticeBoard } from '../common/noticeBoard.tsx';
+import { NoticeBar } from '../common/noticeBar.tsx';
 import { settingsSections } from '../registry.ts';
 
 export const areSettingsOpen = signal(false);
@@ -44,7 +44,7 @@ function SettingsDialog() {
           </section>
         ))}
       {/* Notices have to be inside the open dialog: the user can't reach anything behind it. */}
-      <NoticeBoard />
+      <NoticeBar />
     </dialog>
   );
 }

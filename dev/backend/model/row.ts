@@ -41,7 +41,7 @@ export interface TaskRow {
    * task.
    */
   readonly name?: string;
-  /** The row handles a question if this matches `task`. */
+  /** The row handles questions whose `task` matches this. */
   readonly words: RegExp;
   /** The tool that the row uses. If the engine doesn't offer it, a row in `ROWS` is skipped. */
   readonly tool?: string;

@@ -1,4 +1,4 @@
-// Services for the sign-in, and for what the account may do on a PC.
+// Services for signing in, and for what the account may use in the desktop application.
 import { ACCOUNTS, type Account, tokenOf } from '../accounts.ts';
 import type { ServiceGroup } from '../service.ts';
 

@@ -6,8 +6,8 @@ import { textOrEmpty } from '#shared/text.ts';
 import { docx } from '../../../host/common/testDocuments.ts';
 import { findArticles } from '../library/statutes.ts';
 import {
+  errorReply,
   eventStream,
-  refusal,
   type ServiceCall,
   type ServiceGroup,
   type SignedInCall,
@@ -94,7 +94,7 @@ export const cloudAgent: ServiceGroup = {
     }),
 
     [`POST ${TASK_PATH}/cancel`]: withTask((task) => {
-      if (task.status !== 'running') return refusal(409);
+      if (task.status !== 'running') return errorReply(409);
       endTask(task, 'cancelled');
       return { status: 'stopping' };
     }),
@@ -108,7 +108,7 @@ export const cloudAgent: ServiceGroup = {
 function withTask(handleTask: (task: CloudTask, call: SignedInCall) => unknown) {
   return (call: SignedInCall) => {
     const task = tasksOf(call.state).tasks[call.pathParams.task];
-    if (!task) return refusal(404);
+    if (!task) return errorReply(404);
     if (task.status === 'running' && !runningTasks.has(task)) void runTask(task, call.state, call.pause);
     return handleTask(task, call);
   };

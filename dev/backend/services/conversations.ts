@@ -1,6 +1,6 @@
 // Services with which a PC copies its conversations to the cloud, and asks what has changed in them.
 import { isRecord, textOrEmpty } from '#shared/text.ts';
-import { dataReply, refusal, type ServiceGroup } from '../service.ts';
+import { dataReply, errorReply, type ServiceGroup } from '../service.ts';
 import {
   conversationsOf,
   createConversation,
@@ -55,5 +55,5 @@ export const conversations: ServiceGroup = {
 };
 
 function notFoundReply(wasDeleted: boolean) {
-  return refusal(404, wasDeleted ? 'conversation_deleted' : null);
+  return errorReply(404, wasDeleted ? 'conversation_deleted' : null);
 }

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { GATEWAY_TOKEN_STEM } from '../../../host/dsh/gatewaySession/contract.ts';
 import type { Account } from '../accounts.ts';
-import { refusal, type ServiceGroup } from '../service.ts';
+import { errorReply, type ServiceGroup } from '../service.ts';
 
 const LIFETIME_MS = 2 * 60 * 60 * 1_000;
 
@@ -56,7 +56,7 @@ export const credentialServices = (credentials: Credentials): ServiceGroup => ({
     'POST /morvelin/api/models/gateway/credentials/issue': ({ account, body }) =>
       credentials.issue(account, body),
     'POST /morvelin/api/models/gateway/credentials/renew': ({ account, body }) =>
-      credentials.renew(account, body) ?? refusal(422),
+      credentials.renew(account, body) ?? errorReply(422),
     'POST /morvelin/api/models/gateway/credentials/revoke': ({ account, body }) =>
       credentials.revoke(account, body),
   },

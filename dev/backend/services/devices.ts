@@ -1,5 +1,5 @@
 // Services for the user's devices. Each registration starts a new session. Earlier sessions of the device remain valid.
-import { refusal, type ServiceGroup } from '../service.ts';
+import { errorReply, type ServiceGroup } from '../service.ts';
 import { workspacesOf } from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
 
@@ -28,7 +28,7 @@ export const devices: ServiceGroup = {
       return { device_id: id, session_id: sessionId };
     },
     'POST /morvelin/api/devices/heartbeat'({ state, body }) {
-      if (!hasSession(state, body)) return refusal(401);
+      if (!hasSession(state, body)) return errorReply(401);
       const sharedIds = [body.local_workspace_ids].flat();
       for (const workspace of Object.values(workspacesOf(state)))
         if (workspace.deviceId === body.device_id) workspace.isShared = sharedIds.includes(workspace.localId);

@@ -1,7 +1,7 @@
 // The files that cloud tasks have made. Tests can add files, and choose a wrong status or wrong headers for them.
 import { hash } from 'node:crypto';
 import { mimeForExtension } from '../../../host/localWorkspace/store/fileKinds.ts';
-import { Reply, refusal, type ServiceGroup } from '../service.ts';
+import { errorReply, Reply, type ServiceGroup } from '../service.ts';
 import type { UserState } from '../userStates.ts';
 
 interface ArtifactResponse {
@@ -53,7 +53,7 @@ export const taskArtifacts: ServiceGroup = {
       const key = keyOf(pathParams.task, pathParams.artifact);
       const { status, headers } = artifactResponsesOf(state)[key] ?? {};
       const content = state.files.get(key);
-      return status && headers && content ? new Reply(status, headers, content) : refusal(404);
+      return status && headers && content ? new Reply(status, headers, content) : errorReply(404);
     },
   },
 };

@@ -2,7 +2,7 @@
 // answer. If the PC can't answer by itself, it asks the assistant in the cloud.
 import { isRecord, textOrEmpty } from '#shared/text.ts';
 import { docx } from '../../../host/common/testDocuments.ts';
-import { bytesReply, refusal, type ServiceGroup, type SignedInCall } from '../service.ts';
+import { bytesReply, errorReply, type ServiceGroup, type SignedInCall } from '../service.ts';
 import { addMessage, changeMessage, findConversation } from '../sync/conversations.ts';
 import { type PcTask, pcTasksOf } from '../sync/tasks.ts';
 import { canReceiveTasks, workspacesOf } from '../sync/workspaces.ts';
@@ -12,7 +12,7 @@ export const tasks: ServiceGroup = {
   token: 'bearer',
   services: {
     'POST /morvelin/api/local-workspace-tasks/claim'({ state, body }) {
-      if (!hasSession(state, body)) return refusal(401);
+      if (!hasSession(state, body)) return errorReply(401);
       const isForThisDevice = ({ workspaceId }: PcTask) => {
         const workspace = workspacesOf(state)[workspaceId];
         return workspace && canReceiveTasks(workspace) && workspace.deviceId === body.device_id;
@@ -52,12 +52,12 @@ export const tasks: ServiceGroup = {
       withOpenTask(call, (task) => {
         const { assistant_message, assistant_message_id } = call.body;
         const conversation = findConversation(call.state, task.conversationId);
-        if (!conversation) return refusal(410);
+        if (!conversation) return errorReply(410);
         const text = textOrEmpty(assistant_message);
         const linkedMessage = conversation.messages.find(
           ({ message_id }) => message_id === assistant_message_id,
         );
-        if (assistant_message_id && !linkedMessage) return refusal(422);
+        if (assistant_message_id && !linkedMessage) return errorReply(422);
         if (!linkedMessage) addMessage(conversation, 'assistant', text);
         else if (text !== '') changeMessage(conversation, linkedMessage, { content: text });
         task.state = 'done';
@@ -71,7 +71,7 @@ export const tasks: ServiceGroup = {
       pause,
     }) {
       const conversation = findConversation(state, pathParams.conversation);
-      if (!conversation) return refusal(404);
+      if (!conversation) return errorReply(404);
       await pause(50);
       const content = textOrEmpty(body.content);
       const context = isRecord(body.local_workspace_context) ? body.local_workspace_context : {};
@@ -100,7 +100,7 @@ export const tasks: ServiceGroup = {
 /** Handles a report about a task. Refuses it if the sender hasn't claimed the task, or if the task has ended. */
 function withOpenTask(call: SignedInCall, handleTask: (task: PcTask) => unknown): unknown {
   const task = pcTasksOf(call.state)[call.pathParams.task];
-  if (!task) return refusal(404);
-  if (task.claimToken !== call.body.claim_token) return refusal(403);
-  return task.state === 'claimed' ? handleTask(task) : refusal(409);
+  if (!task) return errorReply(404);
+  if (task.claimToken !== call.body.claim_token) return errorReply(403);
+  return task.state === 'claimed' ? handleTask(task) : errorReply(409);
 }

@@ -1,7 +1,7 @@
 // The web pages on which a user sees his cloud account when he is away from his PC. They are simple lists and forms,
 // without sign-in or scripts. Use them to try how a PC and the web exchange changes.
 import { ACCOUNTS, type Account } from '../accounts.ts';
-import { Reply, refusal, type Service, type ServiceCall, type ServiceGroup } from '../service.ts';
+import { errorReply, Reply, type Service, type ServiceCall, type ServiceGroup } from '../service.ts';
 import {
   addMessage,
   type CloudConversation,
@@ -30,7 +30,7 @@ interface AccountCall extends ServiceCall {
 const withAccount = (show: (visit: AccountCall) => unknown): Service<ServiceCall> => {
   return (call) => {
     const account = ACCOUNTS.find(({ userId }) => userId === call.pathParams.user);
-    return account ? show({ ...call, account, state: call.stateOf(account) }) : refusal(404);
+    return account ? show({ ...call, account, state: call.stateOf(account) }) : errorReply(404);
   };
 };
 

@@ -1,7 +1,7 @@
 // Services for workspaces that a PC shares with the cloud, and for the copies of their files. The page lists and
 // uploads copies, and the host downloads them.
 import { textOrEmpty } from '#shared/text.ts';
-import { bytesReply, refusal, type ServiceGroup } from '../service.ts';
+import { bytesReply, errorReply, type ServiceGroup } from '../service.ts';
 import { findWorkspace, putFile, registerWorkspace } from '../sync/workspaces.ts';
 
 const WORKSPACE_PATH = '/morvelin/api/bank/agents/conversation-workspaces/{workspace}';
@@ -16,28 +16,28 @@ export const workspaces: ServiceGroup = {
         status: textOrEmpty(body.status),
         deviceId: textOrEmpty(body.device_id),
       });
-      return registered ? { conversation_workspace_id: registered.id } : refusal(410);
+      return registered ? { conversation_workspace_id: registered.id } : errorReply(410);
     },
 
     [`POST ${WORKSPACE_PATH}/unlink-device`]({ state, pathParams, body }) {
       const workspace = findWorkspace(state, pathParams.workspace);
-      if (!workspace) return refusal(404);
-      if (workspace.deviceId !== body.device_id) return refusal(409);
+      if (!workspace) return errorReply(404);
+      if (workspace.deviceId !== body.device_id) return errorReply(409);
       workspace.deviceId = '';
       return {};
     },
 
     [`GET ${WORKSPACE_PATH}/files`]({ state, pathParams }) {
       const workspace = findWorkspace(state, pathParams.workspace);
-      return workspace ? { files: workspace.files } : refusal(404);
+      return workspace ? { files: workspace.files } : errorReply(404);
     },
 
     async [`POST ${WORKSPACE_PATH}/files`]({ state, pathParams, form }) {
       const fields = await form();
       const file = fields.get('file');
       const workspace = findWorkspace(state, pathParams.workspace);
-      if (!workspace) return refusal(404);
-      if (!(file instanceof File)) return refusal(422);
+      if (!workspace) return errorReply(404);
+      if (!(file instanceof File)) return errorReply(422);
       const content = new Uint8Array(await file.arrayBuffer());
       const replacedId = String(fields.get('replaces') ?? '');
       return putFile(state, workspace, file.name, content, replacedId);
@@ -45,7 +45,7 @@ export const workspaces: ServiceGroup = {
 
     [`GET ${WORKSPACE_PATH}/files/{file}/download`]({ state, pathParams }) {
       const content = state.files.get(pathParams.file);
-      return content ? bytesReply(content) : refusal(404);
+      return content ? bytesReply(content) : errorReply(404);
     },
   },
 };

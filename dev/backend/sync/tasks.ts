@@ -1,4 +1,4 @@
-// Tasks that the user gives to his PC on the web.
+// Tasks that the user sends to his PC from the web.
 import { randomUUID } from 'node:crypto';
 import type { UserState } from '../userStates.ts';
 import { addMessage, createConversation, findConversation } from './conversations.ts';

@@ -29,7 +29,7 @@ export async function watchNavigation(page: StandInPage, browserPage: Page, cdp:
   cdp.on('Fetch.requestPaused', ({ requestId, request, frameId, redirectedRequestId }) => {
     const url = fromBrowserUrl(request.url);
     const isMainFrame = frameId === mainFrameId;
-    const isRefused = isMainFrame && isRefusedByHost(page, url, redirectedRequestId !== undefined);
+    const isRefused = isMainFrame && emitNavigationEvent(page, url, redirectedRequestId !== undefined);
     if (!isRefused) emitNavigationStart(page, { url, isMainFrame, isSameDocument: false });
     // After status 204, the browser keeps the old page. If the request were aborted, it would show an error page.
     const reply = isRefused
@@ -63,7 +63,7 @@ export async function watchNavigation(page: StandInPage, browserPage: Page, cdp:
   await cdp.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] });
 }
 
-function isRefusedByHost(page: StandInPage, url: string, isRedirect: boolean): boolean {
+function emitNavigationEvent(page: StandInPage, url: string, isRedirect: boolean): boolean {
   const details = { url, isMainFrame: true, isSameDocument: false };
   if (isRedirect) return heldBack(page, 'will-redirect', details, url, false, true, 0, 0);
   const { isLoadedByHost } = page;

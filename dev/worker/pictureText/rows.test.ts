@@ -23,7 +23,7 @@ test('on a tilted sheet, each amount stays in the row of its account', () => {
   assert.equal(textInRows(rows.flat()), text.join('\n'));
 });
 
-test('slanted watermarks don’t mix up the rows of a list with short words', () => {
+test('slanted watermarks over a list don’t mix up its rows, even if the entries are short', () => {
   const list = ['李小静', '张小伟', '王小芳'].flatMap((name, row) => [
     lineAt(0, 45 * row, name),
     lineAt(900, 45 * row, `${row + 1},000`),

@@ -9,9 +9,9 @@ import {
   invokeWorker,
   limitToSignedInUser,
   readWorkspaceFileBytes,
-  refusalForCode,
   registerWorkerFile,
   setWorkerScope,
+  toolErrorForWorkerCode,
   workerFileOf,
 } from '../documentWorker/workerFiles.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
@@ -193,7 +193,7 @@ function createWorkerReader(context: ReadingContext): WorkerReader {
           ...fileIdForReadingOn(file),
           ...renderSnapshotText(outcome.result.snapshot),
         };
-      const [status, reason] = refusalForCode(outcome.code);
+      const [status, reason] = toolErrorForWorkerCode(outcome.code);
       if (status === 499) throw new RefusedError(refuse('CANCELLED'));
       const refusal = refuse(reason === 'WRITE_FAILED' ? 'WORKER_FAILED' : reason, { status });
       return { refusal, reason: status === 415 ? '本地暂不支持读取该格式' : READ_FAILED_REASON };

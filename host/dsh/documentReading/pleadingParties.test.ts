@@ -24,7 +24,7 @@ const draft = {
   subAgents: [],
 };
 
-test('values that are signed by another client don’t go into the last client’s draft without a question', () => {
+test('values signed by another client aren’t put in the last client’s draft before asking which draft is meant', () => {
   const findFor = (values: Record<string, string>) =>
     findDraft(fields, { drafts: [draft], hasNews: false, answer: '' }, values, '');
   assert.deepEqual(findFor({ 诉讼请求: '付息', 具状人: '张三' }), { draft });

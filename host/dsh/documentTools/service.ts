@@ -20,9 +20,9 @@ import {
   invokeWorker,
   limitToSignedInUser,
   readWorkspaceFileBytes,
-  refusalForCode,
   registerWorkerFile,
   setWorkerScope,
+  toolErrorForWorkerCode,
   type WorkerFile,
   workerFileOf,
 } from '../documentWorker/workerFiles.ts';
@@ -169,7 +169,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
         ...(request.action === 'generate' && { output_format: request.format }),
       });
       if (!outcome.ok) {
-        const [status, reason] = refusalForCode(outcome.code);
+        const [status, reason] = toolErrorForWorkerCode(outcome.code);
         return refuse(reason, { status });
       }
       if (ownerScopeOf(deps) !== scope.ownerScope) return refuse('UNAVAILABLE');

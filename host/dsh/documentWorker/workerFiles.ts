@@ -153,6 +153,6 @@ type Refusal = (typeof REFUSAL_BY_CODE)[keyof typeof REFUSAL_BY_CODE] | readonly
  * Translates the worker's error code into a tool's answer: the HTTP status, and the last part of the tool's own error
  * code.
  */
-export function refusalForCode(code: string): Refusal {
+export function toolErrorForWorkerCode(code: string): Refusal {
   return ownValue<Refusal>(REFUSAL_BY_CODE, code) ?? [500, 'WORKER_FAILED'];
 }

@@ -82,7 +82,7 @@ test('the installed copy is updated after every change of the package', () => {
   }
 });
 
-test('a package that already contains a fingerprint file is installed only once', () => {
+test('a package that contains a fingerprint file of its own isn’t installed again each time', () => {
   writeSource({ 'package.json': manifest('1.0.0'), [PROFILE_FINGERPRINT_FILE]: 'its own' });
   assert.deepEqual([ensure(), ensure()], ['installed', 'up-to-date']);
 });

@@ -167,8 +167,8 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       logger.info('projection live attempt context released at tool/result (agent loop step boundary)');
     const batch = projector.applyDurableEvent(raw);
     const isRepeated = batch.duplicateSourceKey !== undefined;
-    // If this end was processed before, it belongs to an old turn. The old turn's retries were read again, too, and may
-    // have started the timer. Stop the timer, so that the current turn doesn't fail.
+    // A repeated turn end means that an old turn was read again. Its retries may have started the watchdog, which would
+    // then mark the current turn as failed. So stop the watchdog.
     if (event?.type === 'turn/end' && isRepeated) watchdog.disarm();
     if ((event?.type === 'turn/start' || event?.type === 'turn/end') && !isRepeated) givenUpTurn = null;
     trackTurns(batch.events);
@@ -310,7 +310,6 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     applyCloudDelegateDelta: (delta: DelegationDelta) =>
       applyHostInput(() => projector.applyDelegationDelta(delta)),
     synthesizeTurnFailures,
-    /** How many turns have started and not ended. */
     get runningTurns(): number {
       return runningTurns.size;
     },

@@ -77,7 +77,7 @@ test("a renewed user token gets a new credential if the old credential couldn't 
   ]);
 });
 
-test('a model that the credential doesn’t cover is requested when the running turn ends, and a refused model isn’t requested again', async () => {
+test('a new model is requested only after the running turn, and only once if it is refused', async () => {
   const { session, signIn, gateway, clock, takeEvents } = createTestSession();
   await signIn('anna', { modelAliases: ['large'] });
   session.noteObservedActiveTurns(1);

@@ -219,17 +219,17 @@ export function validateRevokeData(
 }
 
 export function isGatewayTimeShape(value: unknown): value is GatewayTime {
-  return Number.isFinite(millisecondsOf(value));
+  return Number.isFinite(parseTimestampMs(value));
 }
 
 export function parseGatewayTime(value: GatewayTime): number {
-  const milliseconds = millisecondsOf(value);
+  const milliseconds = parseTimestampMs(value);
   if (!Number.isFinite(milliseconds)) throw createBadResponseError('gateway returned invalid time');
   return milliseconds;
 }
 
 /** Numbers up to 10^12 are seconds: as milliseconds they would lie before 2002. */
-function millisecondsOf(value: unknown): number {
+function parseTimestampMs(value: unknown): number {
   if (typeof value === 'string') return Date.parse(value);
   if (typeof value !== 'number' || !(value > 0)) return Number.NaN;
   return Math.trunc(value > 1e12 ? value : value * 1000);

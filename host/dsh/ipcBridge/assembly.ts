@@ -24,7 +24,7 @@ import { createPromptFiles } from './prompts/promptFiles.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
 import { createBridgeDocumentWorker } from './services/document.ts';
 import { createUserDecisions } from './services/userDecisions.ts';
-import { createCloudFiles } from './turns/cloudFiles.ts';
+import { createCloudFileRegistry } from './turns/cloudFiles.ts';
 import { createGateInputs } from './turns/gateInputs.ts';
 import { createHangWatch } from './turns/hangWatchdog.ts';
 import { createShownCitations } from './turns/shownCitations.ts';
@@ -52,10 +52,10 @@ export function createBridge(deps: DshIpcBridgeDeps): Bridge {
     promptWorkspaces: createTurnSnapshots(),
     artifacts: { service: null },
     purgedSessions: new Set(),
-    delegatedConversations: createDelegatedConversations(deps),
+    delegatedConversations: createDelegatedConversationRegistry(deps),
     gateInputs: createGateInputs(clock.now),
     shownCitations: createShownCitations(clock.now),
-    cloudFiles: createCloudFiles(),
+    cloudFiles: createCloudFileRegistry(),
     engineWatch: createEngineWatch(),
     hangWatch: createHangWatch(deps, clock),
     ocrContext: null,
@@ -100,7 +100,7 @@ function createAccessMode(deps: DshIpcBridgeDeps, logger: Bridge['logger']) {
   });
 }
 
-function createDelegatedConversations({ getCloudDelegateConversationsFilePath }: DshIpcBridgeDeps) {
+function createDelegatedConversationRegistry({ getCloudDelegateConversationsFilePath }: DshIpcBridgeDeps) {
   const filePath = getPathOrNull(getCloudDelegateConversationsFilePath);
   return filePath ? createCloudDelegateConversationRegistry({ filePath, ...documentFiles }) : null;
 }

@@ -110,7 +110,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
     current: (): DshAccessMode => currentState().mode,
     aiRead: (): boolean => currentState().aiRead,
 
-    /** Returns the tier that applies afterwards: the old tier if the new one can't be set. */
+    /** Returns the access tier that now applies: still the old one if the new one couldn't be set. */
     set(mode: unknown): DshAccessMode {
       if (!isDshAccessMode(mode)) {
         logger?.warn('dsh access mode set rejected (invalid value)');

@@ -164,8 +164,9 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   /**
-   * Adds a request. If the same request ended only because the connection was lost, the original request continues and
-   * is returned, because pages know it. If the user has answered it meanwhile, his answer is sent now.
+   * Adds a request and returns it. If it repeats one that ended only because the connection was lost, that one
+   * continues and is returned instead, because pages already show it. An answer that the user gave in the meantime is
+   * sent now.
    */
   addOrResume(request: Request): Request {
     const { id } = request;

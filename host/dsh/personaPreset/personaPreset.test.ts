@@ -143,7 +143,7 @@ test('unsafe tools are removed wherever they are, even if the persona is not rep
   }
 });
 
-test('before version 0.2, all entries with the id of a tool are removed, however the id is written', () => {
+test('for engines before 0.2, every preset entry with a tool’s id is removed, however the YAML writes the id', () => {
   for (const id of [
     'id: tool-x',
     '"id": tool-x',

@@ -63,14 +63,14 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
   const candidates = shippedStandardPresetCandidates(deps.dshRoot);
   const sourceFile = candidates.find((file) => fs.exists(file));
   const storedFingerprint = readFingerprintFile(fs, directory);
-  const canKeep = () =>
+  const isInstalledPresetUsable = () =>
     storedFingerprint !== null &&
     fs.exists(path.join(directory, PRESET_FILE)) &&
     (fsToolsEnabled || !hasFileTools(fs, directory));
 
   if (sourceFile === undefined) {
     const reason = `shipped standard preset not found at any candidate path: ${candidates.join(' ; ')}`;
-    if (canKeep()) {
+    if (isInstalledPresetUsable()) {
       logger?.warn(`persona preset source missing; keeping previous generation (${reason})`);
       return 'kept-previous';
     }
@@ -81,7 +81,7 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
   const preset = composePreset(sourceFile, deps, fsToolsEnabled);
   if (preset === null) {
     const reason = `cannot derive the persona row from ${sourceFile} (persona row missing or drifted)`;
-    if (canKeep()) {
+    if (isInstalledPresetUsable()) {
       logger?.warn(`persona preset derivation failed; keeping previous generation (${reason})`);
       return 'kept-previous';
     }

@@ -260,7 +260,7 @@ test('if another user signs in during a download, only his own messages are save
   );
 });
 
-test('if the cloud repeats a page, the next request has to wait', async (t) => {
+test('if the cloud sends the same page of messages again, the next request waits', async (t) => {
   const { clock, puller, cloud, trackConversation, requests, cachedTexts, getTarget, notices } =
     startPuller(t);
   trackConversation('c1');

@@ -1,4 +1,4 @@
-// Checks a change to a message in the cloud, and converts it to the form in which it is stored.
+// Checks a message change that came from the cloud, and converts it for storage.
 import { isRecord, isWholeNumber, textOrEmpty, toText } from '#shared/text.ts';
 
 const MAX_ID_LENGTH = 200;

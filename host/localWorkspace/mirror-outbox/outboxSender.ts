@@ -109,7 +109,10 @@ export class MirrorOutboxSender extends SyncLoopRunner<never> {
     this.loop.wake();
   }
 
-  /** Records that the cloud can be reached. If a row fails now, the network isn't the cause. */
+  /**
+   * Call this when the cloud has answered a request. The network then works, so a row that still can't be sent is
+   * itself the problem.
+   */
   noteCloudAnswer(): void {
     this.#lastCloudAnswerAtMs = this.#clock.now();
   }

@@ -141,7 +141,7 @@ test('if the backup fails, the document is neither changed nor deleted', async (
   assert.deepEqual(otherWorkspace.backups(), []);
 });
 
-test('restoring a backup replaces only the version that the user saw, and can be undone', async (t) => {
+test('a backup is restored only if the file is still the version that the user saw, and restoring can be undone', async (t) => {
   const { store, file, write, backups, currentContent } = await openWithDocument(t, { maxBackupCount: 1 });
   await write('1');
   const [{ id: backupId }] = backups();

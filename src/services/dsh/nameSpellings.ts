@@ -30,7 +30,8 @@ export function normalizeName(name: string): string {
  */
 export function createNamePattern(name: string): RegExp {
   const text = normalizeName(name).normalize('NFC').replace(new RegExp(IGNORED_PUNCTUATION, 'gu'), '');
-  // Keep the dot of 3.5 together with the 3. As a separate piece, it would make the search exponentially slow.
+  // Keep a dot or hyphen between two digits together with the digit before it, as in 3.5. On its own, it would make the
+  // search exponentially slow.
   const letters = text.match(/\d[·.-](?=\d)|./gsu);
   if (letters === null) return /(?!)/gu;
   const [first = '', last = ''] = [letters[0], letters.at(-1)];

@@ -34,8 +34,8 @@ export class PendingPrompt {
   }
 
   /**
-   * Returns the result of `work`, or null as soon as the user stops the prompt. Also returns null if he has signed out
-   * when `work` is done.
+   * Returns the result of `work`, or null if the user stops the prompt or signs out before `work` is done. After a
+   * stop, doesn't wait for `work`.
    */
   async unlessStopped<T>(work: Promise<T>): Promise<T | null> {
     const result = await Promise.race([work, this.#stopSignal.promise]);

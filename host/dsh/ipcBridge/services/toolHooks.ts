@@ -9,7 +9,7 @@ import {
 } from '../../../localWorkspace/access.ts';
 import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
-import { showCitationsOnPages } from '../turns/shownCitations.ts';
+import { sendCitationsToOpenPages } from '../turns/shownCitations.ts';
 import type { BridgeHooks, ToolAssembly } from './toolAssembly.ts';
 
 export function createBridgeHooks(bridge: Bridge): BridgeHooks {
@@ -65,6 +65,6 @@ function showCitations(
       taskId: start === 0 ? taskId : `${taskId}-from-${start + 1}`,
       citations: citations.slice(start, start + MAX_CITATIONS_PER_EVENT),
     };
-    showCitationsOnPages(bridge, sessionId, citationGroup);
+    sendCitationsToOpenPages(bridge, sessionId, citationGroup);
   }
 }

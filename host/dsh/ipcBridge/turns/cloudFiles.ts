@@ -26,9 +26,9 @@ interface CloudFile extends ReportedFile {
   isFetched: boolean;
 }
 
-export type CloudFiles = ReturnType<typeof createCloudFiles>;
+export type CloudFiles = ReturnType<typeof createCloudFileRegistry>;
 
-export function createCloudFiles() {
+export function createCloudFileRegistry() {
   const files = new Map<string, CloudFile>();
   return {
     /** Returns false if the file has already been fetched. */

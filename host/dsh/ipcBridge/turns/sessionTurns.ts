@@ -199,7 +199,7 @@ export class SessionTurns {
   ): void {
     if (this.#endByTurn.has(turnId)) return;
     const turnPrompt = this.#prompts.find(({ sent }) => sent?.turnId === turnId);
-    // This turn has no open prompt. Don't call `settle`: it would clear data that an open prompt may need.
+    // This turn has no open prompt of its own. Don't call `settle`: it would clear data that another prompt may need.
     if (!turnPrompt && (isReplayed || this.isBusy)) {
       this.#endByTurn.set(turnId, null);
       return;

@@ -87,7 +87,7 @@ export function findFreeSourcesId({ shownCitations }: Bridge, sessionId: string,
  * Shows sources on the session's pages. A page that doesn't know the running turn yet is told later, by
  * `showCitationsAgain`.
  */
-export function showCitationsOnPages(
+export function sendCitationsToOpenPages(
   bridge: Bridge,
   sessionId: string,
   citationGroup: CloudDelegateCitationsInput,

@@ -5,7 +5,7 @@ import { repairedTurnIdOf } from '#shared/citationGate/repairCalls.ts';
 import { isRecord } from '#shared/text.ts';
 import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
-import { findFreeSourcesId, showCitationsOnPages } from './shownCitations.ts';
+import { findFreeSourcesId, sendCitationsToOpenPages } from './shownCitations.ts';
 
 /** Returns the number that each source has on the page, or undefined if the running turn doesn't show the sources. */
 export function noteGateCitationsWithSpawnBridge(
@@ -31,7 +31,7 @@ export function noteGateCitationsWithSpawnBridge(
   }
   // Don't count the sources of a repair: this would shift the numbers of the running answer's sources.
   const numbers = isRepair ? undefined : subAgents?.notePanelCitations(sessionId, citations);
-  showCitationsOnPages(bridge, sessionId, {
+  sendCitationsToOpenPages(bridge, sessionId, {
     taskId: findFreeSourcesId(bridge, sessionId, callId),
     citations,
   });

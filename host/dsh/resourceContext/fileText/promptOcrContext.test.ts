@@ -136,7 +136,7 @@ test('a text that arrives too late is returned to the next request, even during 
   assert.equal(answerCallbacks.length, 4);
 });
 
-test('late texts that nobody requests again are removed from memory, the oldest first', async () => {
+test('texts that arrive after their timeout are kept for a repeated request, but only the newest ones', async () => {
   const clock = createTestClock();
   let requests = 0;
   const read = createCloudOcrFallback({

@@ -151,7 +151,7 @@ test('only the file markers are removed from a request for a title', () => {
   );
 });
 
-test('a body without a conversation is not changed', () => {
+test('a request body without chat messages isn’t changed', () => {
   const marker = registerFile(4);
   for (const body of [
     '',

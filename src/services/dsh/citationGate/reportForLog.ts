@@ -1,4 +1,4 @@
-// Removes what the log must not contain from a citation report: names of laws, quoted text and URLs of the answer.
+// Removes from a citation report what the log must not contain: names of laws, quotations, and the URLs in the answer.
 import type { CitationGateReport } from './verifier.ts';
 
 export function redactReportForLog(report: CitationGateReport) {

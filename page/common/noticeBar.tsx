@@ -6,7 +6,7 @@ import { notice } from './notices.ts';
  * Shows the current notice. The element is on the page even if there is no notice: screen readers often ignore an
  * element that appears together with its text.
  */
-export function NoticeBoard() {
+export function NoticeBar() {
   const board = useRef<HTMLDivElement>(null);
   /** The element that had the focus before the notice. */
   const focusBefore = useRef<HTMLElement | null>(null);
