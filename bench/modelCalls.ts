@@ -4,6 +4,7 @@
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
+import { formatWorkspaceReadMarker, getSharedWorkspaceReadTokenStore } from '../host/dsh/outsideNames.ts';
 import {
   createDshLoopbackProxy,
   createResourceContextStore,
@@ -11,10 +12,6 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../host/dsh/resourceContext/index.ts';
 import { MARKER_TOKENS } from '../host/dsh/tools/markerTokenStore.ts';
-import {
-  formatWorkspaceReadMarker,
-  getSharedWorkspaceReadTokenStore,
-} from '../host/dsh/workspaceTools/tokenStore.ts';
 import { compare, measureFastestRounds, report } from './compare.ts';
 
 const CHUNK_COUNT = 500;

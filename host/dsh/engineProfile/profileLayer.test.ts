@@ -6,8 +6,8 @@ import { after, beforeEach, test } from 'node:test';
 import { parse } from 'yaml';
 import { temporaryFolder } from '../../common/testFolder.ts';
 import { createBoundedLogger } from '../boundedLog.ts';
+import { computeWebSearchFingerprint } from '../outsideNames.ts';
 import { TOOL_FACES, toolFace } from '../tools/toolFaces.ts';
-import { computeWebSearchFingerprint } from '../webSearch/profileAssembly.ts';
 import {
   ensureProfileLayer,
   realProfileAssemblyFs as fs,

@@ -114,10 +114,7 @@ export function profileLayerPatchRow({ tools, rowId, packageName }: ToolFace): P
   ].join('\n');
 }
 
-/**
- * Returns the functions that install and remove one tool package, and the package's names. The modules called
- * profileAssembly.ts export them for programs outside this project.
- */
+/** Returns the functions that install and remove one tool package, and the package's names. */
 export function profileLayer(key: ToolFaceKey) {
   const face = toolFace(key);
   return {

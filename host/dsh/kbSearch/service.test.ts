@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { getSharedKbSearchTokenStore } from '../outsideNames.ts';
 import { callerOf, createTestCloud, refusalOf, SESSION } from '../tools/testRetrieval.ts';
 import { mountedKnowledgeBasesFor, registerMountedKnowledgeBases } from './mountedRegistry.ts';
 import { createKbSearchService } from './service.ts';
-import { getSharedKbSearchTokenStore } from './tokenStore.ts';
 
 test('only the knowledge bases that the user chose are searched', async () => {
   const { deps, state, requests, asked, notices } = createTestCloud();

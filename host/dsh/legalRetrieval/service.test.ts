@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { getSharedLegalRetrievalTokenStore } from '../outsideNames.ts';
 import { registerRuntimeSession } from '../tools/runtimeSessionRegistry.ts';
 import { callerOf, createTestCloud, refusalOf, SESSION } from '../tools/testRetrieval.ts';
 import { createLegalRetrievalService, type LegalRetrievalDeps } from './service.ts';
-import { getSharedLegalRetrievalTokenStore } from './tokenStore.ts';
 
 const store = getSharedLegalRetrievalTokenStore();
 afterEach(() => store.disposeAll());

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { getSharedSkillToolTokenStore } from '../outsideNames.ts';
 import { callerOf, createTestCloud, refusalOf, SESSION } from '../tools/testRetrieval.ts';
 import { createSkillToolService } from './service.ts';
-import { getSharedSkillToolTokenStore } from './tokenStore.ts';
 
 function start() {
   const cloud = createTestCloud();

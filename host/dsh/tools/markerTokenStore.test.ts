@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createCloudDelegateTokenStore } from '../cloudAgent/tokenStore.ts';
-import { createDocumentReadingTokenStore } from '../documentReading/tokenStore.ts';
-import { formatKbSearchMarker } from '../kbSearch/tokenStore.ts';
 import {
+  createCloudDelegateTokenStore,
+  createDocumentReadingTokenStore,
   createWorkspaceReadTokenStore,
+  formatKbSearchMarker,
   getSharedWorkspaceReadTokenStore,
-} from '../workspaceTools/tokenStore.ts';
+} from '../outsideNames.ts';
 import { MARKER_TOKENS, TOKEN_DEFAULT_TTL_MS, tokenOf } from './markerTokenStore.ts';
 
 /** Creates an entry that has the fields of the three marker families in these tests. */

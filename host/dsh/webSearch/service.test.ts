@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { getSharedWebSearchTokenStore } from '../outsideNames.ts';
 import { callerOf, createTestCloud, refusalOf, SESSION } from '../tools/testRetrieval.ts';
 import { createWebSearchService } from './service.ts';
-import { getSharedWebSearchTokenStore } from './tokenStore.ts';
 
 test('web pages are marked as unverified, and in rigorous mode the agent must search for statutes first', async () => {
   const { deps, state, clock, requests, notices, log } = createTestCloud();

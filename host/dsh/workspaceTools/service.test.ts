@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { pdf } from '../../common/testDocuments.ts';
 import { registerLocalWorkspaceEntryPoints } from '../../localWorkspace/access.ts';
 import { openTestWorkspace } from '../../localWorkspace/testStore.ts';
+import { getSharedWorkspaceReadTokenStore, substituteWorkspaceReadMarkersInText } from '../outsideNames.ts';
 import type { LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';
 import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
 import { createTestExtraction } from '../resourceContext/fileText/testExtraction.ts';
@@ -17,7 +18,6 @@ import type { ApprovalCardText } from '../tools/authorizeToolCall.ts';
 import { authorizeFileCall, forgetRefusedFiles } from '../tools/guardedFiles.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import { createWorkspaceToolService, type WorkspaceToolDeps } from './service.ts';
-import { getSharedWorkspaceReadTokenStore, substituteWorkspaceReadMarkersInText } from './tokenStore.ts';
 
 const SESSION = 'dshs_12345678';
 

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { encodeDurableResourceMarkerV2 } from '#shared/resourceMarker.ts';
-import { getSharedDocumentToolTokenStore } from '../../documentTools/tokenStore.ts';
+import {
+  createWorkspaceReadTokenStore,
+  getSharedDocumentToolTokenStore,
+  getSharedWebSearchTokenStore,
+} from '../../outsideNames.ts';
 import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
-import { getSharedWebSearchTokenStore } from '../../webSearch/tokenStore.ts';
-import { createWorkspaceReadTokenStore } from '../../workspaceTools/tokenStore.ts';
 import { createResourceContextStore } from '../contextStore.ts';
 import { consumeInjectionTerminals, registerSharedWorkspaceAiReadSource } from './injectionGate.ts';
 import { mutateChatCompletionsBody, TITLE_PROMPT_PREFIX } from './modelCallRewriting.ts';
