@@ -1,7 +1,7 @@
 import { test } from 'node:test';
 import { extractCitedArticles } from '#shared/citationGate/extract.ts';
 import { assertLinearForRepeats } from '../common/testSpeed.ts';
-import { areSameParties, partiesIn } from './elementIndictment/parties.ts';
+import { areSameNames, partiesIn } from './elementIndictment/parties.ts';
 import { createResourceContextStore } from './resourceContext/contextStore.ts';
 import { createNameDistinguisher } from './resourceContext/fileNames.ts';
 import { planUtf8Segments } from './resourceContext/fileText/longDocument.ts';
@@ -57,7 +57,7 @@ const CASES: readonly (readonly [
     100_000,
     (run) => {
       const parties = partiesIn([NAME_FIELD], { name: run });
-      areSameParties(parties, parties);
+      areSameNames(parties, parties);
     },
   ],
   [

@@ -25,7 +25,7 @@ import {
   type ElementDraft,
   markNewFilesInDrafts,
 } from './pleadingDrafts.ts';
-import { describeParties, findDraft, findDraftForMaterials } from './pleadingParties.ts';
+import { describeNames, findDraft, findDraftForMaterials } from './pleadingParties.ts';
 import { createPleadingSaves } from './pleadingSaves.ts';
 import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
 import { buildSaveMessage, computeDraftChange } from './pleadingValues.ts';
@@ -124,11 +124,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
       return refuse('BAD_REQUEST', { message: draftOrQuestion.question });
     }
     const { draft } = draftOrQuestion;
-    const change = computeDraftChange(fields, draftState, draft, {
-      ...input,
-      values: cleanedValues,
-      hasDraftName: draftName !== '',
-    });
+    const change = computeDraftChange(fields, draftState, draft, { ...input, values: cleanedValues });
     if (change.invalidChoices.length > 0) {
       // The model will save corrected choices, perhaps without naming the parties. The latest draft is about other
       // parties, so such a save must not change it.
@@ -181,7 +177,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
     const loaded = await loadTemplate(templateId);
     const template = 'status' in loaded ? null : loaded.template;
     const bracketedPartiesOf = ({ values }: ElementDraft) =>
-      template ? `（${describeParties(template.fields, values)}）` : '';
+      template ? `（${describeNames(template.fields, values)}）` : '';
     const parties = bracketedPartiesOf(draftState.drafts[0]);
     const target = `《${template?.title || DEFAULT_TITLE}》${parties}`;
     const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render', target };

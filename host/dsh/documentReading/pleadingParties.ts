@@ -1,13 +1,15 @@
-// Finds the draft that a save belongs to. Each set of parties has its own draft. If the parties are unclear, the model
-// is asked, so that one client's values don't overwrite another's.
+// Finds the draft that a save belongs to. Each set of parties has its own draft, and so has each client of one case who
+// signs a form of his own. If it is unclear which draft is meant, the model is asked, so that one client's values don't
+// overwrite another's.
 import { createNamePattern } from '#shared/nameSpellings.ts';
 import type { ElementFieldView, ElementValues } from '../elementIndictment/completion.ts';
 import {
-  arePartiesChanged,
-  areSameParties,
+  areSameNames,
+  canBeSameCase,
   namesIn,
   normalizePartyName,
   partiesIn,
+  signaturesIn,
 } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
@@ -27,25 +29,22 @@ export function findDraft(
   answer: string,
 ): { readonly draft: ElementDraft | null } | { readonly question: string } {
   const { drafts } = draftState;
-  const [last, ...others] = drafts;
+  const [last] = drafts;
   if (!last) return { draft: null };
-  const parties = partiesIn(fields, givenValues);
-  const matchingDraft = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
+  const names = namesIn(fields, givenValues);
+  const matchingDraft = drafts.find(({ values }) => areSameNames(namesIn(fields, values), names));
   if (matchingDraft) return { draft: matchingDraft };
   // Some models repeat their answer in every later save, even for the next client. So a repeated answer counts only if
   // the parties fit the draft.
   if (answer === '' || answer === draftState.answer) {
-    const givenNames = namesIn(fields, givenValues);
-    const isCompatible = ({ values }: ElementDraft) =>
-      !arePartiesChanged(namesIn(fields, values), givenNames);
     // 另起 has already started a new draft. If the model repeats this answer, it names no draft.
     const isNamed = answer !== '' && answer !== ANOTHER_CASE;
-    const isUnclear =
-      arePartiesUnclear(draftState) || !isCompatible(last) || (!isNamed && others.some(isCompatible));
-    if (!isUnclear) return { draft: last };
+    const [fitting, ...others] = drafts.filter(({ values }) => canBeSameCase(namesIn(fields, values), names));
+    const isClear = !arePartiesUnclear(draftState) && fitting === last && (isNamed || others.length === 0);
+    if (isClear) return { draft: last };
   } else {
     const namedDraft = drafts.find(
-      ({ values }) => normalizePartyName(describeParties(fields, values)) === answer,
+      ({ values }) => normalizePartyName(describeNames(fields, values)) === answer,
     );
     if (namedDraft || answer === ANOTHER_CASE) return { draft: namedDraft ?? null };
   }
@@ -66,9 +65,15 @@ export function findDraftForMaterials(
   return named && others.length === 0 ? named : null;
 }
 
-/** Returns the parties' names as one text, such as 张三、远山公司. */
-export function describeParties(fields: readonly ElementFieldView[], values: ElementValues): string {
-  const names = [...partiesIn(fields, values).values()].join('、');
+/**
+ * Returns the names in a draft as one text, such as 张三、李四、远山公司，签名：李四. The drafts of two clients of one case may
+ * differ only by the signature.
+ */
+export function describeNames(fields: readonly ElementFieldView[], values: ElementValues): string {
+  const parties = partiesIn(fields, values);
+  const signatures = [...signaturesIn(fields, values)].filter(([id]) => !parties.has(id));
+  const signers = signatures.map(([, name]) => name).join('、');
+  const names = [...parties.values()].join('、') + (signers && `，签名：${signers}`);
   return redactSensitiveContent(names).text || '当事人未填写';
 }
 
@@ -76,7 +81,7 @@ export function describeParties(fields: readonly ElementFieldView[], values: Ele
 function buildDraftQuestion(fields: readonly ElementFieldView[], { drafts, hasNews }: DraftState): string {
   const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
   const reason = hasNews ? '读取了新的材料' : otherReason;
-  const titles = new Set(drafts.map(({ values }) => describeParties(fields, values)));
+  const titles = new Set(drafts.map(({ values }) => describeNames(fields, values)));
   const quotedTitles = Array.from(titles, (title) => `“${title}”`).join('、');
-  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quotedTitles}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出全部当事人名称`;
+  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quotedTitles}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件，或由另一人签名的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出全部当事人名称，有签名的也要给出`;
 }

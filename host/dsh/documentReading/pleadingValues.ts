@@ -9,21 +9,19 @@ import {
   evaluateElementCompletion,
   hasValue,
 } from '../elementIndictment/completion.ts';
-import { omitRemovedParties, partiesIn } from '../elementIndictment/parties.ts';
+import { namesIn, omitRemovedParties } from '../elementIndictment/parties.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
   hasPlaceholder,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
-import { arePartiesUnclear, type DraftState, type ElementDraft } from './pleadingDrafts.ts';
+import type { DraftState, ElementDraft } from './pleadingDrafts.ts';
 import { maskAndShorten } from './pleadingTemplate.ts';
 
 interface SaveInput {
   readonly values: Readonly<Record<string, unknown>>;
   readonly confirmed?: unknown;
   readonly repeatGroups?: unknown;
-  /** True if the save names the draft that it is for. */
-  readonly hasDraftName: boolean;
 }
 
 interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missingLabels'> {
@@ -53,16 +51,14 @@ export function computeDraftChange(
     (id) => typeof id === 'string' && Object.hasOwn(mergedValues, id),
   );
 
-  // If the save contains no repeated parts, the stored ones are deleted, unless the save only says for which parties it
-  // is.
-  const partyNames = partiesIn(fields, values);
+  // If the save contains no repeated parts, the stored ones are deleted, unless the save changes only names and
+  // signatures.
+  const names = namesIn(fields, values);
   const isChanged = Object.entries(values).some(
-    ([id, text]) => !partyNames.has(id) && text !== ownValue(stored, id),
+    ([id, text]) => !names.has(id) && text !== ownValue(stored, id),
   );
-  const isOnlyAboutParties =
-    !isChanged && (arePartiesUnclear(draftState) || given.hasDraftName || drafts.length > 1);
   const storedGroups = draft?.repeatGroups ?? [];
-  const givenGroups = given.repeatGroups ?? (isOnlyAboutParties ? storedGroups : []);
+  const givenGroups = given.repeatGroups ?? (isChanged ? [] : storedGroups);
   const { repeatGroups, isPart } = readNewRepeatGroups(givenGroups, storedGroups);
 
   // Files that were read since the last save may contain newer numbers. Numbers are masked for the model, so tell it

@@ -466,6 +466,7 @@ function openForm(t: TestContext) {
   const other = [
     { field_id: 'other', label: '被告名称', section: '当事人' },
     { field_id: 'place', label: '被告住所地', section: '当事人' },
+    { field_id: 'signature', label: '具状人', section: '落款' },
   ];
   const fields = [...FIELDS, ...other];
   const tools = openTools(t, TWO_CLIENTS, (method) =>
@@ -690,7 +691,10 @@ test('after a save with only empty values, the model learns that nothing was del
   assert.equal(await save({ id: '', sex: '女' }), '');
   const { name, other, facts } = ZHANG;
   const deleted = await act('save', { values: JSON.stringify({ id: '（删除）', sex: '【已删除】' }) });
-  assert.deepEqual([deleted.filledCount, deleted.missingLabels], [3, ['性别', '证件号码', '被告住所地']]);
+  assert.deepEqual(
+    [deleted.filledCount, deleted.missingLabels],
+    [3, ['性别', '证件号码', '被告住所地', '具状人']],
+  );
   assert.deepEqual(await renderedValues(), { name, other, facts });
 
   // Deleting a party also deletes its address. The word 删除 itself doesn't appear in the document.
@@ -733,6 +737,16 @@ test('parties can be added to a pleading and removed, but not all of them', asyn
   assert.deepEqual(await renderedValues(), { name: '张三' });
   await save({ name: '', other: '', sex: '男' });
   assert.deepEqual(await renderedValues(), { name: '张三', sex: '男' });
+});
+
+test('a signature can be added and emptied, and the repeated parts stay', async (t) => {
+  const { act, save, renderedValues, asked } = openForm(t);
+  const repeatGroups = [{ name: '王五' }];
+  await act('save', { values: ZHANG, repeatGroups });
+  assert.equal(await save({ name: '张三', other: '远山公司', signature: '张三' }), '');
+  assert.deepEqual(await renderedValues(), { ...ZHANG, signature: '张三' });
+  assert.equal(await save({ signature: '' }), '');
+  assert.deepEqual([await renderedValues(), asked.at(-1)!.params.repeat_groups], [ZHANG, repeatGroups]);
 });
 
 test('a draft from an older version can be used, but needs a new save if files were read since', async (t) => {

@@ -22,11 +22,16 @@ test('the fields for parties’ names are recognised by their labels', () => {
     field('申请人全名'),
     field('被申请人姓名（名称）及住所'),
     field('被告（保证人）'),
+    field('申请人签名或盖章'),
+    field('质证人'),
+    field('签名'),
   ];
   const others = [
     field('姓名', '委托诉讼代理人'),
     field('法定代表人/主要负责人', '原告'),
     field('证件号码', '原告'),
+    field('代理人签名'),
+    field('原告签名日期'),
     field('开户银行名称', '申请执行人'),
     field('要求被告偿还本金', '', '诉讼请求'),
     field('保险公司', '', '诉讼请求和依据'),
@@ -47,6 +52,15 @@ test('a signature names a party only if no other field has this name', () => {
     '原告',
   ]);
   assert.deepEqual(partiesOf({ '受送达人（签名或盖章）': '张三' }), ['受送达人（签名或盖章）']);
+});
+
+test('an emptied signature is removed, and the date beside it only if it is emptied too', () => {
+  const fields = [field('原告'), field('申请人签名', '', '落款'), field('日期', '', '落款')];
+  const known = { 原告: '张三', 申请人签名: '张三', 日期: '1月1日' };
+  const labelsAfter = (given: object) => Object.keys(omitRemovedParties(fields, known, { ...given }));
+  assert.deepEqual(labelsAfter({ 申请人签名: '' }), ['原告', '日期']);
+  assert.deepEqual(labelsAfter({ 申请人签名: '', 日期: '' }), ['原告']);
+  assert.deepEqual(labelsAfter({ 日期: '' }), ['原告', '申请人签名', '日期']);
 });
 
 test('removing a party also removes his data, but nobody else’s', () => {

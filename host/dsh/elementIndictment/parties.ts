@@ -6,11 +6,14 @@ import { hasPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
 /** Labels of fields about people who aren't parties, such as representatives, contacts, witnesses and payees. */
-const NOT_A_PARTY_LABEL = /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位/;
-const SIGNATURE_LABEL = /具状人|签[名字章]|盖章/;
-/** Matches the label of a field for a party's name: a role (原告, 出借方, 用人单位), a word for "name" (姓名), or both. */
+const NOT_A_PARTY_LABEL = /代理|代表|负责|联系|监护|辩护|(?<![保质])证人|收款|收件|代收|工作单位/;
+const SIGNATURE_LABEL = /具状人|质证人|签[名字章]|盖章/;
+/**
+ * Matches the label of a field for a party's name: a role (原告, 出借方, 用人单位), a word for "name" or "signature" (姓名,
+ * 签名), or both.
+ */
 const PARTY_LABEL =
-  /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全名|全称).*)?$/;
+  /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全名|全称).*|[签盖][名字盖章捺手印或者和处]*)?$/;
 
 /** Returns the label without notes in brackets, spaces, punctuation and digits. */
 const cleanedLabelOf = ({ label }: ElementFieldView) => label.replace(/[（(][^（）()]*[）)]|\P{L}/gu, '');
@@ -23,42 +26,42 @@ function isPartyNameField(field: ElementFieldView): boolean {
   return PARTY_LABEL.test(cleanedLabelOf(field)) && !NOT_A_PARTY_LABEL.test(group + label);
 }
 
+const isSignatureField = ({ group_label: group, label }: ElementFieldView) =>
+  SIGNATURE_LABEL.test(group + label);
+
 /** Names by field id. An empty name means that there is no such party. */
 type Names = ReadonlyMap<string, string>;
 
-/** Returns the names of the parties and of those who signed. */
+/** Returns the names of the parties and of those who signed. An empty signature is left out: it removes no party. */
 export function namesIn(
   fields: readonly ElementFieldView[],
   values: Readonly<Record<string, unknown>>,
 ): Names {
-  const names = fields.filter(isPartyNameField).flatMap(({ field_id: id }) => {
-    const name = ownValue(values, id);
-    return typeof name === 'string' && !hasPlaceholder(name) ? [[id, name.trim()] as const] : [];
+  const names = fields.filter(isPartyNameField).flatMap((field) => {
+    const name = ownValue(values, field.field_id);
+    if (typeof name !== 'string' || hasPlaceholder(name)) return [];
+    return isBlank(name) && isSignatureField(field) ? [] : [[field.field_id, name.trim()] as const];
   });
   return new Map(names);
 }
 
-/**
- * Returns the names of the parties. Signatures usually repeat these names, and are then left out. But in some forms,
- * only the signature names the client.
- */
+/** Returns the names of those who signed. */
+export const signaturesIn = (
+  fields: readonly ElementFieldView[],
+  values: Readonly<Record<string, unknown>>,
+): Names => namesIn(fields.filter(isSignatureField), values);
+
+/** Returns the names of the parties. If a form names nobody else, those who signed are the parties. */
 export function partiesIn(
   fields: readonly ElementFieldView[],
   values: Readonly<Record<string, unknown>>,
 ): Names {
-  const signatureIds = fields
-    .filter((field) => SIGNATURE_LABEL.test(field.group_label + field.label))
-    .map(({ field_id: id }) => id);
-  const names = [...namesIn(fields, values)];
-  const parties = names.filter(([id]) => !signatureIds.includes(id));
-  const partyNames = parties.map(([, name]) => normalizePartyName(name)).filter((name) => name !== '');
-  // 张三（签名） repeats 张三.
-  const isRepeated = (signature: string) =>
-    partyNames.some((name) => normalizePartyName(signature).includes(name));
-  const otherSigners = names.filter(
-    ([id, name]) => signatureIds.includes(id) && name !== '' && !isRepeated(name),
+  const parties = namesIn(
+    fields.filter((field) => !isSignatureField(field)),
+    values,
   );
-  return new Map([...parties, ...otherSigners]);
+  const isAnyNamed = [...parties.values()].some((name) => name !== '');
+  return isAnyNamed ? parties : new Map([...parties, ...signaturesIn(fields, values)]);
 }
 
 /**
@@ -93,6 +96,8 @@ function areInSamePart(one: ElementFieldView, other: ElementFieldView): boolean 
   return isSamePart && section + group !== '';
 }
 
+const isEmptyText = (value: unknown) => typeof value === 'string' && isBlank(value);
+
 /**
  * Removes empty values, because some models send them for everything they don't know. If all empty values belong to
  * parties whose names are empty too, the values stay: the model wants to remove these parties.
@@ -102,10 +107,7 @@ export function removeUnmeantBlanks(
   given: Readonly<Record<string, unknown>>,
 ): Readonly<Record<string, unknown>> {
   const partyFieldByField = mapFieldsToParties(fields);
-  const isEmpty = (id = '') => {
-    const value = ownValue(given, id);
-    return typeof value === 'string' && isBlank(value);
-  };
+  const isEmpty = (id = '') => isEmptyText(ownValue(given, id));
   const empty = Object.keys(given).filter(isEmpty);
   if (empty.every((id) => isEmpty(partyFieldByField.get(id)))) return given;
   return Object.fromEntries(Object.entries(given).filter(([id]) => !isEmpty(id)));
@@ -132,7 +134,7 @@ export const normalizePartyName = (name: string): string =>
 const isSameName = (one = '', other = '') => normalizePartyName(one) === normalizePartyName(other);
 
 /** True if both contain the same names, and at least one name. */
-export function areSameParties(one: Names, other: Names): boolean {
+export function areSameNames(one: Names, other: Names): boolean {
   const ids = [...one.keys(), ...other.keys()];
   return ids.some((id) => one.get(id)) && ids.every((id) => isSameName(one.get(id), other.get(id)));
 }
@@ -146,21 +148,36 @@ function findRemovedParties(known: Names, given: Names): string[] {
   return removedIds.length < known.size ? removedIds : [];
 }
 
-/** Returns the known values without those of removed parties. */
+/**
+ * Returns the known values without those of removed parties. An emptied signature is removed too, but a field beside it,
+ * such as the date, only if that field was also emptied.
+ */
 export function omitRemovedParties(
   fields: readonly ElementFieldView[],
   known: ElementValues,
   given: Readonly<Record<string, unknown>>,
 ): ElementValues {
   const removedIds = findRemovedParties(partiesIn(fields, known), partiesIn(fields, given));
+  const signatureIds = fields.filter(isSignatureField).map(({ field_id: id }) => id);
+  const isEmptied = (id: string) => isEmptyText(ownValue(given, id));
   const partyFieldByField = mapFieldsToParties(fields);
-  const isKept = ([id]: readonly [string, string]) => !removedIds.includes(partyFieldByField.get(id) ?? '');
+  const isKept = ([id]: readonly [string, string]) => {
+    const nameId = partyFieldByField.get(id) ?? '';
+    if (signatureIds.includes(nameId)) return !isEmptied(nameId) || !isEmptied(id);
+    return !removedIds.includes(nameId);
+  };
   return Object.fromEntries(Object.entries(known).filter(isKept));
 }
 
-/** True if a known party is removed or gets another name. Adding a party doesn't count. */
-export function arePartiesChanged(known: Names, given: Names): boolean {
-  const isRenamed = ([id, name]: readonly [string, string]) =>
-    known.has(id) && name !== '' && !isSameName(known.get(id), name);
-  return findRemovedParties(known, given).length > 0 || [...given].some(isRenamed);
+/**
+ * True if values with the given names may belong to a draft with the known names: no known party is removed or gets
+ * another name. Parties can be added, but if several names are given and none of them is known, this is another case.
+ */
+export function canBeSameCase(known: Names, given: Names): boolean {
+  if (findRemovedParties(known, given).length > 0) return false;
+  const givenNames = [...given].filter(([, name]) => name !== '');
+  if (givenNames.some(([id, name]) => known.has(id) && !isSameName(known.get(id), name))) return false;
+  const knownNames = [...known.values()];
+  const isKnown = ([, name]: readonly [string, string]) => knownNames.some((one) => isSameName(one, name));
+  return known.size === 0 || givenNames.length < 2 || givenNames.some(isKnown);
 }
