@@ -9,7 +9,7 @@ import { normalizePartyName, removeUnmeantBlanks, unquotePartyNames } from '../e
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { idKey } from '../tools/idKey.ts';
-import { replaceMarkersInCall } from '../tools/toolCall.ts';
+import { answerCall, replaceMarkersInCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
 import {
@@ -77,7 +77,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
     const request = { query: textOrEmpty(input.query) };
     return withWorker(async (worker) => {
       const { templates, total } = await worker('element_templates', request);
-      return buildAnswer({
+      return answerCall({
         status: 'ok',
         templates: Array.isArray(templates) ? templates : [],
         total: typeof total === 'number' ? total : 0,
@@ -129,7 +129,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
       // The model will save corrected choices, perhaps without naming the parties. The latest draft is about other
       // parties, so such a save must not change it.
       if (draft !== (draftState.drafts[0] ?? null)) markPartiesUnclear();
-      return buildAnswer({
+      return answerCall({
         status: 'invalid-choice',
         invalidChoices: change.invalidChoices.slice(0, MAX_NAMED_CHOICES),
         message: '存在不在模板允许选项内的选择值，请修正后再保存',
@@ -146,7 +146,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
     });
     if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFT_FOLDER });
     const message = buildSaveMessage(fields, givenValues, change);
-    return buildAnswer({
+    return answerCall({
       status: 'saved',
       ready: saved.ready,
       missingCount: saved.missingCount,
@@ -188,8 +188,8 @@ export function createPleadingActions(deps: MaterialToolDeps) {
     if (refusal) return refusal;
 
     /**
-     * Loads the draft again, because the model may have changed it meanwhile. Returns undefined if the draft is now
-     * about other parties, or if the model hasn't read yet what went wrong in a save.
+     * Loads the draft again, because the model may have changed it in the meantime. Returns undefined if it is now
+     * about other parties, or if a save had an error or a message that the model hasn't read yet.
      */
     const reloadDraft = async () => {
       const areSavesRead = await hasModelReadSaves();
@@ -210,7 +210,7 @@ export function createPleadingActions(deps: MaterialToolDeps) {
       if (isOld) return savedMeanwhile;
       const name = replaceColons(textOrEmpty(filename) || `${DEFAULT_TITLE}.docx`);
       const saved = await savePleadingFile({ scope, sessionId, name, bytes });
-      return buildAnswer({
+      return answerCall({
         status: 'rendered',
         ready,
         missingCount,
@@ -280,8 +280,4 @@ export function createPleadingActions(deps: MaterialToolDeps) {
         : refuse('UNAVAILABLE', { message: NO_DRAFT_FOLDER });
     },
   };
-}
-
-function buildAnswer(body: object): ToolEndpointOutcome {
-  return { status: 200, body: JSON.stringify(body) };
 }

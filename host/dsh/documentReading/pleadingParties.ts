@@ -48,7 +48,7 @@ export function findDraft(
     );
     if (namedDraft || answer === ANOTHER_CASE) return { draft: namedDraft ?? null };
   }
-  return { question: buildDraftQuestion(fields, draftState) };
+  return { question: buildAmbiguousDraftMessage(fields, draftState) };
 }
 
 /** Returns the draft whose parties are all named in the files. Null if there is no such draft, or more than one. */
@@ -57,10 +57,11 @@ export function findDraftForMaterials(
   drafts: readonly ElementDraft[],
   materials: readonly ReadingMaterial[],
 ): ElementDraft | null {
-  const isNamed = (name: string) => materials.some(({ text }) => createNamePattern(name).test(text));
+  const isMentionedInMaterials = (name: string) =>
+    materials.some(({ text }) => createNamePattern(name).test(text));
   const [named, ...others] = drafts.filter(({ values }) => {
     const names = [...partiesIn(fields, values).values()];
-    return names.length > 0 && names.every(isNamed);
+    return names.length > 0 && names.every(isMentionedInMaterials);
   });
   return named && others.length === 0 ? named : null;
 }
@@ -78,7 +79,10 @@ export function describeNames(fields: readonly ElementFieldView[], values: Eleme
 }
 
 /** Asks the model, not the user, to which draft the values belong. */
-function buildDraftQuestion(fields: readonly ElementFieldView[], { drafts, hasNews }: DraftState): string {
+function buildAmbiguousDraftMessage(
+  fields: readonly ElementFieldView[],
+  { drafts, hasNews }: DraftState,
+): string {
   const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
   const reason = hasNews ? '读取了新的材料' : otherReason;
   const titles = new Set(drafts.map(({ values }) => describeNames(fields, values)));

@@ -61,8 +61,8 @@ export function computeDraftChange(
   const givenGroups = given.repeatGroups ?? (isChanged ? [] : storedGroups);
   const { repeatGroups, isPart } = readNewRepeatGroups(givenGroups, storedGroups);
 
-  // Files that were read since the last save may contain newer numbers. Numbers are masked for the model, so tell it
-  // which of them weren't changed.
+  // The model sees only masked numbers, so it can't notice that a newly read file contains a newer one. Tell it which
+  // stored numbers this save didn't change.
   const unseenNumbers = hasNews
     ? findSensitiveFields(mergedValues).filter((id) => !Object.hasOwn(values, id))
     : [];

@@ -23,7 +23,7 @@ export interface ElementFieldView {
 
 export interface ElementCompletion {
   readonly ready: boolean;
-  /** The length of `missingLabels`, which lists at most 10 fields. */
+  /** At most 10: only the fields in `missingLabels` are counted. */
   readonly missingCount: number;
   readonly missingLabels: readonly string[];
   readonly invalidChoices: readonly { readonly label: string; readonly value: string }[];

@@ -1,5 +1,5 @@
-// Finds the parties that a court form is about, by their names. One conversation may use the same form for several
-// clients, one after the other.
+// Finds out from the names in a court form which parties it is about. One conversation may fill in the same form for
+// several clients, and their data must not be mixed.
 import { normalizeName } from '#shared/nameSpellings.ts';
 import { isBlank, ownValue } from '#shared/text.ts';
 import { hasPlaceholder } from '../resourceContext/index.ts';
