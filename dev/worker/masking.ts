@@ -5,6 +5,7 @@ import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '#shared/te
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { UNREAD_REST_NOTICE } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
+import { readRow } from '../../host/dsh/resourceContext/fileText/sheetRows.ts';
 import {
   CARD_NUMBER_SHAPES,
   ID_NUMBER_SHAPES,
@@ -129,6 +130,6 @@ function sheetsOf(text: string): XlsxSheet[] {
     const allowedName = maskedName.replace(/[*?:\\/[\]]/g, '□');
     const name = names.has(allowedName) ? `${allowedName.slice(0, 25)} ${index + 1}` : allowedName;
     names.add(name);
-    return { name, rows: rows.map((row) => row.split(' | ').map((cell) => cell || null)) };
+    return { name, rows: rows.map((row) => readRow(row).map((cell) => cell || null)) };
   });
 }

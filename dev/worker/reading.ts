@@ -59,7 +59,6 @@ export async function textOf(
     extension: format,
     byteBudget: MAX_TEXT_BYTES,
     maxPages: MAX_PAGES,
-    shouldKeepEmptyCells: true,
     pdfResourcePaths: {
       cMapUrl: `${PDF_ENGINE_FOLDER}/cmaps/`,
       standardFontDataUrl: `${PDF_ENGINE_FOLDER}/standard_fonts/`,

@@ -12,7 +12,8 @@ import {
   strikeThroughInMarkdown,
 } from './resourceContext/fileText/readerProcess/docxHiddenText.ts';
 import { simplifyMarkup } from './resourceContext/fileText/readerProcess/docxMarkup.ts';
-import { createNumberFormatter } from './resourceContext/fileText/readerProcess/xlsxDates.ts';
+import { createValueFormatter } from './resourceContext/fileText/readerProcess/xlsxFormats.ts';
+import { renameXmlPrefixes } from './resourceContext/fileText/readerProcess/xmlPrefixes.ts';
 import { mutateChatCompletionsBody } from './resourceContext/modelCalls/modelCallRewriting.ts';
 
 const NAME_FIELD = {
@@ -86,10 +87,17 @@ const CASES: readonly (readonly [
     ['[', "'", '\\'],
     100_000,
     (run) =>
-      createNumberFormatter({
+      createValueFormatter({
         styles: `<numFmt numFmtId="200" formatCode="${run}"/><cellXfs><xf numFmtId="200"/></cellXfs>`,
         workbook: '',
       }),
+  ],
+  [
+    'prefixes of an Office file',
+    [' xmlns:a="', ' xmlns', ' a:b', '<a:', '<a:b a:c="', '<a:b xmlns:a="urn:a"'],
+    200_000,
+    (run) =>
+      renameXmlPrefixes(`<a:p xmlns:a="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${run}`),
   ],
   [
     'fields of a Word file',

@@ -1,7 +1,7 @@
 // How the scripted model works with the user's files: it reviews contracts, lists evidence, masks files, and fills in
 // pleadings.
 import { isFilled, isRecord, parseJson } from '#shared/text.ts';
-import { TRACKED_CHANGES_NOTICE } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { isFileNotice } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { SCANNED_OCR_MARKER_ANCHOR } from '../../../host/dsh/resourceContext/fileText/scannedPages.ts';
 import { draftLetter, stepsToWriteLetter } from './drafts.ts';
 import { letterRequestPattern } from './letters.ts';
@@ -12,8 +12,7 @@ import { type TaskRow, type ToolResult, type Turn, toolCallSteps } from './row.t
 const fileIdsOf = ({ files }: Turn) => files.map(({ id }) => id);
 
 /** True for a note that the host puts before the text of a file. */
-const isHostNotice = (line: string) =>
-  line === TRACKED_CHANGES_NOTICE || line.startsWith(SCANNED_OCR_MARKER_ANCHOR);
+const isHostNotice = (line: string) => isFileNotice(line) || line.startsWith(SCANNED_OCR_MARKER_ANCHOR);
 
 /** Creates a row that calls a tool once, with the files that the question means. */
 const createToolRow = (tool: string, args: object = {}, maxFiles?: number) => ({

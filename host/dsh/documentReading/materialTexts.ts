@@ -1,7 +1,7 @@
 // Formats the text of the user's files (the materials) for the model. Several files get headers, numbered paragraphs
 // that the model can cite, and notes on files that are cut or missing.
 import { cutUtf8 } from '#shared/text.ts';
-import { TRACKED_CHANGES_NOTICE } from '../resourceContext/fileText/extractedText.ts';
+import { isFileNotice } from '../resourceContext/fileText/extractedText.ts';
 import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
 import { formatNameForList } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
@@ -123,13 +123,13 @@ function paragraphize({ text, parser }: ReadingMaterial): string[] {
 }
 
 /**
- * Numbers the paragraphs of a file from 1. The notice on tracked changes isn't part of the file, so it gets no number.
+ * Numbers the paragraphs of a file from 1. A notice before the text isn't part of the file, so it gets no number.
  */
 function numberParagraphs(paragraphs: readonly string[]): string {
   let number = 0;
   return paragraphs
     .map((paragraph) => {
-      if (paragraph === TRACKED_CHANGES_NOTICE) return paragraph;
+      if (isFileNotice(paragraph)) return paragraph;
       number += 1;
       return `[段${number}] ${paragraph}`;
     })

@@ -136,6 +136,13 @@ test('text that is struck through by a style is shown struck through', async () 
   assert.equal(html, '<p><s>三十日</s>十日</p>');
 });
 
+test('hidden and struck-through text is recognised with any XML prefix', async () => {
+  const content = run('三十日', '<w:strike/>') + run('底价', '<w:vanish/>') + run('十日');
+  const document = `<w:document xmlns:w="${WORD_NAMESPACE}"><w:body>${paragraph(content)}</w:body></w:document>`;
+  const html = await htmlOf('', { 'word/document.xml': document.replace(/\bw(?=[:=])/g, 'ns0') });
+  assert.equal(html, '<p><s>三十日</s>十日</p>');
+});
+
 test('a document of 42,000 formatted paragraphs is converted completely', async () => {
   const looks = '<w:b/><w:i/><w:strike/><w:u w:val="single"/><w:vertAlign w:val="superscript"/>';
   const html = await htmlOf(paragraph(run('1', looks)).repeat(42_000));

@@ -15,6 +15,7 @@ import {
 import { simplifyMarkup } from '../../../host/dsh/resourceContext/fileText/readerProcess/docxMarkup.ts';
 import { insertNumbers } from '../../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
 import { replaceSymbolFontText } from '../../../host/dsh/resourceContext/fileText/readerProcess/docxSymbols.ts';
+import { renameXmlPrefixes } from '../../../host/dsh/resourceContext/fileText/readerProcess/xmlPrefixes.ts';
 import { openArchive, resolvePartPath, TOO_LARGE } from './wordPage/archive.ts';
 import { type Part, readPart } from './wordPage/parts.ts';
 import {
@@ -45,7 +46,7 @@ export async function createWordPage(
   const readText = async (path: string) => {
     const bytes = await archive.read(path, bytesLeft);
     bytesLeft -= bytes?.length ?? 0;
-    return new TextDecoder().decode(bytes ?? undefined);
+    return renameXmlPrefixes(new TextDecoder().decode(bytes ?? undefined));
   };
   // Finds the parts in the same way as the agent's document reader, so that the user sees the same text as the agent.
   const paths = await findPartPaths({

@@ -35,8 +35,6 @@ export interface DocumentTextExtractionInput {
   readonly byteBudget: number;
   /** At most this many pages, sheets or slides are read. Word files are always read completely. */
   readonly maxPages: number;
-  /** For spreadsheets: keeps empty cells, so that each value stays in its column. Puts each row on one line. */
-  readonly shouldKeepEmptyCells?: boolean;
   /** For PDF files: how to recognise the text of scanned pages. If missing, these pages aren't read. */
   readonly pdfOcrFallback?: PdfOcrFallbackOptions;
   /** For PDF files: the folders with the PDF engine's data, if they aren't the application's own. */

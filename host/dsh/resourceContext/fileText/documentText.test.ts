@@ -54,7 +54,7 @@ test('Word, PDF, Excel and PowerPoint files are read, including line breaks and 
     ),
     {
       ok: true,
-      text: '## Sheet: 付款\n款项 | 100.5 | TRUE\nA & B <C>',
+      text: '## Sheet: 付款\n款项 | 100.5 |  | TRUE\nA & B <C>',
       ...{ stoppedEarly: false, pagesProcessed: 2, pageCount: 2 },
     },
   );
@@ -83,47 +83,8 @@ test('Excel cells are read according to their type, and unlisted sheets in the o
   const read = await extract('xlsx', xlsx([], parts));
   assert.equal(
     read.ok && read.text,
-    '## Sheet: \n甲 &lt;中&nbsp;&#0; | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十\n月',
+    '## Sheet: \n甲 &lt;中&nbsp;&#0; |  |  |  | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十 月',
   );
-  const distantCells = sheet('<c r="Z1"><v>1</v></c><c/><c><v>2</v></c><c t="e"><v>#REF!</v></c>');
-  const spreadsheet = xlsx([], { ...parts, 'xl/worksheets/sheet2.xml': distantCells });
-  const inColumns = await extract('xlsx', spreadsheet, { shouldKeepEmptyCells: true });
-  assert.equal(inColumns.ok && inColumns.text, `## Sheet: \n${' | '.repeat(25)}1 |  | 2\n## Sheet: \n十 月`);
-
-  // Excel stores dates as numbers. Only the cell's format says that a number is a date.
-  const formats = [0, 14, 164, 165, 166, 20, 167, 168];
-  const styles =
-    '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]yyyy&quot;年&quot;m&quot;月&quot;d&quot;日&quot;"/>' +
-    '<numFmt numFmtId="165" formatCode="[Red]#,##0&quot;days&quot;"/><numFmt numFmtId="166" formatCode="yyyy/m/d h:mm"/>' +
-    '<numFmt numFmtId="167" formatCode="m&quot;月&quot;"/><numFmt numFmtId="168" formatCode="[h]:mm"/></numFmts>' +
-    `<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map((id) => `<xf numFmtId="${id}"/>`).join('')}</cellXfs></styleSheet>`;
-  const cells = [
-    [0, '45293'],
-    [1, '45293'],
-    [2, '45351'],
-    [3, '45293'],
-    [4, '45293.6458333333'],
-    [5, '0.375'],
-    [1, '0'],
-    [1, '1e99'],
-    [6, '45293'],
-    [7, '70.3125'],
-  ].map(([format, value]) => `<c s="${format}"><v>${value}</v></c>`);
-  const row = `<sheetData><row>${cells.join('')}</row></sheetData>`;
-  const readDates = async (workbook: string) => {
-    const parts = { 'xl/workbook.xml': workbook, 'xl/styles.xml': styles, 'xl/worksheets/sheet1.xml': row };
-    const document = await extract('xlsx', xlsx([], parts));
-    return document.ok && document.text.split('\n')[1];
-  };
-  assert.equal(
-    await readDates('<workbook/>'),
-    '45293 | 2024-01-02 | 2024-02-29 | 45293 | 2024-01-02 15:30 | 09:00 | 0 | 1e99 | 2024-01-02 | 1687:30',
-  );
-  assert.match(
-    `${await readDates('<workbook><workbookPr date1904="1"/></workbook>')}`,
-    /^45293 \| 2028-01-03 /,
-  );
-
   // Some programs write only the formula of a total, and Excel computes the result later.
   const totalCell = (result: string) => `<c><f>SUM(A1:A9)</f>${result}</c>`;
   const totalsRow = `<row>${totalCell('')}${totalCell('<v></v>')}${totalCell('<v>0</v>')}${totalCell('<v>900</v>')}<c><v>0</v></c></row>`;
@@ -161,6 +122,39 @@ test('Excel rows are read with any XML prefix, but elements of other programs ar
     const read = await extract('xlsx', reportWorkbook);
     assert.equal(read.ok && read.text, '## Sheet: 付款\n一期 | 100');
   }
+});
+
+test('Word and PowerPoint files are read with any XML prefix, without hidden text', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const wordNamespace = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+  const writeDocument = (namespaces: string, prefix: string, attributePrefix = prefix) => {
+    const run = (text: string, format = '') =>
+      `<${prefix}r><${prefix}rPr>${format}</${prefix}rPr><${prefix}t>${text}</${prefix}t></${prefix}r>`;
+    const runs = [
+      run('本金 ns0:t="1" '),
+      run('100', `<${prefix}strike/>`),
+      run('底线', `<${prefix}vanish ${attributePrefix}val="1"/>`),
+    ];
+    return `<${prefix}document ${namespaces}><${prefix}body><${prefix}p>${runs.join('')}</${prefix}p></${prefix}body></${prefix}document>`;
+  };
+  for (const xml of [
+    writeDocument(`xmlns:ns0="${wordNamespace}"`, 'ns0:'),
+    // The usual prefix of one namespace stands for another.
+    writeDocument(
+      `xmlns:a='${wordNamespace}' xmlns:w="http://schemas.openxmlformats.org/drawingml/2006/main"`,
+      'a:',
+    ),
+    writeDocument(`xmlns="${wordNamespace}" xmlns:w="${wordNamespace}"`, '', 'w:'),
+  ]) {
+    const read = await extract('docx', docx([], { 'word/document.xml': xml }));
+    assert.equal(read.ok && read.text, '本金 ns0:t="1" ~~100~~', xml);
+  }
+
+  const slide =
+    '<x:sld xmlns:x="http://schemas.openxmlformats.org/presentationml/2006/main" xmlns:y="http://schemas.openxmlformats.org/drawingml/2006/main">' +
+    '<y:p><y:r><y:t>争议</y:t></y:r></y:p></x:sld>';
+  const slides = await extract('pptx', pptx([[]], { 'ppt/slides/slide1.xml': slide }));
+  assert.equal(slides.ok && slides.text, '## Slide 1\n争议');
 });
 
 test('Word fields, checkboxes, formulas, notes and text boxes are read, and slides keep their line breaks', async (t) => {

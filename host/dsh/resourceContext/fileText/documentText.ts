@@ -62,10 +62,10 @@ const TASK_CREATORS: Readonly<
 
 function createOfficeTask(
   kind: 'docx' | 'xlsx' | 'pptx',
-  { bytes, byteBudget, maxPages, shouldKeepEmptyCells }: DocumentTextExtractionInput,
+  { bytes, byteBudget, maxPages }: DocumentTextExtractionInput,
 ): ReadTaskOrFailure {
   if (hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER))
-    return (runTask) => runTask(kind, { bytes, byteBudget, maxPages, shouldKeepEmptyCells });
+    return (runTask) => runTask(kind, { bytes, byteBudget, maxPages });
   if (!hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC)) return MISMATCH;
   return kind === 'docx' && !Buffer.from(bytes).includes(ENCRYPTED_PART_NAME) ? MISMATCH : ENCRYPTED;
 }

@@ -5,6 +5,13 @@ import type { DocumentTextExtraction, ExtractedText } from './documentExtraction
 /** Shown before the text of a Word file with tracked changes or comments. */
 export const TRACKED_CHANGES_NOTICE = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
 
+/** The beginning of the notice that names the hidden sheets, columns and rows of an Excel file. */
+export const HIDDEN_PARTS_NOTICE_START = '（原文件有隐藏的内容，在 Excel 里看不到，但下文里有：';
+
+/** True for a line that isn't part of the file: the notice before the text of a Word or Excel file. */
+export const isFileNotice = (line: string): boolean =>
+  line === TRACKED_CHANGES_NOTICE || line.startsWith(HIDDEN_PARTS_NOTICE_START);
+
 /** Removes white space and NUL characters from both ends. Unlike a regular expression, this takes only linear time. */
 export function normalizeExtractedText(text: string): string {
   let start = 0;

@@ -5,6 +5,7 @@ import { type Entry, fromBufferPromise } from 'yauzl';
 import { cutText, toOneLine } from '#shared/text.ts';
 import { UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
+import { renameXmlPrefixes } from './xmlPrefixes.ts';
 
 const MAX_PART_BYTES = 128 * 1024 * 1024;
 
@@ -14,7 +15,6 @@ export interface OfficeFileToRead {
   readonly byteBudget: number;
   /** At most this many sheets or slides are read. */
   readonly maxPages: number;
-  readonly shouldKeepEmptyCells?: boolean;
 }
 
 export interface OfficePackage {
@@ -42,7 +42,7 @@ export async function loadOoxmlZip(
       // `uncompressedSize` is the size that the file claims. If the part unpacks to more, the ZIP library throws.
       bytesLeft -= entry.uncompressedSize;
       if (entry.uncompressedSize > MAX_PART_BYTES || bytesLeft < 0) throw new Error(UNPACKS_TO_TOO_MUCH);
-      return readWhole(await zip.openReadStreamPromise(entry));
+      return renameXmlPrefixes(await readWhole(await zip.openReadStreamPromise(entry)));
     },
   };
 }

@@ -2,6 +2,7 @@
 // empty.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
+import { type SheetCell, writeRow } from '../sheetRows.ts';
 import {
   loadOoxmlZip,
   type OfficeFileToRead,
@@ -11,67 +12,47 @@ import {
   sanitizeOoxmlLabel,
 } from './officePackage.ts';
 import { decodeXmlEntities, type XmlElement, xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
-import { createNumberFormatter } from './xlsxDates.ts';
+import { createValueFormatter } from './xlsxFormats.ts';
+import {
+  addHiddenRow,
+  buildHiddenPartsNotice,
+  findHiddenColumns,
+  type HiddenParts,
+  isRowHidden,
+  isSheetHidden,
+} from './xlsxHiddenParts.ts';
 
 const MAX_ROW_LENGTH = 4 * 1024 * 1024;
-const PIECE_LENGTH = 1024 * 1024;
 
 export async function extractXlsxText({
   bytes,
-  shouldKeepEmptyCells,
   ...limits
 }: OfficeFileToRead): Promise<DocumentTextExtraction> {
-  const zip = removeSpreadsheetPrefixes(await loadOoxmlZip(bytes));
+  const zip = await loadOoxmlZip(bytes);
   if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
   const sheets = await resolveXlsxSheets(zip);
   const readPart = async (name: string) => (await zip.readZipEntryText(name)) ?? '';
   const workbook = await readPart('xl/workbook.xml');
   const shared = {
     sharedStrings: parseSharedStrings(await readPart('xl/sharedStrings.xml')),
-    formatNumber: createNumberFormatter({ styles: await readPart('xl/styles.xml'), workbook }),
+    formatValue: createValueFormatter({ styles: await readPart('xl/styles.xml'), workbook }),
     uncomputedTexts: /\sfullCalcOnLoad=["'](?:1|true)["']/.test(workbook) ? ['', '0'] : [''],
   };
-  return joinSections(
+  const hiddenParts: HiddenParts[] = [];
+  const extraction = await joinSections(
     sheets,
-    async ({ name, label }) => ({
-      heading: `## Sheet: ${label}`,
-      lines: parseXlsxSheetRows(await readPart(name), shared, shouldKeepEmptyCells),
-    }),
+    async ({ name, label, tag }) => {
+      const hidden: HiddenParts = { label, isSheetHidden: isSheetHidden(tag), columns: new Map(), rows: [] };
+      hiddenParts.push(hidden);
+      return {
+        heading: `## Sheet: ${label}`,
+        lines: parseXlsxSheetRows(await readPart(name), shared, hidden),
+      };
+    },
     limits,
   );
-}
-
-const SPREADSHEET_PREFIXES =
-  /\sxmlns:([\w-]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006|purl\.oclc\.org\/ooxml\/spreadsheetml)\/main["']/g;
-
-/**
- * Removes the XML prefixes of Excel's own elements, because some report programs write <x:row> instead of <row>.
- * Elements of other programs keep their prefixes.
- */
-function removeSpreadsheetPrefixes(zip: OfficePackage): OfficePackage {
-  return {
-    ...zip,
-    async readZipEntryText(name) {
-      const xml = await zip.readZipEntryText(name);
-      const prefixes = new Set(
-        Array.from((xml ?? '').matchAll(SPREADSHEET_PREFIXES), ([, prefix]) => prefix),
-      );
-      return xml === null || prefixes.size === 0 ? xml : removePrefixes(xml, [...prefixes]);
-    },
-  };
-}
-
-/** Removes the prefixes piece by piece. Removing all at once would take much more memory if the part is large. */
-function removePrefixes(xml: string, prefixes: readonly string[]): string {
-  const prefixInTag = new RegExp(`(?<=</?)(?:${prefixes.join('|')}):`, 'g');
-  const pieces: string[] = [];
-  for (let start = 0; start < xml.length; ) {
-    const nextTag = xml.indexOf('<', start + PIECE_LENGTH);
-    const end = nextTag === -1 ? xml.length : nextTag;
-    pieces.push(xml.slice(start, end).replace(prefixInTag, ''));
-    start = end;
-  }
-  return pieces.join('');
+  const preface = buildHiddenPartsNotice(hiddenParts);
+  return extraction.ok && preface !== '' ? { ...extraction, preface } : extraction;
 }
 
 async function resolveXlsxSheets(zip: OfficePackage) {
@@ -81,7 +62,11 @@ async function resolveXlsxSheets(zip: OfficePackage) {
     elementName: 'sheet',
     numberedPartName: /^xl\/worksheets\/sheet\d+\.xml$/,
   });
-  return parts.map(({ name, tag }) => ({ name, label: sanitizeOoxmlLabel(xmlAttrValue(tag, 'name') ?? '') }));
+  return parts.map(({ name, tag }) => ({
+    name,
+    tag,
+    label: sanitizeOoxmlLabel(xmlAttrValue(tag, 'name') ?? ''),
+  }));
 }
 
 /** Returns all strings in order, including empty ones, because cells refer to them by their index. */
@@ -103,7 +88,7 @@ function decodeCharacterCodes(text: string): string {
 /** Data of the whole workbook that is needed to read a cell. */
 interface SharedCellData {
   readonly sharedStrings: readonly string[];
-  readonly formatNumber: ReturnType<typeof createNumberFormatter>;
+  readonly formatValue: ReturnType<typeof createValueFormatter>;
   /**
    * If a cell with a formula has one of these values, the program that wrote the file probably hasn't computed the
    * result.
@@ -112,28 +97,29 @@ interface SharedCellData {
 }
 
 /**
- * Returns the text of each row that isn't empty. Throws if a row gets too long: even in a small file, many cells can
- * refer to the same long string.
+ * Returns the text of each row that isn't empty, and adds hidden columns and rows to `hidden`. Throws if a row gets too
+ * long: even in a small file, many cells can refer to the same long string.
  */
-function* parseXlsxSheetRows(
-  xml: string,
-  shared: SharedCellData,
-  shouldKeepEmptyCells = false,
-): Generator<string> {
+function* parseXlsxSheetRows(xml: string, shared: SharedCellData, hidden: HiddenParts): Generator<string> {
+  const isColumnHidden = findHiddenColumns(xml);
+  let rowNumber = 0;
   for (const row of xmlElements(xml, 'row')) {
-    const values: string[] = [];
+    rowNumber = Number(xmlAttrValue(row.tag, 'r') ?? rowNumber + 1);
+    const cells: SheetCell[] = [];
     let length = 0;
     let column = -1;
     for (const cell of xmlElements(row.content, 'c')) {
       column = columnOf(cell) ?? column + 1;
-      const value = readCellValue(cell, shared);
+      const value = readCellValue(cell, shared).trim();
       if (value === '') continue;
-      while (shouldKeepEmptyCells && values.length < column) values.push('');
-      values.push(shouldKeepEmptyCells ? value.replaceAll('\n', ' ') : value);
+      cells.push({ column, value });
+      if (isColumnHidden(column) && !hidden.columns.has(column)) hidden.columns.set(column, value);
       length += value.length;
       if (length > MAX_ROW_LENGTH) throw new Error(UNPACKS_TO_TOO_MUCH);
     }
-    if (values.length > 0) yield values.join(' | ');
+    if (cells.length === 0) continue;
+    if (hidden.isSheetHidden || isRowHidden(row.tag)) addHiddenRow(hidden, rowNumber, cells);
+    yield writeRow(cells);
   }
 }
 
@@ -147,25 +133,28 @@ function columnOf({ tag }: XmlElement): number | null {
   return [...letters].reduce((sum, letter) => sum * 26 + Number.parseInt(letter, 36) - 9, 0) - 1;
 }
 
+/** Returns the value as Excel shows it. Returns an empty string if the cell is empty or contains an error. */
 function readCellValue(
   { tag, content }: XmlElement,
-  { sharedStrings, formatNumber, uncomputedTexts }: SharedCellData,
+  { sharedStrings, formatValue, uncomputedTexts }: SharedCellData,
 ): string {
   if (content === '') return '';
   const type = xmlAttrValue(tag, 't');
   if (type === 'e') return '';
-  if (type === 'inlineStr') return decodeCharacterCodes(xmlText(content, 't'));
+  if (type === 'inlineStr') return formatValue(tag, decodeCharacterCodes(xmlText(content, 't')));
   if (type === 's') {
     for (const { content: index } of xmlElements(content, 'v'))
-      if (/^\d+$/.test(index)) return sharedStrings[Number(index)] ?? '';
+      if (/^\d+$/.test(index)) return formatValue(tag, sharedStrings[Number(index)] ?? '');
     return '';
   }
   const [value] = xmlElements(content, 'v');
   const text = decodeXmlEntities(value?.content ?? '').trim();
   if (type === undefined || type === 'n') {
     const formula = uncomputedTexts.includes(text) ? xmlText(content, 'f') : '';
-    return formula === '' ? formatNumber(tag, text) : `=${formula}`;
+    if (formula !== '') return `=${formula}`;
+    const number = Number(text || Number.NaN);
+    return Number.isFinite(number) ? formatValue(tag, number) : text;
   }
   if (type === 'b' && value) return text === '1' ? 'TRUE' : 'FALSE';
-  return decodeCharacterCodes(text);
+  return formatValue(tag, decodeCharacterCodes(text));
 }

@@ -1,0 +1,166 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Parts, xlsx } from '../../../../common/testDocuments.ts';
+import { redactSensitiveContent } from '../../modelCalls/contentRedaction.ts';
+import { readRow } from '../sheetRows.ts';
+import { extractXlsxText } from './xlsxText.ts';
+
+async function read(file: Uint8Array) {
+  const extraction = await extractXlsxText({ bytes: file, byteBudget: 1_000_000, maxPages: 100 });
+  assert.ok(extraction.ok);
+  return extraction;
+}
+
+const escapeQuotes = (format: string) => format.replaceAll('"', '&quot;').replaceAll('>', '&gt;');
+
+/** Returns the texts of cells with these number formats. A format can also be the id of a built-in one. */
+async function readFormatted(
+  cells: readonly (readonly [format: string | number, value: number | string])[],
+  workbook = '<workbook/>',
+): Promise<string[]> {
+  const formats = cells.map(([format], index) =>
+    typeof format === 'string'
+      ? `<numFmt numFmtId="${200 + index}" formatCode="${escapeQuotes(format)}"/>`
+      : '',
+  );
+  const styles = cells.map(
+    ([format], index) => `<xf numFmtId="${typeof format === 'number' ? format : 200 + index}"/>`,
+  );
+  const rows = cells.map(([, value], style) => {
+    const isText = Number.isNaN(Number(value));
+    const content = isText ? `t="inlineStr"><is><t>${value}</t></is>` : `><v>${value}</v>`;
+    return `<row><c s="${style}" ${content}</c><c t="inlineStr"><is><t>。</t></is></c></row>`;
+  });
+  const parts: Parts = {
+    'xl/workbook.xml': workbook,
+    'xl/styles.xml': `<styleSheet><numFmts>${formats.join('')}</numFmts><cellStyleXfs><xf numFmtId="9"/></cellStyleXfs><cellXfs>${styles.join('')}</cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${rows.join('')}</sheetData></worksheet>`,
+  };
+  const { text } = await read(xlsx([], parts));
+  return text
+    .split('\n')
+    .slice(1)
+    .map((line) => line.replace(/ \| 。$/, ''));
+}
+
+test('numbers, dates and texts are read as Excel shows them', async () => {
+  const accounting = '_ ¥* #,##0.00_ ;_ ¥* \\-#,##0.00_ ;_ ¥* "-"??_ ;_ @_ ';
+  const cases: [format: string | number, value: number | string, shown: string][] = [
+    ['General', '451159.13999999999', '451159.14'],
+    ['#,##0.00', '451159.13999999999', '451,159.14'],
+    ['0.00"万元"', 177.6, '177.60万元'],
+    ['0!.0,"万元"', 1776000, '177.6万元'],
+    ['[$US$-409]#,##0.00', 58000, 'US$58,000.00'],
+    [10, 0.15, '15.00%'],
+    [accounting, -1234.5, '¥-1,234.50'],
+    [accounting, 0, '¥-'],
+    [accounting, '张三', '张三'],
+    ['@"公司"', '盛达', '盛达公司'],
+    ['G/通用格式"元";[红色]G/通用格式"元"', -5, '-5元'],
+    ['[Blue]0"笔";[Color10]-0"笔"', 3, '3笔'],
+    ['0;-0;;@', 0, ''],
+    // The amount is negative, but Excel shows this only by the colour.
+    ['0.00;[Red]0.00', -5, '-5.00'],
+    ['0.00;[Red]\\(0.00\\)', -5, '(5.00)'],
+    ['yyyy-mm-dd', 45351, '2024-02-29'],
+    ['[$-804]yyyy"年"m"月"d"日";@', 45351, '2024年2月29日'],
+    ['[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy', 45351, '2024年2月29日'],
+    ['[$-409]d\\-mmm\\-yy', 45351, '29-Feb-24'],
+    ['aaaa', 45351, '星期四'],
+    ['上午/下午h"时"mm"分"', 0.75, '下午6时00分'],
+    ['[h]:mm', 70.3125, '1687:30'],
+    [14, 45351, '2024-02-29'],
+    [22, 45293.6458333333, '2024-01-02 15:30'],
+    [31, 45351, '2024年2月29日'],
+    [57, 45351, '2024年2月'],
+    [20, 0.375, '9:00'],
+    // Formats that Excel wouldn't accept
+    ['[', 45351, '45351'],
+    ['0'.repeat(300), 1.5, '1.5'],
+  ];
+  const shown = await readFormatted(cases.map(([format, value]) => [format, value]));
+  assert.deepEqual(
+    shown,
+    cases.map(([, , text]) => text),
+  );
+
+  const withDatesFrom1904 = await readFormatted(
+    [
+      [14, 45293],
+      ['[h]:mm', 1.5],
+      ['0', 45293],
+    ],
+    '<workbook><workbookPr date1904="1"/></workbook>',
+  );
+  assert.deepEqual(withDatesFrom1904, ['2028-01-03', '36:00', '45293']);
+});
+
+test('long numbers are read in full: account numbers stay whole, and amounts keep their cents', async () => {
+  const account = 6222021234567894;
+  const accounts = await readFormatted(['General', '@', '0', '0.00E+00'].map((format) => [format, account]));
+  assert.deepEqual(new Set(accounts), new Set([String(account)]));
+  const amounts = await readFormatted([
+    ['General', '451159.13999999999'],
+    ['General', 1234567890.12],
+    ['General"元"', -123456789.12],
+    ['#,##0.00', 13812345678.9],
+  ]);
+  assert.deepEqual(amounts, ['451159.14', '1234567890.12', '-123456789.12元', '13,812,345,678.90']);
+  assert.equal(redactSensitiveContent(amounts.join('\n')).applied, false);
+  const [phone = ''] = await readFormatted([['000 0000 0000', 13800138000]]);
+  assert.equal(redactSensitiveContent(phone).text, '[已脱敏:手机号]');
+});
+
+test('each value stays in its column', async () => {
+  const distant = Array.from({ length: 22 }, (_, index) => (index === 0 || index === 21 ? index : null));
+  const rows = [
+    ['日期', '支出', '收入', '余额'],
+    ['1月', null, 500, 900, null],
+    [null, 100],
+    ['一\n二', ' ', '甲 | 乙'],
+    distant,
+  ];
+  const { text } = await read(xlsx([{ name: '流水', rows }]));
+  const lines = text.split('\n').slice(1);
+  assert.deepEqual(lines, [
+    '日期 | 支出 | 收入 | 余额',
+    '1月 |  | 500 | 900',
+    ' | 100',
+    '一 二 |  | 甲 ｜ 乙',
+    '0 | （20格空） | 21',
+  ]);
+  assert.deepEqual(
+    readRow(lines.at(-1) ?? ''),
+    distant.map((value) => String(value ?? '')),
+  );
+});
+
+test('a notice names the hidden sheets, columns and rows that contain something', async () => {
+  const row = (number: number, values: readonly string[], attributes = '') => {
+    const cells = values.map((value) => `<c t="inlineStr"><is><t>${value}</t></is></c>`);
+    return `<row r="${number}" ${attributes}>${cells.join('')}</row>`;
+  };
+  const sheet = [
+    '<cols><col min="2" max="2" hidden="1"/><col min="3" max="3" width="0"/><col min="4" max="16384" hidden="true"/></cols>',
+    row(1, ['项目', '内部意见', '底价']),
+    row(3, ['一期', '同意', '80'], 'hidden="1"'),
+    row(4, ['二期'], 'ht="0"'),
+    row(5, [], 'hidden="1"'),
+    row(6, ['三期'], 'hidden="0" ht="15"'),
+    // This text is too long to be quoted.
+    row(9, ['长'.repeat(40)], 'hidden="1"'),
+  ];
+  const sheets = [
+    { name: '费用', rows: [] },
+    { name: '谈判底线', hidden: true, rows: [['最低', 150]] },
+    { name: '空', hidden: true, rows: [] },
+  ];
+  const file = xlsx(sheets, { 'xl/worksheets/sheet1.xml': `<worksheet>${sheet.join('')}</worksheet>` });
+  const { preface, text } = await read(file);
+  assert.equal(
+    preface,
+    '（原文件有隐藏的内容，在 Excel 里看不到，但下文里有：工作表“费用”的 B 列“内部意见”、C 列“底价”、第 3–4 行“一期”、第 9 行；工作表“谈判底线”。）\n',
+  );
+  assert.match(text, /一期 \| 同意 \| 80\n.*最低 \| 150$/s);
+  assert.equal((await read(xlsx([{ name: '付款', rows: [['一期']] }]))).preface, undefined);
+});

@@ -1,0 +1,34 @@
+// Writes the row of a table as a line of text, so that each value stays in its column.
+
+const SEPARATOR = ' | ';
+/** A gap of at least this many empty cells is written as its length. */
+const MIN_LONG_GAP = 10;
+const LONG_GAP = /^（(\d{2,5})格空）$/;
+
+export interface SheetCell {
+  /** Counted from 0. */
+  readonly column: number;
+  readonly value: string;
+}
+
+/** The cells must be in order. Empty cells may be missing. */
+export function writeRow(cells: readonly SheetCell[]): string {
+  const texts: string[] = [];
+  let nextColumn = 0;
+  for (const { column, value } of cells) {
+    const gap = column - nextColumn;
+    if (gap >= MIN_LONG_GAP) texts.push(`（${gap}格空）`);
+    else for (let empty = 0; empty < gap; empty += 1) texts.push('');
+    // A line break or separator in the cell would look like the end of the cell.
+    texts.push(value.replace(/\s*\n\s*/g, ' ').replaceAll(SEPARATOR, ' ｜ '));
+    nextColumn = column + 1;
+  }
+  return texts.join(SEPARATOR);
+}
+
+/** Returns the texts of all cells, including the empty ones. */
+export const readRow = (line: string): string[] =>
+  line.split(SEPARATOR).flatMap((text) => {
+    const [, gap] = LONG_GAP.exec(text) ?? [];
+    return gap === undefined ? [text] : Array<string>(Number(gap)).fill('');
+  });
