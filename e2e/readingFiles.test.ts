@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { startTestModel } from '../dev/testModel.ts';
 import { docx, pdf, pptx, xlsx } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
@@ -130,4 +131,34 @@ describe('reading the files of a case', () => {
     await waitForAnswer(question, '勾选“可读文件”就允许它读取');
     assert.doesNotMatch(modelInputFor(question), /争议焦点/);
   });
+});
+
+test('for follow-up questions, the agent reads the attached file again, even after a restart and in its new version', async (t) => {
+  const readAgain = [
+    (messages: readonly { readonly content?: string | null }[]) => {
+      const [, fileId] = /《合同\.docx》.*fileId 为 (\w+)/.exec(
+        messages.map(({ content }) => content).join('\n'),
+      )!;
+      return { calls: [['workspace_read', { fileId }] as const] };
+    },
+    (messages: readonly { readonly content?: string | null }[]) => ({
+      text: /违约金为.*/.exec(messages.at(-1)?.content ?? '')?.[0] ?? '没有读到',
+    }),
+  ];
+  const model = await startTestModel({ 那违约金呢: readAgain, 现在呢: readAgain });
+  t.after(() => model.close());
+  const lawyer = await ClickedPage.open('林律师', { realModel: model.realModel });
+  t.after(() => lawyer.close());
+  const folder = await lawyer.openFolder('远山案', { '合同.docx': docx(['违约金为百分之五']) });
+  await lawyer.attach('合同');
+  await lawyer.ask('审查一下');
+  await lawyer.turn('审查一下').getByText('好的。').waitFor();
+  await lawyer.ask('那违约金呢？');
+  await lawyer.turn('那违约金呢').getByText('违约金为百分之五').waitFor();
+
+  await lawyer.restart();
+  writeFileSync(path.join(folder, '合同.docx'), docx(['违约金为百分之八']));
+  await lawyer.button('审查一下').click();
+  await lawyer.ask('现在呢？');
+  await lawyer.turn('现在呢').getByText('违约金为百分之八').waitFor();
 });

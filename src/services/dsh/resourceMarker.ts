@@ -166,8 +166,23 @@ function isFenceLine(line: string): boolean {
 
 /** Removes all markers from the text, even inside a sentence or with invalid content. */
 export function stripDurableResourceMarkerTokens(text: unknown): string {
+  return replaceMarkers(text, () => '');
+}
+
+/** Replaces each marker in the text with a description of its file. Removes markers with invalid content. */
+export function describeMarkedFiles(
+  text: string,
+  describe: (marker: DurableResourceMarker) => string,
+): string {
+  return replaceMarkers(text, (token) => {
+    const marker = parseDurableResourceMarkerToken(token);
+    return marker?.valid ? describe(marker) : '';
+  });
+}
+
+function replaceMarkers(text: unknown, replacementOf: (token: string) => string): string {
   const source = toText(text);
-  let kept = '';
+  let output = '';
   let copiedTo = 0;
   let tokenEnd = -1;
   let tokenStart = source.indexOf(TOKEN_START);
@@ -176,13 +191,13 @@ export function stripDurableResourceMarkerTokens(text: unknown): string {
     // Search for the next end only after passing the last one. A new search for each marker would take quadratic time.
     if (tokenEnd < next) tokenEnd = indexOfTokenEnd(source, next);
     if (isRestOfToken(source, next, tokenEnd)) {
-      kept += source.slice(copiedTo, tokenStart);
       next = tokenEnd + 1;
+      output += source.slice(copiedTo, tokenStart) + replacementOf(source.slice(tokenStart, next));
       copiedTo = next;
     }
     tokenStart = source.indexOf(TOKEN_START, next);
   }
-  return collapseBlankLines(kept + source.slice(copiedTo));
+  return collapseBlankLines(output + source.slice(copiedTo));
 }
 
 /** Returns the index at which a marker must end: at the next "]" or line break, or at the end of the text. */
@@ -198,25 +213,6 @@ function isRestOfToken(source: string, from: number, tokenEnd: number): boolean 
   REST_OF_V2_TOKEN.lastIndex = from;
   if (REST_OF_V2_TOKEN.test(source)) return true;
   return source[from] === ' ' && tokenEnd > from + 2 && source.startsWith('/]', tokenEnd - 1);
-}
-
-/** Replaces each file name in the text's markers with the result of `rename`. Invalid markers are not changed. */
-export function changeNamesInMarkers(text: string, rename: (name: string) => string): string {
-  const [before, ...marked] = text.split(TOKEN_START);
-  const renamed = marked.map((piece) => {
-    const end = piece.search(/[\]\n]/) + 1;
-    return changeNameInMarker(TOKEN_START + piece.slice(0, end), rename) + piece.slice(end);
-  });
-  return [before, ...renamed].join('');
-}
-
-function changeNameInMarker(token: string, rename: (name: string) => string): string {
-  const marker = parseDurableResourceMarkerToken(token);
-  if (!marker?.valid) return token;
-  const displayName = rename(marker.name);
-  if (displayName === marker.name) return token;
-  const resourceIndex = marker.resourceId.slice(1);
-  return encodeDurableResourceMarkerV2({ ...marker, resourceIndex, displayName }) ?? '';
 }
 
 /** A marker of version 1 or 2 in a text from a model. Models may forget the final "]" of version 2. */

@@ -7,6 +7,7 @@ import {
   getSharedWebSearchTokenStore,
 } from '../../outsideNames.ts';
 import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
+import type { AttachedFile } from '../attachedFiles.ts';
 import { createResourceContextStore } from '../contextStore.ts';
 import { consumeInjectionTerminals, registerSharedWorkspaceAiReadSource } from './injectionGate.ts';
 import { mutateChatCompletionsBody, TITLE_PROMPT_PREFIX } from './modelCallRewriting.ts';
@@ -52,6 +53,12 @@ function registerMarker(family: 'workspaceRead' | 'documentTool' | 'webSearch', 
   return marker;
 }
 
+/** What the model gets in place of a test file whose text isn't sent. */
+function noteFor({ displayName, uri }: AttachedFile): string {
+  const fileId = uri.split('/').at(-1);
+  return `（用户在此附上了文件《${displayName}》，它的正文不在当前对话中。回答需要时，请先用 workspace_read 读取，fileId 为 ${fileId}；读不到就告诉用户，勿凭记忆作答。）`;
+}
+
 test('tool markers are replaced with their exact texts, but file content only if the user allows it', (t) => {
   const readMarker = registerMarker('workspaceRead', '电话13800138000，价格 $& 元');
   const documentMarker = registerMarker('documentTool', '文档正文');
@@ -90,23 +97,23 @@ test('a marker whose text is missing becomes a placeholder, and a malformed mark
   assert.equal(rewrite([{ role: 'tool', content: malformedMarker }]), null);
 });
 
-test('the newest message with files gets their text, and the file markers are removed from all messages', () => {
+test('the newest message with files gets their text, and earlier files are named with the way to read them', () => {
   const olderMarker = registerFile(1);
   const newerMarker = registerFile(2, '张三 a@b.com');
   const block = contextStore
     .findActiveByMarkerLines(newerMarker)
     ?.modelContext.openForInjection('dsh-resource-proxy');
   const maskedBlock = block?.replace('a@b.com', '[已脱敏:邮箱]');
-  const unknownMarker = newerMarker.replace('v2 ', 'v2 AAAA');
+  const invalidMarker = newerMarker.replace('v2 ', 'v2 AAAA');
 
   assert.deepEqual(
     rewrite([
-      { role: 'user', content: `第一问\n${olderMarker}` },
+      { role: 'user', content: `第一问\n${olderMarker}\n${newerMarker}` },
       { role: 'user', content: [{ type: 'text', text: `第二问\n${newerMarker}` }, { type: 'image_url' }] },
-      { role: 'user', content: `第三问\n\n\n\n谢谢 \n${unknownMarker}` },
+      { role: 'user', content: `第三问\n\n\n\n谢谢 \n${invalidMarker}` },
     ]),
     [
-      { role: 'user', content: '第一问' },
+      { role: 'user', content: `第一问\n${noteFor(createTestFile(1))}` },
       {
         role: 'user',
         content: [
@@ -124,13 +131,20 @@ test('the newest message with files gets their text, and the file markers are re
   assert.deepEqual(rewrite([{ role: 'user', content: newerMarker }]), [
     { role: 'user', content: maskedBlock },
   ]);
-  assert.equal(rewrite([{ role: 'user', content: `问\n${unknownMarker}` }]), null);
+});
 
-  const earlierFile = { ...createTestFile(4), displayName: '借条13800138000.txt' };
-  const markerOf = (displayName: string) => encodeDurableResourceMarkerV2({ ...earlierFile, displayName });
-  assert.deepEqual(rewrite([{ role: 'user', content: `问\n${markerOf(earlierFile.displayName)}` }]), [
-    { role: 'user', content: `问\n${markerOf('借条[已脱敏:手机号].txt')}` },
-  ]);
+test('after its turn, an attached file is named with its number masked, even in a quoted conversation', () => {
+  const displayName = '借条"13800138000".txt';
+  const marker = encodeDurableResourceMarkerV2({ ...createTestFile(4), displayName });
+  const note = noteFor({ ...createTestFile(4), displayName: '借条 [已脱敏:手机号] .txt' });
+  const question = { role: 'user', content: '那违约金呢？' };
+  assert.deepEqual(
+    rewrite([{ role: 'user', content: marker }, { role: 'assistant', content: '好' }, question]),
+    [{ role: 'user', content: note }, { role: 'assistant', content: '好' }, question],
+  );
+  const quoted = JSON.stringify([{ text: `问\n${marker}` }]);
+  const [summaryRequest] = rewrite([{ role: 'user', content: `总结：${quoted}` }]) as { content: string }[];
+  assert.deepEqual(JSON.parse(summaryRequest.content.slice(3)), [{ text: `问\n${note}` }]);
 });
 
 test('only the file markers are removed from a request for a title', () => {

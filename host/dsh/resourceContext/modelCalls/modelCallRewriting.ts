@@ -1,16 +1,21 @@
 // Rewrites the engine's model calls before they are sent to the gateway. Replaces the markers of tool results with
-// their texts, and adds the text of attached files to the user's message. Each call contains the whole conversation, so
-// every call is rewritten from the beginning.
+// their texts, and adds the text of attached files to the user's message. If a file was attached to an earlier question,
+// tells the model how to read the file again. Each call contains the whole conversation, so every call is rewritten from
+// the beginning.
 import type { MarkerFamilyName } from '#shared/markerFamilies.ts';
 import {
-  changeNamesInMarkers,
   containsDurableResourceMarkerToken,
+  type DurableResourceMarker,
+  describeMarkedFiles,
+  extractDurableResourceMarkers,
   stripDurableResourceMarkerTokens,
 } from '#shared/resourceMarker.ts';
 import { isFilled, isRecord, parseJson } from '#shared/text.ts';
+import { parseWorkspaceFileRefUri } from '#shared/workspaceResourceRef.ts';
 import { ENGINE_TITLE_PROMPT } from '../../engineProfile/enginePackages.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import type { ResourceContextStore } from '../contextStore.ts';
+import { formatNameForList } from '../fileNames.ts';
 import { redactSensitiveContent } from './contentRedaction.ts';
 import { type MarkerOccurrence, prepareWorkspaceInjectionForModel } from './injectionGate.ts';
 
@@ -53,7 +58,7 @@ export function mutateChatCompletionsBody(
     : call.messages;
 
   const messagesWithFiles = containsDurableResourceMarkerToken(text)
-    ? (appendAttachedFiles(messages, contextStore) ?? maskNamesInMarkers(messages))
+    ? replaceFileMarkers(messages, contextStore)
     : null;
   if (messagesWithFiles !== null) return buildBody(messagesWithFiles);
   return hasToolMarkers ? buildBody(messages) : null;
@@ -224,45 +229,55 @@ export function substituteMarkersInMessage(
 // Attached files
 
 /**
- * Adds the text of attached files to the newest message whose files are still stored, and removes the markers of files
- * from all user messages. Returns null if there is no text to add: then the markers must stay.
+ * Adds the text of attached files to the newest message whose files are still stored, and removes their markers. The
+ * texts of all other files aren't sent, so their markers are replaced with a note. Returns null if no user message
+ * contains a marker.
  */
-function appendAttachedFiles(
+function replaceFileMarkers(
   messages: readonly unknown[],
   contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
 ): unknown[] | null {
-  for (const target of messages.toReversed()) {
-    const userText = hasRole(target, 'user') ? extractUserText(target) : null;
-    if (userText === null || !containsDurableResourceMarkerToken(userText)) continue;
+  const markedMessages = messages.filter(
+    (message): message is Message =>
+      hasRole(message, 'user') && containsDurableResourceMarkerToken(extractUserText(message)),
+  );
+  if (markedMessages.length === 0) return null;
+  const sent = findTextToSend(markedMessages, contextStore);
+  const describe = (marker: DurableResourceMarker) =>
+    sent?.uris.has(marker.uri) ? '' : describeUnsentFile(marker);
+  return messages.map((message) => {
+    if (!hasRole(message, 'user')) return message;
+    if (message === sent?.message) return appendBlock(sanitizeUserMessage(message), sent.filesBlock);
+    return mapTexts(message, (text) => describeMarkedFiles(text, describe));
+  });
+}
+
+/** Returns the newest message whose files are still stored, with their text. Null if there is no text to send. */
+function findTextToSend(
+  markedMessages: readonly Message[],
+  contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
+) {
+  for (const message of markedMessages.toReversed()) {
+    const userText = extractUserText(message) ?? '';
     const fileContext = contextStore.findActiveByMarkerLines(userText);
     if (fileContext === null) continue;
     const filesBlock = redactSensitiveContent(fileContext.modelContext.openForInjection(CONSUMER)).text;
-    if (filesBlock === '') return null;
-    return messages.map((message) => {
-      if (!hasRole(message, 'user')) return message;
-      const stripped = sanitizeUserMessage(message);
-      return message === target ? appendBlock(stripped, filesBlock) : stripped;
-    });
+    const uris = new Set(extractDurableResourceMarkers(userText).markers.map(({ uri }) => uri));
+    return filesBlock === '' ? null : { message, filesBlock, uris };
   }
   return null;
 }
 
 /**
- * Masks sensitive data in the file names inside markers. The names are encoded, but anybody can decode them. Returns
- * null if no name had to be masked.
+ * Tells the model that it doesn't have the text of an attached file, and how to get it. The note contains no quotation
+ * marks, because the engine may quote messages as JSON when it shortens a conversation.
  */
-function maskNamesInMarkers(messages: readonly unknown[]): unknown[] | null {
-  let hasMaskedName = false;
-  const maskName = (name: string) => {
-    const { text, applied } = redactSensitiveContent(name);
-    hasMaskedName ||= applied;
-    return text;
-  };
-  const maskNamesIn = (text: string) => changeNamesInMarkers(text, maskName);
-  const maskedMessages = messages.map((message) =>
-    hasRole(message, 'user') ? mapTexts(message, maskNamesIn) : message,
-  );
-  return hasMaskedName ? maskedMessages : null;
+function describeUnsentFile({ name, uri }: DurableResourceMarker): string {
+  const fileId = parseWorkspaceFileRefUri(uri)?.fileId;
+  return [
+    `（用户在此附上了文件《${formatNameForList(name)}》，它的正文不在当前对话中。`,
+    `回答需要时，请先用 workspace_read 读取，fileId 为 ${fileId}；读不到就告诉用户，勿凭记忆作答。）`,
+  ].join('');
 }
 
 function appendBlock(message: Message, block: string): Message {
