@@ -99,6 +99,17 @@ test('a file is found by different spellings of its name, with or without its fo
     assert.equal(createNameSearch(query, () => namesWithFolder)(file), isFound, query);
 });
 
+test('a long query also finds the files of the innermost folder, such as that of a creditor', () => {
+  const file = createFileAt('债权人资料/0007 盛达钢材公司/债权申报表.docx');
+  for (const [query, isFound] of [
+    ['盛达钢材', true],
+    ['盛达钢', false],
+    ['债权人资料', false],
+    ['盛达水泥', false],
+  ] as const)
+    assert.equal(createNameSearch(query, () => ({}))(file), isFound, query);
+});
+
 test('a phone number in a file name is masked before the name is shortened', () => {
   assert.equal(formatNameForList(`${'长'.repeat(58)}13800138000.txt`), `${'长'.repeat(58)}[已脱敏:手`);
 });

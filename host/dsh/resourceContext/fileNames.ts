@@ -183,9 +183,12 @@ const comparableName = ({ name }: ListedFile): string => formatNameForList(name)
 const foldersOf = ({ area, relative_path }: ListedFile): readonly string[] =>
   area === SESSION_ATTACHMENT_AREA ? SHOWN_ATTACHMENT_FOLDERS : relative_path.split('/').slice(0, -1);
 
+/** Shorter queries, such as 证据, aren't searched in folder names: they would find most files of a case. */
+const MIN_FOLDER_QUERY_LENGTH = 4;
+
 /**
- * Returns a function that checks whether a file matches the query. The query may be any part of the file's name, or
- * folders followed by the beginning of the name.
+ * Returns a function that checks whether a file matches the query. The query may be any part of the file's name, folders
+ * followed by the beginning of the name, or a part of the name of the innermost folder.
  */
 export function createNameSearch(
   query: string,
@@ -211,11 +214,12 @@ export function createNameSearch(
 const normalizeForSearch = (name: string) => removeFramingCharacters(normalizeName(name)).replaceAll(' ', '');
 
 /**
- * True if the name contains the query, or if the query consists of folder names and the beginning of the name: 证据合同
- * finds 证据/合同.docx.
+ * True if the name or the innermost folder contains the query, or if the query consists of folder names and the beginning
+ * of the name: 证据合同 finds 证据/合同.docx.
  */
 function matchesNameWithFolders(searchedName: string, name: string, folders: readonly string[]): boolean {
   if (name.includes(searchedName)) return true;
+  if (searchedName.length >= MIN_FOLDER_QUERY_LENGTH && folders.at(-1)?.includes(searchedName)) return true;
   for (let length = Math.min(searchedName.length - 1, name.length); length > 0; length -= 1) {
     if (!name.startsWith(searchedName.slice(-length))) continue;
     let unmatchedStart = searchedName.slice(0, -length);

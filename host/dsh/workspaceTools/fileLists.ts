@@ -1,7 +1,7 @@
 // Handles `workspace_list` and `workspace_search`: lists the files of the case, or finds files by their names. The
 // agent doesn't get any text from the files.
 import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '#shared/text.ts';
-import { listNameOf } from '../resourceContext/index.ts';
+import { createNameSearch, listNameOf } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
@@ -61,10 +61,21 @@ export async function handleSearchCall(
     name: query,
   });
   if ('status' in result) return result;
-  const candidates = result.rows.slice(0, limit).map(toFileMeta);
+  const candidates = putNamedFilesFirst(result.rows, query).slice(0, limit).map(toFileMeta);
   const truncated = result.rows.length > limit || result.truncated;
   call.audit(`broker=${result.via}`, { fileCount: candidates.length, truncated });
   return answerCall({ candidates, truncated });
+}
+
+/** Puts files that were found only by their folders last: a folder may contain more files than the agent asks for. */
+function putNamedFilesFirst(
+  rows: readonly WorkspaceFileListRow[],
+  query: string,
+): readonly WorkspaceFileListRow[] {
+  const matches = createNameSearch(query, () => ({}));
+  const isNamed = ({ fileId: id, name }: WorkspaceFileListRow) =>
+    matches({ id, name, relative_path: name, area: 'my_file' });
+  return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))];
 }
 
 /** Returns the named fields of the call's input. Missing fields are left out. */

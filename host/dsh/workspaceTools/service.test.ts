@@ -102,6 +102,17 @@ function openTools(
   return { service, call, refusal, read, idOf, state, asked, log, readFileIds, store, scope, addFile, clock };
 }
 
+test('a search for a client finds the files in his folder, after those that are named after him', async (t) => {
+  const { call, addFile, clock, store, scope } = openTools(t, { '盛达钢材对账单.txt': '' });
+  clock.now += 1000;
+  for (const name of ['债权申报表.txt', '营业执照.txt']) addFile(`0007 盛达钢材公司/${name}`);
+  store.scanWorkspace(scope);
+  const { answer } = await call('workspace_search', { query: '盛达钢材', limit: 2 });
+  assert.equal(answer.candidates[0].fileName, '盛达钢材对账单.txt');
+  assert.equal(answer.candidates.length, 2);
+  assert.equal(answer.truncated, true);
+});
+
 test('the agent finds a file by its name and reads it, and reads a long file in segments', async (t) => {
   const long = '长'.repeat(110_000);
   let timesRead = 0;
