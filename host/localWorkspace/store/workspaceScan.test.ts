@@ -43,6 +43,18 @@ test('a scan finds new, changed and deleted files, and the remaining files keep 
   assert.deepEqual(Object.fromEntries(idsByPath()), stayed);
 });
 
+test('in the list of a new folder, the files that were changed last come first', (t) => {
+  const { store, scope, addFile } = openTestWorkspace(t);
+  const listedNames = () => store.listFiles(scope).map(({ name }) => name);
+  for (const [index, name] of ['旧/乙.txt', '甲.txt', '新/丁.txt', '丙.txt'].entries())
+    addFile(name, name, (9 - index) * 1000);
+  store.scanWorkspace(scope);
+  assert.deepEqual(listedNames(), ['丙.txt', '丁.txt', '甲.txt', '乙.txt']);
+  addFile('旧/戊.txt', '', 99_000);
+  store.scanWorkspace(scope);
+  assert.deepEqual(listedNames(), ['戊.txt', '丙.txt', '丁.txt', '甲.txt', '乙.txt']);
+});
+
 test("files whose names can't be used in paths are neither indexed nor shown", (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const name of ['案卷/合同.txt', '案卷\\合同.txt', '..x.txt', '..x/a.txt', '卷/..x.txt']) addFile(name);

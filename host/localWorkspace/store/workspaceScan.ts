@@ -117,7 +117,8 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
   const keptRows = new Set<KnownFile>();
   const takeMovedRow = createMovedRowFinder(scan, known, keptRows);
   let parsed = 0;
-  for (const relativePath of repeatUnfetchedPaths(paths, scan.unfetchedSizes)) {
+  const orderedPaths = yield* sortNewFilesByChange(scan, known, paths);
+  for (const relativePath of repeatUnfetchedPaths(orderedPaths, scan.unfetchedSizes)) {
     yield* follower.pause();
     const atPath = findRowsAt(relativePath);
     for (const file of atPath) keptRows.add(file);
@@ -132,6 +133,36 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
   );
   if (failures.length > 0) throw failures[0];
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
+}
+
+/**
+ * Puts new files last, the file that was changed first before the others. Lists of files are sorted by the time at which
+ * a file was indexed, so the newest files of a new folder come first there.
+ */
+function* sortNewFilesByChange(
+  { workspace, follower }: ScanContext,
+  known: readonly KnownFile[],
+  paths: ReadonlySet<string>,
+): Steps<readonly string[]> {
+  const knownPaths = new Set(known.map((file) => file.path));
+  const pathsOfKnownFiles: string[] = [];
+  const newFiles: { readonly relativePath: string; readonly changedAt: number }[] = [];
+  for (const relativePath of paths) {
+    yield* follower.pause();
+    if (knownPaths.has(relativePath)) pathsOfKnownFiles.push(relativePath);
+    else newFiles.push({ relativePath, changedAt: changeTimeOf(path.join(workspace.root, relativePath)) });
+  }
+  newFiles.sort((one, other) => one.changedAt - other.changedAt);
+  return [...pathsOfKnownFiles, ...newFiles.map(({ relativePath }) => relativePath)];
+}
+
+/** Returns 0 if the time can't be read. */
+function changeTimeOf(target: string): number {
+  try {
+    return lstatSync(target).mtimeMs;
+  } catch {
+    return 0;
+  }
 }
 
 /**
