@@ -89,9 +89,8 @@ const BETWEEN_ARTICLE_AND_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/
  * Returns the articles that an answer cites, each with its law: the law named before the article in the same phrase, or
  * else the law that the answer named last. Laws that the answer hasn't named in 《》 are left out.
  *
- * If its phrase names no law, an article with a low number is also left out in two cases. After the first sign of a
- * contract, it may be a clause. After an article of an unknown law, it may belong to that law until a known law is
- * named.
+ * After the first sign of a contract, an article with a low number may be a clause. It is then also left out if its
+ * phrase names no law.
  */
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];
@@ -100,30 +99,28 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   const lastLawByKind = new Map<string | undefined, Law>();
   let lawNamedLast: Law | undefined;
   let namedInPhrase: LawOrDocument | undefined;
-  /** The source of articles with a low number if their phrase names none. Undefined means the law named last. */
-  let sourceOfLowNumbers: 'document' | 'unknown law' | undefined;
+  let isAboutContract = false;
   let lastTokenEnd = 0;
 
   for (const match of answerText.matchAll(TOKEN)) {
     const { name, shortName, contractHint, phraseEnd, firstClause } = match.groups ?? {};
     const textBefore = answerText.slice(lastTokenEnd, match.index);
     lastTokenEnd = match.index + match[0].length;
-    if (contractHint || firstClause) sourceOfLowNumbers = 'document';
+    if (contractHint || firstClause) isAboutContract = true;
     if (phraseEnd) namedInPhrase = undefined;
     else if (name) namedInPhrase = resolveNameInTitleMarks(name, shortName, laws) ?? namedInPhrase;
     else if (!contractHint) {
       namedInPhrase = resolveUnmarkedName(textBefore, laws, lastLawByKind) ?? namedInPhrase;
       const isLow = (articleOf(match).articleNo ?? 0) <= MAX_LOW_ARTICLE_NUMBER;
-      const source = namedInPhrase ?? ((isLow && sourceOfLowNumbers) || lawNamedLast);
+      const source = namedInPhrase ?? (isLow && isAboutContract ? 'document' : lawNamedLast);
       if (typeof source === 'object') {
         const ref = citedArticle(source.name, match);
         const key = [ref.law_name, ref.article_no_raw, ref.quote ?? ''].join('|');
         if (!refs.has(key)) refs.set(key, ref);
-      } else if (isLow && sourceOfLowNumbers !== 'document') sourceOfLowNumbers = source ?? 'document';
+      } else if (isLow && source !== 'unknown law') isAboutContract = true;
     }
     if (typeof namedInPhrase === 'object') {
       lawNamedLast = namedInPhrase;
-      if (sourceOfLowNumbers === 'unknown law') sourceOfLowNumbers = undefined;
       lastLawByKind.set(LAW_ENDING.exec(namedInPhrase.name)?.[1], namedInPhrase);
     }
   }
