@@ -59,18 +59,25 @@ test('the user chooses where to save a download, and the page learns whether tha
   ]);
 });
 
-test('an error message in JSON is not saved as the requested document, and the page learns that it failed', () => {
+test('an error message or sign-in page is not saved as the requested document, and the page learns that it failed', () => {
   const { download, pushes } = openDownloads();
-  for (const [name, address, isExpected] of [
-    ['合同.docx', 'tqxapp://bundle/api/files/7/download', false],
+  const json = 'application/json';
+  const webPage = 'text/html; charset=utf-8';
+  for (const [name, mimeType, address, isExpected] of [
+    ['合同.docx', json, 'tqxapp://bundle/api/files/7/download', false],
     // The browser has derived these names from the address and the arrived type.
-    ['download.json', 'tqxapp://bundle/api/files/7/download', false],
-    ['合同.json', 'tqxapp://bundle/api/files/合同.docx?version=1', false],
-    ['证据清单.JSON', 'tqxapp://bundle/api/files/7/download', true],
-    ['证据清单.json', 'tqxapp://bundle/api/files/证据清单.json', true],
-    ['设置.json', 'blob:tqxapp://bundle/d1ff2a6c', true],
+    ['download.json', json, 'tqxapp://bundle/api/files/7/download', false],
+    ['合同.json', json, 'tqxapp://bundle/api/files/合同.docx?version=1', false],
+    ['download.html', webPage, 'tqxapp://bundle/api/files/7/download', false],
+    ['证据清单.JSON', json, 'tqxapp://bundle/api/files/7/download', true],
+    ['证据清单.json', json, 'tqxapp://bundle/api/files/证据清单.json', true],
+    ['设置.json', json, 'blob:tqxapp://bundle/d1ff2a6c', true],
+    ['合同.docx', webPage, 'tqxapp://bundle/login.html', false],
+    ['网页证据.htm', webPage, 'tqxapp://bundle/api/files/7/download', true],
+    ['回答.html', webPage, 'blob:tqxapp://bundle/d1ff2a6c', true],
+    ['合同.docx', 'application/octet-stream', 'tqxapp://bundle/api/files/7/download', true],
   ] as const) {
-    const result = download(name, 'completed', { mimeType: 'application/json', address });
+    const result = download(name, 'completed', { mimeType, address });
     assert.equal(result === 'refused', !isExpected, `${name} from ${address}`);
   }
   assert.deepEqual(pushes[0], [

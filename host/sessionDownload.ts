@@ -23,17 +23,22 @@ export function registerSessionDownloadHandler(
   });
 }
 
+/** The extensions of files that may have these types. */
+const EXTENSIONS_BY_MESSAGE_TYPE = { 'application/json': ['.json'], 'text/html': ['.html', '.htm'] };
+
 /**
- * True if JSON has arrived instead of the requested file. It is an error message, for example because the sign-in has
- * expired.
+ * True if JSON or a web page has arrived instead of the requested file. It is an error message or a sign-in page, for
+ * example because the sign-in has expired.
  */
 function isErrorMessage(item: DownloadItem): boolean {
-  if (!item.getMimeType().startsWith('application/json')) return false;
+  const [, extensions] =
+    Object.entries(EXTENSIONS_BY_MESSAGE_TYPE).find(([type]) => item.getMimeType().startsWith(type)) ?? [];
+  if (!extensions) return false;
   const requested = path.posix.parse(new URL(item.getURL()).pathname.toLowerCase());
   const { name, ext } = path.parse(item.getFilename().toLowerCase());
-  // If the page proposes no name, the browser takes it from the address, and adds .json because JSON has arrived.
+  // If the page proposes no name, the browser takes it from the address, and adds the extension of what has arrived.
   const isNameFromAddress = encodeURI(name).toLowerCase() === requested.name;
-  return requested.ext !== '.json' && (ext !== '.json' || isNameFromAddress);
+  return !extensions.includes(ext) || (isNameFromAddress && !extensions.includes(requested.ext));
 }
 
 export function attachSaveFlow(

@@ -518,6 +518,27 @@ test('JSON from the cloud is copied into the workspace only if a JSON file was r
   );
 });
 
+test('whether a Word file or PDF has arrived is decided by its content, because servers may state a wrong type', async (t) => {
+  const { agent, anna, clock, queueTask, answers, store, scope } = startAgent(t);
+  agent.setIdentity(anna);
+  for (const [name, content, type, isCopied] of [
+    ['登录.docx', '\ufeff\r\n<!DOCTYPE html><title>登录</title>', 'application/octet-stream', false],
+    ['过期.pdf', '{"code":401,"msg":"登录已过期"}', '', false],
+    ['合同.docx', 'PK\x03\x04合同', 'text/html', true],
+    ['判决.pdf', '%PDF-1.7', 'application/json', true],
+    ['笔录.txt', '<问>何时付款？', 'text/plain', true],
+  ] as const) {
+    answers['/download'] = () => new Response(content, { headers: { 'content-type': type } });
+    queueTask({ server_file_refs: [{ workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: name }] });
+    await clock.advance(4_000);
+    assert.equal(
+      store.listFiles(scope).some((file) => file.name === name),
+      isCopied,
+      name,
+    );
+  }
+});
+
 test('a redirect to another server is followed once, without the token', async (t) => {
   const logged: string[] = [];
   const { agent, anna, clock, queueTask, claimedTasks, store, scope, answers, requests } = startAgent(t, {

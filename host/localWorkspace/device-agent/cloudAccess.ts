@@ -16,6 +16,9 @@ const MAX_FILE_BYTES = 100 * 1024 * 1024;
 /** A larger response is a file and not an error message, so it isn't parsed as JSON. */
 const MAX_ERROR_MESSAGE_BYTES = 64 * 1024;
 const JSON_TYPE = 'application/json';
+const OFFICE_OR_PDF_TYPE = /^application\/(?:pdf|vnd\.openxmlformats-officedocument)/;
+/** White space may come before a web page. */
+const SNIFFED_BYTES = 1024;
 
 /** Thrown if the cloud refuses a request, or if the user isn't signed in. */
 export class DeviceRequestError extends Error {
@@ -104,14 +107,10 @@ export function createCloudAccessFactory(
         const { status, bytes, failure, header } = redirectUrl
           ? await fetchBackendBytes({ url: redirectUrl, ...fetchOptions })
           : answer;
-        const answerType = header('content-type') ?? '';
-        // A web page with status 200 may be an error: a gateway doesn't know the service, or a redirect has led to a
-        // sign-in page.
-        const isWebPageExpected = !redirectUrl && type.startsWith('text/html');
-        const isUnexpectedWebPage = !isWebPageExpected && answerType.startsWith('text/html');
-        // JSON instead of the file is an error message, for example because the sign-in has expired.
-        const isUnexpectedJson = !type.startsWith(JSON_TYPE) && answerType.startsWith(JSON_TYPE);
-        const isError = isUnexpectedWebPage || isUnexpectedJson || (bytes && isErrorMessage(bytes));
+        const isError = OFFICE_OR_PDF_TYPE.test(type)
+          ? beginsLikeMessage(bytes)
+          : isUnexpectedType(header('content-type') ?? '', type, redirectUrl !== null) ||
+            isErrorMessage(bytes);
         if (status !== 0 && (!isSuccessStatus(status) || isError))
           throw new DeviceRequestError(`workspace file download failed: ${status}`, status, identityNumber);
         if (bytes === null) throw new Error(`workspace file download failed: ${failure}`);
@@ -131,9 +130,30 @@ function redirectTarget({ status, header }: BackendBytes, requestedUrl: string):
   return url?.href ?? null;
 }
 
+/**
+ * True if the beginning is that of a web page or of JSON. If an Office file or a PDF was requested, this is an error
+ * message, whatever type the server states. That type is often missing or wrong.
+ */
+function beginsLikeMessage(bytes: Uint8Array | null): boolean {
+  return /^\s*[{<]/.test(Buffer.from(bytes?.subarray(0, SNIFFED_BYTES) ?? []).toString());
+}
+
+/**
+ * True if the server sends a web page or JSON instead of a file of another type. A web page with status 200 may be an
+ * error: a gateway doesn't know the service, or a redirect has led to a sign-in page. JSON is an error message, for
+ * example because the sign-in has expired.
+ */
+function isUnexpectedType(answerType: string, expectedType: string, isRedirected: boolean): boolean {
+  const isWebPageExpected = !isRedirected && expectedType.startsWith('text/html');
+  return (
+    (answerType.startsWith('text/html') && !isWebPageExpected) ||
+    (answerType.startsWith(JSON_TYPE) && !expectedType.startsWith(JSON_TYPE))
+  );
+}
+
 /** True if the response is an error message instead of the file. Some services send error messages with status 200. */
-function isErrorMessage(bytes: Uint8Array): boolean {
-  if (bytes.length > MAX_ERROR_MESSAGE_BYTES) return false;
+function isErrorMessage(bytes: Uint8Array | null): boolean {
+  if (bytes === null || bytes.length > MAX_ERROR_MESSAGE_BYTES) return false;
   const answer = parseJson(Buffer.from(bytes).toString());
   return isRecord(answer) && answer.success === false;
 }

@@ -4,6 +4,7 @@ import { cutText } from '#shared/text.ts';
 import type { CreatedDocument } from '#shared/workspaceRecords.ts';
 import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
+import { mimeForExtension } from '../store/fileKinds.ts';
 import type { CloudAccess } from './cloudAccess.ts';
 import { type ContextFileText, MAX_EXCERPT_LENGTH } from './materials.ts';
 import { type LocalWorkspaceTask, type TaskContext, TaskFailure } from './task.ts';
@@ -180,7 +181,10 @@ async function exportAsWord(
       ...(archetype ? { archetype } : {}),
       ...(documentModel ? { document_model: documentModel } : {}),
     };
-    const bytes = await cloudAccess.fetchFile('/document-writing/export/word', { body });
+    const bytes = await cloudAccess.fetchFile('/document-writing/export/word', {
+      body,
+      type: mimeForExtension('.docx'),
+    });
     return bytes.length >= MIN_WORD_FILE_BYTES ? bytes : null;
   } catch {
     return null;
