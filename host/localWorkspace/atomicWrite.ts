@@ -1,6 +1,6 @@
 // Writes files so that a crash or a power cut can't damage them: the file then has either its old or its new content.
 import { randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, openSync } from 'node:fs';
+import { chmodSync, chownSync, closeSync, fsyncSync, openSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { replaceFile } from '../common/smallDocument.ts';
 
@@ -19,7 +19,10 @@ export interface AtomicWriteOptions {
   readonly temporaryName?: string;
   /** Runs just before the old file is replaced. If it throws, the old file stays. */
   readonly lastCheck?: () => void;
-  /** The permissions of the file. By default, only the user can read and write it. */
+  /**
+   * The permissions of the file. By default, a replaced file keeps its permissions, and only the user can read and write
+   * a new file.
+   */
   readonly mode?: number;
 }
 
@@ -27,12 +30,43 @@ export interface AtomicWriteOptions {
 export function writeFileAtomically(
   target: string,
   content: string | Uint8Array,
-  { temporaryName = `.hollarvine-${randomUUID()}.tmp`, lastCheck, mode = 0o600 }: AtomicWriteOptions = {},
+  { temporaryName = `.hollarvine-${randomUUID()}.tmp`, lastCheck, mode }: AtomicWriteOptions = {},
 ): void {
   const folder = path.dirname(target);
-  replaceFile(target, content, mode, { temporaryPath: path.join(folder, temporaryName), lastCheck });
+  const temporaryPath = path.join(folder, temporaryName);
+  replaceFile(target, content, mode, {
+    temporaryPath,
+    lastCheck() {
+      if (mode === undefined) copyPermissions(target, temporaryPath);
+      lastCheck?.();
+    },
+  });
   fsyncDirectory(folder);
 }
+
+/**
+ * Gives a file the permissions of another one, so that colleagues can still open it. Does nothing if the other file
+ * doesn't exist. Some disks have no permissions, so errors are ignored.
+ */
+function copyPermissions(from: string, to: string): void {
+  try {
+    const { gid, mode } = statSync(from);
+    chmodSync(to, changeGroup(to, gid) ? mode : withoutGroupRights(mode));
+  } catch {}
+}
+
+/** Returns false if the user doesn't belong to the group: the file then stays in one of his own groups. */
+function changeGroup(file: string, gid: number): boolean {
+  try {
+    chownSync(file, -1, gid);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Removes the rights that the file's group has, but not everybody. */
+const withoutGroupRights = (mode: number) => mode & (0o707 | ((mode & 0o7) << 3));
 
 /**
  * Makes sure that a power cut doesn't undo the creation, renaming or deletion of files in the folder. Some systems

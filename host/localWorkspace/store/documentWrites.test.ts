@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import fs, {
+  chmodSync,
   existsSync,
   linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -33,6 +35,41 @@ test('if two writers save the same file at once, the second one gets a version c
   assert.deepEqual(await outcomeOf([update('3'), update('4')]), ['written', 'VERSION_CONFLICT']);
   assert.equal(read(root, 'a.md'), '3');
   assert.deepEqual(readdirSync(root), ['a.md']);
+});
+
+const reasonToSkip = process.platform === 'win32' && 'Windows has no such permissions';
+
+test('a saved file keeps its permissions for colleagues', { skip: reasonToSkip }, async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  const target = addFile('a.txt');
+  const modeOf = (name: string) => (statSync(path.join(root, name)).mode & 0o777).toString(8);
+  const save = () =>
+    store.createDocument({ ...scope, relativePath: 'a.txt', content: 'new', expectedAbsent: false });
+  for (const mode of [0o644, 0o664, 0o600]) {
+    chmodSync(target, mode);
+    await save();
+    assert.equal(modeOf('a.txt'), mode.toString(8));
+  }
+  await store.createDocument({ ...scope, relativePath: 'b.txt', content: '' });
+  assert.equal(modeOf('b.txt'), '600');
+
+  // The file belongs to a group of which the user isn't a member. His own group may not get more rights than everybody.
+  t.mock.method(fs, 'chownSync', () => {
+    throw Object.assign(new Error(), { code: 'EPERM' });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  for (const [mode, newMode] of [
+    [0o664, '644'],
+    [0o640, '600'],
+  ] as const) {
+    chmodSync(target, mode);
+    await save();
+    assert.equal(modeOf('a.txt'), newMode);
+  }
 });
 
 test('saving a file decrypts only the index records of files with similar names', async (t) => {
