@@ -54,6 +54,8 @@ export interface LocalApprovalAsk {
   readonly isAskedEachTime?: boolean;
   /** Called if the user refuses, even if he answers too late. Not called if he doesn't answer. */
   onRefused?(): void;
+  /** Called if the user isn't asked, because too many cards are already waiting for him. */
+  onNotAsked?(): void;
 }
 
 export interface ApprovalChannelDeps {
@@ -215,6 +217,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       if (!ask.sessionId || !ask.toolId) return 'rejected';
       if (desk.pending.length >= maxPending) {
         logger?.warn('approval local ask cap reached; answered rejected');
+        ask.onNotAsked?.();
         return 'rejected';
       }
       const id = localRandom();

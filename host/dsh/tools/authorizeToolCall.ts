@@ -29,6 +29,14 @@ export type ToolAuthorization =
     }
   | { readonly ok: false; readonly refusal: 'rejected' };
 
+/**
+ * Thrown if the user can't be asked now, because too many cards are already waiting for him. The answer to the tool then
+ * says so: the model would otherwise take this for the user's refusal.
+ */
+export class UserNotAsked extends Error {
+  override readonly name = 'UserNotAsked';
+}
+
 export async function authorizeToolCall(
   { broker, channel }: ToolAuthority,
   call: CallToAuthorize,
@@ -52,6 +60,7 @@ export async function authorizeToolCall(
   });
   if (decision.kind === 'deny') return { ok: false, refusal: 'denied', reason: decision.reason };
   if (decision.kind === 'allow' && !mustAsk()) return { ok: true, via: decision.via };
+  let isAsked = true;
   const answer = await channel.askLocal({
     sessionId,
     toolId,
@@ -59,6 +68,10 @@ export async function authorizeToolCall(
     ...(target && { target: typeof target === 'string' ? target : await target() }),
     isAskedEachTime: mustAsk(),
     ...(dataEgress && { dataEgress: { contentClass: dataEgress.contentClass } }),
+    onNotAsked() {
+      isAsked = false;
+    },
   });
+  if (!isAsked) throw new UserNotAsked();
   return answer === 'allowed-once' ? { ok: true, via: 'approval' } : { ok: false, refusal: 'rejected' };
 }

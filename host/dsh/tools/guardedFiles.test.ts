@@ -8,6 +8,7 @@ import { createApprovalGrants } from '../permissionBroker/approvalGrants.ts';
 import { createPermissionBroker } from '../permissionBroker/permissionBroker.ts';
 import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
 import type { CallToAuthorize, ToolAuthority } from './authorizeToolCall.ts';
+import { UserNotAsked } from './authorizeToolCall.ts';
 import {
   allowFiles,
   authorizeFileCall,
@@ -128,17 +129,21 @@ test('a file counts as refused if the user refuses it, even late, but not if he 
   });
   const authority = { broker: { decide: () => ({ kind: 'ask', capabilityKey: '' }) as const }, channel };
   const files = ['refused', 'refused late', 'left', 'without a card'];
-  const calls = files.map((fileId) =>
-    authorizeFileCall(
-      authority,
-      { ...CALL, toolId: 'contract_review' },
-      { reason: '' },
-      { fileIds: [fileId] },
+  const outcomes = Promise.allSettled(
+    files.map((fileId) =>
+      authorizeFileCall(
+        authority,
+        { ...CALL, toolId: 'contract_review' },
+        { reason: '' },
+        { fileIds: [fileId] },
+      ),
     ),
   );
   await channel.decide({ approvalId: cards[0] ?? '', decision: 'reject' });
   channel.failClosed('stream-down');
-  assert.ok((await Promise.all(calls)).every(({ ok }) => !ok));
+  const [withoutCard, ...withCard] = (await outcomes).reverse();
+  assert.ok(withCard.every((outcome) => outcome.status === 'fulfilled' && !outcome.value.ok));
+  assert.ok(withoutCard?.status === 'rejected' && withoutCard.reason instanceof UserNotAsked);
   // The connection is lost, but the page still shows the second card. A late refusal counts.
   await channel.decide({ approvalId: cards[1] ?? '', decision: 'reject' });
   const { isAsked } = openDesk();

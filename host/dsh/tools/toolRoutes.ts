@@ -3,7 +3,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { bearerMatches, buildErrorBody, sendJson } from '../../common/loopbackServer.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { readToolCall } from './toolCall.ts';
+import { UserNotAsked } from './authorizeToolCall.ts';
+import { readToolCall, refuseCall } from './toolCall.ts';
 import {
   getSharedCaseSearchService,
   getSharedCloudAgentToolService,
@@ -15,6 +16,7 @@ import {
   getSharedSpawnAgentToolService,
   getSharedWebSearchService,
   getSharedWorkspaceToolService,
+  type ToolEndpointOutcome,
   type ToolService,
 } from './toolServices.ts';
 
@@ -60,6 +62,16 @@ interface ToolEndpointRoute<Operation extends string> {
   readonly label: string;
 }
 
+/** Answers a call that needs the user's permission if he couldn't be asked. Throws all other errors again. */
+function answerIfNotAsked(error: unknown): ToolEndpointOutcome {
+  if (!(error instanceof UserNotAsked)) throw error;
+  return refuseCall(
+    503,
+    'TOO_MANY_APPROVALS',
+    '等待用户许可的请求太多，这次没有询问用户，用户也没有拒绝。请在其他请求处理完后重试这次调用',
+  );
+}
+
 function createRouteHandler<Operation extends string>(route: ToolEndpointRoute<Operation>): ToolRouteHandler {
   const { operation, codePrefix, canSeeHangUp, label } = route;
   return async (request, response, body, secret, logger) => {
@@ -77,7 +89,9 @@ function createRouteHandler<Operation extends string>(route: ToolEndpointRoute<O
       authOk: true,
       body: call.body,
       ...(canSeeHangUp && { isAbandoned: call.isAbandoned }),
-    }).finally(() => runningCalls.delete(call));
+    })
+      .catch(answerIfNotAsked)
+      .finally(() => runningCalls.delete(call));
     logger.info(`${label} -> ${outcome.status}`);
     sendJson(response, outcome.status, outcome.body);
   };
@@ -170,7 +184,7 @@ const handleCaseSearchRequest: ToolRouteHandler = async (request, response, body
   const service = getSharedCaseSearchService();
   if (!service) return sendJson(response, 503, buildErrorBody('CASE_SEARCH_UNAVAILABLE'));
   const authOk = bearerMatches(request.headers.authorization, secret);
-  const outcome = await service.handleCaseSearch({ authOk, body: body.toString() });
+  const outcome = await service.handleCaseSearch({ authOk, body: body.toString() }).catch(answerIfNotAsked);
   sendJson(response, outcome.status, outcome.body);
 };
 

@@ -11,6 +11,10 @@ import { type TestContext, test } from 'node:test';
 import { createLoopbackServer, readBody } from '../../../common/loopbackServer.ts';
 import { registerSharedTurnNews } from '../../../common/turnNews.ts';
 import { createBoundedLogger } from '../../boundedLog.ts';
+import { createCaseSearchService } from '../../caseSearch/service.ts';
+import { createApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
+import { createApprovalGrants } from '../../permissionBroker/approvalGrants.ts';
+import { createPermissionBroker } from '../../permissionBroker/permissionBroker.ts';
 import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
 import {
@@ -278,6 +282,27 @@ test('a tool call reaches its service, and the response is returned unchanged', 
     body,
   });
   assert.equal(codeOf(await callTool('kb.search')), '502 MORVELIN_PROXY_UPSTREAM_UNAVAILABLE');
+});
+
+test('if too many permission cards are open, the tool learns that nobody was asked', async (t) => {
+  const { url } = await startProxy(t);
+  const broker = {
+    ...createPermissionBroker({ grants: createApprovalGrants({}) }),
+    decide: () => ({ kind: 'ask', capabilityKey: '' }) as const,
+  };
+  const channel = createApprovalChannel({
+    broker,
+    sendResult: () => Promise.resolve(),
+    onApprovalRequested: () => assert.fail(),
+    maxPending: 0,
+  });
+  registerSharedCaseSearchService(
+    createCaseSearchService({ broker, channel, datacenterBaseUrl: url, voktTokenProvider: () => 'token' }),
+  );
+  const body = JSON.stringify({ toolId: 'case_search', sessionId: 's1', requestId: 'r1', query: '违约金' });
+  const answer = await sendRequest(`${url}/morvelin/tools/case.search`, { headers: BEARER }, body);
+  assert.equal(codeOf(answer), '503 TOO_MANY_APPROVALS');
+  assert.match(answer.body, /没有询问用户，用户也没有拒绝。.*重试/);
 });
 
 test('a service can see that the engine has closed the connection', async (t) => {
