@@ -1,6 +1,8 @@
 // Tests that new content on the page doesn't disturb the user: he doesn't lose his place in the text, his words or the
 // focus. Needs `npm run build` first.
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
 import type { TaskRow } from '../dev/backend/model/row.ts';
@@ -300,5 +302,46 @@ describe('new content on the page', () => {
     await lawyer.turn('LPR 怎么算').waitFor();
     await lawyer.button('取消').click();
     await confirmation.waitFor({ state: 'detached' });
+  });
+
+  test('if another program adds text to an open file, the cursor or else the first visible line stays at its height', async () => {
+    const paragraph = (number: number) => `${number}、${'原告已交付货物，'.repeat(12)}\n`;
+    const text = Array.from({ length: 60 }, (_, index) => paragraph(index)).join('');
+    const folder = await lawyer.openFolder('长文案', { '代理词.txt': text });
+    await lawyer.button(/代理词/).click();
+    const field = lawyer.page.locator('.document textarea');
+    let next = text;
+    for (const isCursorInView of [true, false]) {
+      const cursor = next.indexOf(isCursorInView ? '30、' : '5、');
+      await field.evaluate(
+        `(field, cursor) => {
+          field.focus();
+          field.setSelectionRange(cursor, cursor);
+          // Taking the focus away and back scrolls to the cursor.
+          field.blur();
+          field.focus();
+        }`,
+        cursor,
+      );
+      if (!isCursorInView) await field.evaluate('(field) => { field.scrollTop += 2000; }');
+      /** Returns the text at the height of the cursor, or at the top of the field. */
+      const wordsAtHeight = (height: number) =>
+        field.evaluate<string, number>(
+          `(field, height) => {
+            const { left, top } = field.getBoundingClientRect();
+            const { offset } = document.caretPositionFromPoint(left + 40, top + height);
+            return field.value.slice(offset, offset + 60);
+          }`,
+          height,
+        );
+      const heights = [20, 200, 400];
+      const before = await Promise.all(heights.map(wordsAtHeight));
+      next = `${'新的一行\n'.repeat(20)}${paragraph(99)}${next}`;
+      writeFileSync(path.join(folder, '代理词.txt'), next);
+      await lawyer.page.waitForFunction(
+        `document.querySelector('.document textarea').value.length === ${next.length}`,
+      );
+      assert.deepEqual(await Promise.all(heights.map(wordsAtHeight)), before);
+    }
   });
 });

@@ -1,89 +1,62 @@
 // Finds the place of the cursor after another program has changed the text.
-import { countEqual } from './countEqual.ts';
+import { diffArrays } from 'diff';
 
 /**
- * When the line of the cursor is searched in the new text, a completely changed line counts as much as a distance of
- * this many lines.
+ * Text up to the next space or punctuation mark, with the spaces and line breaks before it. The line break before an
+ * empty line belongs to the phrase above, so that a cursor on the empty line stays below that phrase.
  */
-const CHANGE_WEIGHT = 3;
-/** The same for a line that lacks the characters before the cursor or those after it. */
-const MISSING_WORDS_WEIGHT = 2;
-/** How many characters on each side of the cursor are looked for. */
-const WORDS_LENGTH = 5;
+const PHRASES = /\s*\S[^\p{P}\s]*\p{P}*(?:\n(?=\n))?|\s+/gu;
+const CHARACTERS = /./gsu;
+/** Shorter phrases, such as the number of a paragraph, aren't followed: they may belong to another paragraph now. */
+const MIN_FOLLOWED_LENGTH = 4;
+/** How long each of the two comparisons may take, in ms. */
+const COMPARISON_LIMIT = 30;
 
-/** Returns the cursor's position in the new text: in the same line, after the same character. */
-export function movedCursor(text: string, old: string, cursor: number): number {
-  const lines = text.split('\n');
-  const oldLines = old.split('\n');
-  const linesToCursor = old.slice(0, cursor).split('\n');
-  const oldIndex = linesToCursor.length - 1;
-  const oldColumn = linesToCursor[oldIndex].length;
-  const oldLine = oldLines[oldIndex];
-  const wordsBesideCursor = [
-    oldLine.slice(Math.max(0, oldColumn - WORDS_LENGTH), oldColumn),
-    oldLine.slice(oldColumn, oldColumn + WORDS_LENGTH),
-  ];
-  const index = movedIndex(lines, oldLines, oldIndex, wordsBesideCursor);
-  const column = oldColumn && movedIndex(lines[index].split(''), oldLine.split(''), oldColumn - 1) + 1;
-  return [...lines.slice(0, index), ''].join('\n').length + column;
+/** A part of the old text, and what the new text has in its place. */
+interface Part {
+  oldStart: number;
+  oldText: string;
+  start: number;
+  text: string;
+}
+
+/** Returns the cursor's new position: after the same character, or before the same character if a line begins there. */
+export function movedCursor(text: string, oldText: string, cursor: number): number {
+  const isAtLineStart = !cursor || (oldText[cursor - 1] === '\n' && /./.test(oldText.charAt(cursor)));
+  const index = isAtLineStart ? cursor : cursor - 1;
+
+  // A phrase that occurs only once is followed wherever it moves.
+  const phrase = oldText.matchAll(PHRASES).find((match) => index < match.index + match[0].length);
+  if (phrase && phrase[0].trim().length >= MIN_FOLLOWED_LENGTH) {
+    const [before, ...others] = text.split(phrase[0]);
+    if (others.length === 1 && oldText.split(phrase[0]).length === 2)
+      return before.length + cursor - phrase.index;
+  }
+
+  const changedPhrases = findPart(index, { oldStart: 0, oldText, start: 0, text }, PHRASES);
+  const part = findPart(index, changedPhrases, CHARACTERS);
+  // If the characters were replaced, the cursor stays at the same share of their length.
+  const share = part.oldText === '' ? 0 : (cursor - part.oldStart) / part.oldText.length;
+  return part.start + Math.round(share * part.text.length);
 }
 
 /**
- * Returns the new index of a line in a text, or of a character in a line. After an unchanged beginning or before an
- * unchanged end, everything stays as it is. Otherwise, the nearest lines above and below that occur only once show how
- * far the text has moved. Near these places, takes the line that has changed the least, together with its neighbours.
- * Returns -1 if there are no new lines.
+ * Compares the texts of a part piece by piece. Returns the unchanged or replaced pieces around the character with this
+ * index, or the whole part if the comparison takes too long.
  */
-function movedIndex(
-  lines: readonly string[],
-  oldLines: readonly string[],
-  oldIndex: number,
-  words: readonly string[] = [],
-): number {
-  const growth = lines.length - oldLines.length;
-  const start = countEqual(lines, oldLines);
-  if (oldIndex < start) return oldIndex;
-  const oldEnd = oldLines.length - countEqual(lines, oldLines, true);
-  if (oldIndex >= oldEnd) return oldIndex + growth;
-
-  const end = oldEnd + growth;
-  // A line that was only indented counts as unchanged.
-  const indexesByLine = Map.groupBy(lines.keys().take(end).drop(start), (index) => lines[index].trim());
-  const oldIndexesByLine = Map.groupBy(oldLines.keys().take(oldEnd).drop(start), (index) =>
-    oldLines[index].trim(),
-  );
-  /** Returns how far a line has moved. Undefined if the line is gone or occurs several times. */
-  function shiftOf(index: number): number | undefined {
-    if (index < start) return 0;
-    if (index >= oldEnd) return growth;
-    const line = oldLines[index].trim();
-    const found = indexesByLine.get(line);
-    const isUnique = found?.length === 1 && oldIndexesByLine.get(line)?.length === 1;
-    return isUnique ? found[0] - index : undefined;
+function findPart(index: number, whole: Part, pieces: RegExp): Part {
+  const [oldPieces, newPieces] = [whole.oldText, whole.text].map((text) => text.match(pieces) ?? []);
+  const changes = diffArrays(oldPieces, newPieces, { timeout: COMPARISON_LIMIT }) ?? [];
+  let { oldStart, start } = whole;
+  for (const [number, { value, added, removed }] of changes.entries()) {
+    const text = value.join('');
+    if (!added && index < oldStart + text.length) {
+      const next = changes[number + 1];
+      const replacement = next?.added ? next.value.join('') : '';
+      return { oldStart, oldText: text, start, text: removed ? replacement : text };
+    }
+    if (!added) oldStart += text.length;
+    if (!removed) start += text.length;
   }
-  const expectedIndexes = [-1, 1].map((step) => {
-    let index = oldIndex;
-    while (shiftOf(index) === undefined) index += step;
-    return oldIndex + shiftOf(index)!;
-  });
-
-  let best = { index: -1, cost: Infinity };
-  for (const index of lines.keys()) {
-    const distance = Math.min(...expectedIndexes.map((expected) => Math.abs(index - expected)));
-    const [change, changeAbove, changeBelow] = [0, -1, 1].map((step) =>
-      changedShare(lines[index + step], oldLines[oldIndex + step]),
-    );
-    const missingWordCount = words.filter((part) => !lines[index].includes(part)).length;
-    const cost =
-      distance + CHANGE_WEIGHT * change + changeAbove + changeBelow + MISSING_WORDS_WEIGHT * missingWordCount;
-    if (cost < best.cost) best = { index, cost };
-  }
-  return best.index;
-}
-
-/** Returns how much of a line lies between its unchanged beginning and its unchanged end: 0 if nothing, 1 if all. */
-function changedShare(line = '', oldLine = ''): number {
-  if (line === oldLine) return 0;
-  const unchangedLength = countEqual(line, oldLine) + countEqual(line, oldLine, true);
-  return Math.max(0, 1 - unchangedLength / Math.max(line.length, oldLine.length));
+  return whole;
 }
