@@ -29,6 +29,7 @@ test('masked names, masked numbers and blanks to fill in are shown as written', 
     '138****5678、139****1234',
     '京A***88、京B***99',
     '甲方：____，乙方：____。',
+    '甲方代表：__、乙方代表：__',
   ];
   for (const text of texts) assert.equal(render(text), text);
   assert.equal(render('手机138**5678，**微信**同号'), '手机138**5678，<strong>微信</strong>同号');

@@ -21,7 +21,7 @@ const MASKED_NAME_STARS = String.raw`(?<=${COMMON_SURNAME})(?:\*(?!\*)|(?<!\*{3}
  * 138**5678 and 京A***88, and blanks to fill in.
  */
 const LITERAL_CHARACTERS = new RegExp(
-  String.raw`${MULTIPLICATION_STAR}|${MASKED_NAME_STARS}|(?<=\d)\*\*(?=\d)|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{3,}`,
+  String.raw`${MULTIPLICATION_STAR}|${MASKED_NAME_STARS}|(?<=\d)\*\*(?=\d)|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{2,}`,
   'gu',
 );
 /** Stars before one of these characters don't begin bold or italic text: 原告**，男. */
