@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { fillDatabase } from '../host/localWorkspace/testStore.ts';
 import { ClickedPage } from './clickedPage.ts';
 
 const CASE_CHANGE_CHANNEL = 'local-workspace:set-active-workspace';
@@ -512,6 +513,31 @@ describe('saving text in files', () => {
     await closeFile('证言.txt');
     assert.equal(textOf('证言.txt'), '别人的修改');
     assert.equal(textOf('证言 2.txt'), '我方的修改');
+  });
+
+  test('on a full disk, the text on the page can still be exported, and the user is asked before the application quits', async () => {
+    const { application } = lawyer;
+    const database = path.join(application.userDataDir, 'local-agent', 'state.sqlite');
+    const makeRoom = ['document_backups', 'conversation_cache'].map((table) => fillDatabase(database, table));
+    await write('笔录.txt', '证人到庭');
+    await waitForNotice('磁盘已满，请先腾出空间');
+    await lawyer.button('保存').click();
+    await waitForNotice('磁盘可能已满');
+    const copy = path.join(lawyer.folder, '笔录副本.txt');
+    await lawyer.answerDialog({ canceled: false, filePath: copy });
+    await lawyer.button('导出副本').click();
+    await waitForNotice('《笔录副本.txt》已存好');
+    assert.equal(readFileSync(copy, 'utf8'), '证人到庭');
+
+    await lawyer.answerDialog({ response: 0 });
+    await application.run(({ app }) => app.quit());
+    const [question] = await application.run(({ desk }) =>
+      desk.dialogs.filter(({ kind }) => kind === 'message').map(({ options }) => JSON.stringify(options)),
+    );
+    assert.match(question, /您写的文字还没有保存/);
+    for (const emptyTable of makeRoom) emptyTable();
+    await closeFile('笔录.txt');
+    assert.equal(textOf('笔录.txt'), '证人到庭');
   });
 
   test('a changed file in a subfolder is noticed before it is saved or exported', async () => {

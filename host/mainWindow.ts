@@ -90,7 +90,11 @@ function attachCloseHandlers({ shell, state, subsystems }: DesktopHost, window: 
   window.on('close', (event) => {
     if (mainPage(state) === null) return;
     writeWindowStateFromFile(window, windowStateFilePath(shell.app));
-    if (state.trayLifecycle?.handleWindowClose(event, state.isQuittingApplication)) window.hide();
+    if (state.trayLifecycle?.handleWindowClose(event, state.isQuittingApplication)) return window.hide();
+    if (state.isQuittingApplication || !subsystems.hasUnstoredText()) return;
+    // The page's text would be lost with the window. When the application quits, the user is asked first.
+    event.preventDefault();
+    shell.app.quit();
   });
   window.on('session-end', () => {
     state.markQuitting();

@@ -63,6 +63,7 @@ export function createSubsystems(platform: HostPlatform) {
     getDshLocalWorkspaceAccess: (): { ownerScope(): string } | null =>
       localWorkspace.getDshLocalWorkspaceAccess(),
     currentSignIn: localWorkspace.currentSignIn,
+    hasUnstoredText: localWorkspace.hasUnstoredText,
     shutdownLocalWorkspace: localWorkspace.shutdownLocalWorkspace,
 
     ...runtimeHost,

@@ -117,9 +117,15 @@ function createStoreChannels({
   return Object.fromEntries(channels) as Required<Pick<Channels, keyof typeof STORE_OPERATIONS>>;
 }
 
+interface CacheState {
+  /** True if the disk or the database has refused the last text, until another text is stored. */
+  hasDiskFailed: boolean;
+}
+
 /** Called once when the application starts. Opens no files: `initLocalWorkspace` does that. */
 export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   let service: LocalWorkspaceService | null = null;
+  const cacheState: CacheState = { hasDiskFailed: false };
   const entryPoints: Required<LocalWorkspaceEntryPoints> = {
     getDshLocalWorkspaceAccess: (): LocalWorkspaceAccess | null => service?.access() ?? null,
     findChanges: async (workspaceId) => service?.findChanges(workspaceId),
@@ -129,9 +135,11 @@ export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
     ...entryPoints,
     /** The number of the current sign-in, or null after a sign-out. */
     currentSignIn: (): number | null => service?.currentSignIn() ?? null,
+    /** True if the page couldn't store its last text, for example because the disk is full. It tries again by itself. */
+    hasUnstoredText: (): boolean => cacheState.hasDiskFailed,
     initLocalWorkspace(mainWindow: MainWindowSource): void {
       service = createLocalWorkspaceService(deps, mainWindow);
-      registerLocalWorkspaceIpc(deps.shell.ipcMain, service, mainWindow);
+      registerLocalWorkspaceIpc(deps.shell.ipcMain, service, mainWindow, cacheState);
       registerLocalWorkspaceEntryPoints(entryPoints);
     },
     shutdownLocalWorkspace: async (): Promise<void> => service?.shutdown(),
@@ -142,9 +150,23 @@ function registerLocalWorkspaceIpc(
   ipcMain: Pick<IpcMain, 'handle'>,
   service: LocalWorkspaceService,
   { getMainWindow, getTrustedRendererOrigin }: MainWindowSource,
+  cacheState: CacheState,
 ): void {
+  const storeChannels = createStoreChannels(service);
   const channels: Required<Channels> = {
-    ...createStoreChannels(service),
+    ...storeChannels,
+    async 'conversationCache.write'(...request) {
+      try {
+        const answer = await storeChannels['conversationCache.write'](...request);
+        cacheState.hasDiskFailed = false;
+        return answer;
+      } catch (error) {
+        // Errors of the system and the database have a code. The store's own errors have none: for example, the text
+        // may be too long, or nobody is signed in.
+        if ((error as NodeJS.ErrnoException).code) cacheState.hasDiskFailed = true;
+        throw error;
+      }
+    },
     ...createWorkspaceChannels(service),
     ...createDocumentChannels(service),
     ...createTreeWatchChannels(service),

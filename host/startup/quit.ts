@@ -1,21 +1,27 @@
 // Quits the application. The window disappears at once, but the process ends only when its services have stopped. If
 // the user starts the application in the meantime, the new process ends at once, and the old one starts the application
 // again when it ends.
+import type { BrowserWindow } from 'electron';
 import type { HostPlatform, HostProcess } from '../common/platform.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import type { ExitCoordinator, ExitTask } from '../dsh/exitCoordinator.ts';
-import type { ShellState } from '../shellState.ts';
+import { revealMainWindow, type ShellState } from '../shellState.ts';
 import { windowStateFilePath, writeWindowStateFromFile } from '../windowState.ts';
 
 const DOCUMENT_WORKER_STOP_MS = 4000;
 
 export function handleBeforeQuit(
-  { shell, state, subsystems }: DesktopHost,
+  host: DesktopHost,
   coordinator: ExitCoordinator,
   event: { preventDefault(): void },
 ): void {
-  state.markQuitting();
+  const { shell, state, subsystems } = host;
   event.preventDefault();
+  if (state.mainWindow && !state.isQuittingApplication && subsystems.hasUnstoredText()) {
+    void askBeforeLoss(host, state.mainWindow);
+    return;
+  }
+  state.markQuitting();
   if (coordinator.coordinated) return;
   if (state.mainWindow) {
     // Usually the window's position and size are saved in its `close` event. But this event doesn't occur when
@@ -38,6 +44,22 @@ export function handleBeforeQuit(
     },
   ];
   void coordinator.coordinate(tasks);
+}
+
+/** Quits only if the user agrees that the text is lost which the page can't store, for example on a full disk. */
+async function askBeforeLoss({ shell, state }: DesktopHost, window: BrowserWindow): Promise<void> {
+  revealMainWindow(state);
+  const { response } = await shell.dialog.showMessageBox(window, {
+    type: 'warning',
+    message: '您写的文字还没有保存，磁盘可能已满',
+    detail: '现在退出，这些文字会丢失。腾出空间后，它们会自动保存。',
+    buttons: ['返回', '仍然退出'],
+    defaultId: 0,
+    cancelId: 0,
+  });
+  if (response === 0) return;
+  state.markQuitting();
+  shell.app.quit();
 }
 
 /** When the application is started again, the new process sends this to the running process and then ends. */

@@ -248,3 +248,18 @@ test('the process ends only once, and after its services, even if it is told to 
     'exit 0',
   ]);
 });
+
+test('if the page can’t store the user’s text, he is asked before the application quits or closes its window', async () => {
+  using host = startRecorded({ chosenButtons: [0, 0, 1], subsystems: { hasUnstoredText: () => true } });
+  await host.becomeReady();
+  const callsAfter = async (act: () => void) => {
+    host.calls.length = 0;
+    act();
+    await settled();
+    return host.calls.filter((call) => /^(box|hide|exit)/.test(call)).map((call) => call.slice(0, 4));
+  };
+  assert.deepEqual(await callsAfter(() => host.app.quit()), ['box ']);
+  assert.deepEqual(await callsAfter(() => host.windows[0].close()), ['box ']);
+  assert.equal(host.windows[0].isGone, false);
+  assert.deepEqual(await callsAfter(() => host.app.quit()), ['box ', 'hide', 'exit']);
+});

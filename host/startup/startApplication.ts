@@ -85,10 +85,7 @@ export function startApplication(
   state.setTrayLifecycle(
     subsystems.createTrayLifecycle({
       revealWindow: () => windowStarter.bringBackWindow(),
-      requestQuit() {
-        state.markQuitting();
-        app.quit();
-      },
+      requestQuit: () => app.quit(),
       log: subsystems.createTrayLogger(() => dshSidecarLogFilePath(app.getPath('userData'))),
     }),
   );

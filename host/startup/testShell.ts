@@ -24,6 +24,8 @@ export interface TestShellOptions {
   loadURL?: () => Promise<void>;
   /** Resolves when the user closes the error message. Without this, the message is closed at once. */
   boxClosed?: Promise<void>;
+  /** The buttons that the user clicks in the next message boxes. */
+  chosenButtons?: number[];
   subsystems?: Partial<Subsystems>;
 }
 
@@ -109,9 +111,10 @@ export function startRecorded(options: TestShellOptions = {}) {
       showErrorBox: (title: string, content: string) =>
         recordCall(isReady ? 'everything waits for the box' : 'box', title, content),
       async showMessageBox(...args: unknown[]) {
-        const { title, detail } = args.at(-1) as { title: string; detail: string };
-        recordCall('box', title, detail);
+        const { title, message, detail } = args.at(-1) as Record<'title' | 'message' | 'detail', string>;
+        recordCall('box', title ?? message, detail);
         await options.boxClosed;
+        return { response: options.chosenButtons?.shift() ?? 0 };
       },
     },
     ipcMain: {
@@ -167,6 +170,7 @@ export function startRecorded(options: TestShellOptions = {}) {
   options.prepare?.(folder, process.env);
   const subsystems = {
     ...recordSubsystemCalls({ ...createSubsystems(platform), ...DISABLED_SERVICES }, recordCall),
+    hasUnstoredText: () => false,
     ...options.subsystems,
   };
   startApplication(platform, subsystems);
@@ -261,9 +265,15 @@ class RecordedWindow extends EventEmitter {
   getBounds = () => ({ x: 240, y: 70, width: 1440, height: 900 });
   getContentSize = () => [1440, 900];
   setTitle = () => {};
-  /** Closes the window as the user would. `preventDefault` has no effect here. */
+  /** Closes the window as the user would, unless the host prevents this. */
   close() {
-    this.emit('close', { preventDefault() {} });
+    let isPrevented = false;
+    this.emit('close', {
+      preventDefault() {
+        isPrevented = true;
+      },
+    });
+    if (isPrevented) return;
     this.isGone = true;
     this.emit('closed');
   }

@@ -26,7 +26,7 @@ const WORKSPACE_FAILURES = {
   FILE_NAME_INVALID: '名称里不能有斜杠等特殊符号，也不能太长',
   SYMLINK_BLOCKED: '不能使用指向别处的链接',
   VERSION_CONFLICT: '文件已在别处改动，请先看看现在的内容',
-  BACKUP_FAILED: '旧版本没能留存，所以没有改动文件',
+  BACKUP_FAILED: '旧版本没能留存，所以没有改动文件：磁盘可能已满，或者文件超过 100 MB',
   BACKUP_NOT_FOUND: '这个版本已不在了',
   BACKUP_CORRUPT: '这个版本已损坏，无法恢复',
   WORKSPACE_UNAVAILABLE: NO_FOLDER_TEXT,

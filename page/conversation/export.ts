@@ -1,24 +1,12 @@
 // Exports a conversation as a Word or PDF document, which is saved like a download.
-import type { ExportedConversation } from '#shared/protocol/agentRequests.ts';
 import { notify } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
-import { desk, openInBackground, textIfWorkspaceOpen, turnsOf } from '../desk.ts';
-import { askAgent, hollarvineDesktop } from '../host.ts';
+import { desk, openInBackground, turnsOf } from '../desk.ts';
+import { download } from '../files/download.ts';
+import { askAgent } from '../host.ts';
 import type { ConversationEntry, Conversations } from './conversations.ts';
 import { splitIntoDocuments } from './exportedMessages.ts';
 import type { ShownTurn } from './question.ts';
-
-/** The workspace from which each document was exported, by the name of the document. */
-const workspaceByFilename = new Map<string, string>();
-
-hollarvineDesktop.onDownloadSaved(({ filename, path, state }) => {
-  // The user may have chosen another name than the one that was proposed.
-  const name = path.split(/[/\\]/).at(-1) || filename;
-  const outcome = state ? '没有存好，请再试一次' : '已存好';
-  notify(
-    textIfWorkspaceOpen(workspaceByFilename.get(filename) ?? '', `《${name}》${outcome}`, `文件${outcome}`),
-  );
-});
 
 const LOADING_LIMIT_MS = 15_000;
 const POLL_MS = 200;
@@ -35,8 +23,9 @@ export async function exportConversation(
   for (const [index, messages] of documents.entries()) {
     const name = documents.length > 1 ? `${title}（${index + 1}）` : title;
     const exported = await askAgent('exportConversation', { title: name, format, messages });
-    workspaceByFilename.set(exported.filename, conversations.workspaceId);
-    download(exported);
+    const bytes = Uint8Array.from(atob(exported.contentB64), (character) => character.charCodeAt(0));
+    const content = new Blob([bytes], { type: exported.mediaType });
+    download(exported.filename, content, conversations.workspaceId);
   }
   const missingCount = turns.filter(isTextMissing).length;
   if (missingCount > 0) notify(`有 ${missingCount} 个回答没有读到，文档里缺少它们的文字`);
@@ -62,14 +51,4 @@ async function loadCompleteTurns(id: string, conversations: Conversations): Prom
 function isTextMissing({ view }: ShownTurn, index: number, turns: readonly ShownTurn[]): boolean {
   if (view?.status === 'streaming') return turns.slice(index + 1).some((later) => later.view);
   return view?.status === 'completed' && view.answerText === '';
-}
-
-function download({ filename, mediaType, contentB64 }: ExportedConversation): void {
-  const bytes = Uint8Array.from(atob(contentB64), (character) => character.charCodeAt(0));
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(new Blob([bytes], { type: mediaType }));
-  link.download = filename;
-  link.click();
-  // The download reads the data after the click, so the URL must stay valid for a while.
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }

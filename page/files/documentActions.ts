@@ -7,6 +7,7 @@ import { attachWhenReady } from '../conversation/attaching.ts';
 import { desk } from '../desk.ts';
 import { type FileVersion, splitName } from './caseFiles.ts';
 import { shownHash } from './documentContent.ts';
+import { download } from './download.ts';
 import { contentBox, type OpenDocument, saveAndClose } from './openDocument.ts';
 import { adoptCurrentVersion } from './userVersions.ts';
 
@@ -44,8 +45,15 @@ export async function rename({ files, file }: OpenDocument, stem: string): Promi
   await files.rename(id, stem + extension);
 }
 
-export async function saveCopy({ saveAndCompare, files, file }: OpenDocument): Promise<void> {
-  await saveAndCompare();
+export async function saveCopy(document: OpenDocument): Promise<void> {
+  const { files, file } = document;
+  try {
+    await document.saveAndCompare();
+  } catch (error) {
+    if (!document.isChanged()) throw error;
+    // The text can't be saved in its file, for example because the disk is read-only. So the copy gets it from the page.
+    return download(file().name, new Blob([document.text()!.contentForFile()]), files.workspaceId);
+  }
   if (await files.saveCopy(file().id)) notify('副本已存好');
 }
 

@@ -89,10 +89,14 @@ export function openText(
     unsaved(): Omit<UnsavedText, 'fileId' | 'name' | 'path'> {
       return { text: this.current, version: saved.version, onWay: textAfterSave };
     },
+    /** The text on the page, with the line breaks of the file. */
+    contentForFile(): string {
+      return saved.hasWindowsLines ? this.current.replaceAll('\n', '\r\n') : this.current;
+    },
     /** Saves the text. Returns the text that was saved before, and the new one. */
     async save(write: (content: string, expectedVersion: string) => Promise<string>) {
       const { current } = this;
-      const content = saved.hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
+      const content = this.contentForFile();
       const before = saved.text ?? textInFile;
       textAfterSave = current;
       isSaving = true;
