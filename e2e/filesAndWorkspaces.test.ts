@@ -210,6 +210,7 @@ describe('files and workspaces', () => {
 
     await lawyer.answerDialog({ canceled: false, filePaths: [folder] });
     await button('选择另一个文件夹').click();
+    await waitForNotice('对话都还在，例如“怎么交付的');
     await button('是，接着用').click();
     await button('怎么交付的').click();
     await waitForText(lawyer.turn('怎么交付的'), LAST_WORDS);

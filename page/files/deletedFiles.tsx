@@ -4,6 +4,7 @@ import { Action } from '../common/action.tsx';
 import { formatTime } from '../common/dates.ts';
 import { askToConfirm, notify, notifyFailure } from '../common/notices.ts';
 import type { CaseFiles, FileVersion } from './caseFiles.ts';
+import { distinctName, folderOf } from './sameNames.ts';
 
 export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
   const [deleted, setDeleted] = useState<readonly FileVersion[]>([]);
@@ -19,9 +20,9 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
     const message = `已恢复《${name}》在 ${formatTime(created_at)} 之前的内容`;
     notify(restored === name ? message : `${message}，存成了《${restored}》`);
   };
-  const confirmRemoval = async ({ file_id, name }: FileVersion) =>
-    askToConfirm(`清除《${name}》和它早先的版本？不能再恢复。`, '清除', () =>
-      files.removeForGood(file_id).finally(readDeleted),
+  const confirmRemoval = async (version: FileVersion) =>
+    askToConfirm(`清除《${distinctName(version, deleted)}》和它早先的版本？不能再恢复。`, '清除', () =>
+      files.removeForGood(version.file_id).finally(readDeleted),
     );
   const confirmRemovalOfAll = async () =>
     askToConfirm('清除所有已删除的文件，以及现有文件早先的版本？不能再恢复。', '全部清除', () =>
@@ -37,6 +38,7 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
         <li key={version.id}>
           <b title={version.name}>{version.name}</b>
           <time>{formatTime(version.created_at)}</time>
+          {folderOf(version) && <em>{folderOf(version)}</em>}
           <span>
             <Action run={() => restore(version)}>恢复</Action>
             <Action run={() => confirmRemoval(version)}>清除</Action>

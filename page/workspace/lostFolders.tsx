@@ -86,8 +86,12 @@ export async function offerFormerWorkspace(added: Workspace): Promise<void> {
       .filter((workspace) => isNamedAfter(folderName(rootPath), folderNameOf(workspace)))
       // Choose the longest name: 张三-二审-backup belongs to 张三-二审, not to 张三.
       .sort((one, other) => folderNameOf(other).length - folderNameOf(one).length)[0];
-  if (!former || desk.value.workspaces.active?.id !== added.id) return;
-  const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
+  if (!former) return;
+  // Another client's folder may have the same name and place. The user recognises his conversation.
+  const [lastConversation] = (await openConversations(former)).entries.value;
+  if (desk.value.workspaces.active?.id !== added.id) return;
+  const example = lastConversation ? `，例如“${lastConversation.title}”` : '';
+  const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在${example}。`;
   askToConfirm(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
     const isWanted = markLatestRequest('workspace');
     await assignFolder(former.id, rootPath);

@@ -34,8 +34,14 @@ export async function pickFolder(): Promise<string> {
   return path ?? '';
 }
 
-export const addWorkspace = (rootPath: string): Promise<WorkspaceCreation> =>
-  askWorkspace('createWorkspaceAt', { name: folderName(rootPath), rootPath });
+/** Adds the folder as a workspace, named after the folder. If that name is taken, the folder above is named, too. */
+export async function addWorkspace(rootPath: string): Promise<WorkspaceCreation> {
+  const taken = (await askWorkspace('listWorkspaces')).map(({ name }) => name);
+  const folders = rootPath.split(/[/\\]/).filter(Boolean);
+  const names = folders.map((_, index) => folders.slice(index).join('/')).reverse();
+  const name = names.find((free) => !taken.includes(free)) ?? folderName(rootPath);
+  return askWorkspace('createWorkspaceAt', { name, rootPath });
+}
 
 export const renameWorkspace = (workspaceId: string, name: string) =>
   askWorkspace('renameWorkspace', { workspaceId, name });

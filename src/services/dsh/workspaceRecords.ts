@@ -189,6 +189,8 @@ export interface PublicBackup {
   readonly workspace_id: string;
   readonly file_id: string;
   readonly name: string;
+  /** Where the file was when it was replaced or deleted. */
+  readonly relative_path?: string;
   readonly version: string;
   readonly area: FileArea;
   readonly size: number;
