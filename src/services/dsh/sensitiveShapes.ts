@@ -21,9 +21,12 @@ const DIGIT_GAP = `[\\s|-]{0,3}(?:${PARAGRAPH_NUMBER.source})?`;
 /** Replaces each space in the pattern with `DIGIT_GAP`, so that the digits may be separated there. */
 export const parted = (digits: string): string => digits.replaceAll(' ', DIGIT_GAP);
 
-/** A number directly after its label, such as 电话：138 0013 8000. Markdown may strike it out: ~~138 0013 8000~~. */
+/**
+ * A number directly after its label, such as 电话：138 0013 8000. Markdown may strike it out: ~~138 0013 8000~~. In a
+ * table, the number is in the next cell, and the label's own cell may cover up to three columns: 电话： |  |  | 138 0013 8000.
+ */
 export const behindName = (names: string, digits: string): NumberShape => ({
-  pattern: new RegExp(`(?<!\\d)(?<=(?:${names})(?:号码?)?[：:（(|\\s~]{0,3})${parted(digits)}(?!\\d)`, 'g'),
+  pattern: new RegExp(`(?<!\\d)(?<=(?:${names})(?:号码?)?[：:（(|\\s~]{0,10})${parted(digits)}(?!\\d)`, 'g'),
 });
 
 /** Matches if no date such as 2017-04-28 begins here. */

@@ -31,7 +31,7 @@ test('Word, PDF, Excel and PowerPoint files are read, including line breaks and 
   const { extract } = createTestExtraction(t);
   assert.deepEqual(
     await extract('DOCX', docx(['甲方：张三\n乙方：李四', { table: [['本金', '一百万元']] }])),
-    { ok: true, text: '甲方：张三\n乙方：李四\n\n本金\n\n一百万元', ...WHOLE_DOCUMENT },
+    { ok: true, text: '甲方：张三\n乙方：李四\n\n本金 | 一百万元', ...WHOLE_DOCUMENT },
   );
   assert.deepEqual(await extract('pdf', createPrintedPdf('⼈⺠法院⼾籍⻓')), {
     ok: true,

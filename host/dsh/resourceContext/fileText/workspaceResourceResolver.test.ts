@@ -378,7 +378,7 @@ test('if the end of a file wasn’t read, the text says so, even if it begins wi
   const text = '【扫描件本地识别（OCR）：第 2 页为扫描页，已本地识别】\n第一条';
   const counts = { stoppedEarly: true, pagesProcessed: 2, pageCount: 9 };
   const extractDocumentText = async () => ({ ok: true, text, ...counts }) as const;
-  t.after(registerDocumentExtraction({ extractDocumentText }));
+  t.after(registerDocumentExtraction({ extractDocumentText, removeHiddenParts: async () => null }));
   const { adapter, refTo } = openWorkspaceWith(t, { '合同.pdf': '%PDF' });
   const resolution = await resolveWorkspaceResourceRefs([refTo('合同.pdf')], adapter);
   assert.equal(resolution.ok && resolution.files[0]?.content, `${text}\n（其后内容未读取）`);

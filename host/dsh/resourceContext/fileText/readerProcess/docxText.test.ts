@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { docx } from '../../../../common/testDocuments.ts';
+import { type DocxBlock, docx } from '../../../../common/testDocuments.ts';
 import { createTestExtraction } from '../testExtraction.ts';
 
 test('text that Word hides is left out, however it is hidden, and visible text is read', async (t) => {
@@ -103,6 +103,90 @@ test('checkboxes that are letters in a symbol font are read as ☑ and □', asy
     read.ok && read.text.split('\n\n'),
     cases.map(([, text]) => text),
   );
+});
+
+test('each row of a table becomes one line, in which every value is in its column', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const cell = (text: string, properties = '') =>
+    `<w:tc><w:tcPr>${properties}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+  const wide = (columns: number) => `<w:gridSpan w:val="${columns}"/>`;
+  const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`;
+  const table = (...rows: string[]) => ({ xml: `<w:tbl>${rows.join('')}</w:tbl>` });
+  const longText = '长'.repeat(1001);
+  const [top, covered] = ['<w:vMerge w:val="restart"/>', '<w:vMerge/>'];
+  const cases: [block: DocxBlock, text: string][] = [
+    [
+      {
+        table: [
+          ['费用', '甲方', '乙方', '金额'],
+          ['运费', '', '√', '12,000'],
+          ['税费', '√', '', ''],
+        ],
+      },
+      '费用 | 甲方 | 乙方 | 金额\n\n运费 |  | √ | 12,000\n\n税费 | √',
+    ],
+    [{ table: [['第一款\n第二款', '违约金']] }, '第一款 第二款 | 违约金'],
+    // Merged cells: a title, a cell over two rows, and a sum below several columns.
+    [
+      table(
+        row(cell('付款表', wide(3))),
+        row(cell('首付', top), cell('一月'), cell('100')),
+        row(cell('', covered), cell('二月'), cell('200')),
+        row(cell('合计', wide(2)), cell('300')),
+      ),
+      '付款表\n\n首付 | 一月 | 100\n\n | 二月 | 200\n\n合计 |  | 300',
+    ],
+    // The edges of the two rows don't quite meet, so each row has a cell that covers two columns.
+    [
+      table(row(cell('姓名', wide(2)), cell('张三')), row(cell('年龄'), cell('四十', wide(2)))),
+      '姓名 | 张三\n\n年龄 | 四十',
+    ],
+    // These tables only arrange text on the page.
+    [{ table: [['甲方：\n张三'], ['乙方']] }, '甲方：\n张三\n\n乙方'],
+    [{ table: [['一\n二', longText]] }, `一\n二\n\n${longText}`],
+    [
+      table(row(cell('附表'), `<w:tc>${table(row(cell('本金'), cell('5'))).xml}<w:p/></w:tc>`)),
+      '附表\n\n本金 | 5',
+    ],
+    [table(row(cell('甲', wide(999_999_999)), cell('乙'))), '甲 | 乙'],
+  ];
+  for (const [block, text] of cases) {
+    const read = await extract('docx', docx(['表', block, '完']));
+    assert.equal(read.ok && read.text.replace(/\n{3,}/g, '\n\n'), `表\n\n${text}\n\n完`);
+  }
+});
+
+test('a note replaces a picture that is large enough to be read, but not a logo, a line or a hidden picture', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const drawing = (widthCm: number, heightCm: number, content = '<a:blip r:embed="rId9"/>') =>
+    `<w:drawing><wp:inline><wp:extent cx="${widthCm * 360_000}" cy="${heightCm * 360_000}"/>` +
+    `<a:graphic><a:graphicData>${content}</a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  const oldPicture = (width: string, height: string) =>
+    `<w:pict><v:shape style="width:${width};height:${height}"><v:imagedata r:id="rId9"/></v:shape></w:pict>`;
+  const priceList = drawing(14, 5);
+  const cases: [picture: string, isNoted: boolean][] = [
+    [priceList, true],
+    [drawing(5, 10), true],
+    [drawing(12, 8, '<c:chart r:id="rId9"/>'), true],
+    [oldPicture('400pt', '200pt'), true],
+    [
+      `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice>${priceList}</mc:Choice><mc:Fallback>${oldPicture('14cm', '5cm')}</mc:Fallback></mc:AlternateContent>`,
+      true,
+    ],
+    [drawing(5, 2), false],
+    [drawing(4.2, 4.2), false],
+    [drawing(16, 0.1), false],
+    [drawing(16, 10, '<wps:wsp/>'), false],
+    [oldPicture('60pt', '1in'), false],
+    [`<w:rPr><w:vanish/></w:rPr>${priceList}`, false],
+  ];
+  const note = '［图片，内容未读取］';
+  for (const [picture, isNoted] of cases) {
+    const paragraph = { xml: `<w:p><w:r>${picture}</w:r></w:p>` };
+    const read = await extract('docx', docx(['报价：', paragraph]));
+    assert.equal(read.ok && read.text, isNoted ? `报价：\n\n${note}` : '报价：', picture);
+    assert.deepEqual(await extract('docx', docx([paragraph])), { ok: false, reason: 'no-text' });
+  }
 });
 
 test('text that is embedded in a Word file as a web page is reported as unread', async (t) => {

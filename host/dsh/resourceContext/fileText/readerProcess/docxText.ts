@@ -1,5 +1,6 @@
 // Extracts the text of a Word file: its body with footnotes and endnotes, but without headers and footers.
-import { extractRawText } from 'mammoth';
+// @ts-expect-error It has no types.
+import { read as convertDocument } from 'mammoth/lib/docx/docx-reader.js';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { TRACKED_CHANGES_NOTICE, toExtractionResult } from '../extractedText.ts';
 import { hasTrackedChanges } from './docxElements.ts';
@@ -8,6 +9,8 @@ import { markHiddenAndStruckText, replaceStruckText, strikeThroughInMarkdown } f
 import { EMBEDDED_TEXT_PLACEHOLDER, simplifyMarkup } from './docxMarkup.ts';
 import { insertNotes } from './docxNotes.ts';
 import { insertNumbers } from './docxNumbering.ts';
+import { insertPicturePlaceholders, PICTURE_PLACEHOLDER } from './docxPictures.ts';
+import { toPlainText, type WordElement } from './docxPlainText.ts';
 import { replaceSymbolFontText } from './docxSymbols.ts';
 import { loadOoxmlZip, type OfficeFileToRead } from './officePackage.ts';
 
@@ -20,6 +23,8 @@ const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 /** Matches the outermost element of a part, which shows what the part contains. */
 const PART_KIND = /<w:(numbering|styles|footnotes|endnotes|document)[\s>]/;
 type PartKind = 'numbering' | 'styles' | 'footnotes' | 'endnotes' | 'document';
+
+const PLACEHOLDERS_AND_CELL_ENDS = new RegExp(`${EMBEDDED_TEXT_PLACEHOLDER}|${PICTURE_PLACEHOLDER}|[|]`, 'g');
 
 export async function extractDocxText({ bytes }: OfficeFileToRead): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
@@ -37,16 +42,11 @@ export async function extractDocxText({ bytes }: OfficeFileToRead): Promise<Docu
       return kind === 'document' ? prepareDocument(parts) : xml;
     },
   };
-  // The converter also accepts an opened archive, but its types don't say so.
-  const { value } = await extractRawText({ file: archive } as unknown as Parameters<
-    typeof extractRawText
-  >[0]);
-  const text = replaceStruckText(value, strikeThroughInMarkdown);
-  if (
-    text.includes(EMBEDDED_TEXT_PLACEHOLDER) &&
-    text.replaceAll(EMBEDDED_TEXT_PLACEHOLDER, '').trim() === ''
-  )
-    return { ok: false, reason: 'embedded-text' };
+  const { value }: { readonly value: WordElement } = await convertDocument(archive);
+  const text = replaceStruckText(toPlainText(value), strikeThroughInMarkdown);
+  // Without the notes and the lines between the cells of tables, the file may be empty.
+  if (text.replace(PLACEHOLDERS_AND_CELL_ENDS, '').trim() === '')
+    return { ok: false, reason: text.includes(EMBEDDED_TEXT_PLACEHOLDER) ? 'embedded-text' : 'no-text' };
   const hasChangesOrComments = [parts.document, parts.footnotes, parts.endnotes].some(
     (part) => hasTrackedChanges(part) || part.includes('<w:comment'),
   );
@@ -66,6 +66,10 @@ function prepareDocument(parts: Readonly<Record<PartKind, string>>): string {
     replaceSymbolFontText(markHiddenAndStruckText(part, parts.styles));
   const simplifyPart = (part: string) => simplifyMarkup(insertFieldTexts(applyFontsAndEffects(part)));
   const notes = { footnotes: simplifyPart(parts.footnotes), endnotes: simplifyPart(parts.endnotes) };
-  const numberedDocument = insertNumbers({ ...parts, document: applyFontsAndEffects(parts.document) });
+  const numberedDocument = insertNumbers({
+    ...parts,
+    // The notes on pictures are inserted first, so that hidden pictures get none.
+    document: applyFontsAndEffects(insertPicturePlaceholders(parts.document)),
+  });
   return simplifyMarkup(insertNotes(insertFieldTexts(numberedDocument), notes));
 }
