@@ -75,8 +75,8 @@ test('documents are read, created from Markdown and converted to PDF', async (t)
     fileInResult(await runCapability('函.md', letter, 'generate', { output_format: format }));
   const words = '催款函 请尽快：付清3~5万元，或10~20万元。 1. 本金 [1]: 《民法典》 期次 金额 一期 100';
   const word = await write('docx');
-  assert.equal(await textOf('docx', word), words);
   const rows = words.replace('期次 金额 一期 100', '期次 | 金额 一期 | 100');
+  assert.equal(await textOf('docx', word), rows);
   assert.equal(await textOf('xlsx', await write('xlsx')), `## Sheet: 内容 ${rows}`);
   assert.equal(await textOf('pdf', fileInResult(await runCapability('函.docx', word, 'convert'))), words);
   assert.match(await textOf('pdf', await write('pdf')), /请尽快：付清3~5万元，或10~20万元。/);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { docx } from '../../common/testDocuments.ts';
+import { docx, xlsx } from '../../common/testDocuments.ts';
 import { MATERIAL_SESSION, openTestMaterials } from '../documentWorker/testMaterials.ts';
 import { normalizeDesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
 import { createTestExtraction } from '../resourceContext/fileText/testExtraction.ts';
@@ -34,7 +34,7 @@ function openMasking(
     asked
       .filter(({ method }) => method === 'desensitize')
       .map(({ params }) => params.extra_terms as readonly string[]);
-  return { mask, sought, state };
+  return { mask, sought, state, asked };
 }
 
 test('the worker gets the words to mask as the user typed them, followed by their spellings in the file', async (t) => {
@@ -67,13 +67,29 @@ test('for a file that the host can’t search completely, the worker gets the us
   );
 });
 
+test('the masked copy of a spreadsheet lacks its hidden parts, and the model hears of that', async (t) => {
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const sheets = [
+    { name: '清单', rows: [['张三', 5]] },
+    { name: '内部意见', rows: [['李 四', 7]], hidden: true },
+  ];
+  const { mask, asked } = openMasking(t, { '债权.xlsx': xlsx(sheets), '函.txt': '李 四' }, ['李四']);
+  const { desensitized } = JSON.parse((await mask()).body) as { desensitized: object[] };
+  assert.deepEqual(
+    desensitized.map((copy) => JSON.stringify(copy).includes('隐藏的工作表、行和列没有放进新文件')),
+    [true, false],
+  );
+  for (const { params } of asked)
+    assert.doesNotMatch(Buffer.from(`${params.content_b64}`, 'base64').toString('latin1'), /sheet2/);
+});
+
 test('a file isn’t handed to the worker if the user signs out while the host reads it', async (t) => {
   const { mask, sought, state } = openMasking(t, { '函.docx': docx(['张三']) }, ['张三']);
   const extractDocumentText = async () => {
     state.ownerScope = null;
     return { ok: false, reason: 'corrupt' } as const;
   };
-  t.after(registerDocumentExtraction({ extractDocumentText }));
+  t.after(registerDocumentExtraction({ extractDocumentText, removeHiddenParts: async () => null }));
   assert.equal((await mask()).status, 503);
   assert.deepEqual(sought(), []);
 });

@@ -11,6 +11,7 @@ import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import {
+  leaveOutHiddenParts,
   readWorkspaceFileBytes,
   registerWorkerFile,
   setWorkerScope,
@@ -107,12 +108,17 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     }
     const desensitized: object[] = [];
     for (const file of files) {
-      const spellings = await spellingsFor(file, options.extraTerms);
-      refusal = refusalNow();
-      if (refusal) return refusal;
       try {
+        const { file: visibleFile, notes } = await leaveOutHiddenParts(file);
+        const spellings = await spellingsFor(visibleFile, options.extraTerms);
+        refusal = refusalNow();
+        if (refusal) return refusal;
         const stem = files.length === 1 ? options.settings?.outputStem : null;
-        const { name, bytes, report } = await maskFile(worker, file, options, { stem, spellings });
+        const { name, bytes, report } = await maskFile(worker, visibleFile, options, {
+          stem,
+          spellings,
+          notes,
+        });
         refusal = refusalNow();
         if (refusal) return refusal;
         const saved = await saveAndReportDocument(deps, { scope, sessionId, name, bytes });
@@ -179,7 +185,16 @@ async function maskFile(
   worker: DocumentWorkerCall,
   file: WorkerFile,
   options: MaskingOptions,
-  { stem, spellings }: { readonly stem: string | null | undefined; readonly spellings: readonly string[] },
+  {
+    stem,
+    spellings,
+    notes,
+  }: {
+    readonly stem: string | null | undefined;
+    readonly spellings: readonly string[];
+    /** Notes for the model, in addition to the worker's own. */
+    readonly notes: readonly string[];
+  },
 ): Promise<MaskedCopy> {
   await registerWorkerFile(worker, file);
   const result = await worker('desensitize', workerRequest(file, options, spellings));
@@ -189,7 +204,7 @@ async function maskFile(
   const { extraTerms, settings } = options;
   const maskedNote = (note: string) => maskNote(note, extraTerms, settings);
   const lists = {
-    notes: desensitizeStringList(result.condition_notes, maskedNote),
+    notes: [...notes, ...desensitizeStringList(result.condition_notes, maskedNote)],
     unresolvedConditions: [
       ...options.unmaskedNotes,
       ...(spellings.length > MAX_EXTRA_TERMS ? [SPELLINGS_LEFT_OUT_NOTE] : []),

@@ -40,10 +40,14 @@ export interface CreatedFile {
   readonly sha256: string;
 }
 
-export function formatConvertInjection(file: CreatedFile): string {
+/** `notes` are for the user: the model passes them on. */
+export function formatConvertInjection(file: CreatedFile, notes: readonly string[] = []): string {
   return frameInjection('doc-convert', INJECTION_NOTICE, {
     attributes: attributesOf(file),
-    body: 'Office 转 PDF 已在本机完成，产物已写入用户的本地工作空间（output_file 区）；可在后续回复中按文件名提及该产物。',
+    body: [
+      'Office 转 PDF 已在本机完成，产物已写入用户的本地工作空间（output_file 区）；可在后续回复中按文件名提及该产物。',
+      ...notes,
+    ].join('\n'),
   });
 }
 
@@ -54,7 +58,10 @@ const GAPS_LINE =
   '文档里有“[已脱敏:…]”字样：这些个人信息没有提供给你，文档还不完整。请明确告诉用户，交付前要把这些位置填写完整。';
 
 /** `hasGaps` is true if the document contains placeholders for personal data, which the model can't see. */
-export function formatGenerateInjection(file: CreatedFile, { hasGaps = false } = {}): string {
+export function formatGenerateInjection(
+  file: CreatedFile,
+  { hasGaps = false, notes = [] }: { readonly hasGaps?: boolean; readonly notes?: readonly string[] } = {},
+): string {
   return frameInjection('doc-generate', INJECTION_NOTICE, {
     attributes: attributesOf(file),
     body: [
@@ -62,6 +69,7 @@ export function formatGenerateInjection(file: CreatedFile, { hasGaps = false } =
       `产物文件 ${formatNameForList(file.displayName)} 已写入本会话工作区产出文件区（工作区可查看/下载）。`,
       GENERATE_DELIVERY_LINE,
       ...(hasGaps ? [GAPS_LINE] : []),
+      ...notes,
     ].join('\n'),
   });
 }

@@ -3,9 +3,11 @@ import { hash } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { docx } from '../../common/testDocuments.ts';
+import { docx, xlsx } from '../../common/testDocuments.ts';
 import { MATERIAL_SESSION, openTestMaterials } from '../documentWorker/testMaterials.ts';
 import { DocumentWorkerError } from '../documentWorker/workerProcess.ts';
+import { createTestExtraction } from '../resourceContext/fileText/testExtraction.ts';
+import { registerDocumentExtraction } from '../resourceContext/index.ts';
 import { MARKER_TOKENS, tokenOf } from '../tools/markerTokenStore.ts';
 import { createDocumentToolService } from './service.ts';
 
@@ -124,6 +126,25 @@ test('a Word file is converted to a PDF with the same name, and the same PDF isn
   assert.ok(existsSync(path.join(root, '合同.pdf')));
   state.result = createPdfResult(Buffer.from('%PDF-1.7 other'));
   assert.match((await call(convertAgain)).text, /name="合同 2 .pdf"/);
+});
+
+test('a PDF of a spreadsheet lacks its hidden parts, and the model hears of them and of tracked changes', async (t) => {
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const insertion = { xml: '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>免责</w:t></w:r></w:ins></w:p>' };
+  const price = { name: '报价', rows: [['单价', 9]] };
+  const { call, asked } = openTool(t, {
+    '报价.xlsx': xlsx([price, { name: '底线', rows: [['最低', 7]], hidden: true }]),
+    '合同.docx': docx(['甲方', insertion]),
+    '定稿.docx': docx(['甲方']),
+  });
+  const convert = async (resourceId: string) => (await call({ action: 'convert_to_pdf', resourceId })).text;
+  assert.match(await convert('r1'), /隐藏的工作表、行和列没有放进新文件/);
+  const sentFile = asked.find(({ method }) => method === 'register_workspace_file')!.params;
+  const bytes = Buffer.from(`${sentFile.content_b64}`, 'base64');
+  assert.equal(asked.at(-1)!.params.content_hash, hash('sha256', bytes));
+  assert.doesNotMatch(bytes.toString('latin1'), /sheet2/);
+  assert.match(await convert('r2'), /对方的修改看起来像已经同意。请提醒用户/);
+  assert.doesNotMatch(await convert('r3'), /隐藏|修订/);
 });
 
 test('a new document gets the next free name, even if existing files aren’t in the index yet', async (t) => {

@@ -18,9 +18,11 @@ import { resolveTurnResource } from '../documentWorker/turnResource.ts';
 import {
   fileIdForReadingOn,
   invokeWorker,
+  leaveOutHiddenParts,
   limitToSignedInUser,
   readWorkspaceFileBytes,
   registerWorkerFile,
+  type SourceForOthers,
   setWorkerScope,
   toolErrorForWorkerCode,
   type WorkerFile,
@@ -29,8 +31,10 @@ import {
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
 import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
+import { TRACKED_CHANGES_NOTICE } from '../resourceContext/fileText/extractedText.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
+  getDocumentExtraction,
   hasPlaceholder,
   withNameForModel,
 } from '../resourceContext/index.ts';
@@ -149,7 +153,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
   async function processFile(
     request: DocumentRequest,
     scope: CallScope,
-    file: WorkerFile,
+    sourceFile: WorkerFile,
     isAbandonedByAll: () => boolean,
   ): Promise<DocumentResult | ToolEndpointOutcome> {
     const { requestId } = request.call;
@@ -158,6 +162,8 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
     if (!manager || !unguardedWorker) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
     const worker = limitToSignedInUser(unguardedWorker, () => ownerScopeOf(deps) !== scope.ownerScope);
     try {
+      const { file, notes } =
+        request.action === 'read' ? { file: sourceFile, notes: [] } : await prepareForOthers(sourceFile);
       await setWorkerScope(worker, scope);
       await registerWorkerFile(worker, file);
       if (isAbandonedByAll()) {
@@ -175,7 +181,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       if (ownerScopeOf(deps) !== scope.ownerScope) return refuse('UNAVAILABLE');
       return request.action === 'read'
         ? buildReadResult(file, outcome.result)
-        : await writeFile(request, scope, file, outcome.result, isAbandonedByAll);
+        : await writeFile(request, scope, { file, notes }, outcome.result, isAbandonedByAll);
     } catch (error) {
       const goneCode = workerGoneCode(error);
       logger.warn(
@@ -190,7 +196,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
   async function writeFile(
     { call, action, format, fileName, resourceId }: DocumentRequest,
     scope: CallScope,
-    source: WorkerFile,
+    { file: source, notes }: SourceForOthers,
     result: Readonly<Record<string, unknown>>,
     isAbandonedByAll: () => boolean,
   ): Promise<DocumentResult | ToolEndpointOutcome> {
@@ -215,8 +221,8 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
     return {
       displayName,
       injection: isGenerate
-        ? formatGenerateInjection(createdFile, { hasGaps: hasPlaceholder(Buffer.from(source.bytes)) })
-        : formatConvertInjection(createdFile),
+        ? formatGenerateInjection(createdFile, { hasGaps: hasPlaceholder(Buffer.from(source.bytes)), notes })
+        : formatConvertInjection(createdFile, notes),
       logLine: `${isGenerate ? 'generate' : 'convert'} ok: bytes=${size} reused=${reused ? 'yes' : 'no'}`,
     };
   }
@@ -267,6 +273,23 @@ async function loadFile(
   );
   const isTooLarge = READ_IMAGE_FORMATS.includes(file.format) && file.sizeBytes > READ_IMAGE_MAX_BYTES;
   return action === 'read' && isTooLarge ? refuse('TOO_LARGE') : file;
+}
+
+const TRACKED_CHANGES_NOTE =
+  '原文件有修订或批注：新文件里是接受全部修订后的文字，对方的修改看起来像已经同意。请提醒用户，对外使用前先核对这些修订。';
+
+/** Prepares a file from which the worker makes a new one, which the user may send to other people. */
+async function prepareForOthers(source: WorkerFile): Promise<SourceForOthers> {
+  const { bytes, extension } = source;
+  if (extension.toLowerCase() !== 'docx') return leaveOutHiddenParts(source);
+  const read = await getDocumentExtraction().extractDocumentText({
+    bytes,
+    extension,
+    byteBudget: 0,
+    maxPages: 1,
+  });
+  const hasTrackedChanges = read.ok && read.preface?.includes(TRACKED_CHANGES_NOTICE);
+  return { file: source, notes: hasTrackedChanges ? [TRACKED_CHANGES_NOTE] : [] };
 }
 
 /** The worker only accepts files, so this wraps the model's text as a Markdown file. Nothing is written to the disk. */

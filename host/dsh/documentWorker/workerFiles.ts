@@ -3,7 +3,11 @@ import { hash } from 'node:crypto';
 import { isRecord, ownValue, textOrEmpty } from '#shared/text.ts';
 import { hasReadableText } from '#shared/workspaceResourceRef.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
-import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import {
+  getDocumentExtraction,
+  type WorkspaceFileEntry,
+  type WorkspaceResourceStoreAdapter,
+} from '../resourceContext/index.ts';
 import { documentFormatForExtension, isWorkerExtension } from './fileFormats.ts';
 import { createUnavailableError, type DocumentWorkerCall } from './workerProcess.ts';
 
@@ -29,7 +33,33 @@ export interface WorkerFile
  */
 export function workerFileOf(entry: WorkspaceFileEntry, bytes: Uint8Array): WorkerFile {
   const format = documentFormatForExtension(entry.extension);
-  return { ...entry, format, contentHash: hash('sha256', bytes), sizeBytes: bytes.length, bytes };
+  return withContent({ ...entry, format }, bytes);
+}
+
+const withContent = <File extends object>(file: File, bytes: Uint8Array) => ({
+  ...file,
+  contentHash: hash('sha256', bytes),
+  sizeBytes: bytes.length,
+  bytes,
+});
+
+const HIDDEN_PARTS_NOTE = '原表格里隐藏的工作表、行和列没有放进新文件。请告诉用户。';
+
+/** A file from which the worker makes a new one, and what the model has to tell the user about the new file. */
+export interface SourceForOthers {
+  readonly file: WorkerFile;
+  readonly notes: readonly string[];
+}
+
+/**
+ * Removes the hidden sheets, columns and rows of a spreadsheet. Needed before the worker makes a new file from it,
+ * because the user may send the new file to other people. Throws if the spreadsheet can't be read.
+ */
+export async function leaveOutHiddenParts(file: WorkerFile): Promise<SourceForOthers> {
+  // Some programs give files of the new Excel format the old extension.
+  const isSpreadsheet = /^xlsx?$/i.test(file.extension);
+  const bytes = isSpreadsheet ? await getDocumentExtraction().removeHiddenParts(file.bytes) : null;
+  return bytes ? { file: withContent(file, bytes), notes: [HIDDEN_PARTS_NOTE] } : { file, notes: [] };
 }
 
 /**

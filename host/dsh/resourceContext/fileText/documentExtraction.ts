@@ -75,10 +75,16 @@ export interface PdfOcrCache {
 export interface DocumentExtraction {
   /** Never throws. If reading fails, the result contains the reason. */
   extractDocumentText(input: DocumentTextExtractionInput): Promise<DocumentTextExtraction>;
+  /**
+   * Returns a copy of an Excel file without its hidden sheets, columns and rows. Returns null if nothing is hidden, or if
+   * the file has another format. Throws if the file can't be read.
+   */
+  removeHiddenParts(bytes: Uint8Array): Promise<Uint8Array | null>;
 }
 
 const NO_EXTRACTION: DocumentExtraction = {
   extractDocumentText: async () => ({ ok: false, reason: 'unsupported-type' }),
+  removeHiddenParts: async () => null,
 };
 
 const extractionSlot = createSlot<DocumentExtraction>('last');

@@ -32,6 +32,12 @@ export function createDocumentExtraction(deps: DocumentReadersDeps): DocumentExt
       if (typeof taskOrFailure !== 'function') return taskOrFailure;
       return (await withReader(taskOrFailure).catch(toFailure)) ?? CORRUPT;
     },
+    async removeHiddenParts(bytes) {
+      if (!hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER)) return null;
+      const answer = await withReader((runTask) => runTask('hiddenParts', bytes));
+      if (answer === null) throw new Error('The hidden parts of the file can’t be removed.');
+      return answer.visibleFile;
+    },
   };
 }
 

@@ -6,6 +6,7 @@ import { limitMemory } from './readerProcess/memoryLimit.ts';
 import { createPdfEngine } from './readerProcess/pdfEngine.ts';
 import { createPdfReader } from './readerProcess/pdfPages.ts';
 import { extractPptxText } from './readerProcess/pptxText.ts';
+import { removeHiddenParts } from './readerProcess/visibleSpreadsheet.ts';
 import { extractXlsxText } from './readerProcess/xlsxText.ts';
 
 export type ReaderTasks = typeof TASKS;
@@ -21,6 +22,7 @@ const TASKS = {
   pdf: readPdfPages,
   pdfFields: readPdfFields,
   pdfPage: drawPdfPage,
+  hiddenParts: async (bytes: Uint8Array) => ({ visibleFile: await removeHiddenParts(bytes) }),
 };
 
 process.on('message', async ({ task, given }: { task: keyof ReaderTasks; given: never }) => {
