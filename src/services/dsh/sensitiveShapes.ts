@@ -44,6 +44,14 @@ function isPurchase(figures: string): boolean {
   return price > 9 && pieces * price === cost;
 }
 
+/** Matches what follows an amount of eleven digits. In doubt, the digits are a phone number. */
+const END_OF_AMOUNT = [
+  // Decimals. Not a date, another phone number or the next item of a list: 13800138000.2、李四.
+  '\\.\\d{1,4}(?![\\d./年月日-]|、\\D)',
+  // A unit. Not the beginning of a name or of another word: 元芳, 元旦, 股东. 元整 and 元及利息 are still units.
+  ' ?(?:[美港]?元|股)(?:(?=[整正人及的和])|(?!\\p{Script=Han}))',
+].join('|');
+
 export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
   // A phone number after a label, which may contain spaces (电  话). Not a purchase of phones: 电话 13 1000 13000.
   {
@@ -53,8 +61,8 @@ export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
   // A phone number without a label: 11 digits, or groups of 3, 4 and 4. Not a number and two years: 138 2019 2020.
   {
     pattern: new RegExp(
-      `(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}|([ -])(?!(?:19|20)\\d\\d\\1(?:19|20))\\d{4}\\1${NOT_A_DATE}\\d{4})(?!\\d)`,
-      'g',
+      `(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}(?!${END_OF_AMOUNT})|([ -])(?!(?:19|20)\\d\\d\\1(?:19|20))\\d{4}\\1${NOT_A_DATE}\\d{4})(?!\\d)`,
+      'gu',
     ),
     isSensitive: (match) => !areRoundFigures(match),
   },

@@ -78,6 +78,17 @@ const CASES: readonly (readonly [text: string, redacted: string])[] = [
   ['1230-5670-9012-3456，1234 5678 9012 3456', '1230-5670-9012-3456，1234 5678 9012 3456'],
   // A purchase of 15 mobile phones is not masked, but a phone number is.
   ['手机 | 15 | 2999 | 44985，手机 1 3 8 0 0 1 3 8 0 0 0', '手机 | 15 | 2999 | 44985，手机 [已脱敏:手机号]'],
+  // Amounts of eleven digits.
+  [
+    '资产总计 15234567890.12，注册资本13500000000元，15000000000股，18000000000美元',
+    '资产总计 15234567890.12，注册资本13500000000元，15000000000股，18000000000美元',
+  ],
+  // Phone numbers that are followed by a date, another number or a word like a unit.
+  ['13800138000.13900139000.2、李四13800138000', '[已脱敏:手机号].[已脱敏:手机号].2、李四[已脱敏:手机号]'],
+  [
+    '13800138000 元某，13800138000元旦后，13800138000股东',
+    '[已脱敏:手机号] 元某，[已脱敏:手机号]元旦后，[已脱敏:手机号]股东',
+  ],
   // Digits inside file IDs and hashes are not masked.
   [`lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`, `lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`],
   [`sha256:${HEX_WITH_PHONE.repeat(2)}`, `sha256:${HEX_WITH_PHONE.repeat(2)}`],
