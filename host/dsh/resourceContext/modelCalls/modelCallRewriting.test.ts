@@ -103,7 +103,8 @@ test('the newest message with files gets their text, and earlier files are named
   const block = contextStore
     .findActiveByMarkerLines(newerMarker)
     ?.modelContext.openForInjection('dsh-resource-proxy');
-  const maskedBlock = block?.replace('a@b.com', '[已脱敏:邮箱]');
+  const maskedBlock = `${block?.replace('a@b.com', '[已脱敏:邮箱]')}
+（以上文件中的号码和邮箱已脱敏。占位符相同，不表示原号码相同：请勿据此认定两处号码一致。）`;
   const invalidMarker = newerMarker.replace('v2 ', 'v2 AAAA');
 
   assert.deepEqual(
