@@ -29,6 +29,12 @@ export type ApprovalWorkspaceContext = Pick<LocalWorkspaceAccess, 'ownerScope' |
 const entryPoints = createSlot<LocalWorkspaceEntryPoints>('last');
 export const registerLocalWorkspaceEntryPoints = entryPoints.register;
 
+const fileTextDeletion = createSlot<() => void>('last');
+/** Registers what deletes the texts of files that are stored outside the workspace. */
+export const registerFileTextDeletion = fileTextDeletion.register;
+/** Call this before a file is deleted for good. Throws if the texts can't be deleted. */
+export const deleteFileTexts = (): void => fileTextDeletion.get()?.();
+
 /** Returns null if the workspace store isn't open. */
 export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
   return entryPoints.get()?.getDshLocalWorkspaceAccess() ?? null;

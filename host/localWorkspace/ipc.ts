@@ -6,6 +6,7 @@ import type { WorkspaceAnswer, WorkspaceInput } from '#shared/workspaceRequests.
 import { findCallerRefusal, livePageOf } from '../common/callerCheck.ts';
 import type { MainWindowSource } from '../common/platform.ts';
 import {
+  deleteFileTexts,
   type LocalWorkspaceAccess,
   type LocalWorkspaceEntryPoints,
   registerLocalWorkspaceEntryPoints,
@@ -80,6 +81,14 @@ const READING_METHODS: readonly string[] = [
   'readFileBytesById',
 ] satisfies (keyof typeof STORE_OPERATIONS)[];
 
+/** These methods delete files or versions that can't be restored. */
+const FINAL_DELETIONS: readonly string[] = [
+  'deleteDocumentBackup',
+  'cleanupDocumentBackups',
+  'removeSessionAttachment',
+  'cleanupSessionAttachments',
+] satisfies (keyof typeof STORE_OPERATIONS)[];
+
 type OwnedInput<Method extends WorkspaceMethod> = OwnerRequest & WorkspaceInput<Method>;
 /** If an operation returns nothing, the page gets null. */
 type AnswerFor<Result> = undefined extends Result ? null : Result;
@@ -111,7 +120,10 @@ function createStoreChannels({
       const runOperation = requireStore()[operation] as (request: object) => unknown;
       const createRequest = () => ({ ...request, ownerScope: requireOwnerScope() });
       if (READING_METHODS.includes(method)) await assertFolderAvailable(createRequest() as WorkspaceRequest);
-      return runOperation(createRequest());
+      const ownedRequest = createRequest();
+      // The texts are deleted first: if that fails, the file stays, and the user can try again.
+      if (FINAL_DELETIONS.includes(method)) deleteFileTexts();
+      return runOperation(ownedRequest);
     },
   ]);
   return Object.fromEntries(channels) as Required<Pick<Channels, keyof typeof STORE_OPERATIONS>>;

@@ -4,6 +4,7 @@ import { DSH_BRIDGE_EVENT_CHANNEL } from '#shared/protocol/bridgeTables.ts';
 import { realClock } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
 import { registerSharedTurnNews } from '../../common/turnNews.ts';
+import { registerFileTextDeletion } from '../../localWorkspace/access.ts';
 import { consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import { createCloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
 import { createAccessModeFileStore, createDshAccessModeAuthority } from '../permissionBroker/index.ts';
@@ -20,7 +21,7 @@ import { aiReadOf, type Bridge, type ReplaceableParts } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import { handleSubscriptionEnd } from './following/subscriptions.ts';
 import { waitUntilTurnsKnown } from './following/turnNews.ts';
-import { createPromptFiles } from './prompts/promptFiles.ts';
+import { createPromptFiles, deleteRecognizedTexts } from './prompts/promptFiles.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
 import { createBridgeDocumentWorker } from './services/document.ts';
 import { createUserDecisions } from './services/userDecisions.ts';
@@ -71,6 +72,7 @@ export function createBridge(deps: DshIpcBridgeDeps): Bridge {
   registerSharedWorkspaceAiReadSource({
     aiReadFor: (sessionId) => (sessionId === null ? bridge.accessMode.aiRead() : aiReadOf(bridge, sessionId)),
   });
+  registerFileTextDeletion(() => deleteRecognizedTexts(bridge));
   const refusedFilesPath = getPathOrNull(deps.getRefusedFilesFilePath);
   if (refusedFilesPath) loadAndPersistRefusedFiles(refusedFilesPath);
   registerSharedTurnNews({ waitUntilArrived: (sessionIds) => waitUntilTurnsKnown(bridge, sessionIds) });

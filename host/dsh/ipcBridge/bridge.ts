@@ -6,7 +6,8 @@ import { type ApprovalWorkspaceContext, getLocalWorkspaceAccess } from '../../lo
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { CloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
 import type { DshAccessModeAuthority } from '../permissionBroker/index.ts';
-import type { PromptOcrContext, ResourceContextStore } from '../resourceContext/index.ts';
+import type { SavingOcrContext } from '../resourceContext/fileText/promptOcrContext.ts';
+import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { SubscriptionRegistry } from '../subscriptionRegistry.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 import type { DshTurnContextRegistry, DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
@@ -63,8 +64,8 @@ export interface Bridge extends ReplaceableParts {
   readonly cloudFiles: CloudFiles;
   readonly engineWatch: EngineWatch;
   readonly hangWatch: HangWatch;
-  /** Null until `loadPromptOcrContext` is called for the first time. */
-  ocrContext: PromptOcrContext | null;
+  /** Use `loadPromptOcrContext`, which creates it if it is null. */
+  ocrContext: SavingOcrContext | null;
 }
 
 /**

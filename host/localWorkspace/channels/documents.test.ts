@@ -8,6 +8,7 @@ import type {
   WorkspaceCreation,
   WrittenFile,
 } from '#shared/workspaceRecords.ts';
+import { registerFileTextDeletion } from '../access.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 /** Signs in a user and creates a workspace from a folder with one file. `write` creates more files. */
@@ -80,6 +81,21 @@ test('a document can be imported, changed, restored from a backup, exported and 
     ['save', '导出文件副本'],
     ['save', '导出文件副本'],
   ]);
+});
+
+test('a file is deleted for good only after its texts elsewhere are deleted', async (t) => {
+  const { ask, files, scope } = await startWithFolder(t);
+  await ask('deleteDocument', { ...scope, fileId: (await files())[0]!.id });
+  const countBackups = async () => (await ask<unknown[]>('listDocumentBackups', scope)).length;
+  const deleteForGood = () => ask('cleanupDocumentBackups', { ...scope, maxAgeMs: 0 });
+  const unregister = registerFileTextDeletion(() => {
+    throw new Error('locked');
+  });
+  await assert.rejects(deleteForGood(), { message: 'locked' });
+  assert.equal(await countBackups(), 1);
+  unregister();
+  await deleteForGood();
+  assert.equal(await countBackups(), 0);
 });
 
 test('if a file name is taken, the user is asked, and the import goes on without the files that he cancels', async (t) => {

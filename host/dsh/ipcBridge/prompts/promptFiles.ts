@@ -1,10 +1,12 @@
 // Reads a prompt's attached files from the local workspace, including the text of scanned pages.
 import type { ResourceRef } from '#shared/protocol/index.ts';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
-import { createPromptOcrContext } from '../../resourceContext/fileText/promptOcrContext.ts';
+import {
+  createPromptOcrContext,
+  type SavingOcrContext,
+} from '../../resourceContext/fileText/promptOcrContext.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
-  type PromptOcrContext,
   type ResolveOptions,
   resolveWorkspaceResourceRefs,
 } from '../../resourceContext/index.ts';
@@ -27,7 +29,7 @@ export function createPromptFiles(bridge: Bridge): PromptFiles {
 }
 
 /** Returns what is needed to read scanned pages. The workspace tools use it too. */
-export function loadPromptOcrContext(bridge: Bridge): PromptOcrContext {
+export function loadPromptOcrContext(bridge: Bridge): SavingOcrContext {
   const { deps, logger, clock } = bridge;
   bridge.ocrContext ??= createPromptOcrContext({
     cacheFilePath: deps.getPdfOcrCacheFilePath?.() || null,
@@ -36,4 +38,13 @@ export function loadPromptOcrContext(bridge: Bridge): PromptOcrContext {
     logger,
   });
   return bridge.ocrContext;
+}
+
+/**
+ * Deletes the saved texts of all scans, because a deleted file or conversation may have one. Scans can be recognised
+ * again. Throws if the texts can't be deleted.
+ */
+export function deleteRecognizedTexts(bridge: Bridge): void {
+  loadPromptOcrContext(bridge).cache?.discard();
+  bridge.ocrContext = null;
 }

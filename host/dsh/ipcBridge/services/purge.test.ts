@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
+import { deleteFileTexts } from '../../../localWorkspace/access.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
@@ -65,6 +66,16 @@ test('a purge stops the running turn, clears the session’s data and deletes it
   assert.deepEqual([existsSync(logOf('2026-01')), existsSync(logOf('2026-02'))], [false, false]);
   assert.ok(calls.includes(`cancel ${SESSION}`));
   assert.deepEqual(await purge(), DONE);
+});
+
+test('deleting a conversation or a file for good also deletes the recognised texts of scans', async (t) => {
+  const cacheFile = path.join(temporaryFolder(t), 'cache.json');
+  const { purge } = openBridge(t, {}, { getPdfOcrCacheFilePath: () => cacheFile });
+  for (const deleteForGood of [purge, deleteFileTexts, purge]) {
+    writeFileSync(cacheFile, '{"entries":[]}');
+    await deleteForGood();
+    assert.ok(!existsSync(cacheFile));
+  }
 });
 
 test('a purge also deletes the logs of the session’s sub-agents', async (t) => {

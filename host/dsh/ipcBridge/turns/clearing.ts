@@ -11,6 +11,7 @@ import {
   TURN_END_HANDLERS,
 } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
+import { deleteRecognizedTexts } from '../prompts/promptFiles.ts';
 import { refuseWaitingFiles } from '../services/artifacts.ts';
 import { loadCloudAgent } from '../services/cloudAgent.ts';
 import { deleteDrafts, setDesensitization } from '../services/documentReading.ts';
@@ -104,6 +105,7 @@ const CLEARING_RULES: readonly ClearingRule[] = [
     deletion: ({ promptWorkspaces }, sessionId) => promptWorkspaces.clearSession(sessionId),
   },
   { name: 'presented-files', deletion: refuseWaitingFiles },
+  { name: 'recognized-texts', deletion: deleteRecognizedTexts },
   { name: 'pleading-drafts', deletion: deleteDrafts },
   { name: 'cloud-files', deletion: ({ cloudFiles }, sessionId) => cloudFiles.clear(sessionId) },
   {

@@ -34,6 +34,17 @@ test('the 100 most recently used texts are still cached after a restart', (t) =>
   assert.equal(JSON.parse(readFileSync(filePath, 'utf8')).entries.length, 100);
 });
 
+test('discarding the cache deletes its texts, and it saves no text that is recognised later', (t) => {
+  const filePath = path.join(temporaryFolder(t), 'cache.json');
+  const cache = createPdfOcrCache({ ...documentFiles, filePath });
+  cache.put('will', { ...createOutcome('遗嘱'), preface: '缺页' });
+  assert.equal(createPdfOcrCache({ ...documentFiles, filePath }).get('will')?.preface, '缺页');
+  cache.discard();
+  cache.put('will', createOutcome('遗嘱'));
+  assert.equal(cache.get('will'), null);
+  assert.ok(!existsSync(filePath));
+});
+
 test('a text that an earlier version has cached is found by its old key and by its content hash', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
   const content = 'c'.repeat(64);

@@ -2,6 +2,7 @@
 // kept in one JSON file.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import { isFilled, isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import { removeFile } from '../../../common/removal.ts';
 import type { DocumentFiles } from '../../../common/smallDocument.ts';
 import type { ExtractedText, PdfOcrCache } from './documentExtraction.ts';
 
@@ -21,10 +22,20 @@ export interface PdfOcrCacheDeps extends DocumentFiles {
   readonly nowMs?: () => number;
 }
 
+export interface SavedPdfOcrCache extends PdfOcrCache {
+  /**
+   * Deletes all saved texts for good, because one of them may be the text of a file that the user has deleted. From then
+   * on, this cache saves nothing: that file may still be being recognised. Create a new cache for other files. Throws if
+   * the JSON file can't be deleted.
+   */
+  discard(): void;
+}
+
 /** `get` and `put` never throw. If the JSON file can't be written, the texts are kept only in memory. */
-export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrCacheDeps): PdfOcrCache {
+export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrCacheDeps): SavedPdfOcrCache {
   /** The most recently used entry is the last. Null until the JSON file has been read. */
   let entries: PdfOcrCacheEntry[] | null = null;
+  let isDiscarded = false;
 
   function loadEntries(): PdfOcrCacheEntry[] {
     entries ??= readEntries();
@@ -42,6 +53,7 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrC
   }
 
   function storeAsLatest(entry: PdfOcrCacheEntry): void {
+    if (isDiscarded) return;
     entries = [...loadEntries().filter(({ key }) => key !== entry.key), entry].slice(-MAX_ENTRIES);
     try {
       fs.writeFileSync(filePath, `${JSON.stringify({ version: 1, entries })}\n`);
@@ -57,12 +69,18 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...fs }: PdfOcrC
       );
       if (!entry) return null;
       storeAsLatest({ ...entry, usedAt: nowMs() });
-      const { text, stoppedEarly, pagesProcessed, pageCount } = entry;
-      return { text, stoppedEarly, pagesProcessed, pageCount };
+      const { text, preface, stoppedEarly, pagesProcessed, pageCount } = entry;
+      return { text, ...(preface && { preface }), stoppedEarly, pagesProcessed, pageCount };
     },
-    put(key, { text, stoppedEarly, pagesProcessed, pageCount }) {
-      const entry = { key, text, stoppedEarly, pagesProcessed, pageCount, usedAt: nowMs() };
+    put(key, { text, preface, stoppedEarly, pagesProcessed, pageCount }) {
+      const counts = { stoppedEarly, pagesProcessed, pageCount, usedAt: nowMs() };
+      const entry = { key, text, ...(preface && { preface }), ...counts };
       if (isEntry(entry)) storeAsLatest(entry);
+    },
+    discard() {
+      isDiscarded = true;
+      entries = [];
+      removeFile(filePath);
     },
   };
 }
@@ -72,6 +90,7 @@ function isEntry(value: unknown): value is PdfOcrCacheEntry {
     isRecord(value) &&
     isFilled(value.key) &&
     isFilled(value.text) &&
+    (value.preface === undefined || isFilled(value.preface)) &&
     value.text.length <= ENTRY_TEXT_MAX_CHARS &&
     typeof value.stoppedEarly === 'boolean' &&
     [value.pagesProcessed, value.pageCount, value.usedAt].every((count) => isWholeNumber(count, 0))

@@ -2,12 +2,14 @@
 // cache, and the cloud for files that are hard to read.
 import { createHash } from 'node:crypto';
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
+import { createAwakeClock } from '../../../common/awakeClock.ts';
+import { realClock } from '../../../common/clock.ts';
 import { documentFiles } from '../../../common/smallDocument.ts';
 import { currentOwnerScope } from '../../../localWorkspace/access.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type CloudOcrFallbackDeps, createCloudOcrFallback } from './cloudOcr.ts';
 import type { ImageOcrReader, PromptOcrContext } from './documentExtraction.ts';
-import { createPdfOcrCache } from './pdfOcrCache.ts';
+import { createPdfOcrCache, type SavedPdfOcrCache } from './pdfOcrCache.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 export interface PromptOcrDeps {
@@ -19,12 +21,16 @@ export interface PromptOcrDeps {
   readonly logger: Pick<BoundedLogger, 'info'>;
 }
 
+export interface SavingOcrContext extends PromptOcrContext {
+  readonly cache: SavedPdfOcrCache | null;
+}
+
 export function createPromptOcrContext({
   cacheFilePath,
   cloud,
   readImage,
   logger,
-}: PromptOcrDeps): PromptOcrContext {
+}: PromptOcrDeps): SavingOcrContext {
   logger.info(
     `prompt ocr context assembled: identitySource=localWorkspace ownerScopeNow=${currentOwnerScope()} cacheFile=${cacheFilePath ? 'set' : 'null'}`,
   );
@@ -50,6 +56,7 @@ export function createPromptOcrContext({
     maxOcrPages: DSH_BRIDGE_LIMITS.maxWorkspaceResourceOcrPages,
     timeoutMs: DSH_BRIDGE_LIMITS.maxWorkspaceResourceOcrTimeoutMs,
     budgetMsPerTurn: DSH_BRIDGE_LIMITS.maxWorkspaceResourceOcrBudgetMsPerTurn,
+    clock: createAwakeClock(realClock),
     cache: cacheFilePath ? createPdfOcrCache({ ...documentFiles, filePath: cacheFilePath }) : null,
     ...(cloud?.baseUrl && { cloudOcrFallback: createCloudOcrFallback(cloud) }),
   };
