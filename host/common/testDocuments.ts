@@ -120,9 +120,9 @@ export function pptx(slides: readonly PptxSlide[], parts: Parts = {}): Buffer {
 /**
  * Creates a PDF with one page for each text. An empty text creates an empty page, like a scan without its picture.
  * `fields` are form fields, written as PDF entries such as `/FT/Tx/T(Name)/V(Value)`. The form fields appear on every
- * page.
+ * page, and also a grey picture if it has a height. The page's height is 842.
  */
-export function pdf(pages: readonly string[], fields: readonly string[] = []): Buffer {
+export function pdf(pages: readonly string[], fields: readonly string[] = [], pictureHeight = 0): Buffer {
   const firstPage = 5;
   const firstField = firstPage + 2 * pages.length;
   const fieldList = `[${fields.map((_, index) => `${firstField + index} 0 R`).join(' ')}]`;
@@ -135,7 +135,7 @@ export function pdf(pages: readonly string[], fields: readonly string[] = []): B
       '/FontDescriptor/FontName/STSong-Light/Flags 6/FontBBox[-25 -254 1000 880]/ItalicAngle 0/Ascent 880' +
       '/Descent -120/CapHeight 880/StemV 93>>/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>>>',
     ...pages.flatMap((text, index) => {
-      const content = pdfPageContent(text);
+      const content = pdfPictureContent(pictureHeight) + pdfPageContent(text);
       return [
         '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<</Font<</F1 3 0 R>>>>' +
           `/Annots${fieldList}/Contents ${firstPage + 2 * index + 1} 0 R>>`,
@@ -359,6 +359,9 @@ function themeXml(): string {
     `<a:fmtScheme name="Plain">${styles.join('')}</a:fmtScheme></a:themeElements></a:theme>`
   );
 }
+
+const pdfPictureContent = (height: number): string =>
+  height > 0 ? `q 595 0 0 ${height} 0 0 cm BI/W 1/H 1/BPC 8/CS/G/F/AHx ID 80> EI Q\n` : '';
 
 function pdfPageContent(text: string): string {
   const lines = text.split('\n').map((line) => `<${utf16Codes(line)}> Tj T*`);

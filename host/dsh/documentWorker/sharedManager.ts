@@ -1,5 +1,7 @@
 // All tools share one manager of the document worker. `createDocumentWorkerSource` is for code that may create the
 // manager. `getSharedDocumentWorkerManager` only returns an existing one.
+import { createAwakeClock } from '../../common/awakeClock.ts';
+import { realClock } from '../../common/clock.ts';
 import { createSlot } from '../../common/sharedSlot.ts';
 import { type DocumentWorkerLaunch, defaultWorkerLaunch } from './launch.ts';
 import { createDocumentWorkerManager, type DocumentWorkerManager } from './manager.ts';
@@ -35,7 +37,9 @@ export function createDocumentWorkerSource(locations: WorkerLocations): Document
     if (sharedSlot.get() === null && !isEnding) {
       try {
         const launch = workerLaunch?.() ?? defaultWorkerLaunch(checkoutRoot, { rootDir: workerRootDir?.() });
-        sharedSlot.register(createDocumentWorkerManager(launch, { startupTimeoutMs: STARTUP_TIMEOUT_MS }));
+        const clock = createAwakeClock(realClock);
+        const options = { startupTimeoutMs: STARTUP_TIMEOUT_MS, clock };
+        sharedSlot.register(createDocumentWorkerManager(launch, options));
       } catch {
         return null;
       }

@@ -1,5 +1,6 @@
 // The types of the services that read the text of documents, scanned pages and images. The host registers the service
 // for documents here. Until then, every document counts as an unsupported type.
+import type { Clock } from '../../../common/clock.ts';
 import { createSlot } from '../../../common/sharedSlot.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
@@ -56,6 +57,8 @@ export interface PdfOcrFallbackOptions {
   readonly timeoutMs: number;
   readonly cache?: PdfOcrCache | null;
   readonly cacheKey?: string;
+  /** Measures the time for `timeoutMs`. By default, this is a clock that stops while the computer sleeps. */
+  readonly clock?: Clock;
 }
 
 export type PageRecognizer = (page: {
@@ -105,6 +108,8 @@ export interface PromptOcrContext {
   readonly timeoutMs: number;
   readonly budgetMsPerTurn: number;
   readonly cache: PdfOcrCache | null;
+  /** Measures both time limits. It should stop while the computer sleeps. */
+  readonly clock?: Clock;
   /**
    * Returns who is signed in. If another user signs in while a file is being read, the file isn't sent to the cloud.
    */

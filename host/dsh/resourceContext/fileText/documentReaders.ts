@@ -3,6 +3,8 @@
 // document, the process waits for the next one, because starting a process takes longer than reading most documents.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
+import { createAwakeClock } from '../../../common/awakeClock.ts';
+import { realClock } from '../../../common/clock.ts';
 import type { ReaderTasks } from './readerProcess.ts';
 
 const TIME_LIMIT_MS = 60_000;
@@ -64,6 +66,7 @@ function startReader({
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
+  const clock = createAwakeClock(realClock);
   const endController = new AbortController();
   let isBusy = false;
   let idleTimer: NodeJS.Timeout | undefined;
@@ -83,11 +86,11 @@ function startReader({
 
   const runTask: RunReaderTask = async (task, input) => {
     isBusy = true;
-    const timer = setTimeout(kill, timeLimitMs);
+    const timer = clock.setTimeout(kill, timeLimitMs);
     const nextMessage = once(child, 'message', { signal: endController.signal }).catch(() => [null]);
     child.send({ task, given: input }, (error) => error && endController.abort());
     const [reply] = await nextMessage;
-    clearTimeout(timer);
+    clock.clearTimeout(timer);
     if (reply === null) return null;
     isBusy = false;
     if (reply.failure !== undefined) throw new Error(reply.failure);

@@ -1,6 +1,7 @@
 // Recognises scanned PDF files. All files of a prompt or tool call share the time for recognition on this computer. If
 // the recognised text is poor, the cloud's text can replace it.
 import { hash } from 'node:crypto';
+import type { Clock } from '../../../common/clock.ts';
 import type { ExtractedText, PageRecognizer, PromptOcrContext } from './documentExtraction.ts';
 import { type CloudOcrTriggerReason, needsCloudOcrFallback } from './pdfTextQuality.ts';
 import { SCANNED_OCR_MARKER, SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts';
@@ -24,7 +25,7 @@ export interface CallOcrState {
   /** Who was signed in when the call began. */
   readonly ownerScope: string | null | undefined;
   readonly isStopped: () => boolean;
-  readonly now: () => number;
+  readonly clock: Clock;
   elapsedMs: number;
 }
 
@@ -54,11 +55,11 @@ export function wrapPageRecognizerWithTurnBudget(
     async recognizePage(page) {
       isExhausted ??= hasNoTimeLeft(ocr);
       if (isExhausted || isNoLongerWanted(ocr)) return { ok: false, kind: 'unavailable' };
-      const startedAt = ocr.now();
+      const startedAt = ocr.clock.now();
       try {
         return await recognize(page);
       } finally {
-        ocr.elapsedMs += ocr.now() - startedAt;
+        ocr.elapsedMs += ocr.clock.now() - startedAt;
       }
     },
   };

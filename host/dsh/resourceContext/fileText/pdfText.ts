@@ -2,6 +2,7 @@
 import type { DocumentTextExtraction, DocumentTextExtractionInput } from './documentExtraction.ts';
 import type { RunReaderTask } from './documentReaders.ts';
 import { appendFields, normalizeExtractedText, toExtractionResult } from './extractedText.ts';
+import { findStampedScans } from './pdfStamps.ts';
 import { runPdfOcrFallback } from './scannedPages.ts';
 
 /** Returns null if the reader process ended before it had read the pages. */
@@ -16,9 +17,13 @@ export async function extractPdfText(
   const fields = await runTask('pdfFields', { pageCount: pagesProcessed, byteBudget }).catch(() => null);
   const stoppedEarly = pagesProcessed < pageCount || (fields?.length ?? 0) < pagesProcessed;
   if (pdfOcrFallback) {
-    const entries = texts.map((text, index) => ({
+    const pageTexts = texts.map(normalizeExtractedText);
+    const hasLargePicture = async (pageNumber: number) =>
+      (await runTask('pdfPictures', pageNumber).catch(() => null)) === true;
+    const stampedScans = await findStampedScans(pageTexts, hasLargePicture);
+    const entries = pageTexts.map((text, index) => ({
       pageNumber: index + 1,
-      text: normalizeExtractedText(text) || null,
+      text: text === '' || stampedScans.has(index + 1) ? null : text,
       fields: fields?.[index],
     }));
     const plan = { entries, pageCount, textLayerStoppedEarly: stoppedEarly };

@@ -14,14 +14,15 @@ export type ReaderTasks = typeof TASKS;
 const [appPath = '', maxBytes] = process.argv.slice(2);
 limitMemory(Number(maxBytes));
 
-const { readPdfPages, readPdfFields, drawPdfPage } = createPdfReader(createPdfEngine(() => appPath));
+const pdfReader = createPdfReader(createPdfEngine(() => appPath));
 const TASKS = {
   docx: extractDocxText,
   xlsx: extractXlsxText,
   pptx: extractPptxText,
-  pdf: readPdfPages,
-  pdfFields: readPdfFields,
-  pdfPage: drawPdfPage,
+  pdf: pdfReader.readPdfPages,
+  pdfFields: pdfReader.readPdfFields,
+  pdfPictures: pdfReader.hasLargePictures,
+  pdfPage: pdfReader.drawPdfPage,
   hiddenParts: async (bytes: Uint8Array) => ({ visibleFile: await removeHiddenParts(bytes) }),
 };
 

@@ -22,6 +22,8 @@ test('a notice says which scanned pages were recognised, and a result isn’t ca
     readonly options?: Partial<PdfOcrFallbackOptions>;
     /** The first line of the text, or the reason if reading fails. */
     readonly notice: string;
+    /** The notice that asks the model to tell the user about unread pages contains this text. */
+    readonly unread?: string;
     readonly stoppedEarly?: boolean;
     readonly pagesProcessed?: number;
     readonly isKept?: boolean;
@@ -31,6 +33,7 @@ test('a notice says which scanned pages were recognised, and a result isn’t ca
       pages: ['', '', ''],
       options: { maxOcrPages: 2 },
       notice: '【扫描件本地识别：以下为前 2 页内容（共 3 页）】',
+      unread: '第 3 页没有读取。回答时请告诉用户缺了这些页，并建议他把文件拆成每份不超过 2 页再附上',
       ...{ stoppedEarly: true, pagesProcessed: 2 },
     },
     {
@@ -38,16 +41,22 @@ test('a notice says which scanned pages were recognised, and a result isn’t ca
       // Recognition becomes unavailable at the second page.
       recognizePage: async (page) => (page.pageNumber === 1 ? recognizeText(page) : unavailable),
       notice: '【扫描件本地识别（OCR）；第 2-3 页没有识别出文字】',
+      unread: '第 2-3 页没有读取。回答时请告诉用户缺了这些页，并建议他稍后再试',
       ...{ stoppedEarly: true, isKept: false },
     },
     {
       pages: ['', '', ''],
       recognizePage: async (page) => {
+        // The computer sleeps for an hour, which doesn't count.
+        if (page.pageNumber === 1) t.mock.timers.tick(3_600_000);
         if (page.pageNumber < 3) return recognizeText(page);
-        t.mock.timers.tick(TIME_LIMIT);
+        void nextTurnOfLoop().then(() => {
+          for (let ms = 0; ms < TIME_LIMIT; ms += 10_000) t.mock.timers.tick(10_000);
+        });
         return new Promise(() => {});
       },
       notice: '【扫描件本地识别：识别超时，以下为已识别的前 2 页内容（共 3 页）】',
+      unread: '第 3 页没有读取',
       ...{ stoppedEarly: true, pagesProcessed: 2, isKept: false },
     },
     {
@@ -62,6 +71,7 @@ test('a notice says which scanned pages were recognised, and a result isn’t ca
       pages: ['一', '', ''],
       options: { maxOcrPages: 1 },
       notice: '【扫描件本地识别（OCR）：第 2 页为扫描页，已本地识别（仅识别前 1 个扫描页）】',
+      unread: '第 3 页没有读取',
       stoppedEarly: true,
     },
     {
@@ -78,7 +88,15 @@ test('a notice says which scanned pages were recognised, and a result isn’t ca
     },
     { pages: [''], recognizePage: async () => unavailable, notice: 'no-text', isKept: false },
   ];
-  for (const { pages, recognizePage = recognizeText, options, notice, isKept = true, ...expected } of cases) {
+  for (const {
+    pages,
+    recognizePage = recognizeText,
+    options,
+    notice,
+    unread,
+    isKept = true,
+    ...expected
+  } of cases) {
     const storedOutcomes = new Map<string, ExtractedText>();
     const cache = {
       get: (key: string) => storedOutcomes.get(key) ?? null,
@@ -98,8 +116,9 @@ test('a notice says which scanned pages were recognised, and a result isn’t ca
       assert.equal(outcome.reason, notice);
       continue;
     }
-    const { text, ...counts } = outcome;
+    const { text, preface, ...counts } = outcome;
     assert.equal(text.split('\n')[0], notice);
+    assert.ok(unread ? preface?.includes(unread) : preface === undefined, preface);
     const pageCount = pages.length;
     assert.deepEqual(counts, {
       ok: true,
@@ -174,6 +193,7 @@ test('if drawing a page ends the reader process, the incomplete result is not ca
   const plan = { entries, pageCount: 3, textLayerStoppedEarly: false };
   assert.deepEqual(await runPdfOcrFallback(drawPage, options, 1000, plan), {
     ok: true,
+    preface: '【扫描件本地识别不完整：第 2-3 页没有读取。回答时请告诉用户缺了这些页，并建议他稍后再试】\n',
     text: '【扫描件本地识别（OCR）；第 2-3 页没有识别出文字】\n第1页',
     ...{ stoppedEarly: true, pagesProcessed: 3, pageCount: 3 },
   });

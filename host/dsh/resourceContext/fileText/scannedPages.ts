@@ -1,6 +1,8 @@
 // Reads the scanned pages of a PDF: draws each page and has its text recognised. The result begins with a notice that
 // tells the model which pages were recognised.
 import { isBlank } from '#shared/text.ts';
+import { createAwakeClock } from '../../../common/awakeClock.ts';
+import { type Clock, realClock, type TimerHandle } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type {
   DocumentTextExtraction,
@@ -14,6 +16,8 @@ import type { PageFields } from './readerProcess/pdfFields.ts';
 /** Every notice that is put before the text of scanned pages begins with this text. */
 export const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
 export const SCANNED_OCR_MARKER = `${SCANNED_OCR_MARKER_ANCHOR}（OCR）】`;
+/** Before these texts, there is another notice if scanned pages weren't read. It begins with this text. */
+export const UNREAD_SCANS_ANCHOR = `${SCANNED_OCR_MARKER_ANCHOR}不完整`;
 
 /** The result of `raceOcrPageWithDeadline` if the time is over. */
 const OCR_PAGE_DEADLINE = 'ocr-page-deadline';
@@ -39,7 +43,14 @@ export type DrawPdfPage = (pageNumber: number) => Promise<Uint8Array | null>;
  */
 export async function runPdfOcrFallback(
   drawPage: DrawPdfPage | null,
-  { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey }: PdfOcrFallbackOptions,
+  {
+    recognizePage,
+    maxOcrPages,
+    timeoutMs,
+    cache,
+    cacheKey,
+    clock = createAwakeClock(realClock),
+  }: PdfOcrFallbackOptions,
   byteBudget: number,
   plan: PdfOcrPlan,
 ): Promise<DocumentTextExtraction> {
@@ -55,21 +66,27 @@ export async function runPdfOcrFallback(
     return toExtractionResult({ text, stoppedEarly: true, pagesProcessed: entries.length, pageCount });
   }
 
-  const pagesToRecognize = scannedPageNumbers.slice(0, toWholeNumber(maxOcrPages, 1));
+  const pageLimit = toWholeNumber(maxOcrPages, 1);
+  const pagesToRecognize = scannedPageNumbers.slice(0, pageLimit);
   const drawWithPrefetch = prefetchDrawings(drawPage, pagesToRecognize);
   const recognition = await recognizeScans(pagesToRecognize, plan, {
     recognizePage: async (pageNumber) => {
       const pngBytes = await drawWithPrefetch(pageNumber);
       return pngBytes ? recognizePage({ pngBytes, pageNumber }) : { ok: false, kind: 'unavailable' };
     },
-    deadline: Date.now() + toWholeNumber(timeoutMs, 1),
+    clock,
+    deadline: clock.now() + toWholeNumber(timeoutMs, 1),
     byteBudget,
   });
   // If another attempt may find more text, the result is marked as incomplete and isn't cached.
-  const canImprove = recognition.isTimedOut || recognition.wasUnavailable;
+  const canImprove = recognition.isTimedOut || recognition.unavailablePages.length > 0;
   const mergedText = mergeTexts(plan, recognition.texts);
   if (mergedText === '') return { ok: false, reason: canImprove ? 'no-text' : 'ocr-failed' };
-  const outcome = buildOutcomeWithNotice(mergedText, scannedPageNumbers, plan, recognition, canImprove);
+  const preface = buildUnreadPagesNotice(scannedPageNumbers, recognition, pageLimit);
+  const outcome = {
+    ...buildOutcomeWithNotice(mergedText, scannedPageNumbers, plan, recognition, canImprove),
+    ...(preface && { preface }),
+  };
   if (cacheKey && !canImprove) cache?.put(cacheKey, outcome);
   return { ok: true, ...outcome };
 }
@@ -99,8 +116,8 @@ interface RecognitionResult {
   readonly texts: ReadonlyMap<number, string>;
   readonly attemptedPages: readonly number[];
   readonly isTimedOut: boolean;
-  /** True if recognition was unavailable for at least one page. */
-  readonly wasUnavailable: boolean;
+  /** The attempted pages for which recognition was unavailable. */
+  readonly unavailablePages: readonly number[];
 }
 
 async function recognizeScans(
@@ -108,27 +125,29 @@ async function recognizeScans(
   plan: PdfOcrPlan,
   {
     recognizePage,
+    clock,
     deadline,
     byteBudget,
   }: {
     readonly recognizePage: (pageNumber: number) => ReturnType<PageRecognizer>;
+    readonly clock: Clock;
     readonly deadline: number;
     readonly byteBudget: number;
   },
 ): Promise<RecognitionResult> {
   const texts = new Map<number, string>();
   const attemptedPages: number[] = [];
+  const unavailablePages: number[] = [];
   let isTimedOut = false;
-  let wasUnavailable = false;
   for (const pageNumber of scannedPageNumbers) {
-    isTimedOut = Date.now() >= deadline;
+    isTimedOut = clock.now() >= deadline;
     if (isTimedOut) break;
     try {
-      const answer = await raceOcrPageWithDeadline(recognizePage(pageNumber), deadline);
+      const answer = await raceOcrPageWithDeadline(recognizePage(pageNumber), deadline, clock);
       isTimedOut = answer === OCR_PAGE_DEADLINE;
       if (answer === OCR_PAGE_DEADLINE) break;
       if (answer.ok && !isBlank(answer.text)) texts.set(pageNumber, answer.text);
-      wasUnavailable ||= !answer.ok && answer.kind === 'unavailable';
+      if (!answer.ok && answer.kind === 'unavailable') unavailablePages.push(pageNumber);
     } catch (error) {
       const message = errorText(error).slice(0, 160) || 'unknown';
       console.warn(`[pdf-ocr] page ${pageNumber} skipped by render/recognize error: ${message}`);
@@ -136,7 +155,7 @@ async function recognizeScans(
     attemptedPages.push(pageNumber);
     if (Buffer.byteLength(mergeTexts(plan, texts)) >= byteBudget) break;
   }
-  return { texts, attemptedPages, isTimedOut, wasUnavailable };
+  return { texts, attemptedPages, isTimedOut, unavailablePages };
 }
 
 function mergeTexts({ entries }: PdfOcrPlan, recognized: ReadonlyMap<number, string>): string {
@@ -188,24 +207,41 @@ function buildOutcomeWithNotice(
 }
 
 /**
+ * Returns a notice for the model if scanned pages weren't read. The user sees the whole file, so he must be told that
+ * the model doesn't. Pages that were read but have no text, such as photos, don't count.
+ */
+function buildUnreadPagesNotice(
+  scannedPageNumbers: readonly number[],
+  { attemptedPages, unavailablePages }: RecognitionResult,
+  pageLimit: number,
+): string {
+  const skippedPages = scannedPageNumbers.slice(attemptedPages.length);
+  const unreadPages = [...unavailablePages, ...skippedPages];
+  if (unreadPages.length === 0) return '';
+  const advice = skippedPages.length > 0 ? `把文件拆成每份不超过 ${pageLimit} 页再附上` : '稍后再试';
+  return `${UNREAD_SCANS_ANCHOR}：第 ${compressPageNumbers(unreadPages)} 页没有读取。回答时请告诉用户缺了这些页，并建议他${advice}】\n`;
+}
+
+/**
  * Waits for the recognition, but not longer than the deadline. The recognition can't be cancelled, so a late result is
  * ignored.
  */
 async function raceOcrPageWithDeadline<T>(
   recognition: Promise<T>,
   deadline: number,
+  clock: Clock,
 ): Promise<T | typeof OCR_PAGE_DEADLINE> {
   recognition.catch(() => {});
-  const timeLeft = deadline - Date.now();
+  const timeLeft = deadline - clock.now();
   if (timeLeft <= 0) return OCR_PAGE_DEADLINE;
-  let timer: NodeJS.Timeout | undefined;
+  let timer: TimerHandle;
   const expiry = new Promise<typeof OCR_PAGE_DEADLINE>((resolve) => {
-    timer = setTimeout(resolve, timeLeft, OCR_PAGE_DEADLINE);
+    timer = clock.setTimeout(() => resolve(OCR_PAGE_DEADLINE), timeLeft);
   });
   try {
     return await Promise.race([recognition, expiry]);
   } finally {
-    clearTimeout(timer);
+    clock.clearTimeout(timer);
   }
 }
 

@@ -18,7 +18,7 @@ import {
   tryCloudOcrReplacement,
   wrapPageRecognizerWithTurnBudget,
 } from './pdfOcr.ts';
-import { SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts';
+import { SCANNED_OCR_MARKER_ANCHOR, UNREAD_SCANS_ANCHOR } from './scannedPages.ts';
 import {
   type FileText,
   MAX_FILE_TEXT_BYTES,
@@ -62,7 +62,11 @@ export async function readDocumentFile(
   // empty last page would be treated as a long document.
   const hasGapNotice = text.startsWith(SCANNED_OCR_MARKER_ANCHOR) && pageCount <= MAX_PAGES;
   const isIncomplete = (stoppedEarly && !hasGapNotice) || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES;
-  return { ok: true, text, isIncomplete, hasUnreadRest: pagesProcessed < pageCount };
+  const hasUnreadRest = pagesProcessed < pageCount;
+  return {
+    ...{ ok: true, text, isIncomplete, hasUnreadRest },
+    hasUnreadScans: text.startsWith(UNREAD_SCANS_ANCHOR) || (hasGapNotice && hasUnreadRest),
+  };
 }
 
 const buildExtractionInput = ({ extension }: WorkspaceFileEntry, bytes: Uint8Array) => ({
@@ -90,7 +94,7 @@ async function extractPdf(
   const maxOcrPages = hasNoTimeLeft(ocr) ? 1 : ocr.context.maxOcrPages;
   const { recognizePage, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
   const cacheKey = ocrCacheKey(bytes);
-  const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey };
+  const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey, clock: ocr.clock };
   const localResult = await extractDocumentText({ ...input, pdfOcrFallback });
   if (isExhausted()) return { ok: false, reason: 'ocr-budget-exhausted' };
   if (!localResult.ok) return localResult;

@@ -67,6 +67,8 @@ export interface FileText {
   readonly isIncomplete: boolean;
   /** True if the file continues after the end of the text. */
   readonly hasUnreadRest: boolean;
+  /** True if the file has scanned pages that weren't read. The text says which. */
+  readonly hasUnreadScans?: boolean;
 }
 
 /** Stops reading when the text has at least `maxBytes` bytes. */

@@ -3,6 +3,7 @@ import { hash } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { realClock } from '../../../common/clock.ts';
 import { docx, pdf } from '../../../common/testDocuments.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import {
@@ -315,6 +316,37 @@ test('text files are read before scans, and no scan is recognised if a text is t
   assert.equal(recognized, 1);
 });
 
+test('paid work refuses a scan of which pages are unread, but a question gets the part with a notice', async (t) => {
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const { adapter, refTo } = openWorkspaceWith(t, {
+    '卷宗.pdf': pdf(['', '', '']),
+    '末页空白.pdf': pdf(['本合同自双方签字盖章之日起生效，一式两份，双方各执一份。'.repeat(3), '']),
+  });
+  const createOcr = (text: string | null): PromptOcrContext => ({
+    createPageRecognizer: () => async () =>
+      text === null ? { ok: false, kind: 'unavailable' } : { ok: true, text },
+    maxOcrPages: 2,
+    timeoutMs: 120_000,
+    budgetMsPerTurn: 180_000,
+    cache: null,
+  });
+  const resolve = (name: string, ocr: PromptOcrContext, isForCloud: boolean) =>
+    resolveWorkspaceResourceRefs([refTo(name)], adapter, ocr, { isForCloud });
+  const reader = createOcr('庭审笔录第一页，审判长宣布开庭，核对双方当事人的身份。');
+  const refused = await resolve('卷宗.pdf', reader, true);
+  assert.equal(
+    !refused.ok && refused.message,
+    '《卷宗.pdf》有扫描页没有读取，云端看不到全文。请拆成每份不超过 2 页，或稍后重试',
+  );
+  const answered = await resolve('卷宗.pdf', reader, false);
+  assert.match(
+    answered.ok ? (answered.files[0]?.content ?? '') : '',
+    /^【扫描件本地识别不完整：第 3 页没有读取/,
+  );
+  assert.ok((await resolve('末页空白.pdf', createOcr(''), true)).ok);
+  assert.ok(!(await resolve('卷宗.pdf', createOcr(null), true)).ok);
+});
+
 test('a question is refused if a scan changes while the scan before it is being recognised', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const { adapter, refTo, root } = openWorkspaceWith(t, { '一.pdf': pdf(['']), '二.pdf': pdf(['', '']) });
@@ -418,6 +450,7 @@ test('scanned files share the time for recognition, and a better text from the c
     maxOcrPages: 20,
     timeoutMs: 120_000,
     budgetMsPerTurn: 180_000,
+    clock: { ...realClock, now: () => now },
     cache: { get: (key) => cache.get(key) ?? null, put: (key, outcome) => void cache.set(key, outcome) },
     cloudOcrFallback: async ({ filename }) => {
       cloudAnswers.push(filename);
@@ -426,7 +459,7 @@ test('scanned files share the time for recognition, and a better text from the c
   };
   const read = async (...names: string[]) => {
     const refs = names.map((name) => refTo(name));
-    const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr, { now: () => now });
+    const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr);
     assert.ok(resolution.ok);
     const { files, droppedFiles } = resolution;
     return [...files.map(({ content }) => content), ...droppedFiles.map(({ message }) => message)];

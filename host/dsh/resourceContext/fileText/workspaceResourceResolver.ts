@@ -13,6 +13,7 @@ import {
   WORKSPACE_TURN_MAX_FILES,
   WORKSPACE_TURN_MAX_TOTAL_BYTES,
 } from '#shared/workspaceResourceRef.ts';
+import { realClock } from '../../../common/clock.ts';
 import { extensionOf } from '../../../localWorkspace/store/fileKinds.ts';
 import type { AttachedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
@@ -61,13 +62,12 @@ export interface ResolveOptions {
   /** Doesn't read the files. Instead of the text, the model gets a note that the file should only be masked. */
   readonly namesOnly?: boolean;
   /**
-   * Refuses the call if a text is too long for a prompt, unless the user has agreed that the text is cut. The cloud
-   * can't read the rest of it from this computer.
+   * Refuses the call if the text of a file isn't complete: it is too long for a prompt, or scanned pages weren't read.
+   * The cloud can't read the rest from this computer. A long text is allowed if the user has agreed that it is cut.
    */
   readonly isForCloud?: boolean;
   /** Returns true if the user has stopped the request. Then no further page is recognised, here or in the cloud. */
   readonly isStopped?: () => boolean;
-  readonly now?: () => number;
 }
 
 /** If several files have changed, the message names at most this many of them, so that it doesn't get too long. */
@@ -99,12 +99,12 @@ export async function resolveWorkspaceResourceRefs(
     return createRefusedCall(refuse('resource-too-large', '单轮文件数超过上限'), 0);
   if (adapter === null) return createRefusedCall(REFUSAL_BY_STORE_FAILURE['store-unavailable'], 0);
 
-  const { isStopped = () => false, now = Date.now } = options;
+  const { isStopped = () => false } = options;
   const ocr = ocrContext && {
     context: ocrContext,
     ownerScope: ocrContext.ownerScope?.(),
     isStopped,
-    now,
+    clock: ocrContext.clock ?? realClock,
     elapsedMs: 0,
   };
   const changedRefs: WorkspaceResourceRef[] = [];
@@ -241,9 +241,17 @@ async function readFile(
   const readResult = await (isExtracted
     ? readDocumentFile(entry, adapter, ocr)
     : readTextFile(entry, adapter, canBeCut ? WORKSPACE_FILE_MAX_BYTES : MAX_FILE_TEXT_BYTES));
-  if (!readResult.ok) return readResult;
+  if (!readResult.ok) {
+    if (!isForCloud || extension !== 'pdf') return readResult;
+    // Without this scan, the user would pay for work on a part of his files.
+    return { ...readResult, message: `《${entry.name}》：${readResult.message}`, isFatal: true };
+  }
 
-  const { text, isIncomplete, hasUnreadRest } = readResult;
+  const { text, isIncomplete, hasUnreadRest, hasUnreadScans } = readResult;
+  if (isForCloud && hasUnreadScans) {
+    const message = `《${entry.name}》有扫描页没有读取，云端看不到全文。请拆成每份不超过 ${ocr?.context.maxOcrPages} 页，或稍后重试`;
+    return { ...refuse('resource-too-large', message), isFatal: true };
+  }
   if (isIncomplete && !canBeCut) {
     if (isForCloud) {
       const message = `《${entry.name}》太长，云端读不到全文，请分成几份再附上`;

@@ -90,11 +90,14 @@ export function createPdfEngine(appPath: () => string) {
     ensurePdfEngineInProcessWorker,
     getPdfEngineCanvasFactory,
     resolvePdfResourcePaths,
-    /** Loads the engine. Returns its function for opening documents, and the options to use for every document. */
+    /**
+     * Loads the engine. Returns its function for opening documents, the options to use for every document, and the
+     * codes of drawing operations.
+     */
     async load(customPaths?: PdfResourcePaths) {
       ensurePdfEngineGlobals();
       await ensurePdfEngineInProcessWorker();
-      const { getDocument, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+      const { getDocument, OPS, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs');
       const CanvasFactory = getPdfEngineCanvasFactory();
       const options = {
         useSystemFonts: false,
@@ -103,7 +106,7 @@ export function createPdfEngine(appPath: () => string) {
         ...(CanvasFactory && { CanvasFactory }),
         ...(customPaths ?? (await resolvePdfResourcePaths())),
       };
-      return { getDocument, options };
+      return { getDocument, options, operations: OPS };
     },
   };
 }

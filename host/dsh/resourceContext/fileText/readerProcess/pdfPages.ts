@@ -8,6 +8,7 @@ import { createLineReader } from './pdfLines.ts';
 
 type LoadingTask = ReturnType<Awaited<ReturnType<PdfEngine['load']>>['getDocument']>;
 export type PdfDocument = Awaited<LoadingTask['promise']>;
+type Operations = Awaited<ReturnType<PdfEngine['load']>>['operations'];
 type PdfPage = Awaited<ReturnType<PdfDocument['getPage']>>;
 
 /**
@@ -15,6 +16,9 @@ type PdfPage = Awaited<ReturnType<PdfDocument['getPage']>>;
  * still be finished.
  */
 const MAX_TEXT_READING_MS = 30_000;
+
+/** If the pictures on a page cover at least this share of it, the page may be a scan. Logos are smaller. */
+const MIN_SCAN_SHARE = 0.25;
 
 const OCR_RENDER_SCALE = 2;
 /** The longer side of a drawn page has at most this many pixels. */
@@ -62,6 +66,18 @@ export function createPdfReader(engine: PdfEngine) {
     async readPdfFields(limits: Parameters<typeof readFilledFields>[1]): Promise<PageFields[]> {
       const document = await loadingTask?.promise;
       return document ? readFilledFields(document, limits) : [];
+    },
+    /** Returns true if pictures cover a large part of a page of the last file, as in a scan. */
+    async hasLargePictures(pageNumber: number): Promise<boolean> {
+      const document = await loadingTask?.promise;
+      if (!document) return false;
+      const { operations } = await engine.load();
+      const page = await document.getPage(pageNumber);
+      const [left = 0, bottom = 0, right = 0, top = 0] = page.view;
+      const pageArea = (right - left) * (top - bottom);
+      const isLarge = measurePictures(await page.getOperatorList(), operations) >= MIN_SCAN_SHARE * pageArea;
+      page.cleanup();
+      return isLarge;
     },
     /** Draws a page of the last file. Returns a PNG. */
     async drawPdfPage(pageNumber: number): Promise<Uint8Array> {
@@ -112,6 +128,40 @@ async function textLayerToString(layer: AsyncIterable<TextLayer>): Promise<strin
 function isPdfPasswordError(error: unknown): boolean {
   const { name, message } = error as Partial<Error>;
   return name === 'PasswordException' || /password/i.test(`${message}`);
+}
+
+/**
+ * Returns the total area of a page's pictures. A picture is drawn as a square of size 1, which the transformations
+ * before it stretch. A scan may consist of many strips.
+ */
+function measurePictures(
+  { fnArray, argsArray }: Awaited<ReturnType<PdfPage['getOperatorList']>>,
+  operations: Operations,
+): number {
+  const pictureOperations = [
+    operations.paintImageXObject,
+    operations.paintInlineImageXObject,
+    operations.paintImageMaskXObject,
+  ];
+  const savedScales: number[] = [];
+  let scale = 1;
+  let area = 0;
+  for (const [index, operation] of fnArray.entries()) {
+    const isForm = operation === operations.paintFormXObjectBegin;
+    if (operation === operations.save || isForm) savedScales.push(scale);
+    if (operation === operations.restore || operation === operations.paintFormXObjectEnd)
+      scale = savedScales.pop() ?? 1;
+    if (operation === operations.transform) scale *= areaScaleOf(argsArray[index]);
+    if (isForm) scale *= areaScaleOf(argsArray[index][0]);
+    if (pictureOperations.includes(operation)) area += scale;
+  }
+  return area;
+}
+
+/** Returns by how much a transformation changes areas. A form may have no transformation. */
+function areaScaleOf(matrix: ArrayLike<number> | null): number {
+  const [a = 1, b = 0, c = 0, d = 1] = Array.from(matrix ?? []);
+  return Math.abs(a * d - b * c);
 }
 
 type RenderParameters = Parameters<PdfPage['render']>[0];
