@@ -268,7 +268,7 @@ describe('work for the cloud agent and sub-agents', () => {
     );
   });
 
-  test('the page warns of missing or too long files before paid work, and the work uses the chosen knowledge bases', async () => {
+  test('before paid work, the page shows its price and warns of missing or too long files, and the work uses the chosen knowledge bases', async () => {
     const menu = lawyer.page.locator('.composer').getByRole('button', { name: '更多' });
     const nothingAttached = lawyer.page.getByText('没有附上文件，云端只会收到这段话');
     const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE_SERVICE);
@@ -276,9 +276,12 @@ describe('work for the cloud agent and sub-agents', () => {
     await lawyer.button('新对话').click();
     await chooseReview();
     await nothingAttached.waitFor();
+    const price = lawyer.page.getByText('预计 0-20 积分').filter({ visible: true });
+    await price.waitFor();
     await menu.click();
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
     await nothingAttached.waitFor({ state: 'detached' });
+    assert.equal(await price.count(), 0, 'masking is done on this computer');
     await lawyer.page.getByLabel('专业能力').selectOption('合同审核');
     await lawyer.page.getByLabel('合同审查要点').check();
     await lawyer.page.keyboard.press('Escape');
@@ -286,6 +289,7 @@ describe('work for the cloud agent and sub-agents', () => {
     await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1500 });
     await lawyer.drop(lawyer.page.locator('.chat'), { '往来函件.txt': '函'.repeat(110_000) });
     await nothingAttached.waitFor({ state: 'detached' });
+    await lawyer.page.getByText('附件原文会上传云端').waitFor();
     assert.equal(await lawyer.button('不附上 往来函件.txt').count(), 0, 'the file is still being imported');
     await lawyer.answerLate();
 

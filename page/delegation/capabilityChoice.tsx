@@ -23,12 +23,23 @@ export function CapabilityChoice() {
           ))}
         </select>
       </label>
+      <EstimatedPoints />
       <MaskingSettings />
     </>
   );
 }
 
-/** Shows the chosen work beside the question box, so that the user needn't open the menu to see it. */
+/** Shows what the chosen work costs. Masking is done on this computer. */
+function EstimatedPoints() {
+  const chosen = chosenCapability();
+  if (!chosen || draft.value.choices?.masking) return null;
+  return <span class="hint">预计 {chosen.estimatedPoints}</span>;
+}
+
+/**
+ * Shows the chosen work beside the question box, so that the user needn't open the menu to see it. Also shows what it
+ * costs and what the cloud gets.
+ */
 export function ChosenCapability() {
   const chosen = chosenCapability();
   if (!chosen) return null;
@@ -40,10 +51,13 @@ export function ChosenCapability() {
       <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>
         {chosen.name}
       </button>
+      <EstimatedPoints />
       {/* Warn if no file is attached: the user may think that the previous question's files are sent again. */}
-      {!hasFiles && !choices?.masking && (
+      {!choices?.masking && (
         <span class="hint" role="alert">
-          没有附上文件，云端只会收到这段话
+          {hasFiles
+            ? '附件原文会上传云端，其中的证件号、手机号等不会遮盖'
+            : '没有附上文件，云端只会收到这段话'}
         </span>
       )}
     </>
