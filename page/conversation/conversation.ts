@@ -507,6 +507,14 @@ export class Conversation {
       this.#updateQuestion(question, { undoneTasks: { ...question.undoneTasks, [taskId]: words } });
   }
 
+  /** Removes the message of `markTaskWithoutResult`, because the result has arrived after all. */
+  markTaskWithResult(taskId: string): void {
+    const question = this.#questions.find(({ undoneTasks }) => undoneTasks?.[taskId] !== undefined);
+    if (!question) return;
+    const { [taskId]: _, ...undoneTasks } = question.undoneTasks ?? {};
+    this.#updateQuestion(question, { undoneTasks });
+  }
+
   /** Assigns new sub-agents to the newest turn. */
   addSubAgents(runs: readonly SubAgentSession[]): void {
     const knownSessionIds = new Set(

@@ -80,6 +80,7 @@ function addAgentFile(conversation: Conversation, file: ArtifactRefDto): void {
     ? conversation.turnOfTask(cloudTask)
     : (waitingFile?.turnId ?? turnByFetchedFile.get(savedFileIdOf(file)));
   turnByFetchedFile.delete(savedFileIdOf(file));
+  if (cloudTask) conversation.markTaskWithResult(cloudTask);
   conversation.addAgentFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
 

@@ -13,7 +13,8 @@ import {
   isPendingFor,
 } from './delegation.ts';
 import type { createTaskHandover } from './handover.ts';
-import type { OpenTask, OpenTasks } from './openTasks.ts';
+import { REASON_FOR_UNCONFIRMED_WORK } from './noResultReasons.ts';
+import { isUnconfirmed, type OpenTask, type OpenTasks } from './openTasks.ts';
 import type { TaskAccess } from './taskAccess.ts';
 import type { TaskNotices } from './taskNotices.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
@@ -36,8 +37,8 @@ export class Delegations {
   readonly #deps: DelegationsDeps;
   readonly #running = new Set<Delegation>();
   /**
-   * Tasks that the user has cancelled. The host doesn't follow them again until it restarts, even if the cloud didn't
-   * receive the cancellation.
+   * Tasks that were cancelled, by the user or because they took too long. The host doesn't follow them again until it
+   * restarts, even if the cloud didn't receive the cancellation.
    */
   readonly #stopped = new Set<Delegation>();
 
@@ -91,6 +92,7 @@ export class Delegations {
       return typeof task === 'string' ? await relayResult(delegation, task) : task;
     } finally {
       this.#running.delete(delegation);
+      if (delegation.isCancelled) this.#stopped.add(delegation);
       notices.reportWork(delegation, false);
     }
   }
@@ -100,8 +102,11 @@ export class Delegations {
     const { accessNow, notices } = this.#deps;
     const access = accessNow();
     if (!access) return;
-    for (const task of this.#unfollowedTasksOf(access.user))
-      if (task.sessionId === sessionId) this.#resume(task, access);
+    for (const task of this.#unfollowedTasksOf(access.user)) {
+      if (task.sessionId !== sessionId) continue;
+      if (isUnconfirmed(task)) this.#reportUnconfirmed(task);
+      else this.#resume(task, access);
+    }
     const reportRunning = () => {
       for (const delegation of this.#running) {
         const isOwn = delegation.askingSessionId === sessionId && delegation.access.user === access.user;
@@ -114,14 +119,24 @@ export class Delegations {
   }
 
   /**
-   * Returns the tasks whose results the user still lacks, except tasks that the host is following or that the user has
-   * cancelled.
+   * Returns the tasks whose results the user still lacks, except tasks that the host is requesting or following, and
+   * cancelled tasks.
    */
   #unfollowedTasksOf(user: string): readonly OpenTask[] {
-    const knownTaskIds = new Set([...this.#running, ...this.#stopped].map(({ taskId }) => taskId));
+    const knownTaskIds = new Set(
+      [...this.#running, ...this.#stopped].map(({ taskId, workId }) => taskId ?? workId),
+    );
     return (this.#deps.openTasks?.undeliveredTasksOf(user) ?? []).filter(
       ({ taskId }) => !knownTaskIds.has(taskId),
     );
+  }
+
+  /** Tells the user that the host ended, or that he signed out, before the cloud had confirmed the task. */
+  #reportUnconfirmed({ taskId, capabilityId, sessionId }: OpenTask): void {
+    const { notices, openTasks } = this.#deps;
+    const work = { askingSessionId: sessionId, taskId, call: { callId: taskId }, capabilityId };
+    if (notices.reportNoResult(work, REASON_FOR_UNCONFIRMED_WORK))
+      openTasks?.removeWhere((task) => task.taskId === taskId);
   }
 
   #resume(task: OpenTask, access: TaskAccess): void {
@@ -143,7 +158,9 @@ export class Delegations {
     const runningDelegations = [...this.#running].filter(
       ({ access, isCancelled }) => access.user === user && !isCancelled,
     );
-    const unfollowedTasks = this.#unfollowedTasksOf(user).filter((task) => !openTasks?.wasReported(task));
+    const unfollowedTasks = this.#unfollowedTasksOf(user).filter(
+      (task) => !isUnconfirmed(task) && !openTasks?.wasReported(task),
+    );
     return [
       ...runningDelegations.map(({ askingSessionId, workId }) => workId ?? askingSessionId),
       ...unfollowedTasks.map(({ sessionId, choiceId }) => choiceId ?? sessionId),
@@ -190,7 +207,6 @@ export class Delegations {
       delegation.isCancelled = true;
       // Keep the current token for the cancellation: the user may sign out before the request is sent.
       if (access?.user === delegation.access.user) delegation.access = access;
-      this.#stopped.add(delegation);
       if (delegation.taskId !== null) tasks.markTerminal(delegation.taskId, 'cancelled');
       notices.reportWork(delegation, false);
     }

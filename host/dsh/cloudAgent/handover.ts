@@ -14,7 +14,7 @@ import {
 } from './client.ts';
 import { canShowResult, type Delegation } from './delegation.ts';
 import { toDelegateRequestId } from './delegationRequest.ts';
-import { reasonForRefusal } from './noResultReasons.ts';
+import { reasonForFailedRequest } from './noResultReasons.ts';
 import type { OpenTasks } from './openTasks.ts';
 import type { TaskAccess } from './taskAccess.ts';
 import type { TaskNotices } from './taskNotices.ts';
@@ -65,6 +65,9 @@ export function createTaskHandover(deps: HandoverDeps) {
   /** Returns the id of the accepted task, or an error response for the engine. */
   async function handOver(delegation: Delegation): Promise<string | ToolEndpointOutcome> {
     const request = deps.buildRequest(delegation);
+    const { isFallback, workId } = delegation;
+    // If the host ends before the cloud has answered, the next run tells the user.
+    if (isFallback && workId) saveOpenTask(delegation, workId);
     let accepted: AcceptedTask;
     try {
       accepted = await requestTask(delegation, request);
@@ -75,8 +78,11 @@ export function createTaskHandover(deps: HandoverDeps) {
           ? `cloud delegate version conflict: capability=${delegation.capabilityId}`
           : 'cloud delegate request failed',
       );
-      if (delegation.isFallback && canShowResult(delegation))
-        notices.reportNoResult(delegation, reasonForRefusal(kind));
+      const isReported =
+        isFallback &&
+        canShowResult(delegation) &&
+        notices.reportNoResult(delegation, reasonForFailedRequest(error));
+      if (isReported) openTasks?.removeWhere(({ taskId }) => taskId === workId);
       return refuseCall(
         ...(kind ? REFUSAL_BY_ERROR_KIND[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)),
       );
@@ -84,6 +90,13 @@ export function createTaskHandover(deps: HandoverDeps) {
     handleAcceptance(delegation, accepted);
     if (delegation.isCancelled) await cancel(delegation);
     return accepted.taskId;
+  }
+
+  function saveOpenTask(
+    { capabilityId, askingSessionId: sessionId, access, workId: choiceId }: Delegation,
+    taskId: string,
+  ): void {
+    openTasks?.add({ taskId, capabilityId, sessionId, user: access.user, choiceId });
   }
 
   /**
@@ -144,19 +157,12 @@ export function createTaskHandover(deps: HandoverDeps) {
   }
 
   function handleAcceptance(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
-    const { call, askingSessionId, countingSessionId, capabilityId, access, workId } = delegation;
+    const { call, countingSessionId, capabilityId } = delegation;
     const { sessionId, callId, requestId } = call;
     // The page may know the task by its call id. Report the end under that id, before the task gets its final id.
     notices.reportWork(delegation, false);
     delegation.taskId = taskId;
-    if (!delegation.isDeleted)
-      openTasks?.add({
-        taskId,
-        capabilityId,
-        sessionId: askingSessionId,
-        user: access.user,
-        choiceId: workId,
-      });
+    if (!delegation.isDeleted) saveOpenTask(delegation, taskId);
     tasks.register({
       taskId,
       sessionId,
@@ -196,7 +202,8 @@ export function createTaskHandover(deps: HandoverDeps) {
 
 /**
  * Repeats the request if the response is lost. The user doesn't pay twice, because the cloud recognises the request id.
- * Throws at once if the cloud refuses the first request or can't have received it.
+ * If no tool call waits for the result, the request is repeated for as long as there is no network. Throws at once if
+ * the cloud refuses the first request. The error's `mayBeDone` is true if the cloud may have accepted the task.
  */
 async function delegateWithRetry(
   delegation: Delegation,
@@ -208,33 +215,46 @@ async function delegateWithRetry(
   }: { readonly clock: Clock; readonly intervalMs: number; readonly onLate: () => void },
 ): Promise<AcceptedTask & { readonly wasRetried: boolean }> {
   const clock = createAwakeClock(originalClock);
+  const lateTimer = clock.setTimeout(onLate, LATE_AFTER_MS);
   let isTimeUp = false;
-  const timers = [
-    clock.setTimeout(onLate, LATE_AFTER_MS),
+  const startTimeLimit = () =>
     clock.setTimeout(() => {
       isTimeUp = true;
-    }, RETRY_LIMIT_MS),
-  ];
+    }, RETRY_LIMIT_MS);
+  let limitTimer = startTimeLimit();
+  /** True if the cloud may have received an earlier request, although its response was lost. */
+  let mayBeKnown = false;
   try {
-    for (let wasRetried = false; ; wasRetried = true) {
+    while (true) {
       try {
         const { access, isCancelled } = delegation;
         // While the user is signed out, only requests for cancelled tasks are repeated, because the cancellation needs
         // the task's id. Other requests fail: the user may ask the same question again, and would pay twice.
         const { delegate } = isCancelled ? access.withLastToken : access;
-        return { ...(await delegate(request)), wasRetried };
+        return { ...(await delegate(request)), wasRetried: mayBeKnown };
       } catch (error) {
-        if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
-        // After a lost response, only a version conflict proves that the cloud refused the task. Other errors may come
-        // from a gateway, or from a sign-in that is being renewed.
-        if (!error.mayBeDone && (!wasRetried || error.kind === 'version-conflict')) throw error;
+        if (!(error instanceof CloudAgentError)) throw error;
+        const { kind, message } = error;
+        mayBeKnown ||= error.mayBeDone;
+        if (kind === 'unreachable' && delegation.isFallback && !delegation.isCancelled) {
+          // There is no network. The time limit is only for other errors, so it starts again.
+          clock.clearTimeout(limitTimer);
+          isTimeUp = false;
+          limitTimer = startTimeLimit();
+        } else if (isTimeUp || !mayBeKnown || kind === 'version-conflict')
+          // After a lost response, only a version conflict proves that the cloud refused the task. Other errors may
+          // come from a gateway, or from a sign-in that is being renewed.
+          throw new CloudAgentError(kind, message, { mayBeDone: mayBeKnown && kind !== 'version-conflict' });
       }
       delegation.isRetryPending = true;
       await pause(intervalMs, clock);
       delegation.isRetryPending = false;
+      // A cancelled task is requested again only to learn its id, and a deleted text is never sent again.
+      if (delegation.isDeleted || (delegation.isCancelled && !mayBeKnown))
+        throw new CloudAgentError('unreachable', 'nobody waits for the task any more');
     }
   } finally {
-    for (const timer of timers) clock.clearTimeout(timer);
+    for (const timer of [lateTimer, limitTimer]) clock.clearTimeout(timer);
   }
 }
 

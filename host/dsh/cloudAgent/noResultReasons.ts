@@ -1,7 +1,7 @@
 // Explains to the user why a task has brought no result. The cloud's own explanation is used if it is in Chinese.
 import type { CloudDelegateTerminalStatus } from '#shared/delegationQuality.ts';
 import { toOneLine } from '#shared/text.ts';
-import { CLOUD_AGENT_VERSION_CONFLICT_NOTICE, type CloudAgentErrorKind } from './client.ts';
+import { CLOUD_AGENT_VERSION_CONFLICT_NOTICE, CloudAgentError } from './client.ts';
 import { type TaskEnd, textOf } from './taskFollower.ts';
 
 const REASON_BY_STATUS: Readonly<Record<CloudDelegateTerminalStatus, string>> = {
@@ -31,5 +31,13 @@ export const reasonForNoEnd = (knownFrom: 'deadline' | 'not-found'): string =>
 
 export const REASON_FOR_LOCAL_WORK = '材料已由本机工具处理，没有再交给云端';
 
-export const reasonForRefusal = (kind: CloudAgentErrorKind | null): string =>
-  kind === 'version-conflict' ? CLOUD_AGENT_VERSION_CONFLICT_NOTICE : '云端没有接受这项处理，请稍后重试';
+export const REASON_FOR_UNCONFIRMED_WORK =
+  '没有收到云端的确认。云端可能已经开始处理，再问一次可能会重复扣除积分';
+
+export function reasonForFailedRequest(error: unknown): string {
+  if (error instanceof CloudAgentError) {
+    if (error.kind === 'version-conflict') return CLOUD_AGENT_VERSION_CONFLICT_NOTICE;
+    if (error.mayBeDone) return REASON_FOR_UNCONFIRMED_WORK;
+  }
+  return '云端没有接受这项处理，请稍后重试';
+}

@@ -17,6 +17,12 @@ export interface OpenTask {
   readonly choiceId?: string;
 }
 
+/**
+ * True if the cloud hasn't confirmed that it has accepted the task. The task's id is then unknown, and the entry
+ * contains the question's id in its place.
+ */
+export const isUnconfirmed = ({ taskId, choiceId }: OpenTask): boolean => taskId === choiceId;
+
 const isOpenTask = (value: unknown): value is OpenTask =>
   hasShape(value, {
     taskId: isId,
@@ -68,8 +74,10 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
   }
 
   return {
+    /** Also replaces the entry that was added before the cloud had confirmed the task. */
     add(task: OpenTask): void {
-      change((tasks) => [...tasks.filter(({ taskId }) => taskId !== task.taskId), task]);
+      const replacedIds = [task.taskId, task.choiceId];
+      change((tasks) => [...tasks.filter(({ taskId }) => !replacedIds.includes(taskId)), task]);
     },
     removeWhere,
     markReported: (taskId: string): void => void reportedTaskIds.add(taskId),

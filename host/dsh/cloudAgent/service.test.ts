@@ -847,6 +847,125 @@ test('if work that the user chose brings no result, he is told why and gets no f
   ]);
 });
 
+/** Ends a turn in which the model has ignored the work that the user chose. So the host requests this work itself. */
+function endTurnWithoutChosenWork({ service }: ReturnType<typeof startService>, turnKey = 't'): void {
+  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+  service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey, terminal: 'completed' });
+  service.clearTurnTerminal(SESSION);
+}
+
+const withoutNetwork = () => Promise.reject(new CloudAgentError('unreachable', ''));
+
+test('if the network fails while the host requests work, the request is repeated until the cloud answers', async () => {
+  const reported: string[] = [];
+  const started = startService({ onWork: ({ stage }) => reported.push(stage) > 0 });
+  const { cloud, clock, asked, sendEvents, notices } = started;
+  cloud.accept = withoutNetwork;
+  endTurnWithoutChosenWork(started);
+  await clock.advance(10 * 60_000);
+  cloud.accept = () =>
+    Promise.reject(new CloudAgentError('server-error', 'of a gateway', { mayBeDone: true }));
+  await clock.advance(50_000);
+  cloud.accept = async () => {};
+  await clock.advance(3_000);
+  await sendEvents(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.equal(new Set(asked.map(({ requestId }) => requestId)).size, 1, 'the user pays once');
+  assert.equal(notices.at(-1)![0], 'artifact');
+  assert.deepEqual([...new Set(reported)], ['host.after-answer.auto-t', 'host.over']);
+});
+
+test('a request without a network isn’t sent any more once it is unwanted or another user has signed in', async () => {
+  const cases: [string, (started: ReturnType<typeof startService>, signIn: () => void) => unknown][] = [
+    ['conversation deleted', ({ service }) => service.clearSession(SESSION)],
+    ['another user', (_, signIn) => signIn()],
+  ];
+  for (const [what, change] of cases) {
+    let userId = 'lin';
+    const started = startService({ voktTokenProvider: () => createTestToken({ userId }) });
+    const { cloud, clock, asked } = started;
+    cloud.accept = withoutNetwork;
+    endTurnWithoutChosenWork(started);
+    await clock.advance(5 * 60_000);
+    change(started, () => {
+      userId = 'zhou';
+    });
+    const { length: before } = asked;
+    cloud.accept = async () => {};
+    await clock.advance(5 * 60_000);
+    assert.equal(asked.length, before, what);
+  }
+
+  let userId = 'lin';
+  const { service, call, cloud, clock, asked } = startService({
+    voktTokenProvider: () => createTestToken({ userId }),
+  });
+  cloud.accept = withoutNetwork;
+  const stopped = call();
+  await clock.advance(0);
+  await service.cancelSessionDelegations(SESSION);
+  userId = 'zhou';
+  cloud.accept = async () => {};
+  await clock.advance(2 * 60_000);
+  assert.deepEqual([(await stopped).status, asked.length], [502, 1], 'answer stopped, then another user');
+});
+
+test('if the host ends before the cloud has confirmed a request, the user is told once', async (t) => {
+  const filePath = path.join(temporaryFolder(t), 'tasks.json');
+  const reported: string[] = [];
+  let isPageOpen = false;
+  const start = () =>
+    startService({
+      openTasks: createOpenTasks({ filePath, ...documentFiles }),
+      onWork: ({ taskId, stage, title }) => isPageOpen && reported.push(`${taskId} ${stage} ${title}`) > 0,
+    });
+  const killed = start();
+  killed.cloud.accept = withoutNetwork;
+  endTurnWithoutChosenWork(killed);
+  await killed.clock.advance(60_000);
+
+  const { service, followed, clock } = start();
+  assert.deepEqual(service.listRunningWork(), [], 'the question can be asked again');
+  for (const isOpen of [false, true, true]) {
+    isPageOpen = isOpen;
+    service.followOpenTasks(SESSION);
+    await clock.advance(0);
+  }
+  assert.deepEqual(reported, [
+    'auto-t host.undone 没有收到云端的确认。云端可能已经开始处理，再问一次可能会重复扣除积分',
+  ]);
+  assert.equal(followed.length, 0);
+});
+
+test('after the deadline, the host waits for a result unless the cloud has confirmed the cancellation', async (t) => {
+  const filePath = path.join(temporaryFolder(t), 'tasks.json');
+  const reported: string[] = [];
+  const started = startService({
+    openTasks: createOpenTasks({ filePath, ...documentFiles }),
+    onWork: ({ stage, title }) => reported.push(`${stage} ${title}`) > 0,
+  });
+  const { service, cloud, clock, sendEvents, notices, followed } = started;
+  cloud.cancel = withoutNetwork;
+  endTurnWithoutChosenWork(started, 'offline');
+  await clock.advance(1_000_000);
+  assert.deepEqual(service.listRunningWork(), ['auto-offline']);
+  await sendEvents(followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.equal(notices.at(-1)![0], 'artifact');
+  assert.ok(!reported.some((stage) => stage.startsWith('host.undone')));
+
+  cloud.cancel = async () => {};
+  endTurnWithoutChosenWork(started, 'slow');
+  await clock.advance(390_000);
+  assert.ok(reported.includes('host.undone 云端用时太久，已停止等待'));
+  const { length: before } = followed;
+  service.followOpenTasks(SESSION);
+  await clock.advance(0);
+  assert.deepEqual(
+    [service.listRunningWork(), followed.length],
+    [[], before],
+    'the question can be asked again',
+  );
+});
+
 test('the cloud tasks of a sub-agent belong to the user’s conversation and its turn', async (t) => {
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);

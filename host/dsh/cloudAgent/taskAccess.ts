@@ -19,14 +19,17 @@ interface TaskCalls {
     handlers: CloudAgentStreamHandlers,
     afterSequence: number,
   ): Promise<CloudAgentStreamHandle>;
-  cancelTask(taskId: string): Promise<unknown>;
+  cancelTask(taskId: string): ReturnType<CloudAgentHttpClient['cancelTask']>;
 }
 
 export interface TaskAccess extends TaskCalls {
   /** A hash of the user's id. */
   readonly user: string;
   isSignedIn(): boolean;
-  /** These requests also work after the user has signed out. They then use his last token. */
+  /**
+   * These requests also work after the user has signed out. They then use his last token. Only `delegate` fails while
+   * another user is signed in, because it sends the text of the first user's question.
+   */
   readonly withLastToken: TaskCalls;
 }
 
@@ -54,10 +57,15 @@ export function createTaskAccess(
     streamTask: async (taskId, ...following) => client.streamTask(tokenNow(), taskId, ...following),
     cancelTask: async (taskId) => client.cancelTask(tokenNow(), taskId),
   });
+  const calls = createCalls(requireToken);
+  const callsWithLastToken = createCalls(() => (isSignedIn() ? requireToken() : lastToken));
   return {
     user,
     isSignedIn,
-    ...createCalls(requireToken),
-    withLastToken: createCalls(() => (isSignedIn() ? requireToken() : lastToken)),
+    ...calls,
+    withLastToken: {
+      ...callsWithLastToken,
+      delegate: (input) => (userNow() === null ? callsWithLastToken : calls).delegate(input),
+    },
   };
 }

@@ -58,7 +58,7 @@ export interface TaskHandlers {
 }
 
 export interface FollowOptions {
-  readonly access: Pick<TaskAccess, 'getTask' | 'streamTask' | 'cancelTask'>;
+  readonly access: Pick<TaskAccess, 'getTask' | 'streamTask'>;
   readonly taskId: string;
   /**
    * If true, the host gives up when the cloud doesn't know the task. Leave it out for a new task, which may not be
@@ -68,11 +68,16 @@ export interface FollowOptions {
   readonly handlers: TaskHandlers;
   readonly clock: Clock;
   readonly deadlineMs: number;
+  /**
+   * Called after `deadlineMs`, and again after the same time if it returns false. By default, the host gives up at the
+   * first deadline.
+   */
+  readonly shouldGiveUp?: () => Promise<boolean>;
   readonly pollIntervalMs: number;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-/** Waits until the task ends. Cancels it after `deadlineMs`, not counting the time while the computer sleeps. */
+/** Waits until the task ends, or until the deadline. The time while the computer sleeps doesn't count. */
 export function followTask(options: FollowOptions): Promise<TaskEnd> {
   const clock = createAwakeClock(options.clock);
   return new Promise((resolve) => new TaskFollower({ ...options, clock }, resolve).start());
@@ -101,13 +106,16 @@ class TaskFollower {
   }
 
   start(): void {
-    const { access, taskId, deadlineMs, logger } = this.#options;
-    this.#schedule(deadlineMs, () => {
-      logger?.warn(`cloud delegate deadline exceeded; cancelling (task=${taskId})`);
-      access.cancelTask(taskId).catch(() => {});
-      this.#settle('cancelled', 'deadline');
-    });
+    this.#startDeadline();
     this.#follow();
+  }
+
+  #startDeadline(): void {
+    const { deadlineMs, shouldGiveUp } = this.#options;
+    this.#schedule(deadlineMs, async () => {
+      if (!shouldGiveUp || (await shouldGiveUp())) this.#settle('cancelled', 'deadline');
+      else if (!this.#isSettled) this.#startDeadline();
+    });
   }
 
   #follow(): void {

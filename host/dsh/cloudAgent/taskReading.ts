@@ -31,8 +31,7 @@ export async function readTaskOutcome(
   const wantedArtifact = artifacts.find((artifact) => artifact.artifactId === artifactId);
   if (!isTextualArtifactType(wantedArtifact?.artifactType)) return { answerText: '', artifacts };
   const end = await followTask({
-    // Reading must not cancel the task, as `followTask` would do after the deadline.
-    access: { ...access, cancelTask: async () => {} },
+    access,
     taskId,
     handlers: NO_HANDLERS,
     clock,

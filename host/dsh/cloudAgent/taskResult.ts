@@ -13,7 +13,7 @@ import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
 import { refuseCall, registerAnswer, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import type { CloudAgentArtifactSummary } from './client.ts';
+import { type CloudAgentArtifactSummary, CloudAgentError } from './client.ts';
 import { canShowResult, type Delegation, isDeliveredDirectly } from './delegation.ts';
 import { noResultReasonOf, reasonForNoEnd } from './noResultReasons.ts';
 import type { OpenTasks } from './openTasks.ts';
@@ -60,11 +60,12 @@ export function createResultRelay(deps: ResultRelayDeps) {
       handlers: notices.createTaskHandlers(delegation, taskId),
       clock,
       deadlineMs,
+      shouldGiveUp: () => cancelLateTask(delegation, taskId),
       pollIntervalMs,
       logger,
     });
     const { knownFrom } = end;
-    if (delegation.isAbandoned?.()) delegation.turnEndedAt ??= clock.now();
+    markIfAbandoned(delegation);
     if (knownFrom === 'not-found') openTasks?.removeWhere((task) => task.taskId === taskId);
     if (knownFrom === 'not-found' || knownFrom === 'deadline') {
       tasks.markTerminal(taskId, 'cancelled');
@@ -72,7 +73,11 @@ export function createResultRelay(deps: ResultRelayDeps) {
         isDeliveredDirectly(delegation) &&
         canShowResult(delegation) &&
         notices.reportNoResult(delegation, reasonForNoEnd(knownFrom));
-      if (isReported) openTasks?.markReported(taskId);
+      if (isReported) {
+        openTasks?.markReported(taskId);
+        // If the host followed the task again, the user couldn't repeat the question until the task's end.
+        delegation.isCancelled = true;
+      }
       return refuseCall(504, 'CLOUD_DELEGATE_TIMEOUT');
     }
     const answerText = textOf(end);
@@ -110,6 +115,26 @@ export function createResultRelay(deps: ResultRelayDeps) {
         askedAt,
       });
     return answer;
+  }
+
+  function markIfAbandoned(delegation: Delegation): void {
+    if (delegation.isAbandoned?.()) delegation.turnEndedAt ??= clock.now();
+  }
+
+  /**
+   * Cancels a task that takes too long. Returns false if the host should go on waiting: the user has paid for the
+   * result, and the cloud hasn't confirmed the cancellation, for example because there is no network.
+   */
+  async function cancelLateTask(delegation: Delegation, taskId: string): Promise<boolean> {
+    logger?.warn(`cloud delegate deadline exceeded; cancelling (task=${taskId})`);
+    const isCancelled = delegation.access.cancelTask(taskId).then(
+      // If the task has already ended, its result will still arrive.
+      ({ alreadyTerminal }) => !alreadyTerminal,
+      (error) => error instanceof CloudAgentError && error.kind === 'not-found',
+    );
+    markIfAbandoned(delegation);
+    // If the model waits for the result, it must get an answer now. The task is followed again after the turn.
+    return !isDeliveredDirectly(delegation) || !canShowResult(delegation) || isCancelled;
   }
 
   /** Stores the result for the model. The engine gets only the marker. */
