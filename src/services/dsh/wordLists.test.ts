@@ -86,6 +86,42 @@ test('from copied text about the parties, names and data are taken, but not titl
   assert.deepEqual(wordsOf(['甲', '李四', '男']), ['甲', '李四']);
 });
 
+test('names in the titles of cases are separated from each other, from causes of action and from crimes', () => {
+  for (const [text, ...words] of [
+    ['张三和远山公司、远山银行与张三', '张三', '远山公司', '远山银行'],
+    ['远山科技和云栖集团、欧阳小明与云栖公司', '远山科技', '云栖集团', '欧阳小明', '云栖公司'],
+    ['江苏和顺公司、马建和与李四', '江苏和顺公司', '马建和', '李四'],
+    ['张三、李四等与远山公司委托理财合同纠纷', '张三', '李四', '远山公司'],
+    ['张三与李四信用卡纠纷', '张三', '李四'],
+    ['张三诉李四生命权、健康权纠纷一案', '张三', '李四'],
+    ['张三因与李健康机动车交通事故责任纠纷二审民事判决书', '张三', '李健康'],
+    ['关于张三与远山公司劳动争议的代理意见', '张三', '远山公司'],
+    ['原告关于飞与李四离婚纠纷', '关于飞', '李四'],
+    ['（2023）鲁01民终1234号张三盗窃罪、诈骗罪一审刑事判决书', '（2023）鲁01民终1234号', '张三'],
+    ['云栖公司张经理、远山公司法人张三', '云栖公司', '张经理', '远山公司', '张三'],
+    ['陈奶奶、刘其律师、其姐姐李四', '陈奶奶', '刘其', '李四'],
+  ] as const)
+    assert.deepEqual(wordsOf(text), words);
+});
+
+test('titles and common words inside the name of an organisation are part of the name', () => {
+  for (const name of [
+    '大海市劳动人事争议仲裁委员会',
+    '劳动争议仲裁院',
+    '大海市妇女儿童医院',
+    '北京合同能源管理有限公司',
+    '人民保险公司',
+    '律师协会',
+    '业主委员会',
+  ])
+    assert.deepEqual(wordsOf(`张三诉${name}`), ['张三', name]);
+});
+
+test('a crime or an illness in a list is masked: the user may want to hide it', () => {
+  const words = ['盗窃罪', '非法持有毒品罪', '强奸', '工伤', '艾滋病'];
+  assert.deepEqual(wordsOf(words), words);
+});
+
 test('the time to find words grows only linearly with the text', () =>
   assertLinearForRepeats(
     [
@@ -110,6 +146,10 @@ test('the time to find words grows only linearly with the text', () =>
       '张三和',
       '申请执行',
       '张三诉',
+      '张三因与',
+      '远山公司和',
+      '犯罪所得',
+      '生命权、',
     ],
     100_000,
     (run) => wordsOf(run),
