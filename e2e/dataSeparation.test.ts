@@ -1,10 +1,11 @@
 // Tests that the answers, files and notices for one client contain no data of another client, and that users of the same
 // computer don't see each other's data. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import mammoth from 'mammoth';
+import { startTestModel } from '../dev/testModel.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const caseTextOf = (name: string, sex: string) => `原告姓名：${name}
@@ -205,4 +206,50 @@ describe('data of one client or user doesn’t get to another', () => {
     assert.equal(await page.getByRole('navigation', { name: '对话列表' }).getByRole('button').count(), 0);
     assert.equal(await page.getByLabel('工作空间').getByRole('option').count(), 1);
   });
+});
+
+test('asked about its draft, the agent reads its own and not another client’s with the same name', async (t) => {
+  const writeDraft = (client: string) => [
+    { calls: [['write', { path: '草稿.md', content: `${client}的律师函` }]] as const },
+    { calls: [['present', { files: [{ path: '草稿.md' }] }]] as const },
+    { text: '写好了' },
+  ];
+  const model = await startTestModel({
+    替张三写: writeDraft('张三'),
+    替李四写: writeDraft('李四'),
+    你的草稿: [
+      { calls: [['workspace_search', { query: '草稿.md' }]] },
+      (messages) => ({
+        calls: [['workspace_read', { fileId: /lf_\w+/.exec(messages.at(-1)?.content ?? '')?.[0] }]],
+      }),
+      (messages) => ({ text: `草稿：${messages.at(-1)?.content}` }),
+    ],
+    附件: [(messages) => ({ text: `附件：${messages.at(-1)?.content}` })],
+  });
+  t.after(() => model.close());
+  const lawyer = await ClickedPage.open('林律师', { realModel: model.realModel });
+  t.after(() => lawyer.close());
+  const { page } = lawyer;
+  const folder = await lawyer.openFolder('债权', { '说明.txt': '两位债权人' });
+  await page.getByLabel('权限').selectOption('workspace-write');
+  await page.getByLabel('可读文件').check();
+  for (const [client, name] of [
+    ['张三', '草稿.md'],
+    ['李四', '草稿 (2).md'],
+  ] as const) {
+    await lawyer.button('新对话').click();
+    await lawyer.ask(`替${client}写律师函`);
+    await lawyer.turn(`替${client}写`).getByRole('button', { name }).waitFor();
+  }
+  await lawyer.restart();
+  renameSync(path.join(folder, '草稿 (2).md'), path.join(folder, '定稿.md'));
+  await lawyer.button('替李四写律师函').click();
+  await lawyer.ask('你的草稿写了什么');
+  const answer = lawyer.turn('你的草稿写了什么');
+  await answer.getByText('草稿：').waitFor();
+  assert.match(await answer.innerText(), /李四的律师函/);
+
+  await lawyer.attach('草稿.md');
+  await lawyer.ask('附件写了什么');
+  await lawyer.turn('附件写了什么').getByText('张三的律师函').waitFor();
 });

@@ -1,14 +1,17 @@
 // Lets the model find and read the files of the workspace in which the question was asked.
 import { createHostPlugin } from '../hostTool.ts';
 
+/** Tells the model how to recognize its own drafts if several clients have drafts with the same name. */
+const ORIGIN_NOTE =
+  '助手写的文件带 origin：用户问你写的文件时，用“本对话写的”；“另一个对话写的”可能属于别的当事人。';
+
 const sharedSettings = { face: 'workspaceTools', route: 'workspace.read' } as const;
 
 export default createHostPlugin(
   {
     ...sharedSettings,
     name: 'workspace_list',
-    description:
-      '列出用户当前工作空间中的文件，最近修改的在前。只返回 fileId、文件名、类型、大小和修改时间，不含内容。结果带 pageToken 时还有下一页。',
+    description: `列出用户当前工作空间中的文件，本对话写的在前，其余最近修改的在前。只返回 fileId、文件名、类型、大小和修改时间，不含内容。${ORIGIN_NOTE}结果带 pageToken 时还有下一页。`,
     properties: {
       pageSize: { type: 'integer', minimum: 1, maximum: 200, description: '每页文件数，默认 50' },
       pageToken: { type: 'string', description: '上一页结果给出的 pageToken；第一页不填' },
@@ -17,8 +20,7 @@ export default createHostPlugin(
   {
     ...sharedSettings,
     name: 'workspace_search',
-    description:
-      '按文件名查找当前工作空间中的文件以及本会话的附件。只比对文件名，不搜索内容；返回 fileId 等信息，随后可用 workspace_read 读取。',
+    description: `按文件名查找当前工作空间中的文件以及本会话的附件。只比对文件名，不搜索内容；返回 fileId 等信息，随后可用 workspace_read 读取。${ORIGIN_NOTE}`,
     properties: {
       query: { type: 'string', description: '文件名中包含的文字，1 至 128 字' },
       limit: { type: 'integer', minimum: 1, maximum: 20, description: '最多返回几个文件，默认 10' },

@@ -14,10 +14,12 @@ import {
   suggestArtifactFileName,
 } from './store/artifactCommit.ts';
 import {
+  anonymizeArtifactRecords,
   expirePendingArtifactCandidates,
   findArtifactCandidatesForEvent,
   getArtifactCandidateRecord,
   listArtifactCandidateRecords,
+  listNamesByAgent,
   markArtifactCandidateTerminal,
   registerArtifactCandidate,
 } from './store/artifactLedger.ts';
@@ -204,6 +206,8 @@ export class LinkedWorkspaceStore {
   readonly findArtifactCandidatesForEvent = this.#createMethod(findArtifactCandidatesForEvent);
   readonly getArtifactCandidateRecord = this.#createMethod(getArtifactCandidateRecord);
   readonly listArtifactCandidateRecords = this.#createMethod(listArtifactCandidateRecords);
+  readonly listNamesByAgent = this.#createMethod(listNamesByAgent);
+  readonly anonymizeArtifactRecords = this.#createMethod(anonymizeArtifactRecords);
   readonly markArtifactCandidateTerminal = this.#createMethod(markArtifactCandidateTerminal);
   readonly expirePendingArtifactCandidates = this.#createMethod(expirePendingArtifactCandidates);
   readonly getArtifactOverwriteTarget = this.#createMethod(getArtifactOverwriteTarget);

@@ -56,8 +56,10 @@ export const readDraft: TaskRow = {
     if (!workingCopy) return toolCallSteps('read', { path: DRAFT_PATH });
     if (isDraft(workingCopy)) return [];
     if (!searchResult) return stepsToSearch('草稿');
-    // The search returns the newest file first.
-    const latestDraft = filesInResult(searchResult).find(({ name }) => /^草稿(?: \d+ )?\.md$/.test(name));
+    // The search returns the newest draft first.
+    const latestDraft = filesInResult(searchResult).find(
+      ({ origin }) => origin === `本对话写的《${DRAFT_PATH}》`,
+    );
     return latestDraft ? stepsToReadFile(latestDraft.id, readResults) : [];
   },
   answer({ results: [workingCopy, , readResult] }) {

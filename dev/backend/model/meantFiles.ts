@@ -135,7 +135,9 @@ export const stepsToSearch = (name: string): readonly ModelStep[] =>
 export function filesInResult({ text }: ToolResult): readonly NamedFile[] {
   const result = parseJson(text);
   const files = isRecord(result) ? (result.candidates ?? result.files) : [];
-  return Array.isArray(files) ? files.map(({ fileId, fileName }) => ({ id: fileId, name: fileName })) : [];
+  return Array.isArray(files)
+    ? files.map(({ fileId, fileName, origin }) => ({ id: fileId, name: fileName, origin }))
+    : [];
 }
 
 /** Returns the text that a tool has read from files, without the frame around it. Empty if the tool has refused. */

@@ -27,6 +27,8 @@ export interface NamedFile {
   /** Identifies the file when a tool is called. */
   readonly id: string;
   readonly name: string;
+  /** Says in which conversation the model has written the file. Missing for other files. */
+  readonly origin?: string;
 }
 
 export interface ToolResult {

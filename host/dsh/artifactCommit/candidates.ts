@@ -40,6 +40,7 @@ export type ArtifactLedger = Pick<
   | 'findArtifactCandidatesForEvent'
   | 'getArtifactCandidateRecord'
   | 'listArtifactCandidateRecords'
+  | 'anonymizeArtifactRecords'
   | 'markArtifactCandidateTerminal'
   | 'expirePendingArtifactCandidates'
   | 'getArtifactOverwriteTarget'

@@ -1,4 +1,5 @@
 // Lists the files of a local workspace for the agent. Only workspaces of the user who is signed in can be listed.
+import { isFilled } from '#shared/text.ts';
 import type { PublicFile } from '#shared/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
@@ -12,16 +13,23 @@ export interface WorkspaceFileListRow extends NamedFile {
   readonly extension: string;
   readonly sizeBytes: number;
   readonly updatedAtRaw: string;
+  /**
+   * The name that the agent gave the file in the asking session. Null if the agent has written the file in another
+   * session. Undefined if the file isn't the agent's.
+   */
+  readonly nameByAgent?: string | null;
 }
 
 export interface WorkspaceFileListSource {
   /**
    * Lists the files of the workspace. With `sessionId`, adds the files that are attached to this session. With `name`,
-   * returns only files whose names match.
+   * returns only files whose names match. With `askingSessionId`, adds `nameByAgent` to the rows, and also searches
+   * these names.
    */
   listFiles(request: {
     readonly workspaceId: string;
     readonly sessionId?: string;
+    readonly askingSessionId?: string;
     readonly name?: string;
   }): Promise<
     | {
@@ -40,12 +48,19 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
   if (access === null) return null;
   const { store } = access;
   return {
-    async listFiles({ workspaceId, sessionId = '', name }) {
+    async listFiles({ workspaceId, sessionId = '', askingSessionId, name }) {
       try {
         const workspace = { ownerScope: access.ownerScope(), workspaceId };
         const listing = listFilesWithNames(store, workspace);
         const { nameForModelOf } = listing;
-        const isWanted = name === undefined ? () => true : createNameSearch(name, nameForModelOf);
+        const namesByAgent = askingSessionId
+          ? store.listNamesByAgent({ ...workspace, sessionId: askingSessionId })
+          : new Map<string, null>();
+        const matchesName = name === undefined ? () => true : createNameSearch(name, nameForModelOf);
+        const isWanted: typeof matchesName = (file) => {
+          const nameByAgent = namesByAgent.get(file.id);
+          return matchesName(file) || (isFilled(nameByAgent) && matchesName({ ...file, name: nameByAgent }));
+        };
         const shouldSearchStore = name !== undefined && listing.hasMoreFiles;
         const files = shouldSearchStore
           ? await store.findFilesByName({ ...workspace, isWanted, limit: MAX_LISTED_FILES })
@@ -60,6 +75,7 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
           rows: [...files, ...attachments.filter(isWanted)].map((file) => ({
             ...toListRow(file),
             ...nameForModelOf(file),
+            nameByAgent: namesByAgent.get(file.id),
           })),
           truncated: shouldSearchStore ? files.length === MAX_LISTED_FILES : listing.hasMoreFiles,
         };

@@ -1,7 +1,7 @@
 // Handles `workspace_list` and `workspace_search`: lists the files of the case, or finds files by their names. The
 // agent doesn't get any text from the files.
-import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '#shared/text.ts';
-import { createNameSearch, listNameOf } from '../resourceContext/index.ts';
+import { isBlank, isFilled, isTextUpTo, isWholeNumber, textOrEmpty } from '#shared/text.ts';
+import { createNameSearch, formatNameForList, listNameOf } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
@@ -73,8 +73,10 @@ function putNamedFilesFirst(
   query: string,
 ): readonly WorkspaceFileListRow[] {
   const matches = createNameSearch(query, () => ({}));
-  const isNamed = ({ fileId: id, name }: WorkspaceFileListRow) =>
-    matches({ id, name, relative_path: name, area: 'my_file' });
+  const isNamed = ({ fileId: id, name, nameByAgent }: WorkspaceFileListRow) =>
+    [name, nameByAgent]
+      .filter(isFilled)
+      .some((one) => matches({ id, name: one, relative_path: one, area: 'my_file' }));
   return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))];
 }
 
@@ -94,7 +96,7 @@ export function decodeWorkspaceListPageToken(token: unknown): number | null {
 }
 
 interface FoundRows {
-  /** Sorted by the time of their last change, the newest first. */
+  /** First the files that the agent has written in this conversation, then the others. In both groups, newest first. */
   readonly rows: readonly WorkspaceFileListRow[];
   readonly truncated: boolean;
   readonly via: string;
@@ -132,7 +134,8 @@ async function authorizeAndListFiles(
   const workspaceId = activeWorkspaceId(call.sessionId);
   if (!workspaceId)
     return refuse('workspace-unavailable', 503, 'WORKSPACE_LIST_FAILED', '当前无活跃工作空间');
-  const listing = (await (await getListSource())?.listFiles({ workspaceId, ...filter })) ?? {
+  const askingSessionId = askingSessionOf(call.sessionId);
+  const listing = (await (await getListSource())?.listFiles({ workspaceId, askingSessionId, ...filter })) ?? {
     ok: false,
     reason: 'store-unavailable',
   };
@@ -142,7 +145,9 @@ async function authorizeAndListFiles(
       : refuse('workspace-not-accessible', 403, 'WORKSPACE_LIST_DENIED');
   const rows = [...listing.rows].sort(
     (one, other) =>
-      compareTexts(other.updatedAtRaw, one.updatedAtRaw) || compareTexts(other.fileId, one.fileId),
+      Number(isFilled(other.nameByAgent)) - Number(isFilled(one.nameByAgent)) ||
+      compareTexts(other.updatedAtRaw, one.updatedAtRaw) ||
+      compareTexts(other.fileId, one.fileId),
   );
   return { rows, truncated: listing.truncated, via: authorization.via };
 }
@@ -153,12 +158,15 @@ function compareTexts(one: string, other: string): number {
 }
 
 function toFileMeta(row: WorkspaceFileListRow) {
-  const { fileId, extension, sizeBytes, updatedAtRaw } = row;
+  const { fileId, extension, sizeBytes, updatedAtRaw, nameByAgent } = row;
   return {
     fileId,
     fileName: listNameOf(row),
     fileType: extension,
     sizeBytes: Number.isFinite(sizeBytes) ? Math.max(0, Math.floor(sizeBytes)) : 0,
     updatedAt: Date.parse(updatedAtRaw) || 0,
+    ...(nameByAgent !== undefined && {
+      origin: nameByAgent === null ? '另一个对话写的' : `本对话写的《${formatNameForList(nameByAgent)}》`,
+    }),
   };
 }

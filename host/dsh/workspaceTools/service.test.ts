@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
+import { mkdirSync, renameSync } from 'node:fs';
+import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { pdf } from '../../common/testDocuments.ts';
 import { registerLocalWorkspaceEntryPoints } from '../../localWorkspace/access.ts';
@@ -30,7 +33,7 @@ function openTools(
   names: Record<string, string | Uint8Array>,
   more: Partial<WorkspaceToolDeps> = {},
 ) {
-  const { store, scope, addFile, clock } = openTestWorkspace(t);
+  const { store, scope, root, addFile, clock } = openTestWorkspace(t);
   for (const [name, content] of Object.entries(names)) addFile(name, content);
   store.scanWorkspace(scope);
   const state = {
@@ -99,7 +102,22 @@ function openTools(
     const token = /^\[morvelin-workspace-read (wsk_\w+)\]$/.exec(answer.marker)![1];
     return getSharedWorkspaceReadTokenStore().lookup(token)!.injection.split('\n').slice(3, -2).join('\n');
   };
-  return { service, call, refusal, read, idOf, state, asked, log, readFileIds, store, scope, addFile, clock };
+  return {
+    service,
+    call,
+    refusal,
+    read,
+    idOf,
+    state,
+    asked,
+    log,
+    readFileIds,
+    store,
+    scope,
+    root,
+    addFile,
+    clock,
+  };
 }
 
 test('a search for a client finds the files in his folder, after those that are named after him', async (t) => {
@@ -355,6 +373,71 @@ test('files are listed in pages, and the search also finds attachments of the co
       ['粘贴ABC.txt'],
     );
   }
+});
+
+test('the agent finds its own draft by the name that it gave the file, and is told which drafts are from other conversations', async (t) => {
+  const { call, store, scope, root, addFile, clock, state } = openTools(t, {});
+  // A file that is older than its record counts as moved, not as new.
+  clock.now = Date.now() + 60_000;
+  const OTHER = 'dshs_87654321';
+  let count = 0;
+  /** Hands over 草稿.md in the session, saves it under the given name, and returns the file's id. */
+  async function saveDraft(sessionId: string, relativePath: string, fields: object = {}): Promise<string> {
+    count += 1;
+    const bytes = Buffer.from(`${count}`);
+    const candidate = { ...scope, candidateId: `ac_${`${count}`.padStart(32, '0')}` };
+    const presentation = {
+      turnId: 't',
+      presentedEventSeq: count,
+      presentedFileIndex: 0,
+      sourceInstanceId: 's',
+    };
+    store.registerArtifactCandidate({ ...candidate, ...presentation, sessionId, sandboxPath: '/s/草稿.md' });
+    const content = { bytes, contentHash: hash('sha256', bytes) };
+    const target = { operation: 'create', relativePath, ...fields } as const;
+    const { record } = await store.commitArtifactCandidate({ ...candidate, ...content, ...target });
+    return record.file_id ?? '';
+  }
+  const find = async (sessionId: string, query = '草稿.md') => {
+    const { answer } = await call('workspace_search', { sessionId, query });
+    return answer.candidates.map(({ fileName, origin }: Record<string, string>) => `${fileName}：${origin}`);
+  };
+  const ownId = await saveDraft(SESSION, '草稿 (2).md');
+  const otherId = await saveDraft(OTHER, '草稿.md');
+  const isOwn = '本对话写的《草稿.md》';
+  assert.deepEqual(await find(SESSION), [`草稿 2 .md：${isOwn}`, '草稿.md：另一个对话写的']);
+  assert.deepEqual(await find(OTHER), [`草稿.md：${isOwn}`]);
+  const { answer } = await call('workspace_list', { pageSize: 1 });
+  assert.equal(answer.files[0].origin, isOwn);
+  t.after(resetSharedToolServices);
+  registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? OTHER : null) } as never);
+  assert.deepEqual(await find('sub'), [`草稿.md：${isOwn}`]);
+
+  // The user renames the file, and another program then moves it.
+  await store.renameDocument({ ...scope, fileId: ownId, name: '二稿.md' });
+  mkdirSync(path.join(root, '李四'));
+  renameSync(path.join(root, '二稿.md'), path.join(root, '李四/定稿.md'));
+  store.scanWorkspace(scope);
+  assert.deepEqual(await find(SESSION), [`定稿.md：${isOwn}`, '草稿.md：另一个对话写的']);
+
+  const stranger = { ownerScope: 'vokt-customer:8' };
+  const { id: workspaceId } = store.createWorkspace({ ...stranger, name: '', rootPath: root });
+  store.scanWorkspace({ ...stranger, workspaceId });
+  Object.assign(state, stranger, { workspaceId });
+  assert.deepEqual(await find(SESSION), ['草稿.md：undefined']);
+  Object.assign(state, scope);
+
+  store.anonymizeArtifactRecords({ ...scope, sessionId: OTHER });
+  assert.deepEqual(await find(OTHER), ['草稿.md：另一个对话写的']);
+  const { version: expectedVersion } = store.getArtifactOverwriteTarget({ ...scope, fileId: ownId });
+  const overwriting = { operation: 'overwrite', overwriteFileId: ownId, expectedVersion };
+  await saveDraft(OTHER, '李四/定稿.md', overwriting);
+  assert.deepEqual(await find(SESSION, '定稿'), ['定稿.md：另一个对话写的']);
+
+  await store.deleteDocument({ ...scope, fileId: otherId });
+  addFile('草稿.md', '用户自己写的');
+  store.scanWorkspace(scope);
+  assert.deepEqual(await find(SESSION), ['草稿.md：undefined']);
 });
 
 test('in a large case, the search also finds old files', async (t) => {

@@ -1,12 +1,14 @@
 // Records the files that the agent has presented to the user, and what became of each: saved, rejected, expired or
 // failed. The engine may report a presentation again after a restart. Thanks to these records, the user isn't asked
 // about the same file twice.
+import path from 'node:path';
+import { CLOUD_TASK_TURN_PREFIX } from '#shared/protocol/bridgeTables.ts';
 import { isWholeNumber, toText } from '#shared/text.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { assertId, CANDIDATE_ID_PATTERN } from './input.ts';
-import type { OwnerRequest } from './records.ts';
+import type { OwnerRequest, WorkspaceRequest } from './records.ts';
 
 const ARTIFACT_TERMINAL_STATUSES = ['created', 'rejected', 'expired', 'failed'] as const;
 export const ARTIFACT_CANDIDATE_STATUSES = ['proposed', ...ARTIFACT_TERMINAL_STATUSES] as const;
@@ -210,6 +212,54 @@ export function listArtifactCandidateRecords(
       JSON.stringify(statuses),
     )
     .map((row) => publicCandidate(context, row));
+}
+
+/**
+ * Returns the files of the workspace that the agent has written: for each file id, the name that the agent gave the file
+ * in this session. The name is null if another session has written the file, or was the last to replace it.
+ */
+export function listNamesByAgent(
+  context: StoreContext,
+  { ownerScope, workspaceId, sessionId }: WorkspaceRequest & { readonly sessionId: string },
+): Map<string | null, string | null> {
+  const rows = context.database.all<ArtifactRow>(
+    `SELECT * FROM artifact_candidate_records
+     WHERE owner_scope_hash = ? AND workspace_id = ? AND status = 'created' ORDER BY decided_at, id`,
+    hashIdentity(ownerScope),
+    workspaceId,
+  );
+  return new Map(
+    rows.map((row) => [row.file_id, row.session_id === sessionId ? nameByAgent(context, row) : null]),
+  );
+}
+
+/**
+ * Returns the file's name in the sandbox, because the file may have been saved under another name. In the sandbox, files
+ * from the cloud have only ids as names, so the saved name is returned for these.
+ */
+function nameByAgent(
+  { database }: StoreContext,
+  { turn_id, display_name_enc, sandbox_path_enc }: ArtifactRow,
+): string | null {
+  const sealedName = turn_id.startsWith(CLOUD_TASK_TURN_PREFIX) ? display_name_enc : sandbox_path_enc;
+  return sealedName && path.basename(database.unseal(sealedName));
+}
+
+/**
+ * Removes all names, and the session's id, from the records of a deleted session. The records themselves stay: other
+ * sessions must still learn that they haven't written these files.
+ */
+export function anonymizeArtifactRecords(
+  { database }: StoreContext,
+  { ownerScope, sessionId }: OwnerRequest & { readonly sessionId: string },
+): void {
+  database.run(
+    `UPDATE artifact_candidate_records
+     SET session_id = candidate_id, display_name_enc = NULL, relative_path_enc = NULL, sandbox_path_enc = NULL
+     WHERE owner_scope_hash = ? AND session_id = ?`,
+    hashIdentity(ownerScope),
+    sessionId,
+  );
 }
 
 type StatusWithoutFile = Exclude<ArtifactCandidateStatus, 'proposed' | 'created'>;

@@ -387,8 +387,8 @@ test('while the next answer rewrites a file, the previous answer doesn’t repor
   assert.deepEqual(ends(view), ['1 completed']);
 });
 
-test('deleting a conversation removes its unsaved files from the sandbox', async (t) => {
-  const { prompt, session, subscribe, present, request, clock, drafts } = openBridge(t);
+test('deleting a conversation removes its unsaved files from the sandbox, and forgets its saved files', async (t) => {
+  const { prompt, session, subscribe, present, request, clock, drafts, store, open } = openBridge(t);
   await subscribe();
   await prompt('r1');
   session.start();
@@ -397,6 +397,9 @@ test('deleting a conversation removes its unsaved files from the sandbox', async
   await request('dsh.purgeSession', { sessionId: SESSION });
   await clock.advance(0);
   assert.equal(existsSync(drafts), false);
+  const { ownerScope } = open;
+  const records = { ownerScope, sessionId: SESSION, statuses: ['created', 'rejected'] };
+  assert.deepEqual(store.listArtifactCandidateRecords(records), []);
 });
 
 test('the file of another conversation isn’t saved, even through a path or link that leads to it', async (t) => {

@@ -68,9 +68,12 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
   }
 }
 
-/** Called when the user deletes the conversation. Rejecting the waiting files removes them from the sandbox. */
-export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Promise<void> {
-  const serviceAndUser = bridge.artifacts.service && (await loadArtifactServiceAndUser(bridge));
+/**
+ * Called when the user deletes the conversation. Rejecting the waiting files removes them from the sandbox. The names of
+ * all files are removed from the records.
+ */
+export async function forgetPresentedFiles(bridge: Bridge, sessionId: string): Promise<void> {
+  const serviceAndUser = await loadArtifactServiceAndUser(bridge);
   if (!serviceAndUser) return;
   const { service, ownerScope } = serviceAndUser;
   for (const { candidateId } of service.registry.listCandidates(ownerScope, sessionId))
@@ -78,6 +81,7 @@ export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Pro
       { requestId: 'deletion', candidateId, decision: 'reject' },
       { ownerScope, activeWorkspaceId: null },
     );
+  service.ledger.anonymizeArtifactRecords({ ownerScope, sessionId });
 }
 
 export async function handleArtifacts(

@@ -12,7 +12,7 @@ import {
 } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { deleteRecognizedTexts } from '../prompts/promptFiles.ts';
-import { refuseWaitingFiles } from '../services/artifacts.ts';
+import { forgetPresentedFiles } from '../services/artifacts.ts';
 import { loadCloudAgent } from '../services/cloudAgent.ts';
 import { deleteDrafts, setDesensitization } from '../services/documentReading.ts';
 import { synthesizedTurnFailureFor, withheldContentFailure } from './turnFailures.ts';
@@ -104,7 +104,7 @@ const CLEARING_RULES: readonly ClearingRule[] = [
     name: 'prompt-workspaces',
     deletion: ({ promptWorkspaces }, sessionId) => promptWorkspaces.clearSession(sessionId),
   },
-  { name: 'presented-files', deletion: refuseWaitingFiles },
+  { name: 'presented-files', deletion: forgetPresentedFiles },
   { name: 'recognized-texts', deletion: deleteRecognizedTexts },
   { name: 'pleading-drafts', deletion: deleteDrafts },
   { name: 'cloud-files', deletion: ({ cloudFiles }, sessionId) => cloudFiles.clear(sessionId) },
