@@ -1,6 +1,6 @@
 // Measures the encrypted store of the workspace. The first scan is compared with only reading the files, the second
-// scan with the first, a search with a bare database query, and encryption with the raw cipher. The longest call is
-// compared with a fixed limit.
+// scan with the first, a search with a bare database query, and encryption with the raw cipher. The longest call, and the
+// longest standstill while a large file is saved, are compared with a fixed limit.
 import { createCipheriv, randomBytes } from 'node:crypto';
 import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -14,9 +14,16 @@ import {
   openDataKey,
 } from '../host/localWorkspace/local-agent-crypto.ts';
 import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
-import { compare, createTimeMeasurement, measureFastestRounds, report } from './compare.ts';
+import {
+  compare,
+  createStandstillMeasurement,
+  createTimeMeasurement,
+  measureFastestRounds,
+  report,
+} from './compare.ts';
 
 const MAX_CALL_MS = 50;
+const LARGE_FILE_BYTES = 50 * 1024 * 1024;
 const ownerScope = 'bench';
 /** The reference for a search: the simplest query that finds the files with a word. */
 const BARE_SEARCH = `
@@ -29,6 +36,7 @@ try {
   await measureSearch();
   await measureSealing();
   await measureCalls();
+  await measureLargeFile();
 } finally {
   rmSync(folder, { recursive: true, force: true });
 }
@@ -154,5 +162,41 @@ async function measureCalls(): Promise<void> {
     longest,
     MAX_CALL_MS,
   );
+  store.close();
+}
+
+/** Measures how long the host stands still while a scan of 50 MB is saved, replaced, deleted or restored. */
+async function measureLargeFile(): Promise<void> {
+  const { store, workspace } = openStore(writeFiles(1));
+  const bytes = randomBytes(LARGE_FILE_BYTES);
+  const sourcePath = path.join(folder, '扫描件.pdf');
+  writeFileSync(sourcePath, bytes);
+  const session = { ...workspace, sessionId: 'dshs_12345678' };
+  const { id: fileId } = await store.importFileFromPath({ ...workspace, sourcePath });
+  const file = { ...workspace, fileId };
+  const restore = () => {
+    const [{ id: backupId }] = store.listDocumentBackups(file);
+    const expectedVersion = store.findFileRowById(file)?.version;
+    return store.restoreDocumentBackup({ ...file, backupId, expectedVersion });
+  };
+  const works = {
+    'attaching and removing': async () => {
+      const { id } = await store.importSessionAttachment({ ...session, fileName: 'a.pdf', sourcePath });
+      await store.removeSessionAttachment({ ...session, fileId: id });
+    },
+    replacing: () => store.overwriteDocumentBytesById({ ...file, bytes }),
+    'restoring over the file': restore,
+    deleting: () => store.deleteDocument(file),
+    restoring: restore,
+  };
+  const standstills = await measureFastestRounds(...Object.values(works).map(createStandstillMeasurement));
+  for (const [index, work] of Object.keys(works).entries()) {
+    const reference = `the ${MAX_CALL_MS} ms that an answer on the screen can wait`;
+    report(
+      { work: `longest standstill while ${work} 50 MB`, reference, limit: 1 },
+      standstills[index],
+      MAX_CALL_MS,
+    );
+  }
   store.close();
 }

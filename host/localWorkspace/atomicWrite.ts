@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { chmodSync, chownSync, closeSync, fsyncSync, openSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { replaceFile } from '../common/smallDocument.ts';
+import { renameFile, replaceFile } from '../common/smallDocument.ts';
 
 const TEMPORARY_NAME_PATTERN = /^\.hollarvine-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
@@ -12,6 +12,16 @@ const TEMPORARY_NAME_PATTERN = /^\.hollarvine-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a
  */
 export function isTemporaryFileName(name: string): boolean {
   return TEMPORARY_NAME_PATTERN.test(name);
+}
+
+export function createTemporaryName(): string {
+  return `.hollarvine-${randomUUID()}.tmp`;
+}
+
+/** New content that is already on the disk, in a temporary file. */
+export interface PreparedFile {
+  readonly temporaryPath: string;
+  readonly hash: string;
 }
 
 export interface AtomicWriteOptions {
@@ -29,18 +39,21 @@ export interface AtomicWriteOptions {
 /** Creates or replaces a file. Throws if that fails: the old file then stays unchanged. */
 export function writeFileAtomically(
   target: string,
-  content: string | Uint8Array,
-  { temporaryName = `.hollarvine-${randomUUID()}.tmp`, lastCheck, mode }: AtomicWriteOptions = {},
+  content: string | Uint8Array | PreparedFile,
+  { temporaryName = createTemporaryName(), lastCheck, mode }: AtomicWriteOptions = {},
 ): void {
   const folder = path.dirname(target);
-  const temporaryPath = path.join(folder, temporaryName);
-  replaceFile(target, content, mode, {
-    temporaryPath,
-    lastCheck() {
-      if (mode === undefined) copyPermissions(target, temporaryPath);
-      lastCheck?.();
-    },
-  });
+  const isPrepared = typeof content === 'object' && 'temporaryPath' in content;
+  const temporaryPath = isPrepared ? content.temporaryPath : path.join(folder, temporaryName);
+  const checkAndSetPermissions = () => {
+    if (mode === undefined) copyPermissions(target, temporaryPath);
+    lastCheck?.();
+  };
+  if (isPrepared) {
+    if (mode !== undefined) chmodSync(temporaryPath, mode);
+    checkAndSetPermissions();
+    renameFile(temporaryPath, target);
+  } else replaceFile(target, content, mode, { temporaryPath, lastCheck: checkAndSetPermissions });
   fsyncDirectory(folder);
 }
 

@@ -64,6 +64,7 @@ import {
 } from './store/documentWrites.ts';
 import { importFileFromBytes, importFileFromPath } from './store/imports.ts';
 import { findFileRowById, listEntries, listFiles, listWorkspaceTreeLevel } from './store/listings.ts';
+import { finishWrites, stopWrites } from './store/runningWrite.ts';
 import { findFiles, findFilesByName, summarizeDocument } from './store/search.ts';
 import {
   cleanupSessionAttachments,
@@ -133,6 +134,9 @@ export class LinkedWorkspaceStore {
   ): (...args: Args) => Result {
     return (...args) => operation(this.#context, ...args);
   }
+
+  readonly stopWrites = this.#createMethod(stopWrites);
+  readonly finishWrites = this.#createMethod(finishWrites);
 
   readonly listAuditEvents = this.#createMethod(listAuditEvents);
   readonly noteUserCancelled = this.#createMethod(noteUserCancelled);

@@ -5,6 +5,7 @@ import {
   createDecipheriv,
   createHash,
   createHmac,
+  type DecipherGCM,
   hkdfSync,
   type KeyObject,
   randomBytes,
@@ -36,7 +37,8 @@ const CIPHER = 'aes-256-gcm';
 const FIELD_MAGIC = Buffer.from('QKR1');
 const IV_START = 4;
 const TAG_START = 16;
-const CIPHERTEXT_START = 32;
+/** The ciphertext begins after this many bytes. */
+export const HEADER_BYTES = 32;
 /** Data is encrypted in pieces of this size. With one large piece, the whole ciphertext would be in memory twice. */
 const PIECE_BYTES = 1024 * 1024;
 
@@ -77,25 +79,34 @@ export function readIfPresent(filePath: string): Buffer | null {
   }
 }
 
-export function encryptBuffer(key: SecretKey, plain: Uint8Array): Buffer {
+/** Encrypts a value in pieces. `finish` returns the header, which comes before the ciphertext. */
+export function createEncryption(key: SecretKey) {
   const iv = randomBytes(TAG_START - IV_START);
   const cipher = createCipheriv(CIPHER, key, iv);
-  const sealed = Buffer.allocUnsafe(CIPHERTEXT_START + plain.length);
+  return {
+    update: (piece: Uint8Array): Buffer => cipher.update(piece),
+    finish(): Buffer {
+      cipher.final();
+      return Buffer.concat([FIELD_MAGIC, iv, cipher.getAuthTag()]);
+    },
+  };
+}
+
+export function encryptBuffer(key: SecretKey, plain: Uint8Array): Buffer {
+  const encryption = createEncryption(key);
+  const sealed = Buffer.allocUnsafe(HEADER_BYTES + plain.length);
   for (let start = 0; start < plain.length; start += PIECE_BYTES) {
-    const piece = cipher.update(plain.subarray(start, start + PIECE_BYTES));
-    sealed.set(piece, CIPHERTEXT_START + start);
+    const piece = encryption.update(plain.subarray(start, start + PIECE_BYTES));
+    sealed.set(piece, HEADER_BYTES + start);
     // Frees the piece's memory at once, so that a large file doesn't need twice the memory.
     if (piece.length === PIECE_BYTES) (piece.buffer as ArrayBuffer).transfer(0);
   }
-  cipher.final();
-  sealed.set(FIELD_MAGIC, 0);
-  sealed.set(iv, IV_START);
-  sealed.set(cipher.getAuthTag(), TAG_START);
+  sealed.set(encryption.finish(), 0);
   return sealed;
 }
 
 export function decryptBuffer(key: SecretKey, sealed: Uint8Array): Buffer {
-  return decryptChecked(key, sealed, 'encrypted buffer invalid');
+  return decryptChecked(key, sealed);
 }
 
 export function encryptField(key: SecretKey, text: string): Buffer {
@@ -106,14 +117,27 @@ export function decryptField(key: SecretKey, sealed: Uint8Array): string {
   return decryptChecked(key, sealed, 'encrypted field invalid').toString();
 }
 
-/** Throws if the value has been changed or was encrypted with another key. */
-function decryptChecked(key: SecretKey, sealed: Uint8Array, invalidMessage: string): Buffer {
-  if (sealed.length < CIPHERTEXT_START || !FIELD_MAGIC.equals(sealed.subarray(0, IV_START))) {
+/**
+ * Decrypts a value in pieces. The header is the beginning of the encrypted value. `final` throws if the value has been
+ * changed or was encrypted with another key.
+ */
+export function createDecryption(
+  key: SecretKey,
+  header: Uint8Array,
+  invalidMessage = 'encrypted buffer invalid',
+): DecipherGCM {
+  if (header.length < HEADER_BYTES || !FIELD_MAGIC.equals(header.subarray(0, IV_START))) {
     throw new Error(invalidMessage);
   }
-  const decipher = createDecipheriv(CIPHER, key, sealed.subarray(IV_START, TAG_START));
-  decipher.setAuthTag(sealed.subarray(TAG_START, CIPHERTEXT_START));
-  const plain = decipher.update(sealed.subarray(CIPHERTEXT_START));
+  const decipher = createDecipheriv(CIPHER, key, header.subarray(IV_START, TAG_START));
+  decipher.setAuthTag(header.subarray(TAG_START, HEADER_BYTES));
+  return decipher;
+}
+
+/** Throws if the value has been changed or was encrypted with another key. */
+function decryptChecked(key: SecretKey, sealed: Uint8Array, invalidMessage?: string): Buffer {
+  const decipher = createDecryption(key, sealed, invalidMessage);
+  const plain = decipher.update(sealed.subarray(HEADER_BYTES));
   decipher.final();
   return plain;
 }

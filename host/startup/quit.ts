@@ -31,7 +31,7 @@ export function handleBeforeQuit(
   }
   const tasks: ExitTask[] = [
     { name: 'dsh-sidecar', run: () => subsystems.shutdownDshSidecar(), timeoutMs: 8000 },
-    { name: 'local-workspace', run: () => subsystems.shutdownLocalWorkspace(), timeoutMs: 2500 },
+    { name: 'local-workspace', run: () => subsystems.shutdownLocalWorkspace(), timeoutMs: 8000 },
     {
       name: 'grayscale-policy-sync',
       run: async () => subsystems.stopGrayscalePolicySync(),

@@ -5,6 +5,7 @@ import path from 'node:path';
 import type { WebContents } from 'electron';
 import { toText } from '#shared/text.ts';
 import type { TimerHandle } from '../../common/clock.ts';
+import { isTemporaryFileName } from '../atomicWrite.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
 import { isBelow } from '../store/paths.ts';
@@ -125,6 +126,8 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     const startWatcher = () => {
       const watcher = watch(folder, { persistent: false, recursive });
       watcher.on('change', (kind, name) => {
+        // While a large file is being saved, its temporary file changes all the time.
+        if (isTemporaryFileName(path.basename(toText(name)))) return;
         if (!recursive || isChangeInLevel(level.relative_path, kind, name as string | null)) scheduleNotice();
       });
       watcher.on('error', () => {

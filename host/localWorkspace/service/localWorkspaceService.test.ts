@@ -3,6 +3,7 @@ import { mkdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { BootstrapState, PublicWorkspace, WorkspaceCreation } from '#shared/workspaceRecords.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { createTestToken } from '../../common/testToken.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { mockFolderChecks } from '../testStore.ts';
@@ -142,4 +143,28 @@ test('the page is told about files from the agent only if their workspace is sha
   };
   assert.deepEqual(pushes, [['local-workspace:artifacts-written', payload]]);
   assert.equal(logLines.mock.callCount(), 2);
+});
+
+test('a large file is still saved when the application quits, but not when its user signs out', async (t) => {
+  const clock = createTestClock();
+  const { ask, signIn, workspace } = startLocalWorkspace(t, { clock });
+  await signIn('1');
+  const store = workspace.getDshLocalWorkspaceAccess()!.store;
+  const [{ id: workspaceId }] = (await ask<PublicWorkspace[]>('listWorkspaces')) as [PublicWorkspace];
+  const scan = { workspaceId, name: '扫描件.pdf', bytes: Buffer.alloc(5 * 1024 * 1024) };
+  const listNames = () =>
+    store.listFiles({ ownerScope: 'vokt-customer:1', workspaceId }).map(({ name }) => name);
+
+  const foreign = assert.rejects(ask('importFileBytes', scan), { message: 'WRITE_STOPPED' });
+  await signIn('2');
+  await foreign;
+  assert.deepEqual(listNames(), []);
+
+  await signIn('1');
+  const saving = ask('importFileBytes', scan);
+  const quitting = workspace.shutdownLocalWorkspace();
+  await clock.advance(300);
+  await quitting;
+  assert.deepEqual(listNames(), ['扫描件.pdf']);
+  await saving;
 });

@@ -28,6 +28,8 @@ const MAX_REVOCATION_WAIT_MS = 1500;
 const MAX_SCAN_WAIT_MS = 3000;
 /** When the application quits, it waits this long for the page, which may still be saving what the user was writing. */
 const LAST_WRITES_WAIT_MS = 300;
+/** After that, it waits at most this long for large files that are being saved. Unfinished writes are then undone. */
+const MAX_WRITE_WAIT_MS = 5000;
 
 export interface LocalWorkspaceDeps {
   readonly shell: Pick<Shell, 'app' | 'dialog' | 'ipcMain' | 'safeStorage' | 'shell'>;
@@ -143,6 +145,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
 
   function signOut(): void {
     resetRuntime();
+    store?.stopWrites();
     sync.deviceAgent?.stop();
     sync.outboxSender?.clearIdentity();
     sync.inboxPuller?.clearIdentity();
@@ -161,6 +164,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     const isCaseStillOpen = ownerScope === currentOwnerScope && hasOpenCase();
     if (ownerScope !== currentOwnerScope) {
       signInCount += 1;
+      store?.stopWrites();
       resetRuntime({ token, customerId });
     }
     currentOwnerScope = ownerScope;
@@ -246,7 +250,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       }
     },
 
-    /** Stops the synchronisation when the application quits. */
+    /** Stops the synchronisation when the application quits, and waits for files that are being saved. */
     async shutdown(): Promise<void> {
       sync.deviceAgent?.stop();
       const revocation = sync.deviceAgent?.pendingRevoke;
@@ -256,6 +260,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       if (revocation)
         await withTimeLimit(revocation, MAX_REVOCATION_WAIT_MS, createTimeoutError, clock).catch(() => {});
       await lastWrites;
+      await store?.finishWrites(MAX_WRITE_WAIT_MS, clock);
     },
   };
 }

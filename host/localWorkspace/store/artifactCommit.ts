@@ -29,7 +29,7 @@ import { indexOrDeleteNewFile } from './fileWrites.ts';
 import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isMatch } from './input.ts';
 import { availableImportName, resolve, safeRelativePath, toPosixPath } from './paths.ts';
 import { type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
-import { writeUnderLock } from './targetLock.ts';
+import { writeUnderLock } from './runningWrite.ts';
 
 const CONTENT_HASH_PATTERN = /^[a-f0-9]{64}$/;
 
@@ -150,6 +150,7 @@ export async function commitArtifactCandidate(
         file: { file_id: id, workspace_id, relative_path, version, size },
       };
     },
+    { prepare: ({ target }, running) => running.copyForBackup(target) },
   );
 }
 

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { SESSION_ATTACHMENT_AREA, type WrittenFile } from '#shared/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
-import { writeFileAtomically } from '../atomicWrite.ts';
+import { type PreparedFile, writeFileAtomically } from '../atomicWrite.ts';
 import { decryptBuffer, readIfPresent } from '../local-agent-crypto.ts';
 import { audited } from './auditLog.ts';
 import {
@@ -23,7 +23,7 @@ import { indexOrDeleteNewFile } from './fileWrites.ts';
 import { assertId, FILE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
 import { findFileRow, publicFileFromIndexed, requireWorkspace } from './records.ts';
-import { writeUnderLock } from './targetLock.ts';
+import { writeUnderLock } from './runningWrite.ts';
 
 const MAX_RESTORE_NAMES = 50;
 
@@ -49,7 +49,17 @@ export function restoreDocumentBackup(context: StoreContext, request: RestoreReq
       writeUnderLock(
         context,
         () => findRestoreLocation(context, request),
-        (location) => restoreBackup(context, request, location),
+        (location, content) => restoreBackup(context, request, location, content),
+        {
+          restoredBackupId: request.backupId,
+          prepare: async ({ backup, target }, running) => {
+            const source = context.backupPath(backup.id);
+            const decryptionKey = context.keys.data;
+            const content = await running.copyContent(source, path.dirname(target), { decryptionKey });
+            if (request.conflict !== 'auto_rename') await running.copyForBackup(target);
+            return content;
+          },
+        },
       ),
   );
 }
@@ -71,6 +81,7 @@ function restoreBackup(
   context: StoreContext,
   { conflict, expectedVersion }: RestoreRequest,
   { backup, ...recordedLocation }: RestoreLocation,
+  preparedContent: PreparedFile | undefined,
 ): WrittenFile {
   const knownFiles = listKnownFiles(context, recordedLocation.workspace.id);
   const isRenamed = conflict === 'auto_rename' && isLocationTaken(recordedLocation, knownFiles);
@@ -83,12 +94,12 @@ function restoreBackup(
   const { target, relative } = location;
   const currentVersion = versionAt(target);
   if (currentVersion !== null && currentVersion !== expectedVersion) throw storeError('VERSION_CONFLICT');
-  const content = readBackup(context, backup);
+  const content = preparedContent ?? readBackup(context, backup);
   const write = () =>
     writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, currentVersion) });
   const replacedFile = occupant ?? { id: backup.file_id, area: backup.area };
   if (currentVersion === null) write();
-  else withBackup(context, location, replacedFile, write, backup.id);
+  else withBackup(context, location, replacedFile, write);
   const area = (occupant ?? backup).area;
   const addToIndex = currentVersion === null ? indexOrDeleteNewFile : indexFile;
   const file = addToIndex(context, workspace, target, {

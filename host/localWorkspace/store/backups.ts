@@ -14,7 +14,7 @@ import { writeFileAtomically } from '../atomicWrite.ts';
 import { createLocalId, encryptBuffer } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealedDatabase.ts';
 import { audited } from './auditLog.ts';
-import type { StoreContext } from './context.ts';
+import { type StoreContext, UNFINISHED_BACKUP_PREFIX } from './context.ts';
 import { versionForStat } from './diskIdentity.ts';
 import { isStoreError, storeError } from './errors.ts';
 import type { FileLocation } from './fileLocation.ts';
@@ -53,9 +53,8 @@ export function withBackup(
   location: FileLocation,
   file: Pick<FileRow, 'id' | 'area'>,
   change: () => void,
-  restoredBackupId?: string,
 ): void {
-  const backupId = createBackup(context, location, file, restoredBackupId);
+  const backupId = createBackup(context, location, file);
   try {
     change();
   } catch (error) {
@@ -73,29 +72,28 @@ export function tryRemoveBackup(context: StoreContext, backupId: string): void {
   }
 }
 
-/**
- * Backs up the current content of the file and returns the new backup's id. A backup that is being restored at the
- * moment doesn't count towards the limits and isn't deleted to make room.
- */
+/** Backs up the current content of the file and returns the new backup's id. */
 function createBackup(
   context: StoreContext,
   { workspace, target, relative }: FileLocation,
   file: Pick<FileRow, 'id' | 'area'>,
-  restoredBackupId = '',
 ): string {
   const stat = statSync(target, { bigint: true });
   const size = Number(stat.size);
+  const version = versionForStat(stat);
   if (size > context.limits.maxBackupSingleBytes) {
     console.warn('[local-workspace] backup rejected: file exceeds single backup limit');
     throw storeError('BACKUP_FAILED');
   }
-  const content = readFileSync(target);
-  makeRoom(context, size, restoredBackupId);
+  const content = context.preparedBackups.get(version) ?? readFileSync(target);
+  makeRoom(context, size);
   const id = createLocalId('lfb');
   const { database, keys } = context;
   runBackupStep('backup write failed', () => {
-    const sealed = encryptBuffer(keys.data, content);
-    writeFileAtomically(context.backupPath(id), sealed, { temporaryName: `.tmp-${id}` });
+    const sealed = content instanceof Uint8Array ? encryptBuffer(keys.data, content) : content;
+    writeFileAtomically(context.backupPath(id), sealed, {
+      temporaryName: `${UNFINISHED_BACKUP_PREFIX}${id}`,
+    });
   });
   try {
     runBackupStep('backup metadata write failed', () =>
@@ -109,7 +107,7 @@ function createBackup(
         file.id,
         database.seal(path.posix.basename(relative)),
         database.seal(relative),
-        versionForStat(stat),
+        version,
         file.area || 'my_file',
         size,
         context.timestamp(),
@@ -134,22 +132,22 @@ function runBackupStep(warning: string, work: () => void): void {
 /**
  * Deletes the backups for which there is no room beside the new one. Keeps backups of deleted files and of existing
  * files alternately, newest first, so that neither kind pushes out the other. But the last copy of each deleted file is
- * kept before earlier versions of deleted files.
+ * kept before earlier versions of deleted files. Backups that are being restored stay and don't count.
  */
-function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId: string): void {
+function makeRoom(context: StoreContext, incomingBytes: number): void {
   const { maxBackupTotalBytes, maxBackupCount } = context.limits;
   if (incomingBytes > maxBackupTotalBytes || maxBackupCount < 1) throw storeError('BACKUP_FAILED');
-  removeExpiredBackups(context, restoredBackupId);
+  removeExpiredBackups(context);
   const backups = context.database.all<Pick<BackupRow, 'id' | 'size'>>(
     `SELECT id, size, file_id IN (SELECT id FROM linked_files) AS is_in_use,
        rowid IN (SELECT MAX(rowid) FROM document_backups WHERE area <> ? GROUP BY file_id) AS is_last
-     FROM document_backups WHERE id <> ?
+     FROM document_backups WHERE ${IS_UNUSED}
      ORDER BY ROW_NUMBER() OVER (
        PARTITION BY is_in_use ORDER BY is_last AND NOT is_in_use DESC, created_at DESC, id DESC
      ), is_in_use`,
     // Backups of attachments don't count as last copies: the page doesn't offer to restore deleted attachments.
     SESSION_ATTACHMENT_AREA,
-    restoredBackupId,
+    listRestoredBackupIds(context),
   );
   let bytesLeft = maxBackupTotalBytes - incomingBytes;
   let placesLeft = maxBackupCount - 1;
@@ -164,9 +162,28 @@ function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId
   removeBackups(context, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(evictedIds));
 }
 
-function removeExpiredBackups(context: StoreContext, restoredBackupId = ''): void {
-  const cutoff = context.timestamp(context.limits.backupRetentionMs);
-  removeBackups(context, 'created_at < ? AND id <> ?', cutoff, restoredBackupId);
+function removeExpiredBackups(context: StoreContext): void {
+  removeUnusedBackups(context, 'created_at < ?', context.timestamp(context.limits.backupRetentionMs));
+}
+
+/** The SQL condition for backups that aren't being restored. Its value comes from `listRestoredBackupIds`. */
+const IS_UNUSED = 'id NOT IN (SELECT value FROM json_each(?))';
+
+function listRestoredBackupIds({ runningWrites }: StoreContext): string {
+  return JSON.stringify([...runningWrites].map(({ subject }) => subject.restoredBackupId ?? ''));
+}
+
+export function isRestoringInWorkspace(context: StoreContext, workspaceId: string): boolean {
+  const sql = `SELECT 1 FROM document_backups WHERE workspace_id = ? AND NOT ${IS_UNUSED}`;
+  return context.database.get(sql, workspaceId, listRestoredBackupIds(context)) !== undefined;
+}
+
+/**
+ * Like `removeBackups`, but keeps backups that are being restored: if the restore fails, they may be the only copies.
+ */
+function removeUnusedBackups(context: StoreContext, condition: string, ...values: ColumnValue[]): number {
+  const restoredIds = listRestoredBackupIds(context);
+  return removeBackups(context, `(${condition}) AND ${IS_UNUSED}`, ...values, restoredIds);
 }
 
 /**
@@ -198,7 +215,7 @@ export function removeBackupFiles(context: StoreContext, backups: readonly Pick<
 
 /**
  * Deletes old backup files that have no row in the database. A crash or a failed deletion may have left them. Files
- * younger than the retention period stay: if the database was lost, they may still be needed.
+ * younger than the retention period stay if they are finished: if the database was lost, they may still be needed.
  */
 export function removeStrayBackupFiles(context: StoreContext): void {
   const rows = context.database.all<Pick<BackupRow, 'id'>>('SELECT id FROM document_backups');
@@ -207,7 +224,8 @@ export function removeStrayBackupFiles(context: StoreContext): void {
   try {
     for (const name of readdirSync(context.backupDir)) {
       const filePath = path.join(context.backupDir, name);
-      if (!recordedPaths.has(filePath) && statSync(filePath).mtimeMs < cutoff) unlinkSync(filePath);
+      const isOld = name.startsWith(UNFINISHED_BACKUP_PREFIX) || statSync(filePath).mtimeMs < cutoff;
+      if (!recordedPaths.has(filePath) && isOld) unlinkSync(filePath);
     }
   } catch (error) {
     console.warn(`[local-workspace] stray backup remove failed: ${errorText(error)}`);
@@ -245,7 +263,7 @@ export function deleteDocumentBackup(context: StoreContext, request: BackupReque
     () => request,
     async () => {
       const backup = requireBackup(context, requireWorkspaceRow(context, request), request.backupId);
-      removeBackups(context, 'id = ?', backup.id);
+      removeUnusedBackups(context, 'id = ?', backup.id);
       return true;
     },
   );
@@ -282,7 +300,7 @@ export function cleanupDocumentBackups(
       const workspace = requireWorkspace(context, request);
       const hasMaxAge = typeof maxAgeMs === 'number' && !Number.isNaN(maxAgeMs);
       const age = hasMaxAge ? Math.max(0, maxAgeMs) : context.limits.backupRetentionMs;
-      const removed = removeBackups(
+      const removed = removeUnusedBackups(
         context,
         'owner_scope_hash = ? AND workspace_id = ? AND (created_at < ? OR ? = 0)',
         workspace.owner_scope_hash,

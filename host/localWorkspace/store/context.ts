@@ -4,8 +4,10 @@ import { createSecretKey, type KeyObject } from 'node:crypto';
 import path from 'node:path';
 import { MAX_CASE_FILE_BYTES } from '#shared/workspaceRecords.ts';
 import { makePrivateFolder } from '../../common/privateFolder.ts';
+import type { PreparedFile } from '../atomicWrite.ts';
 import { deriveIndexKey, type KeyProtector } from '../local-agent-crypto.ts';
 import { openSealedDatabase, type SealedDatabase } from '../sealedDatabase.ts';
+import type { RunningWrite } from './runningWrite.ts';
 import { createSchema } from './schema.ts';
 
 const MIB = 1024 * 1024;
@@ -43,12 +45,20 @@ interface OpenStore {
   readonly keys: { readonly data: KeyObject; readonly index: KeyObject };
 }
 
+/** The names of unfinished backups begin with this. */
+export const UNFINISHED_BACKUP_PREFIX = '.tmp-';
+
 export class StoreContext {
   readonly limits: StoreLimits;
   readonly backupDir: string;
   readonly now: () => number;
   /** By path: a promise that ends with the last requested write. The next write to this path waits for it. */
   readonly targetLocks = new Map<string, Promise<unknown>>();
+  readonly runningWrites = new Set<RunningWrite>();
+  /** Large files that running writes have already encrypted. The keys are the versions of the files. */
+  readonly preparedBackups = new Map<string, PreparedFile>();
+  /** The hashes of large files that running writes have copied. The keys are the versions of the copies. */
+  readonly knownHashes = new Map<string, string>();
   auditWriteCount = 0;
   /**
    * One set for each running scan. When `removeIndexedFile` removes a file's record, it adds the file's id to every

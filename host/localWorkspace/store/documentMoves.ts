@@ -24,7 +24,7 @@ import { isBareName } from './fileNames.ts';
 import { moveFile } from './fileWrites.ts';
 import { resolve } from './paths.ts';
 import { publicFileFromIndexed, requireWorkspace, type WorkspaceRequest } from './records.ts';
-import { writeUnderLock } from './targetLock.ts';
+import { writeUnderLock } from './runningWrite.ts';
 
 interface ChangeRequest extends FileRequest {
   /** The version that the caller saw. If absent, the file may have any version. */
@@ -85,6 +85,7 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
           forgetRemovedFile(context, row.id);
           return true;
         },
+        { prepare: ({ target }, running) => running.copyForBackup(target) },
       ),
   );
 }

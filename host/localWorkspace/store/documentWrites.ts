@@ -8,6 +8,7 @@ import type {
   WrittenDocument,
   WrittenFile,
 } from '#shared/workspaceRecords.ts';
+import type { PreparedFile } from '../atomicWrite.ts';
 import { audited } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './diskIdentity.ts';
@@ -23,7 +24,7 @@ import {
   type PathRequest,
   readFileRecord,
 } from './fileLocation.ts';
-import { replaceContent, writeNewFile } from './fileWrites.ts';
+import { prepareReplacement, replaceContent, writeNewFile } from './fileWrites.ts';
 import { binaryBuffer, textBuffer } from './input.ts';
 import { safeRelativePath, toPosixPath } from './paths.ts';
 import {
@@ -33,7 +34,7 @@ import {
   publicFileFromIndexed,
   requireWorkspace,
 } from './records.ts';
-import { writeUnderLock } from './targetLock.ts';
+import { writeUnderLock } from './runningWrite.ts';
 
 interface CreateRequest extends PathRequest {
   /** An existing file is replaced only if this is `false`. */
@@ -76,14 +77,15 @@ function createFile(
       const file = await writeUnderLock(
         context,
         () => locatePath(context, request),
-        (location) => {
+        (location, prepared) => {
           const currentVersion = versionAt(location.target);
           if (expectedAbsent !== false || currentVersion === null) {
-            return writeNewFile(context, location, bytes, { area }, 'VERSION_CONFLICT');
+            return writeNewFile(context, location, prepared ?? bytes, { area }, 'VERSION_CONFLICT');
           }
           const lastCheck = () => assertVersion(location.target, currentVersion);
-          return replaceContent(context, location, bytes, { area, lastCheck });
+          return replaceContent(context, location, prepared ?? bytes, { area, lastCheck });
         },
+        { prepare: prepareReplacement(bytes) },
       );
       return { ...writtenDocument(file), file_id: file.id, changes: { created: true } };
     },
@@ -154,13 +156,15 @@ async function replaceText(
     assertSize(context, extension, bytes.length);
   };
   assertCanHoldText(relativePath);
-  const file = await writeUnderLock(context, locate, (location) => {
+  const prepare = prepareReplacement(bytes);
+  const writeText = (location: FileLocation & { readonly row?: FileRow }, prepared?: PreparedFile) => {
     // The file may have been renamed while this write waited, and may have another format now.
     assertCanHoldText(location.relative);
     const assertUnchanged = () => assertVersion(location.target, expectedVersion);
     assertUnchanged();
-    return replaceContent(context, location, bytes, { lastCheck: assertUnchanged });
-  });
+    return replaceContent(context, location, prepared ?? bytes, { lastCheck: assertUnchanged });
+  };
+  const file = await writeUnderLock(context, locate, writeText, { prepare });
   return { ...writtenDocument(file), changes: { updated: true } };
 }
 
@@ -191,14 +195,16 @@ export function overwriteDocumentBytesById(
         assertSize(context, extension, content.length);
         return content;
       };
-      checkContentFor(readFileRecord(context, request).relativePath);
+      const content = checkContentFor(readFileRecord(context, request).relativePath);
       const file = await writeUnderLock(
         context,
         () => locateFile(context, request),
-        (location) => {
+        (location, prepared) => {
           if (!statSync(location.target).isFile()) throw storeError('FILE_NOT_FOUND');
-          return replaceContent(context, location, checkContentFor(location.relative));
+          checkContentFor(location.relative);
+          return replaceContent(context, location, prepared ?? content);
         },
+        { prepare: prepareReplacement(content) },
       );
       return publicFileFromIndexed(file);
     },

@@ -77,12 +77,19 @@ async function fetchFile(target: string): Promise<void> {
 
 /**
  * Computes the file's hash and, if needed, returns its text. Throws VERSION_CONFLICT if the file changes during a
- * pause.
+ * pause. If the file's version is in `knownHashes` and its text isn't needed, the file isn't read.
  */
-export function* hashContent(target: string, maxBytes: number, needsText: boolean): Steps<HashedContent> {
+export function* hashContent(
+  target: string,
+  maxBytes: number,
+  needsText: boolean,
+  knownHashes: ReadonlyMap<string, string> = new Map(),
+): Steps<HashedContent> {
+  const firstState = readFileState(target, maxBytes);
+  const knownHash = knownHashes.get(firstState.version);
+  if (knownHash && !needsText) return { ...firstState, hash: knownHash, text: '' };
   const failures: unknown[] = [];
-  if (readFileState(target, maxBytes).isUnfetched)
-    yield () => fetchFile(target).catch((error) => failures.push(error));
+  if (firstState.isUnfetched) yield () => fetchFile(target).catch((error) => failures.push(error));
   if (failures.length > 0) throw failures[0];
   const state = readFileState(target, maxBytes);
   const hash = createHash('sha256');

@@ -140,13 +140,16 @@ export function indexFile(
   options: IndexOptions = {},
 ): IndexedFile {
   const relativePath = toRelative(workspace, target);
-  const content = runWithoutPauses(readForIndex(context, workspace, relativePath));
+  const preferredRow = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
+  const knownHashes = new Map(context.knownHashes);
+  // If the file was only moved, its version and hash are still the same.
+  if (preferredRow) knownHashes.set(preferredRow.version, preferredRow.content_hash);
+  const content = runWithoutPauses(readForIndex(context, workspace, relativePath, knownHashes));
   const atPath = filesAtPath(
     workspace,
     listSimilarlyNamedFiles(context, workspace.id, relativePath),
     relativePath,
   );
-  const preferredRow = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
   const existing = preferredRow ? toKnownFile(context.database, preferredRow) : atPath[0];
   const record = { workspaceId: workspace.id, relativePath, content, atPath, existing };
   const save = () => context.database.transaction(() => recordFile(context, record, options));
@@ -178,10 +181,11 @@ export function* readForIndex(
   { limits }: StoreContext,
   workspace: WorkspaceRoot,
   relativePath: string,
+  knownHashes?: ReadonlyMap<string, string>,
 ): Steps<HashedContent> {
   const { target } = resolve(workspace, relativePath, { mustExist: true });
   const maxBytes = maxBytesFor(extensionOf(relativePath), limits);
-  return yield* hashContent(target, maxBytes, capabilityForName(relativePath).can_read_text);
+  return yield* hashContent(target, maxBytes, capabilityForName(relativePath).can_read_text, knownHashes);
 }
 
 export interface FileToRecord {

@@ -1,5 +1,5 @@
 // Imports files into a workspace, either from the disk or from bytes that were pasted or downloaded. Each file is
-// checked and read completely before anything is written.
+// checked before anything is written.
 import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { toText } from '#shared/text.ts';
@@ -20,12 +20,14 @@ import {
   requireWorkspace,
   type WorkspaceRequest,
 } from './records.ts';
-import { writeUnderLock } from './targetLock.ts';
+import { writeUnderLock } from './runningWrite.ts';
 
 /** A file that has passed the checks. It is saved under `name` if this name is free. */
 export interface IncomingFile {
   readonly name: string;
-  readonly bytes: Buffer;
+  readonly size: number;
+  /** The content, or the path of a file with the content. */
+  readonly source: Uint8Array | string;
 }
 
 export interface BytesSource {
@@ -45,7 +47,7 @@ export function importFileFromPath(
   context: StoreContext,
   { sourcePath, ...request }: ImportRequest & { readonly sourcePath: string },
 ): Promise<WrittenFile> {
-  return importFile(context, request, () => readSourceFile(context, sourcePath));
+  return importFile(context, request, () => findSourceFile(context, sourcePath));
 }
 
 export function importFileFromBytes(
@@ -65,14 +67,22 @@ function importFile(
     'document_import',
     (file) => ({ ...request, fileId: file?.id }),
     async () => {
-      const workspace = requireWorkspace(context, request);
+      requireWorkspace(context, request);
       assertUserFileArea(area);
-      const { name, bytes } = readIncoming();
-      const relativePath = conflictAction === 'rename' ? findFreeName(workspace, name) : name;
+      const { name, source } = readIncoming();
+      const locate = () => {
+        const workspace = requireWorkspace(context, request);
+        const relativePath = conflictAction === 'rename' ? findFreeName(workspace, name) : name;
+        const location = locatePath(context, { ...request, relativePath });
+        if (existsSync(location.target)) throw storeError('FILE_EXISTS');
+        return location;
+      };
       const file = await writeUnderLock(
         context,
-        () => locatePath(context, { ...request, relativePath }),
-        (location) => writeNewFile(context, location, bytes, { area }),
+        locate,
+        (location, content) =>
+          writeNewFile(context, location, content ?? readSource(context, source), { area }),
+        { prepare: ({ workspace }, running) => running.copyContent(source, workspace.root) },
       );
       return publicFileFromIndexed(file);
     },
@@ -85,16 +95,23 @@ export function findFreeName(workspace: WorkspaceRoot, relativePath: string): st
   return isTaken ? availableImportName(workspace, relativePath) : relativePath;
 }
 
-/** Reads a file from anywhere on the disk. Throws if the file itself is a symbolic link. */
-export function readSourceFile(context: StoreContext, sourcePath: string | undefined): IncomingFile {
+/** Finds a file anywhere on the disk. Throws if the file itself is a symbolic link, or too large. */
+export function findSourceFile(context: StoreContext, sourcePath: string | undefined): IncomingFile {
   const givenPath = path.resolve(toText(sourcePath));
   if (lstatSync(givenPath).isSymbolicLink()) throw storeError('SYMLINK_BLOCKED');
   const realPath = realpathSync(givenPath);
-  if (!statSync(realPath).isFile()) throw storeError('FILE_NOT_FOUND');
+  const stat = statSync(realPath);
+  if (!stat.isFile()) throw storeError('FILE_NOT_FOUND');
   const extension = extensionOf(realPath);
   if (!SUPPORTED_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
-  const { bytes } = readContent(realPath, maxBytesFor(extension, context.limits));
-  return { name: path.basename(realPath), bytes };
+  assertSize(context, extension, stat.size);
+  return { name: path.basename(realPath), size: stat.size, source: realPath };
+}
+
+/** Returns the bytes of an incoming file that wasn't copied in advance. */
+export function readSource({ limits }: StoreContext, source: IncomingFile['source']): Uint8Array {
+  if (typeof source !== 'string') return source;
+  return readContent(source, maxBytesFor(extensionOf(source), limits)).bytes;
 }
 
 export function toIncomingFile(
@@ -105,7 +122,7 @@ export function toIncomingFile(
   const addedExtension = SUPPORTED_EXTENSIONS.has(extensionOf(name)) ? '' : extensionForMimeType(mimeType);
   const content = binaryBuffer(bytes);
   assertSize(context, extensionOf(name + addedExtension), content.length);
-  return { name: name + addedExtension, bytes: content };
+  return { name: name + addedExtension, size: content.length, source: content };
 }
 
 export function cleanImportName(fileName: unknown): string {

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { toText } from '#shared/text.ts';
 import { type PublicFile, SESSION_ATTACHMENT_AREA, type WrittenFile } from '#shared/workspaceRecords.ts';
-import { fsyncDirectory } from '../atomicWrite.ts';
+import { fsyncDirectory, type PreparedFile } from '../atomicWrite.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import {
   assertRoomForAttachment,
@@ -16,14 +16,15 @@ import { audited } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { extensionOf, SUPPORTED_EXTENSIONS } from './fileKinds.ts';
-import { type FileRequest, locatePath } from './fileLocation.ts';
+import { type FileLocation, type FileRequest, locatePath } from './fileLocation.ts';
 import { moveFile, writeNewFile } from './fileWrites.ts';
 import {
   type BytesSource,
   cleanImportName,
   findFreeName,
+  findSourceFile,
   type IncomingFile,
-  readSourceFile,
+  readSource,
   toIncomingFile,
 } from './imports.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN, assertId, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
@@ -39,7 +40,7 @@ import {
   requireWorkspaceRow,
   type WorkspaceRequest,
 } from './records.ts';
-import { writeUnderLock } from './targetLock.ts';
+import { writeUnderLock } from './runningWrite.ts';
 
 const MAX_LISTED = 500;
 
@@ -58,7 +59,7 @@ interface AttachmentSource extends Omit<BytesSource, 'bytes'> {
 /** Attaches a file to a session. If the name is taken, adds a number to it. */
 export function importSessionAttachment(
   context: StoreContext,
-  { ownerScope, workspaceId, sessionId, ...source }: SessionRequest & AttachmentSource,
+  { ownerScope, workspaceId, sessionId, ...givenSource }: SessionRequest & AttachmentSource,
 ): Promise<WrittenFile> {
   const request = { ownerScope, workspaceId };
   return audited(
@@ -68,11 +69,14 @@ export function importSessionAttachment(
     async () => {
       requireWorkspace(context, request);
       const checkedSessionId = assertAttachmentSessionId(sessionId);
-      const { name, bytes } = readAttachmentSource(context, source);
-      const findFolder = () => locatePath(context, { ...request, relativePath: SESSION_ATTACHMENT_DIR_NAME });
-      const file = await writeUnderLock(context, findFolder, ({ workspace, target, relative }) => {
-        assertRoomForAttachment(context, checkedSessionId, bytes.length);
-        const sessionDir = path.join(target, checkedSessionId);
+      const { name, size, source } = findAttachmentSource(context, givenSource);
+      const locate = () => {
+        const folder = locatePath(context, { ...request, relativePath: SESSION_ATTACHMENT_DIR_NAME });
+        return { ...folder, target: path.join(folder.target, checkedSessionId, name) };
+      };
+      const writeAttachment = ({ workspace, target, relative }: FileLocation, content?: PreparedFile) => {
+        assertRoomForAttachment(context, checkedSessionId, size);
+        const sessionDir = path.dirname(target);
         mkdirSync(sessionDir, { recursive: true, mode: 0o700 });
         try {
           const relativePath = findFreeName(workspace, path.posix.join(relative, checkedSessionId, name));
@@ -81,27 +85,31 @@ export function importSessionAttachment(
           // names.
           enforceSessionAttachmentBudget(context, {
             excludeSession: checkedSessionId,
-            pendingBytes: bytes.length,
+            pendingBytes: size,
           });
           const options = { area: SESSION_ATTACHMENT_AREA, sessionId: checkedSessionId } as const;
-          return writeNewFile(context, location, bytes, options);
+          return writeNewFile(context, location, content ?? readSource(context, source), options);
         } finally {
           // Removes the session's folder if the import has failed and left it empty.
           pruneEmptyAttachmentDirs(sessionDir);
         }
+      };
+      const file = await writeUnderLock(context, locate, writeAttachment, {
+        sessionId: checkedSessionId,
+        prepare: ({ workspace }, running) => running.copyContent(source, workspace.root),
       });
       return publicFileFromIndexed(file);
     },
   );
 }
 
-function readAttachmentSource(context: StoreContext, { bytes, ...source }: AttachmentSource): IncomingFile {
+function findAttachmentSource(context: StoreContext, { bytes, ...source }: AttachmentSource): IncomingFile {
   if (bytes !== undefined && bytes !== null) return toIncomingFile(context, { ...source, bytes });
   const name = cleanImportName(source.fileName);
   if (!SUPPORTED_EXTENSIONS.has(extensionOf(name))) throw storeError('FORMAT_UNSUPPORTED');
-  const file = readSourceFile(context, source.sourcePath);
+  const file = findSourceFile(context, source.sourcePath);
   const extension = extensionOf(file.name);
-  return { name: extension === extensionOf(name) ? name : name + extension, bytes: file.bytes };
+  return { ...file, name: extension === extensionOf(name) ? name : name + extension };
 }
 
 function assertAttachmentSessionId(value: unknown): string {
@@ -190,5 +198,8 @@ export function cleanupSessionAttachments(
   { ownerScope, sessionId }: OwnerRequest & { readonly sessionId: string },
 ): { readonly removed: number } {
   const checkedSessionId = assertAttachmentSessionId(sessionId);
+  for (const running of context.runningWrites) {
+    if (running.subject.sessionId === checkedSessionId) running.stop();
+  }
   return { removed: removeAttachmentsOf(context, checkedSessionId, hashIdentity(ownerScope)) };
 }

@@ -7,7 +7,7 @@ import {
   removeAttachmentFile,
   SESSION_ATTACHMENT_DIR_NAME,
 } from './attachmentFiles.ts';
-import { removeBackupFiles } from './backups.ts';
+import { isRestoringInWorkspace, removeBackupFiles } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { deleteBoundConversationCache } from './conversationCache.ts';
 import { isOfSameBirth, stableIdentityPart } from './diskIdentity.ts';
@@ -25,6 +25,8 @@ export function deleteWorkspace(context: StoreContext, request: WorkspaceRequest
   const { database } = context;
   if (requireWorkspaceRow(context, request).is_default) throw storeError('DEFAULT_WORKSPACE_UNDELETABLE');
   const workspace = requireWorkspace(context, request);
+  // The restored file would be lost together with its backup.
+  if (isRestoringInWorkspace(context, workspace.id)) throw new Error('BACKUP_IN_USE');
   const attachments = database.all<{ relative_path_enc: Uint8Array }>(
     'SELECT relative_path_enc FROM linked_files WHERE workspace_id = ? AND area = ?',
     workspace.id,
