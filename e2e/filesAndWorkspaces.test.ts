@@ -47,6 +47,7 @@ describe('files and workspaces', () => {
     await button(/^删除$/).click();
     await button('最近删除').click();
     const deleted = files().getByRole('listitem').filter({ hasText: '催款函.txt' });
+    await waitForText(deleted, '远山案');
     const deletedAt = await deleted.getByRole('time').innerText();
     await button('恢复').click();
     await waitForNotice(`已恢复《催款函.txt》在 ${deletedAt} 之前的内容`);

@@ -245,7 +245,8 @@ export function listDocumentBackups(
   const wantedFileId = fileId ? assertId(fileId, FILE_ID_PATTERN, 'file id') : null;
   return context.database
     .all<BackupRow>(
-      `SELECT id, workspace_id, file_id, name_enc, version, size, area, created_at FROM document_backups
+      `SELECT id, workspace_id, file_id, name_enc, relative_path_enc, version, size, area, created_at
+       FROM document_backups
        WHERE owner_scope_hash = ? AND workspace_id = ? AND file_id = IFNULL(?, file_id)
        ORDER BY rowid DESC LIMIT ?`,
       workspace.owner_scope_hash,
@@ -253,7 +254,11 @@ export function listDocumentBackups(
       wantedFileId,
       clampLimit(limit, 100, 500),
     )
-    .map(({ name_enc, ...backup }) => ({ ...backup, name: context.database.unseal(name_enc) }));
+    .map(({ name_enc, relative_path_enc, ...backup }) => ({
+      ...backup,
+      name: context.database.unseal(name_enc),
+      relative_path: context.database.unseal(relative_path_enc),
+    }));
 }
 
 export function deleteDocumentBackup(context: StoreContext, request: BackupRequest): Promise<true> {

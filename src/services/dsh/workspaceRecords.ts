@@ -190,7 +190,7 @@ export interface PublicBackup {
   readonly file_id: string;
   readonly name: string;
   /** Where the file was when it was replaced or deleted. */
-  readonly relative_path?: string;
+  readonly relative_path: string;
   readonly version: string;
   readonly area: FileArea;
   readonly size: number;
