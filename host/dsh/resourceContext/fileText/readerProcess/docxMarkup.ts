@@ -14,6 +14,8 @@ export const EMBEDDED_TEXT_PLACEHOLDER = '［此处嵌入的内容未读取，�
 
 /** Without a replacement, the converter would drop these tags and join the words before and after. */
 const LINE_BREAK_TAG = /<w:(?:br|cr)(?=[\s/>])[^<>]*\/>/g;
+/** How many columns a table's row leaves free before its first cell. The converter would move the row to the left. */
+const ROW_INDENT = /<w:gridBefore\s+w:val="(\d+)"\s*\/>(.{0,1000}?<\/w:trPr>)/gs;
 const SYMBOL_TAG = /<w:sym(?=\s)[^<>]*\/>/g;
 /**
  * Elements whose text the converter would drop: words with their pronunciation above, simple fields such as merged
@@ -40,6 +42,7 @@ export const simplifyMarkup = (document: string): string =>
     FORMATTING_AND_FORMULAS,
     simplifyElement,
   )
+    .replace(ROW_INDENT, '$2<w:tc><w:tcPr><w:gridSpan w:val="$1"/></w:tcPr></w:tc>')
     .replace(LINE_BREAK_TAG, buildTextElement('\n'))
     .replace(SYMBOL_TAG, replaceSymbolTag)
     .replace(BOX_OR_TICK, commonVariantOf)

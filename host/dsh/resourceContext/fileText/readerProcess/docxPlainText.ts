@@ -1,5 +1,6 @@
 // Turns a converted Word file into plain text. Each paragraph ends with an empty line. So does each row of a table: its
 // cells stand in one line, because nobody understands a value without its column.
+import { writeRow } from '../sheetRows.ts';
 
 /** An element of the document, as the converter returns it. */
 export interface WordElement {
@@ -25,6 +26,9 @@ export function toPlainText({ type, value = '', children = [] }: WordElement): s
   return type === 'paragraph' ? `${text}\n\n` : text;
 }
 
+/** `simplifyMarkup` adds a cell without paragraphs if a row begins further to the right than others. */
+const isIndent = ({ children = [] }: WordElement): boolean => children.length === 0;
+
 interface PlacedCell {
   readonly cell: WordElement;
   /** The first column that the cell covers, and the column after the last one. */
@@ -38,7 +42,7 @@ function tableToText(children: readonly WordElement[]): string {
   // Word begins a column wherever any cell begins, even if a cell of another row begins almost at the same place. Only
   // columns that some cell has for itself look like columns.
   const visibleColumns = new Set(
-    cells.filter(({ start, end }) => end - start === 1).map(({ start }) => start),
+    cells.filter(({ cell, start, end }) => end - start === 1 && !isIndent(cell)).map(({ start }) => start),
   );
   const width = cells.reduce((widest, { end }) => Math.max(widest, end), 0);
   return rows.map((row) => rowToText(row, [...visibleColumns], width)).join('');
@@ -71,12 +75,11 @@ function rowToText(row: readonly PlacedCell[], visibleColumns: readonly number[]
   );
   if (hasOneColumn || isOnlyLayout) return texts.join('');
 
-  const line: string[] = [];
-  for (const [index, { start }] of row.entries()) {
-    const column = visibleColumns.filter((visibleColumn) => visibleColumn < start).length;
-    while (line.length < column) line.push('');
-    line.push(texts[index]!.trim().replaceAll('\n', ' '));
-  }
-  const lastFilled = line.findLastIndex((text) => text !== '');
-  return lastFilled === -1 ? '' : `${line.slice(0, lastFilled + 1).join(' | ')}\n\n`;
+  const cells = row
+    .map(({ start }, index) => ({
+      column: visibleColumns.filter((visibleColumn) => visibleColumn < start).length,
+      value: texts[index]!.trim(),
+    }))
+    .filter(({ value }) => value !== '');
+  return cells.length === 0 ? '' : `${writeRow(cells)}\n\n`;
 }

@@ -25,7 +25,9 @@ export function replaceSymbolFontText(part: string): string {
   let font: string | undefined;
   return part.replace(RUN_PIECES, (piece, start?: string, fonts = '', text?: string) => {
     if (text !== undefined)
-      return font?.startsWith('Wingdings') ? buildTextElement(symbolsOf(font, text)) : piece;
+      return font?.startsWith('Wingdings')
+        ? buildTextElement(symbolsOf(font, decodeXmlEntities(text)))
+        : piece;
     // Only the first font in a run counts: later fonts are from before a tracked change. An empty string means that the
     // run names no font.
     font = start ? undefined : (font ?? xmlAttrValue(fonts, 'w:ascii') ?? '');
@@ -33,5 +35,8 @@ export function replaceSymbolFontText(part: string): string {
   });
 }
 
-const symbolsOf = (font: string, text: string): string =>
-  Array.from(decodeXmlEntities(text), (letter) => symbolOf(font, letter.charCodeAt(0)) ?? letter).join('');
+/** Replaces the letters with the symbols that the font shows. */
+export const symbolsOf = (font: string, text: string): string =>
+  Array.from(text, (letter) => symbolOf(font, letter.charCodeAt(0)) ?? letter)
+    .join('')
+    .replace(BOX_OR_TICK, commonVariantOf);

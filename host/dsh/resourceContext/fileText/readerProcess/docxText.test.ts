@@ -111,6 +111,7 @@ test('each row of a table becomes one line, in which every value is in its colum
     `<w:tc><w:tcPr>${properties}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
   const wide = (columns: number) => `<w:gridSpan w:val="${columns}"/>`;
   const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`;
+  const indent = '<w:trPr><w:gridBefore w:val="1"/><w:wBefore w:w="60"/></w:trPr>';
   const table = (...rows: string[]) => ({ xml: `<w:tbl>${rows.join('')}</w:tbl>` });
   const longText = '长'.repeat(1001);
   const [top, covered] = ['<w:vMerge w:val="restart"/>', '<w:vMerge/>'];
@@ -140,6 +141,15 @@ test('each row of a table becomes one line, in which every value is in its colum
     [
       table(row(cell('姓名', wide(2)), cell('张三')), row(cell('年龄'), cell('四十', wide(2)))),
       '姓名 | 张三\n\n年龄 | 四十',
+    ],
+    // A row that begins in the second column, and one that begins a little further to the right than the others.
+    [
+      table(row(cell('费用'), cell('甲方'), cell('乙方')), row(indent, cell('8'), cell('9'))),
+      '费用 | 甲方 | 乙方\n\n | 8 | 9',
+    ],
+    [
+      table(row(cell('费用', wide(2)), cell('甲方')), row(indent, cell('运费'), cell('8'))),
+      '费用 | 甲方\n\n运费 | 8',
     ],
     // These tables only arrange text on the page.
     [{ table: [['甲方：\n张三'], ['乙方']] }, '甲方：\n张三\n\n乙方'],

@@ -1,5 +1,6 @@
 // Reads the parts of Word, Excel and PowerPoint files, which are ZIP archives of XML files. The size is limited,
 // because a small file can unpack to gigabytes.
+import path from 'node:path';
 import { text as readWhole } from 'node:stream/consumers';
 import { type Entry, fromBufferPromise } from 'yauzl';
 import { cutText, toOneLine } from '#shared/text.ts';
@@ -126,4 +127,33 @@ export async function resolveListedParts(
     .filter((name) => numberedPartName.test(name))
     .sort((one, other) => sheetEntryOrdinal(one) - sheetEntryOrdinal(other))
     .map((name) => ({ name, tag: '' }));
+}
+
+/** A link from one part to another. */
+export interface Relationship {
+  readonly tag: string;
+  readonly id: string;
+  readonly type: string;
+  readonly target: string;
+}
+
+export const isOfType =
+  (name: string) =>
+  ({ type }: Relationship) =>
+    type.endsWith(`/${name}`);
+
+/** Returns the path of the part that lists the relationships of this part. */
+export function relationshipsPath(part: string): string {
+  const { dir, base } = path.posix.parse(part);
+  return path.posix.join(dir, '_rels', `${base}.rels`);
+}
+
+export async function readRelationships(zip: OfficePackage, part: string): Promise<Relationship[]> {
+  const xml = (await zip.readZipEntryText(relationshipsPath(part))) ?? '';
+  return Array.from(xmlElements(xml, 'Relationship'), ({ tag }) => ({
+    tag,
+    id: xmlAttrValue(tag, 'Id') ?? '',
+    type: xmlAttrValue(tag, 'Type') ?? '',
+    target: path.posix.resolve('/', path.posix.dirname(part), xmlAttrValue(tag, 'Target') ?? '').slice(1),
+  }));
 }

@@ -35,7 +35,8 @@ export async function extractPptxText({
 /** Matches line breaks. They are added to the text, so that the words before and after them aren't joined. */
 const LINE_BREAK_TAG = /<a:br(?=[\s/>])/g;
 
-function* parsePptxSlideParagraphs(xml: string): Generator<string> {
+/** Also reads the text boxes of Excel files, which have the same format. */
+export function* parsePptxSlideParagraphs(xml: string): Generator<string> {
   for (const { content } of xmlElements(xml, 'a:p')) {
     const text = xmlText(content.replace(LINE_BREAK_TAG, '<a:t>\n</a:t>$&'), 'a:t');
     if (/[^\n]/.test(text)) yield text;

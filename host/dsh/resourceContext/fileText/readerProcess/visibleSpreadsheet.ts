@@ -1,8 +1,14 @@
 // Removes hidden sheets, columns and rows from an Excel file. They often contain internal remarks, so a copy for other
 // people must not contain them. The rest stays in its place: hidden columns and rows are emptied, but not deleted.
-import path from 'node:path';
 import JSZip from 'jszip';
-import { loadOoxmlZip, type OfficePackage } from './officePackage.ts';
+import {
+  isOfType,
+  loadOoxmlZip,
+  type OfficePackage,
+  type Relationship,
+  readRelationships,
+  relationshipsPath,
+} from './officePackage.ts';
 import { type XmlElement, xmlAttrValue, xmlElements } from './officeXml.ts';
 import { removeHiddenCells, startOf } from './visibleSpreadsheet/cells.ts';
 import { isSheetHidden } from './xlsxHiddenParts.ts';
@@ -48,36 +54,8 @@ export async function removeHiddenParts(bytes: Uint8Array): Promise<Uint8Array |
   return copyParts(bytes, source, changedParts);
 }
 
-interface Relationship {
-  readonly tag: string;
-  readonly id: string;
-  readonly type: string;
-  readonly target: string;
-}
-
-const isOfType =
-  (name: string) =>
-  ({ type }: Relationship) =>
-    type.endsWith(`/${name}`);
-
 const isMentioned = ({ id }: Relationship, xml: string): boolean =>
   xml.includes(`"${id}"`) || xml.includes(`'${id}'`);
-
-/** Returns the path of the part that lists the relationships of this part. */
-function relationshipsPath(part: string): string {
-  const { dir, base } = path.posix.parse(part);
-  return path.posix.join(dir, '_rels', `${base}.rels`);
-}
-
-async function readRelationships(source: OfficePackage, part: string): Promise<Relationship[]> {
-  const xml = (await source.readZipEntryText(relationshipsPath(part))) ?? '';
-  return Array.from(xmlElements(xml, 'Relationship'), ({ tag }) => ({
-    tag,
-    id: xmlAttrValue(tag, 'Id') ?? '',
-    type: xmlAttrValue(tag, 'Type') ?? '',
-    target: path.posix.resolve('/', path.posix.dirname(part), xmlAttrValue(tag, 'Target') ?? '').slice(1),
-  }));
-}
 
 /** The names of other cell ranges may be telling, so only those for printing are kept. */
 const PRINT_SETTING = /\sname=["']_xlnm\.Print_(?:Area|Titles)["']/;

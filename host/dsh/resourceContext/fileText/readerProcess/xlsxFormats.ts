@@ -2,6 +2,7 @@
 // 2024-01-02, and 177.60万元 as 1776000. Only the cell's number format says how the value looks.
 import { addLocale, format, formatColor, getFormatDateInfo, getFormatFromId, getLocale } from 'numfmt';
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
+import { type CellText, createFontWriter, writeCellText } from './xlsxFonts.ts';
 
 const GENERAL = 'General';
 /** Excel accepts no longer formats. Longer ones would only cost time. */
@@ -30,6 +31,12 @@ const LOCALE = 'en-CN';
 const { mmm, mmmm, ampm } = getLocale('en') ?? {};
 addLocale({ ...getLocale('zh-CN'), mmm, mmmm, ampm }, LOCALE);
 
+/**
+ * The language in a format such as [$€-407]. Excel uses it only for dates: even for amounts in a German format, it writes
+ * 12,500 and not 12.500.
+ */
+const FORMAT_LANGUAGE = /(\[\$[^\]-]*)-[^\]]*/g;
+
 /** Files from old Macs count the days from 1904 instead of 1900. This is the difference in days. */
 const OFFSET_OF_1904_DATES = 1462;
 
@@ -39,7 +46,7 @@ const MIN_SHORTENED_NUMBER = 1e8;
 const SHORTENED_NUMBER = /\dE\+\d|^\d{16,}$/;
 const unshortened = new Intl.NumberFormat('en', { useGrouping: false, maximumFractionDigits: 2 });
 
-/** Returns a function that writes a cell's number or text in the cell's format. */
+/** Returns a function that writes a cell's number or text in the cell's format and font. */
 export function createValueFormatter({
   styles,
   workbook,
@@ -51,12 +58,15 @@ export function createValueFormatter({
   for (const { tag } of xmlElements(styles, 'numFmt'))
     formatById.set(Number(xmlAttrValue(tag, 'numFmtId')), xmlAttrValue(tag, 'formatCode') ?? '');
   const [{ content: cellFormats } = { content: '' }] = xmlElements(styles, 'cellXfs');
-  const idByStyle = Array.from(xmlElements(cellFormats, 'xf'), ({ tag }) =>
-    Number(xmlAttrValue(tag, 'numFmtId') ?? 0),
-  );
+  const [{ content: fonts } = { content: '' }] = xmlElements(styles, 'fonts');
+  const fontWriters = Array.from(xmlElements(fonts, 'font'), ({ content }) => createFontWriter(content));
+  const defaultStyle = { formatId: 0, writeInFont: createFontWriter('') };
+  const cellStyles = Array.from(xmlElements(cellFormats, 'xf'), ({ tag }) => ({
+    formatId: Number(xmlAttrValue(tag, 'numFmtId') ?? 0),
+    writeInFont: fontWriters[Number(xmlAttrValue(tag, 'fontId') ?? 0)] ?? defaultStyle.writeInFont,
+  }));
   const patternById = new Map<number, string>();
-  function patternOf(cellTag: string): string {
-    const id = idByStyle[Number(xmlAttrValue(cellTag, 's') ?? 0)] ?? 0;
+  function patternOf(id: number): string {
     let pattern = patternById.get(id);
     if (pattern === undefined) {
       const builtInFormat = id <= LAST_BUILT_IN_ID ? getFormatFromId(id, LOCALE) : GENERAL;
@@ -68,10 +78,16 @@ export function createValueFormatter({
   const [{ tag: settings } = { tag: '' }] = xmlElements(workbook, 'workbookPr');
   const has1904Dates = ['1', 'true'].includes(xmlAttrValue(settings, 'date1904') ?? '');
 
-  return function formatValue(cellTag: string, value: number | string): string {
-    const pattern = patternOf(cellTag);
-    if (typeof value === 'string') return pattern === GENERAL ? value : formatWith(pattern, value);
-    return formatNumber(pattern, has1904Dates && showsDate(pattern) ? value + OFFSET_OF_1904_DATES : value);
+  return function formatValue(cellTag: string, value: number | CellText): string {
+    const style = Number(xmlAttrValue(cellTag, 's') ?? 0);
+    const { formatId, writeInFont } = cellStyles[style] ?? defaultStyle;
+    const pattern = patternOf(formatId);
+    if (typeof value === 'number') {
+      const isOldDate = has1904Dates && showsDate(pattern);
+      return writeInFont(formatNumber(pattern, isOldDate ? value + OFFSET_OF_1904_DATES : value));
+    }
+    const text = writeCellText(value, writeInFont);
+    return pattern === GENERAL ? text : formatWith(pattern, text);
   };
 }
 
@@ -87,7 +103,8 @@ function normalizeFormat(pattern: string): string {
     .replace(/("[^"]*"|\\.)|!(?=.)/g, (_, literal?: string) => literal ?? '\\');
   try {
     format(normalized, 0);
-    return normalized;
+    const isNumber = getFormatDateInfo(normalized).type === 'none';
+    return isNumber ? normalized.replace(FORMAT_LANGUAGE, '$1') : normalized;
   } catch {
     return GENERAL;
   }

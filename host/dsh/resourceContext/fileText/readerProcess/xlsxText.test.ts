@@ -51,6 +51,8 @@ test('numbers, dates and texts are read as Excel shows them', async () => {
     ['0.00"万元"', 177.6, '177.60万元'],
     ['0!.0,"万元"', 1776000, '177.6万元'],
     ['[$US$-409]#,##0.00', 58000, 'US$58,000.00'],
+    ['#,##0 [$€-407]', 12500, '12,500 €'],
+    ['[$-407]#,##0.00', 12500, '12,500.00'],
     [10, 0.15, '15.00%'],
     [accounting, -1234.5, '¥-1,234.50'],
     [accounting, 0, '¥-'],
@@ -163,4 +165,86 @@ test('a notice names the hidden sheets, columns and rows that contain something'
   );
   assert.match(text, /一期 \| 同意 \| 80\n.*最低 \| 150$/s);
   assert.equal((await read(xlsx([{ name: '付款', rows: [['一期']] }]))).preface, undefined);
+});
+
+test('struck-through text is marked, and letters that a symbol font shows as boxes are read as boxes', async () => {
+  const font = (content: string) => `<font><sz val="11"/>${content}</font>`;
+  const fonts = [font(''), font('<strike/>'), font('<name val="Wingdings 2"/>'), font('<strike val="0"/>')];
+  const styles = fonts.map((_, id) => `<xf numFmtId="0" fontId="${id}"/>`);
+  const part = (text: string, properties = '') => `<r>${properties}<t>${text}</t></r>`;
+  const struck = '<rPr><strike/></rPr>';
+  const texts = [
+    '<t>撤回</t>',
+    part('单价 ') + part('1,2', struck) + part('00', struck) + part(' 1,000', '<rPr><b/></rPr>'),
+    part('旧') + part('新', '<rPr><b/></rPr>'),
+    part('R', '<rPr><rFont val="Wingdings 2"/></rPr>') + part(' Room', '<rPr><rFont val="Arial"/></rPr>'),
+    '<t>R£</t>',
+  ];
+  const cell = (text: number, style: number) => `<c t="s" s="${style}"><v>${text}</v></c>`;
+  const cells = [
+    cell(0, 1),
+    cell(0, 3),
+    '<c s="1"><v>50</v></c>',
+    cell(1, 0),
+    cell(2, 1),
+    cell(3, 2),
+    cell(4, 2),
+  ];
+  const { text } = await read(
+    xlsx([], {
+      'xl/workbook.xml': '<workbook/>',
+      'xl/styles.xml': `<styleSheet><fonts>${fonts.join('')}</fonts><cellXfs>${styles.join('')}</cellXfs></styleSheet>`,
+      'xl/sharedStrings.xml': `<sst>${texts.map((content) => `<si>${content}</si>`).join('')}</sst>`,
+      'xl/worksheets/sheet1.xml': `<worksheet><sheetData><row>${cells.join('')}</row></sheetData></worksheet>`,
+    }),
+  );
+  assert.equal(
+    text.split('\n')[1],
+    '~~撤回~~ | 撤回 | ~~50~~ | 单价 ~~1,200~~ 1,000 | ~~旧~~新 | ☑ Room | ☑□',
+  );
+});
+
+test('text boxes and notes on large pictures follow the rows, but hidden drawings and logos are left out', async () => {
+  const drawing = (content: string, name = '<xdr:cNvPr id="1" name="1"/>') =>
+    `<xdr:twoCellAnchor><xdr:from><xdr:row>1</xdr:row></xdr:from>${name}${content}</xdr:twoCellAnchor>`;
+  const picture = (widthCm: number, heightCm: number) =>
+    `<xdr:pic><a:ext uri="{28A0}"/><a:ext cx="${widthCm * 360_000}" cy="${heightCm * 360_000}"/></xdr:pic>`;
+  const textBox = '<xdr:sp><a:p><a:r><a:t>价格含税</a:t></a:r></a:p></xdr:sp>';
+  const hidden = '<xdr:cNvPr id="1" name="1" hidden="1"/>';
+  const note = '［图片，内容未读取］';
+  const readDrawings = (rows: readonly string[][], drawings: string) =>
+    extractXlsxText({
+      bytes: xlsx([{ name: '报价', rows }], {
+        'xl/worksheets/_rels/sheet1.xml.rels':
+          '<Relationships><Relationship Id="rId1" Type="urn:relationships/drawing" Target="../drawings/drawing1.xml"/></Relationships>',
+        'xl/drawings/drawing1.xml': `<xdr:wsDr>${drawings}</xdr:wsDr>`,
+      }),
+      byteBudget: 1_000_000,
+      maxPages: 100,
+    });
+  const cases: [drawings: string, lines: string][] = [
+    [drawing(picture(14, 5)), `\n${note}`],
+    [drawing(picture(3, 2)), ''],
+    [drawing(textBox) + drawing(picture(14, 5)), `\n价格含税\n${note}`],
+    [drawing(textBox, hidden) + drawing(picture(14, 5), hidden), ''],
+    // Python's libraries write the size in front of the picture, and use other prefixes.
+    [
+      '<oneCellAnchor xmlns="http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing"><from><row>1</row></from><ext cx="5000000" cy="2000000"/><pic></pic></oneCellAnchor>',
+      `\n${note}`,
+    ],
+  ];
+  for (const [drawings, lines] of cases) {
+    const extraction = await readDrawings([['见图']], drawings);
+    assert.equal(extraction.ok && extraction.text, `## Sheet: 报价\n见图${lines}`, drawings);
+  }
+  assert.deepEqual(await readDrawings([], drawing(picture(14, 5))), { ok: false, reason: 'no-text' });
+
+  // WPS puts pictures into cells.
+  const cell = '<c t="str"><f>_xlfn.DISPIMG("ID_1",1)</f><v>=DISPIMG("ID_1",1)</v></c>';
+  const { text } = await read(
+    xlsx([{ name: '截图', rows: [] }], {
+      'xl/worksheets/sheet1.xml': `<worksheet><row><c><v>1</v></c>${cell}</row></worksheet>`,
+    }),
+  );
+  assert.equal(text, `## Sheet: 截图\n1 | ${note}`);
 });

@@ -1,17 +1,22 @@
 // Extracts the text of an Excel file: a heading for each sheet that isn't empty, and a line for each row that isn't
-// empty.
+// empty. Text boxes and notes on pictures follow the rows.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import { type SheetCell, writeRow } from '../sheetRows.ts';
+import { PICTURE_PLACEHOLDER } from './docxPictures.ts';
 import {
+  isOfType,
   loadOoxmlZip,
   type OfficeFileToRead,
   type OfficePackage,
   ooxmlContentTypeMatches,
+  readRelationships,
   resolveListedParts,
   sanitizeOoxmlLabel,
 } from './officePackage.ts';
 import { decodeXmlEntities, type XmlElement, xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
+import { readSheetDrawings } from './xlsxDrawings.ts';
+import { type CellText, createFontWriter } from './xlsxFonts.ts';
 import { createValueFormatter } from './xlsxFormats.ts';
 import {
   addHiddenRow,
@@ -23,6 +28,11 @@ import {
 } from './xlsxHiddenParts.ts';
 
 const MAX_ROW_LENGTH = 4 * 1024 * 1024;
+
+/** Matches the text of a file that contains only pictures. */
+const ONLY_PICTURES = new RegExp(`^(?:## Sheet: .*(?:\\n${PICTURE_PLACEHOLDER})+\\n?)+$`);
+/** WPS shows a picture in a cell with this formula. */
+const PICTURE_FORMULA = /^=(?:_xlfn\.)?DISPIMG\(/;
 
 export async function extractXlsxText({
   bytes,
@@ -44,13 +54,18 @@ export async function extractXlsxText({
     async ({ name, label, tag }) => {
       const hidden: HiddenParts = { label, isSheetHidden: isSheetHidden(tag), columns: new Map(), rows: [] };
       hiddenParts.push(hidden);
-      return {
-        heading: `## Sheet: ${label}`,
-        lines: parseXlsxSheetRows(await readPart(name), shared, hidden),
-      };
+      const sheet = await readPart(name);
+      const drawings = (await readRelationships(zip, name)).find(isOfType('drawing'));
+      const drawingsXml = drawings ? await readPart(drawings.target) : '';
+      function* readLines() {
+        yield* parseXlsxSheetRows(sheet, shared, hidden);
+        yield* readSheetDrawings(drawingsXml);
+      }
+      return { heading: `## Sheet: ${label}`, lines: readLines() };
     },
     limits,
   );
+  if (extraction.ok && ONLY_PICTURES.test(extraction.text)) return { ok: false, reason: 'no-text' };
   const preface = buildHiddenPartsNotice(hiddenParts);
   return extraction.ok && preface !== '' ? { ...extraction, preface } : extraction;
 }
@@ -70,12 +85,20 @@ async function resolveXlsxSheets(zip: OfficePackage) {
 }
 
 /** Returns all strings in order, including empty ones, because cells refer to them by their index. */
-function parseSharedStrings(xml: string): string[] {
-  return Array.from(xmlElements(xml, 'si'), ({ content }) => {
-    // Leaves out the pronunciation, which follows the text.
-    const [text] = content.split('<rPh', 1);
-    return decodeCharacterCodes(xmlText(text, 't'));
+const parseSharedStrings = (xml: string): CellText[] =>
+  Array.from(xmlElements(xml, 'si'), ({ content }) => readCellText(content));
+
+function readCellText(xml: string): CellText {
+  // Leaves out the pronunciation, which follows the text.
+  const [content = ''] = xml.split('<rPh', 1);
+  const parts = Array.from(xmlElements(content, 'r'), (part) => {
+    const [font] = xmlElements(part.content, 'rPr');
+    return {
+      text: decodeCharacterCodes(xmlText(part.content, 't')),
+      writeInFont: font && createFontWriter(font.content),
+    };
   });
+  return parts.length > 0 ? parts : decodeCharacterCodes(xmlText(content, 't'));
 }
 
 /** Decodes characters that Excel writes as codes, such as _x000D_ for a carriage return. */
@@ -87,7 +110,7 @@ function decodeCharacterCodes(text: string): string {
 
 /** Data of the whole workbook that is needed to read a cell. */
 interface SharedCellData {
-  readonly sharedStrings: readonly string[];
+  readonly sharedStrings: readonly CellText[];
   readonly formatValue: ReturnType<typeof createValueFormatter>;
   /**
    * If a cell with a formula has one of these values, the program that wrote the file probably hasn't computed the
@@ -141,7 +164,7 @@ function readCellValue(
   if (content === '') return '';
   const type = xmlAttrValue(tag, 't');
   if (type === 'e') return '';
-  if (type === 'inlineStr') return formatValue(tag, decodeCharacterCodes(xmlText(content, 't')));
+  if (type === 'inlineStr') return formatValue(tag, readCellText(content));
   if (type === 's') {
     for (const { content: index } of xmlElements(content, 'v'))
       if (/^\d+$/.test(index)) return formatValue(tag, sharedStrings[Number(index)] ?? '');
@@ -156,5 +179,5 @@ function readCellValue(
     return Number.isFinite(number) ? formatValue(tag, number) : text;
   }
   if (type === 'b' && value) return text === '1' ? 'TRUE' : 'FALSE';
-  return formatValue(tag, decodeCharacterCodes(text));
+  return PICTURE_FORMULA.test(text) ? PICTURE_PLACEHOLDER : formatValue(tag, decodeCharacterCodes(text));
 }

@@ -15,6 +15,7 @@ const PREFIX_BY_NAMESPACE: ReadonlyMap<string, string> = new Map([
   ['drawingml/chart', 'c'],
   ['drawingml/diagram', 'dgm'],
   ['drawingml/wordprocessingDrawing', 'wp'],
+  ['drawingml/spreadsheetDrawing', 'xdr'],
   ['markup-compatibility', 'mc'],
   ['http://schemas.microsoft.com/office/word/2010/wordml', 'w14'],
   ['http://schemas.microsoft.com/office/word/2010/wordprocessingShape', 'wps'],
