@@ -131,11 +131,12 @@ describe('reviews, masked copies and pleadings', () => {
     await lawyer.ask('《借条.txt》写了什么');
     await lawyer.turn('写了什么').getByText('张三：[已脱敏:手机号]，[已脱敏:身份证]').waitFor();
     const sent = [models.received.slice(countsBefore[0]), calls.slice(countsBefore[1])];
-    // The question has a marker for each attached file. The marker contains the file's name in base64, so decode it.
+    // The engine's messages contain a marker for each attached file, with the file's name in base64. If the host sends a
+    // marker, this decodes it.
     const inClear = JSON.stringify(sent).replace(/(?<=:v2 )[\w-]+/g, (code) =>
       Buffer.from(code, 'base64url').toString(),
     );
-    assert.match(inClear, /"name":"\[已脱敏:手机号\]借条\.txt"/);
+    assert.match(inClear, /用户在此附上了文件《\[已脱敏:手机号\]\s?借条\.txt》/);
     assert.doesNotMatch(inClear, /138 ?0013 ?8000|110101 ?19900307/);
   });
 
