@@ -1,11 +1,15 @@
 // Finds the hidden sheets, columns and rows of Excel files. Excel doesn't show them, but the file contains them.
 import { HIDDEN_PARTS_NOTICE_START } from '../extractedText.ts';
-import type { SheetCell } from '../sheetRows.ts';
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 /** The maximum number of columns in Excel. */
 const MAX_COLUMNS = 16_384;
-/** At most this many sheets are named in the notice, and at most this many columns and rows of each sheet. */
+/**
+ * Stands before each hidden row of a visible sheet. A filter hides any number of rows, and only with this mark, a reader
+ * knows which ones the user sees.
+ */
+export const HIDDEN_ROW_MARK = '[隐藏行]';
+/** At most this many sheets are named in the notice, and at most this many columns of each sheet. */
 const MAX_NAMED = 8;
 /** Longer values aren't quoted. If they were cut instead, part of a phone number could remain, and wouldn't be masked. */
 const MAX_QUOTE_LENGTH = 30;
@@ -31,22 +35,13 @@ const isHiddenOrFlat = (tag: string, sizeAttribute: string) =>
   ['1', 'true'].includes(xmlAttrValue(tag, 'hidden') ?? '') ||
   Number(xmlAttrValue(tag, sizeAttribute) ?? 1) === 0;
 
-/**
- * The hidden columns and rows of a sheet, except empty ones. Each has its first value, by which a reader finds it. In a
- * hidden sheet, all rows are hidden.
- */
+/** What is hidden in a sheet, except empty columns and rows. In a hidden sheet, all rows are hidden. */
 export interface HiddenParts {
   readonly label: string;
   readonly isSheetHidden: boolean;
+  /** The first value of each column, by which a reader finds the column. */
   readonly columns: Map<number, string>;
-  /** Neighbouring rows are one entry. Rows are numbered as in Excel. */
-  readonly rows: { readonly first: number; last: number; readonly value: string }[];
-}
-
-export function addHiddenRow({ rows }: HiddenParts, row: number, [cell]: readonly SheetCell[]): void {
-  const previous = rows.at(-1);
-  if (previous?.last === row - 1) previous.last = row;
-  else rows.push({ first: row, last: row, value: cell?.value ?? '' });
+  rowCount: number;
 }
 
 /** Returns a notice that names everything that is hidden. Returns an empty string if nothing is. */
@@ -55,13 +50,11 @@ export function buildHiddenPartsNotice(sheets: readonly HiddenParts[]): string {
   return descriptions.length > 0 ? `${HIDDEN_PARTS_NOTICE_START}${joinNames(descriptions, '；')}。）\n` : '';
 }
 
-function describeHiddenParts({ label, isSheetHidden, columns, rows }: HiddenParts): string {
-  if (isSheetHidden) return rows.length > 0 ? `工作表“${label}”` : '';
+function describeHiddenParts({ label, isSheetHidden, columns, rowCount }: HiddenParts): string {
+  if (isSheetHidden) return rowCount > 0 ? `工作表“${label}”` : '';
   const columnNames = Array.from(columns, ([column, value]) => `${columnLetters(column)} 列${quote(value)}`);
-  const rowNames = rows.map(
-    ({ first, last, value }) => `第 ${first === last ? first : `${first}–${last}`} 行${quote(value)}`,
-  );
-  const names = [joinNames(columnNames), joinNames(rowNames)].filter(Boolean).join('、');
+  const rows = rowCount > 0 ? `${rowCount} 行（行首标有“${HIDDEN_ROW_MARK}”）` : '';
+  const names = [joinNames(columnNames), rows].filter(Boolean).join('、');
   return names && `工作表“${label}”的 ${names}`;
 }
 

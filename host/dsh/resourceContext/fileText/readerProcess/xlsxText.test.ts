@@ -137,20 +137,20 @@ test('each value stays in its column', async () => {
   );
 });
 
-test('a notice names the hidden sheets, columns and rows that contain something', async () => {
+test('a notice names the hidden sheets and columns that contain something, and hidden rows are marked', async () => {
   const row = (number: number, values: readonly string[], attributes = '') => {
     const cells = values.map((value) => `<c t="inlineStr"><is><t>${value}</t></is></c>`);
     return `<row r="${number}" ${attributes}>${cells.join('')}</row>`;
   };
   const sheet = [
     '<cols><col min="2" max="2" hidden="1"/><col min="3" max="3" width="0"/><col min="4" max="16384" hidden="true"/></cols>',
-    row(1, ['项目', '内部意见', '底价']),
+    // The last text is too long to be quoted.
+    row(1, ['项目', '内部意见', '底价', '长'.repeat(40)]),
     row(3, ['一期', '同意', '80'], 'hidden="1"'),
     row(4, ['二期'], 'ht="0"'),
     row(5, [], 'hidden="1"'),
     row(6, ['三期'], 'hidden="0" ht="15"'),
-    // This text is too long to be quoted.
-    row(9, ['长'.repeat(40)], 'hidden="1"'),
+    row(9, ['四期'], 'hidden="1"'),
   ];
   const sheets = [
     { name: '费用', rows: [] },
@@ -161,9 +161,12 @@ test('a notice names the hidden sheets, columns and rows that contain something'
   const { preface, text } = await read(file);
   assert.equal(
     preface,
-    '（原文件有隐藏的内容，在 Excel 里看不到，但下文里有：工作表“费用”的 B 列“内部意见”、C 列“底价”、第 3–4 行“一期”、第 9 行；工作表“谈判底线”。）\n',
+    '（原文件有隐藏的内容，在 Excel 里看不到，但下文里有：工作表“费用”的 B 列“内部意见”、C 列“底价”、D 列、3 行（行首标有“[隐藏行]”）；工作表“谈判底线”。）\n',
   );
-  assert.match(text, /一期 \| 同意 \| 80\n.*最低 \| 150$/s);
+  assert.match(
+    text,
+    /\n\[隐藏行\] 一期 \| 同意 \| 80\n\[隐藏行\] 二期\n三期\n\[隐藏行\] 四期\n.*\n最低 \| 150$/,
+  );
   assert.equal((await read(xlsx([{ name: '付款', rows: [['一期']] }]))).preface, undefined);
 });
 

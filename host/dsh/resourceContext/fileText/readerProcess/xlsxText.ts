@@ -19,9 +19,9 @@ import { readSheetDrawings } from './xlsxDrawings.ts';
 import { type CellText, createFontWriter } from './xlsxFonts.ts';
 import { createValueFormatter } from './xlsxFormats.ts';
 import {
-  addHiddenRow,
   buildHiddenPartsNotice,
   findHiddenColumns,
+  HIDDEN_ROW_MARK,
   type HiddenParts,
   isRowHidden,
   isSheetHidden,
@@ -52,7 +52,12 @@ export async function extractXlsxText({
   const extraction = await joinSections(
     sheets,
     async ({ name, label, tag }) => {
-      const hidden: HiddenParts = { label, isSheetHidden: isSheetHidden(tag), columns: new Map(), rows: [] };
+      const hidden: HiddenParts = {
+        label,
+        isSheetHidden: isSheetHidden(tag),
+        columns: new Map(),
+        rowCount: 0,
+      };
       hiddenParts.push(hidden);
       const sheet = await readPart(name);
       const drawings = (await readRelationships(zip, name)).find(isOfType('drawing'));
@@ -125,9 +130,7 @@ interface SharedCellData {
  */
 function* parseXlsxSheetRows(xml: string, shared: SharedCellData, hidden: HiddenParts): Generator<string> {
   const isColumnHidden = findHiddenColumns(xml);
-  let rowNumber = 0;
   for (const row of xmlElements(xml, 'row')) {
-    rowNumber = Number(xmlAttrValue(row.tag, 'r') ?? rowNumber + 1);
     const cells: SheetCell[] = [];
     let length = 0;
     let column = -1;
@@ -141,8 +144,10 @@ function* parseXlsxSheetRows(xml: string, shared: SharedCellData, hidden: Hidden
       if (length > MAX_ROW_LENGTH) throw new Error(UNPACKS_TO_TOO_MUCH);
     }
     if (cells.length === 0) continue;
-    if (hidden.isSheetHidden || isRowHidden(row.tag)) addHiddenRow(hidden, rowNumber, cells);
-    yield writeRow(cells);
+    const isHidden = hidden.isSheetHidden || isRowHidden(row.tag);
+    if (isHidden) hidden.rowCount += 1;
+    const mark = isHidden && !hidden.isSheetHidden ? `${HIDDEN_ROW_MARK} ` : '';
+    yield mark + writeRow(cells);
   }
 }
 
