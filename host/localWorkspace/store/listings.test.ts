@@ -42,9 +42,14 @@ test('the folder tree shows folders first, and hides links, hidden files and uns
 
 test('a list has 100 entries by default and 500 at most', (t) => {
   const { store, scope, root, addFile } = openTestWorkspace(t);
-  for (let index = 0; index < 501; index += 1) addFile(`${index}.txt`, '');
+  const names = Array.from({ length: 501 }, (_, index) => `${1000 + index}.txt`);
+  for (const name of names) addFile(name, '');
   const level = store.listWorkspaceTreeLevel(scope);
-  assert.deepEqual([level.entries.length, level.truncated], [500, true]);
+  assert.deepEqual(
+    level.entries.map(({ name }) => name),
+    names.slice(0, 500),
+  );
+  assert.equal(level.truncated, true);
   const counts = (list: (limit?: number) => unknown[]) =>
     [undefined, 0, -3, 900].map((limit) => list(limit).length);
   assert.deepEqual(
@@ -57,7 +62,7 @@ test('a list has 100 entries by default and 500 at most', (t) => {
     [100, 100, 1, 500],
   );
 
-  rmSync(path.join(root, '0.txt'));
+  rmSync(path.join(root, '1000.txt'));
   rmSync(root, { recursive: true });
   assert.equal(store.listFiles(scope).length, 100);
   assert.throws(() => store.listEntries(scope), { message: 'WORKSPACE_UNAVAILABLE' });

@@ -31,6 +31,8 @@ import {
 /** One call returns at most this many files or folder entries. */
 export const MAX_LISTED_FILES = 500;
 const MAX_TREE_ENTRIES = 500;
+/** Sorting more entries would take too long. In a larger folder, any of the entries may be missing in the list. */
+const MAX_SORTED_ENTRIES = 10_000;
 const TREE_HIDDEN_DIRECTORIES = [SESSION_ATTACHMENT_DIR_NAME, 'cloud-artifacts'];
 const NAME_COLLATOR = new Intl.Collator('zh-Hans-CN');
 
@@ -68,7 +70,10 @@ export function listEntries(
     .toArray();
 }
 
-/** Returns the entries of one folder as the user sees them: first the folders, then the files, both sorted by name. */
+/**
+ * Returns the entries of one folder as the user sees them: first the folders, then the files, both sorted by name. If
+ * there are too many, the last ones are missing.
+ */
 export function listWorkspaceTreeLevel(
   context: StoreContext,
   { relativePath = '', ...request }: WorkspaceRequest & { relativePath?: string },
@@ -83,8 +88,12 @@ export function listWorkspaceTreeLevel(
         .filter(
           (entry) => isShownInTree(entry) && belongsToCaseFiles(path.posix.join(folder.relative, entry.name)),
         )
-        .take(MAX_TREE_ENTRIES + 1)
-        .toArray();
+        .take(MAX_SORTED_ENTRIES)
+        .toArray()
+        .sort(
+          (a, b) =>
+            Number(b.isDirectory()) - Number(a.isDirectory()) || NAME_COLLATOR.compare(a.name, b.name),
+        );
       const entries = shownEntries.slice(0, MAX_TREE_ENTRIES).map((entry) => ({
         name: entry.name,
         path: path.posix.join(folder.relative, entry.name),
@@ -96,9 +105,7 @@ export function listWorkspaceTreeLevel(
         code: 'OK',
         workspace_id: folder.workspace.id,
         relative_path: folder.relative,
-        entries: entries.sort(
-          (a, b) => Number(b.is_directory) - Number(a.is_directory) || NAME_COLLATOR.compare(a.name, b.name),
-        ),
+        entries,
         truncated: shownEntries.length > MAX_TREE_ENTRIES,
       };
     },
