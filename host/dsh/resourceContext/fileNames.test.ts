@@ -91,23 +91,26 @@ test('a file is found by different spellings of its name, with or without its fo
     ['证据 借条 2 [已脱敏:手机号]•甲.DOCX', true],
     ['张三 借条', true],
     ['远…三 证据 借条', true],
-    ['张三', false],
     ['李四 借条', false],
-    ['证据', false],
     ['（）', false],
   ] as const)
     assert.equal(createNameSearch(query, () => namesWithFolder)(file), isFound, query);
 });
 
-test('a long query also finds the files of the innermost folder, such as that of a creditor', () => {
-  const file = createFileAt('债权人资料/0007 盛达钢材公司/债权申报表.docx');
+test('a search for a creditor finds the files in his folder and its subfolders', () => {
+  const search = (path: string, query: string) => createNameSearch(query, () => ({}))(createFileAt(path));
+  const path = '债权人资料/0007 盛达钢材公司/申报材料/债权申报表.docx';
   for (const [query, isFound] of [
     ['盛达钢材', true],
-    ['盛达钢', false],
-    ['债权人资料', false],
+    ['盛达', true],
+    ['0007', true],
+    ['盛达钢材 申报表', true],
     ['盛达水泥', false],
+    ['盛达水泥 申报表', false],
   ] as const)
-    assert.equal(createNameSearch(query, () => ({}))(file), isFound, query);
+    assert.equal(search(path, query), isFound, query);
+  assert.equal(search('0005 马强/债权申报表.docx', '马强'), true);
+  assert.equal(search('债权申报表.docx', '目录'), false);
 });
 
 test('a phone number in a file name is masked before the name is shortened', () => {

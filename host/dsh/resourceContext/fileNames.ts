@@ -183,18 +183,17 @@ const comparableName = ({ name }: ListedFile): string => formatNameForList(name)
 const foldersOf = ({ area, relative_path }: ListedFile): readonly string[] =>
   area === SESSION_ATTACHMENT_AREA ? SHOWN_ATTACHMENT_FOLDERS : relative_path.split('/').slice(0, -1);
 
-/** Shorter queries, such as 证据, aren't searched in folder names: they would find most files of a case. */
-const MIN_FOLDER_QUERY_LENGTH = 4;
-
 /**
- * Returns a function that checks whether a file matches the query. The query may be any part of the file's name, folders
- * followed by the beginning of the name, or a part of the name of the innermost folder.
+ * Returns a function that checks whether a file matches the query: each word of the query must stand in the file's name
+ * or in the name of one of its folders. Spaces don't matter if the query is a part of the name, or consists of folders
+ * and the beginning of the name.
  */
 export function createNameSearch(
   query: string,
   nameForModelOf: (file: ListedFile) => Pick<NamedFile, 'nameForModel'>,
 ): (file: ListedFile) => boolean {
   const searchedName = normalizeForSearch(query);
+  const words = query.split(/[\s/\\]+/).map(normalizeForSearch);
   const isQueryMasked = searchedName.includes('已脱敏');
   const toSearchForm = (name: string) =>
     normalizeForSearch(isQueryMasked ? redactSensitiveContent(name).text : name);
@@ -202,24 +201,31 @@ export function createNameSearch(
   return (file) => {
     const { nameForModel = file.name } = nameForModelOf(file);
     const name = toSearchForm(file.name);
+    const folders = foldersOf(file).map(toSearchForm);
+    if (words.every((word) => [name, ...folders].some((part) => part.includes(word)))) return true;
     // The model may have seen the folders in a shortened form, so this form is searched as well.
-    const shortFolders = nameForModel.slice(0, -file.name.length);
-    return [[shortFolders], [TOP_FOLDER_NAME, ...foldersOf(file)]].some((folders) =>
-      matchesNameWithFolders(searchedName, name, folders.map(toSearchForm)),
+    const shortFolders = toSearchForm(nameForModel.slice(0, -file.name.length));
+    return [[shortFolders], [TOP_FOLDER_NAME, ...folders]].some((names) =>
+      matchesNameWithFolders(searchedName, name, names),
     );
   };
+}
+
+/** Like `createNameSearch`, but searches only the file's own name, not its folders. */
+export function createOwnNameSearch(query: string): (file: Pick<ListedFile, 'name'>) => boolean {
+  const matches = createNameSearch(query, () => ({}));
+  return ({ name }) => matches({ id: '', name, relative_path: name, area: 'my_file' });
 }
 
 /** Removes brackets and slashes, because the model sees names without them. */
 const normalizeForSearch = (name: string) => removeFramingCharacters(normalizeName(name)).replaceAll(' ', '');
 
 /**
- * True if the name or the innermost folder contains the query, or if the query consists of folder names and the beginning
- * of the name: 证据合同 finds 证据/合同.docx.
+ * True if the name contains the query, or if the query consists of folder names and the beginning of the name: 证据合同
+ * finds 证据/合同.docx.
  */
 function matchesNameWithFolders(searchedName: string, name: string, folders: readonly string[]): boolean {
   if (name.includes(searchedName)) return true;
-  if (searchedName.length >= MIN_FOLDER_QUERY_LENGTH && folders.at(-1)?.includes(searchedName)) return true;
   for (let length = Math.min(searchedName.length - 1, name.length); length > 0; length -= 1) {
     if (!name.startsWith(searchedName.slice(-length))) continue;
     let unmatchedStart = searchedName.slice(0, -length);

@@ -6,7 +6,12 @@ import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { extensionOf } from '../../localWorkspace/store/fileKinds.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
-import { createNameSearch, listFilesWithNames, type NamedFile } from '../resourceContext/index.ts';
+import {
+  createNameSearch,
+  createOwnNameSearch,
+  listFilesWithNames,
+  type NamedFile,
+} from '../resourceContext/index.ts';
 
 export interface WorkspaceFileListRow extends NamedFile {
   readonly fileId: string;
@@ -63,7 +68,12 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
         };
         const shouldSearchStore = name !== undefined && listing.hasMoreFiles;
         const files = shouldSearchStore
-          ? await store.findFilesByName({ ...workspace, isWanted, limit: MAX_LISTED_FILES })
+          ? await store.findFilesByName({
+              ...workspace,
+              isWanted,
+              isPreferred: createOwnNameSearch(name),
+              limit: MAX_LISTED_FILES,
+            })
           : listing.files.filter(isWanted);
         // Another user may have signed in during the search.
         if (access.ownerScope() !== workspace.ownerScope) return { ok: false, reason: 'forbidden' };

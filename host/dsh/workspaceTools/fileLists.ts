@@ -1,7 +1,7 @@
 // Handles `workspace_list` and `workspace_search`: lists the files of the case, or finds files by their names. The
 // agent doesn't get any text from the files.
 import { isBlank, isFilled, isTextUpTo, isWholeNumber, textOrEmpty } from '#shared/text.ts';
-import { createNameSearch, formatNameForList, listNameOf } from '../resourceContext/index.ts';
+import { createOwnNameSearch, formatNameForList, listNameOf } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
@@ -72,11 +72,9 @@ function putNamedFilesFirst(
   rows: readonly WorkspaceFileListRow[],
   query: string,
 ): readonly WorkspaceFileListRow[] {
-  const matches = createNameSearch(query, () => ({}));
-  const isNamed = ({ fileId: id, name, nameByAgent }: WorkspaceFileListRow) =>
-    [name, nameByAgent]
-      .filter(isFilled)
-      .some((one) => matches({ id, name: one, relative_path: one, area: 'my_file' }));
+  const matches = createOwnNameSearch(query);
+  const isNamed = ({ name, nameByAgent }: WorkspaceFileListRow) =>
+    matches({ name }) || (isFilled(nameByAgent) && matches({ name: nameByAgent }));
   return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))];
 }
 

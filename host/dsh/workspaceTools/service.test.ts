@@ -441,8 +441,11 @@ test('the agent finds its own draft by the name that it gave the file, and is to
 });
 
 test('in a large case, the search also finds old files', async (t) => {
-  const newerFiles = Array.from({ length: 500 }, (_, index) => [`收据${index}.txt`, `${index}`]);
-  const { call, addFile, clock, store, scope } = openTools(t, { '李某/王某的借条.txt': '五万元' });
+  const newerFiles = Array.from({ length: 500 }, (_, index) => [`付款/收据${index}.txt`, `${index}`]);
+  const { call, addFile, clock, store, scope } = openTools(t, {
+    '李某/王某的借条.txt': '五万元',
+    '付款说明.txt': '',
+  });
   clock.now += 1000;
   for (const [name = '', content] of newerFiles) addFile(name, content);
   store.scanWorkspace(scope);
@@ -451,8 +454,14 @@ test('in a large case, the search also finds old files', async (t) => {
     return [answer.candidates.map(({ fileName }: { fileName: string }) => fileName), answer.truncated];
   };
   assert.deepEqual(await findNames('借条'), [['李某 王某的借条.txt'], false]);
-  assert.deepEqual(await findNames('李某'), [[], false]);
+  assert.deepEqual(await findNames('李某'), [['李某 王某的借条.txt'], false]);
   assert.equal((await findNames('收据'))[1], true);
+  const [[firstName]] = await findNames('付款');
+  assert.equal(
+    firstName,
+    '根目录 付款说明.txt',
+    'a file with this name comes before a folder with newer files',
+  );
 });
 
 test('the agent gets the text that is recognized in an image', async (t) => {

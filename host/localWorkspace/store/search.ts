@@ -56,27 +56,31 @@ export function findFiles(
 type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
 /**
- * Returns the most recently changed files for which `isWanted` is true. All names must be decrypted for this, so the
- * search runs in slices, between which the host does other work.
+ * Returns the most recently changed files for which `isWanted` is true. Those for which `isPreferred` is also true come
+ * first. All names must be decrypted for this, so the search runs in slices, between which the host does other work.
  */
 export async function findFilesByName(
   context: StoreContext,
   {
     isWanted,
+    isPreferred = () => false,
     limit,
     area,
     ...request
   }: WorkspaceRequest & {
     isWanted(file: ListedFile): boolean;
+    isPreferred?(file: ListedFile): boolean;
     readonly limit: number;
     /** Searches only this area. That is much faster if the area has few files. */
     readonly area?: PublicFile['area'];
   },
 ): Promise<PublicFile[]> {
   const { id } = requireWorkspaceRow(context, request);
-  const found = await runInSlices(selectWantedFiles(context, id, isWanted, area), () => {});
-  return found
-    .sort((one, other) => other.updated_at.localeCompare(one.updated_at))
+  const steps = selectWantedFiles(context, id, { isWanted, isPreferred, area });
+  const { preferred, others } = await runInSlices(steps, () => {});
+  const sortNewestFirst = (files: KnownFile[]) =>
+    files.sort((one, other) => other.updated_at.localeCompare(one.updated_at));
+  return [...sortNewestFirst(preferred), ...sortNewestFirst(others)]
     .slice(0, limit)
     .flatMap((file) => findFileRow(context, id, file.id) ?? [])
     .map((row) => publicFile(context, row));
@@ -85,18 +89,26 @@ export async function findFilesByName(
 function* selectWantedFiles(
   context: StoreContext,
   workspaceId: string,
-  isWanted: (file: ListedFile) => boolean,
-  wantedArea?: PublicFile['area'],
-): Steps<KnownFile[]> {
-  const found: KnownFile[] = [];
-  for (const file of iterateKnownFiles(context, workspaceId, wantedArea)) {
+  {
+    isWanted,
+    isPreferred,
+    area: wantedArea,
+  }: {
+    readonly isWanted: (file: ListedFile) => boolean;
+    readonly isPreferred: (file: ListedFile) => boolean;
+    readonly area: PublicFile['area'] | undefined;
+  },
+): Steps<{ readonly preferred: KnownFile[]; readonly others: KnownFile[] }> {
+  const preferred: KnownFile[] = [];
+  const others: KnownFile[] = [];
+  for (const known of iterateKnownFiles(context, workspaceId, wantedArea)) {
     yield;
-    if (file.area === SESSION_ATTACHMENT_AREA) continue;
-    const { id, path: filePath, area } = file;
-    if (isWanted({ id, name: path.posix.basename(filePath), relative_path: filePath, area }))
-      found.push(file);
+    if (known.area === SESSION_ATTACHMENT_AREA) continue;
+    const { id, path: filePath, area } = known;
+    const file = { id, name: path.posix.basename(filePath), relative_path: filePath, area };
+    if (isWanted(file)) (isPreferred(file) ? preferred : others).push(known);
   }
-  return found;
+  return { preferred, others };
 }
 
 export interface DocumentSummary {
