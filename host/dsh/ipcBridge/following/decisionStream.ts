@@ -1,16 +1,23 @@
 // Receives the approval requests and questions that the engine has for the user, from all its sessions in one stream.
 // If the stream breaks, it is opened again: otherwise a turn could wait forever, because the user never sees its
 // question.
+import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import type { TimerHandle } from '../../../common/clock.ts';
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
-import type { SidecarEventsHandlers, SidecarStreamError } from '../../sidecarClient/sidecarStreams.ts';
+import type {
+  ApprovalWaterfallFrame,
+  SidecarEventsHandlers,
+  SidecarStreamError,
+} from '../../sidecarClient/sidecarStreams.ts';
 import type { UserQuestionChannel } from '../../userQuestions/channel.ts';
 import type { Bridge } from '../bridge.ts';
 import { requireClient } from '../engineCalls.ts';
 import { sanitizeCode } from '../results.ts';
 
 const REOPEN_PAUSE_MS = 1_000;
+/** How often a delayed request for permission checks whether there is room for its card. */
+const ROOM_CHECK_INTERVAL_MS = 500;
 
 export interface DecisionChannels {
   readonly approvals: ApprovalChannel;
@@ -60,12 +67,27 @@ export class DecisionStream {
 
   #createHandlers(stream: ClosableStream, channels: DecisionChannels): SidecarEventsHandlers {
     const { approvals, questions } = channels;
-    const { logger } = this.#bridge;
+    const { logger, clock } = this.#bridge;
     const whileOpen =
       <Message>(handle: (message: Message) => void) =>
       (message: Message) => {
         if (!stream.isClosed) handle(message);
       };
+    const timersByEvent = new Map<string, TimerHandle>();
+    /**
+     * Waits while too many cards are open. The channel would reject the request, and the engine would tell the model
+     * that the user has refused.
+     */
+    const showWhenThereIsRoom = whileOpen((frame: ApprovalWaterfallFrame) => {
+      const { eventId } = frame;
+      timersByEvent.delete(eventId);
+      if (approvals.pendingCount() < DSH_BRIDGE_LIMITS.maxPendingApprovals) approvals.noteWaterfall(frame);
+      else
+        timersByEvent.set(
+          eventId,
+          clock.setTimeout(() => showWhenThereIsRoom(frame), ROOM_CHECK_INTERVAL_MS),
+        );
+    });
     const handleStreamEnd = whileOpen((error: SidecarStreamError | null) => {
       if (error !== null) logger.warn(`approval events stream error: ${sanitizeCode(error.code)}`);
       this.#handleLoss(channels);
@@ -75,12 +97,13 @@ export class DecisionStream {
         approvals.noteReady(clientId);
         questions.noteReady(clientId);
       }),
-      onApprovalWaterfall: whileOpen(approvals.noteWaterfall),
+      onApprovalWaterfall: showWhenThereIsRoom,
       onUserQuestionWaterfall: whileOpen(questions.noteWaterfall),
       onOtherWaterfall: whileOpen((event) =>
         logger.info(`approval stream ignored waterfall ${sanitizeCode(event)}`),
       ),
       onEventCancel: whileOpen((eventId) => {
+        clock.clearTimeout(timersByEvent.get(eventId));
         approvals.noteCancel(eventId);
         questions.noteCancel(eventId);
       }),

@@ -157,6 +157,24 @@ test('a lost connection is opened again, and then the user can answer the card t
   assert.equal(streams.length, 2);
 });
 
+test('if 16 cards are open, further requests wait for room instead of being refused, unless the engine withdraws them', async () => {
+  const { askFor, subscribe, cards, decide, answers, streams, clock } = await startEngineThatAsks();
+  await subscribe();
+  for (let index = 1; index <= 20; index += 1) askFor('write', `e${index}`);
+  streams[0].onEventCancel('e17');
+  await clock.advance(60_000);
+  assert.deepEqual([cards().length, answers], [16, []]);
+  for (const cardCount of [17, 18, 19, 19]) {
+    assert.equal(await decide(), 'ok');
+    await clock.advance(1_000);
+    assert.equal(cards().length, cardCount);
+  }
+  assert.deepEqual(
+    answers,
+    ['e16', 'e18', 'e19', 'e20'].map((eventId) => `${eventId} "allowed-once"`),
+  );
+});
+
 test('after the bridge is disposed, it opens no new connection to the engine', async () => {
   const { streams, clock, bridge } = await startEngineThatAsks();
   for (let loss = 0; loss < 2; loss += 1) {
